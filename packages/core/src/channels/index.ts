@@ -1,0 +1,13 @@
+import type { LanguageRequests } from './language.ts';
+import type { LibraryEvents, LibraryRequests } from './library.ts';
+import type { WindowEvents, WindowRequests } from './windows.ts';
+
+/** Every request that a page can make: channel name to the shape of its handler. */
+export interface Requests extends WindowRequests, LibraryRequests, LanguageRequests {}
+
+/** Every message that the main process sends to pages: channel name to its arguments. */
+export interface Events extends WindowEvents, LibraryEvents {}
+
+export type * from './language.ts';
+export type * from './library.ts';
+export type * from './windows.ts';

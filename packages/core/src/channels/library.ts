@@ -1,0 +1,32 @@
+/** One entry of a library folder; `mtime` (milliseconds) only when times were asked for. */
+export interface ListEntry {
+  name: string;
+  dir: boolean;
+  mtime?: number;
+}
+
+/** A file picked for import: its bytes, or for large files and media its place on the computer. */
+export type PickedFile = { name: string; data: Uint8Array } | { name: string; path: string };
+
+export interface LibraryRequests {
+  'vault:current': () => string;
+  'vault:choose': () => string | null;
+  'vault:reveal': (path: string) => void;
+  'fs:readText': (path: string) => string | null;
+  'fs:readTexts': (paths: string[]) => (string | null)[];
+  'fs:writeText': (path: string, text: string) => void;
+  'fs:readBinary': (path: string) => Uint8Array | null;
+  'fs:writeBinary': (path: string, bytes: Uint8Array) => void;
+  'fs:list': (path: string, options?: { times?: boolean }) => ListEntry[];
+  'fs:remove': (path: string) => void;
+  'fs:mkdir': (path: string) => void;
+  'fs:rename': (from: string, to: string) => void;
+  'fs:copyIn': (source: string, target: string) => void;
+  'dialog:openFiles': () => PickedFile[];
+  'export:save': (name: string, bytes: Uint8Array) => string | null;
+  'export:pdf': (html: string, size?: { width: number; height: number }) => Uint8Array;
+}
+
+export interface LibraryEvents {
+  'vault:changed': [paths: string[]];
+}

@@ -1,0 +1,20 @@
+export type WindowAction = 'min' | 'max' | 'close' | 'state' | 'full';
+export type ThemeSource = 'system' | 'light' | 'dark';
+export type MenuCommand = 'undo' | 'redo' | 'close' | 'nav.back' | 'nav.forward' | 'win.full' | 'win.unfull';
+
+export interface WindowRequests {
+  'win:new': () => void;
+  'win:close': () => void;
+  'win:theme': (source: ThemeSource) => void;
+  'win:buttons': (visible: boolean) => void;
+  'win:lights': (y: number) => void;
+  'win:ctl': (action: WindowAction) => boolean;
+  'schedules:loginItem': (on?: boolean) => boolean;
+}
+
+export interface WindowEvents {
+  'win:maxed': [maximised: boolean];
+  'win:full': [fullScreen: boolean];
+  'menu:command': [command: MenuCommand];
+  'chat:windows': [count: number];
+}

@@ -1,0 +1,54 @@
+import appearance from './appearance.ts';
+import cards from './cards.ts';
+import controls from './controls.ts';
+import diagrams from './diagrams.ts';
+import documents from './documents.ts';
+import editor from './editor.ts';
+import exporting from './exporting.ts';
+import frame from './frame.ts';
+import ink from './ink.ts';
+import language from './language.ts';
+import library from './library.ts';
+import map from './map.ts';
+import markdown from './markdown.ts';
+import math from './math.ts';
+import notebook from './notebook.ts';
+import pdf from './pdf.ts';
+import practice from './practice.ts';
+import quickOpen from './quick-open.ts';
+import reader from './reader.ts';
+import settings from './settings.ts';
+import shelf from './shelf.ts';
+import shell from './shell.ts';
+import shortcuts from './shortcuts.ts';
+import sources from './sources.ts';
+import updates from './updates.ts';
+
+/** The built-in English dictionary: Chinese source text to English text. */
+export const english: Record<string, string> = {
+  ...shell,
+  ...language,
+  ...library,
+  ...sources,
+  ...frame,
+  ...shortcuts,
+  ...controls,
+  ...appearance,
+  ...settings,
+  ...markdown,
+  ...math,
+  ...editor,
+  ...notebook,
+  ...diagrams,
+  ...shelf,
+  ...cards,
+  ...map,
+  ...reader,
+  ...pdf,
+  ...documents,
+  ...quickOpen,
+  ...updates,
+  ...exporting,
+  ...practice,
+  ...ink,
+};

@@ -1,0 +1,1 @@
+export { getLang, glyphShortcuts, LANGS, type Lang, mt, setLang, tx } from './translate.ts';

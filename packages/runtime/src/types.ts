@@ -1,0 +1,185 @@
+import type { Readable } from 'node:stream';
+
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  /** Path, query and hash below the application's own origin, such as `/index.html?role=uihost`. */
+  address: string;
+  /** Free text by which the application tells its windows apart. */
+  role?: string;
+  title?: string;
+  bounds?: Partial<Bounds>;
+  /** Created without being shown; `show` brings it up with the same page. */
+  hidden?: boolean;
+  /** Never shown at all: runs, stores and talks like a window, but never paints. */
+  background?: boolean;
+}
+
+export interface WindowEvents {
+  /** The page has loaded, again after each reload. */
+  loaded: [];
+  /** The user or the application asks the window to close; `hold` keeps it. */
+  close: [request: { hold(): void }];
+  closed: [];
+  focus: [];
+  blur: [];
+  show: [];
+  hide: [];
+  minimised: [];
+  restored: [];
+  maximised: [on: boolean];
+  fullScreen: [on: boolean];
+  /** The page process has died; `reload` revives it. */
+  crashed: [];
+}
+
+/** One window of the application with the page it shows. */
+export interface AppWindow {
+  /** Number of the page: stable over reloads, never used again. */
+  readonly id: number;
+  readonly role: string;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isFocused(): boolean;
+  isMinimised(): boolean;
+  isMaximised(): boolean;
+  isFullScreen(): boolean;
+  bounds(): Bounds;
+  setBounds(bounds: Partial<Bounds>): Promise<void>;
+  setTitle(title: string): void;
+  show(options?: { focus?: boolean }): Promise<void>;
+  hide(): Promise<void>;
+  focus(): Promise<void>;
+  minimise(): Promise<void>;
+  restore(): Promise<void>;
+  setMaximised(on: boolean): Promise<void>;
+  setFullScreen(on: boolean): Promise<void>;
+  reload(): Promise<void>;
+  /** Asks first: raises `close`, which a listener may hold. */
+  close(): void;
+  /** Closes without asking. */
+  destroy(): void;
+  /** One message to the page; does nothing once the page is gone. */
+  send(channel: string, ...args: unknown[]): void;
+  /** A picture of the page or a part of it (CSS pixels), as PNG or JPEG. */
+  capture(part?: Bounds, format?: 'png' | 'jpeg'): Promise<Uint8Array>;
+  /** Returns the function that removes the listener. */
+  on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): () => void;
+}
+
+/** Who sent a request. */
+export interface Sender {
+  /** Number of the sending page, the `id` of its window. */
+  readonly page: number;
+  readonly window: AppWindow | null;
+}
+
+export type RequestHandler = (sender: Sender, ...args: never[]) => unknown;
+
+export interface SchemeRequest {
+  method: string;
+  /** The address as the application writes it, such as `kq-media://vault/set/assets/a%20b.png`, still encoded. */
+  url: string;
+  headers: Record<string, string | undefined>;
+  /** Aborted when the page no longer wants the answer. */
+  signal: AbortSignal;
+}
+
+export interface SchemeResponse {
+  status: number;
+  headers?: Record<string, string>;
+  body?: Readable | Uint8Array | string;
+}
+
+export type SchemeHandler = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface OpenDialog {
+  title?: string;
+  button?: string;
+  defaultPath?: string;
+  filters?: FileFilter[];
+  multiple?: boolean;
+  folders?: boolean;
+  /** With `folders`: the dialog may create folders. */
+  create?: boolean;
+}
+
+export interface SaveDialog {
+  title?: string;
+  button?: string;
+  defaultPath?: string;
+  filters?: FileFilter[];
+}
+
+export interface MessageDialog {
+  message: string;
+  detail?: string;
+  buttons: string[];
+  /** Index of the button that Enter presses. */
+  preferred?: number;
+  /** Index answered when the dialog is dismissed. */
+  cancel?: number;
+}
+
+export interface MenuItem {
+  label?: string;
+  kind?: 'normal' | 'separator' | 'check';
+  checked?: boolean;
+  disabled?: boolean;
+  /** Shown beside the label; the page or the layer handles the key itself. */
+  keys?: string;
+  click?: () => void;
+  items?: MenuItem[];
+}
+
+export interface Tray {
+  setTooltip(text: string): void;
+  setMenu(items: MenuItem[]): void;
+  destroy(): void;
+}
+
+export interface QuitEvent {
+  /** Keeps the application running; the holder calls `quit` again on a later turn. */
+  hold(): void;
+  readonly held: boolean;
+}
+
+export interface SecondLaunch {
+  args: string[];
+  folder: string;
+  data: unknown;
+}
+
+export interface AppEvents {
+  /** Someone asked the application to quit, and it can still be held. */
+  beforeQuit: [event: QuitEvent];
+  /** Nothing held the quit: last words before the browser is closed. */
+  willQuit: [];
+  windowsGone: [];
+  activate: [];
+  secondLaunch: [launch: SecondLaunch];
+  openFile: [path: string];
+}
+
+export type FolderName = 'appData' | 'userData' | 'temp' | 'downloads' | 'home' | 'executable';
+
+/** Where the pages come from: a built folder, or a development server that serves the same paths. */
+export type PageSource = { folder: string } | { server: string };
+
+export interface StartOptions {
+  pages: PageSource;
+  /** Script file that runs in every application page before the page's own scripts. */
+  bridge: string;
+  /** Content security policy of the application's own pages; built from the origins that `origins` names. */
+  policy?: string;
+}

@@ -1,0 +1,61 @@
+// Entry of every npm script: makes the machine ready, then runs the task with the project's own Node.
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const [task, ...rest] = process.argv.slice(2);
+
+function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
+  if (result.error) throw result.error;
+  return result.status ?? 1;
+}
+
+function installPackages() {
+  const stamp = join(root, 'node_modules', '.installed');
+  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing packages (only after a change of package-lock.json)…');
+  // npm runs as a child of itself here; without this it would inherit the outer run's script settings.
+  const windows = process.platform === 'win32';
+  const status = run(windows ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund'], { shell: windows });
+  if (status !== 0) process.exit(status);
+  writeFileSync(stamp, lock);
+}
+
+const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+const onPath = (name) =>
+  (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    const file = join(folder, name);
+    return existsSync(file) && statSync(file).isFile();
+  });
+
+/** Debian's package where this process may install it; elsewhere a word on what to do. */
+function installBrowser() {
+  if (process.env.KQ_CHROMIUM || process.platform !== 'linux' || browsers.some(onPath)) return;
+  if (process.getuid?.() === 0 && onPath('apt-get')) {
+    console.log('Installing Chromium from the system’s packages…');
+    const quiet = {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    };
+    run('apt-get', ['update'], quiet);
+    const packages = ['chromium', 'fonts-noto-cjk'];
+    if (run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet) === 0) return;
+  }
+  console.error(
+    'Lumivane needs Chromium. Install it from your system’s packages (Debian, Ubuntu: "sudo apt install chromium") or set KQ_CHROMIUM to its program file.',
+  );
+  process.exit(1);
+}
+
+installPackages();
+if (['start', 'dev', 'test', 'bench'].includes(task)) installBrowser();
+
+const node = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+const status = run(existsSync(node) ? node : process.execPath, [join(root, 'scripts', `${task}.mjs`), ...rest], {
+  env: { ...process.env, PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter) },
+});
+process.exit(status);

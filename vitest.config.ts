@@ -1,0 +1,34 @@
+import { defineConfig } from 'vitest/config';
+
+const code = (...folders: string[]) => folders.map((folder) => `${folder}/**/*.test.{ts,tsx}`);
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'logic',
+          environment: 'node',
+          include: code('packages/core/src', 'packages/runtime/src', 'src/main', 'src/bridge', 'scripts'),
+        },
+      },
+      {
+        test: {
+          name: 'page',
+          environment: 'jsdom',
+          include: code('packages/ui/src', 'src/renderer'),
+        },
+      },
+      {
+        test: {
+          name: 'application',
+          environment: 'node',
+          include: code('tests'),
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 2,
+        },
+      },
+    ],
+  },
+});
