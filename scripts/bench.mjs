@@ -1,0 +1,27 @@
+// What must stay fast, each beside its plain baseline in the same run, as a ratio.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { root } from './steps.mjs';
+
+const wanted = process.argv.slice(2);
+const folder = join(root, 'bench');
+const files = readdirSync(folder).filter(
+  (file) => file.endsWith('.bench.ts') && (wanted.length === 0 || wanted.some((word) => file.includes(word))),
+);
+
+const number = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toPrecision(2));
+
+for (const file of files.sort()) {
+  console.log(`\n${file.replace('.bench.ts', '')}`);
+  const { default: measure } = await import(pathToFileURL(join(folder, file)).href);
+  // Each file yields rows { name, value, baseline?, unit, aim? }: aim is the ratio, without a baseline the value itself.
+  for await (const { name, value, baseline, unit, aim } of measure()) {
+    const ratio = baseline === undefined ? undefined : value / baseline;
+    const measured = ratio ?? value;
+    const against = ratio === undefined ? '' : `  against ${number(baseline)} ${unit} plain: ${ratio.toFixed(2)} times`;
+    const verdict = aim === undefined ? '' : `  (aim ${aim}: ${measured <= aim ? 'met' : 'MISSED'})`;
+    console.log(`  ${name}: ${number(value)} ${unit}${against}${verdict}`);
+  }
+}
+process.exit(0);
