@@ -1,0 +1,120 @@
+/** A rectangle on a page, [x, y, width, height] as fractions of the page from its top-left corner. */
+export type PageRect = [x: number, y: number, w: number, h: number];
+
+export interface PdfAnchor {
+  type: 'pdf';
+  /** Counted from 1. */
+  page: number;
+  rects: PageRect[];
+  quote?: string;
+  /** The further pages of an area that spans several. */
+  more?: { page: number; rects: PageRect[] }[];
+}
+
+/** A region of a canvas, or with `page` of one notebook page. */
+export interface InkAnchor {
+  type: 'ink';
+  rect: PageRect;
+  page?: string | number;
+}
+
+export interface DocAnchor {
+  type: 'doc';
+  section: string | number;
+  /** Character offsets in the section's text. */
+  start: number;
+  end: number;
+  quote?: string;
+}
+
+export interface MediaAnchor {
+  type: 'media';
+  /** Seconds. */
+  t: number;
+  t2?: number;
+}
+
+/**
+ * Where an excerpt lies inside its source. Files keep whatever their reader stored,
+ * so check `type` before using the rest.
+ */
+export type CardAnchor = PdfAnchor | InkAnchor | DocAnchor | MediaAnchor;
+
+/** A further excerpt joined into a card; keys that are not known here are kept. */
+export interface CardPart {
+  excerpt?: string;
+  /** Relative to the set folder. */
+  image?: string;
+  source?: string;
+  anchor?: CardAnchor;
+  [key: string]: unknown;
+}
+
+export interface CardLink {
+  /** The linked card's key. */
+  to: string;
+  /** A built-in relation code, or the key of a relation card. */
+  v: string;
+  /** The link's stage. */
+  st?: string;
+}
+
+/** What a card copied from another set was cut from there. */
+export interface CardOrigin {
+  set: string;
+  source: string;
+  anchor?: CardAnchor;
+}
+
+export interface Card {
+  id: string;
+  set: string;
+  /** `excerpt`, `topic` or a word of another version, which is kept. */
+  kind: string;
+  title?: string;
+  excerpt?: string;
+  note: string;
+  color?: string;
+  tags: string[];
+  /** Path of the source inside the set. */
+  source?: string;
+  anchor?: CardAnchor;
+  /** Path of the picture inside the set. */
+  image?: string;
+  parts?: CardPart[];
+  origin?: CardOrigin;
+  links?: CardLink[];
+  relation?: true;
+  rel?: string;
+  attrs?: Record<string, unknown>;
+  created: string;
+  updated?: string;
+  /** Front-matter keys that this version does not know, in their order. */
+  extra?: Record<string, unknown>;
+}
+
+/** The front-matter keys of a card file, in the order they are written. */
+export const CARD_KEYS = [
+  'id',
+  'kind',
+  'title',
+  'color',
+  'tags',
+  'source',
+  'anchor',
+  'image',
+  'parts',
+  'origin',
+  'links',
+  'relation',
+  'rel',
+  'attrs',
+  'created',
+  'updated',
+] as const;
+
+/** The key by which cards refer to each other and the engine holds them. */
+export const cardKey = (card: { set: string; id: string }): string => `${card.set}/${card.id}`;
+
+/** The card's file, relative to the library root. */
+export const cardPath = (card: { set: string; id: string }): string => `${card.set}/cards/${card.id}.md`;
