@@ -1,1 +1,17 @@
-export { getLang, glyphShortcuts, LANGS, type Lang, mt, setLang, tx } from './translate.ts';
+export { type FilledKey, filledKeyPatterns } from './filled.ts';
+export { glyphShortcuts } from './glyphs.ts';
+export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';
+export {
+  type Dictionary,
+  getLang,
+  isFirstLaunch,
+  mt,
+  parsePack,
+  setFirstLaunch,
+  setLang,
+  setPack,
+  tx,
+} from './translate.ts';
+
+/** Name of this release, shown as the application's version in the about panel. */
+export const CODENAME = 'Daybreak';

@@ -1,13 +1,13 @@
 import { english } from './en/index.ts';
+import type { Lang } from './languages.ts';
 
-export const LANGS = [
-  { id: 'zh', name: '简体中文', bcp47: 'zh-CN' },
-  { id: 'en', name: 'English', bcp47: 'en' },
-] as const;
+/** Chinese source text to translated text. */
+export type Dictionary = Readonly<Record<string, string>>;
 
-export type Lang = (typeof LANGS)[number]['id'];
-
+const none: Dictionary = {};
 let current: Lang = 'zh';
+let firstLaunch = false;
+const packs = new Map<Lang, Dictionary>();
 
 export const getLang = (): Lang => current;
 
@@ -15,15 +15,49 @@ export function setLang(lang: Lang): void {
   current = lang;
 }
 
-/** The Chinese source text in the interface language, with `{name}` placeholders filled from the record. */
-export function tx(source: string, values?: Record<string, string | number>): string {
-  const text = current === 'zh' ? source : Object.hasOwn(english, source) ? (english[source] as string) : source;
+/** True in a page until its very first language has been settled. */
+export const isFirstLaunch = (): boolean => firstLaunch;
+
+export function setFirstLaunch(on: boolean): void {
+  firstLaunch = on;
+}
+
+/** The entries of a downloaded pack; throws when the text is not a record of texts. */
+export function parsePack(json: string): Dictionary {
+  const entries: unknown = JSON.parse(json);
+  if (typeof entries !== 'object' || entries === null || Array.isArray(entries)) throw new Error('Not a language pack');
+  if (!Object.values(entries).every((text) => typeof text === 'string')) throw new Error('Not a language pack');
+  return entries as Dictionary;
+}
+
+/** Gives a language its downloaded texts, or takes them away. */
+export function setPack(lang: Lang, pack: Dictionary | null): void {
+  if (pack) packs.set(lang, pack);
+  else packs.delete(lang);
+}
+
+/** The table that `tx` looks in first; Chinese needs none. */
+export function dictionary(): Dictionary {
+  if (current === 'zh') return none;
+  return packs.get(current) ?? english;
+}
+
+function lookUp(source: string): string {
+  if (current === 'zh') return source;
+  const own = dictionary();
+  if (Object.hasOwn(own, source)) return own[source] as string;
+  return Object.hasOwn(english, source) ? (english[source] as string) : source;
+}
+
+/**
+ * The Chinese source text in the interface language, with `{name}` placeholders filled from the record. A text that
+ * a language pack lacks comes in English.
+ */
+export function tx(source: string, values?: Readonly<Record<string, string | number>>): string {
+  const text = lookUp(source);
   if (!values) return text;
   return text.replace(/\{(\w+)\}/g, (whole, name) => (Object.hasOwn(values, name) ? String(values[name]) : whole));
 }
 
 /** Picks between an inline Chinese text and its English twin. */
 export const mt = (chinese: string, other: string): string => (current === 'zh' ? chinese : other);
-
-/** The text with macOS shortcut glyphs written as key names. */
-export const glyphShortcuts = (text: string): string => text;

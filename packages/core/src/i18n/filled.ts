@@ -1,0 +1,36 @@
+import { dictionary, getLang } from './translate.ts';
+
+/** Recognises one source text whose placeholders were already filled; its captures are the values of `names`. */
+export interface FilledKey {
+  re: RegExp;
+  key: string;
+  names: string[];
+}
+
+const shortest = 4;
+let built: { table: unknown; lang: string; patterns: FilledKey[] } | undefined;
+
+function patternOf(key: string): FilledKey | null {
+  const pieces = key.split(/\{(\w+)\}/);
+  const names = pieces.filter((_, index) => index % 2 === 1);
+  const literals = pieces.filter((_, index) => index % 2 === 0);
+  if (names.length === 0 || literals.join('').length < shortest) return null;
+  const escaped = literals.map((text) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&'));
+  try {
+    return { re: new RegExp(`^${escaped.join('([\\s\\S]*?)')}$`), key, names };
+  } catch {
+    return null;
+  }
+}
+
+/** Patterns for the current language's source texts with placeholders, so that a text filled in Chinese can still be translated. */
+export function filledKeyPatterns(): FilledKey[] {
+  const table = dictionary();
+  if (!built || built.lang !== getLang() || built.table !== table) {
+    const patterns = Object.keys(table)
+      .map(patternOf)
+      .filter((pattern) => pattern !== null);
+    built = { table, lang: getLang(), patterns };
+  }
+  return built.patterns;
+}
