@@ -1,0 +1,3 @@
+export const setSwitches = (_switches: { debugPort?: number; hostRules?: string }): void => {
+  throw new Error('Not built yet.');
+};
