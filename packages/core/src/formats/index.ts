@@ -1,6 +1,24 @@
 export * from './card.ts';
 export * from './id.ts';
-export * from './lib-file.ts';
-export * from './map.ts';
-export * from './set-file.ts';
-export * from './set-tree.ts';
+export {
+  isUnreadableLib,
+  LIB_FILE,
+  type LibDoc,
+  type LibGroup,
+  libToJson,
+  libToV2,
+  parseLib,
+  type SetKey,
+} from './lib-file.ts';
+export {
+  type FloatNode,
+  type MapNode,
+  type MindMap,
+  mapKey,
+  mapPath,
+  mapToJson,
+  parseMapJson,
+} from './map.ts';
+export { dissolveSetNode, moveSetsTo } from './move-sets.ts';
+export { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from './set-file.ts';
+export { buildSetTree, kidsOf, type SetTree, type SetTreeRow, setTreeRows } from './set-tree.ts';

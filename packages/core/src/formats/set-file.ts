@@ -1,3 +1,5 @@
+import { isRecord, type JsonRecord, parseJson, toJsonFile } from './json.ts';
+
 /** The set file; keys of other versions are kept beside these. */
 export interface SetMeta {
   /** As the user typed it; the folder's name is a cleaned form of it. */
@@ -15,3 +17,29 @@ export interface SetMeta {
 }
 
 export const SET_FILE = '.set.json';
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
+const isTextRecord = (value: unknown) => isRecord(value) && Object.values(value).every(isText);
+
+const OPTIONAL: Record<string, (value: unknown) => boolean> = {
+  opened: isText,
+  sourceFolders: isTextList,
+  sourceOrder: isTextList,
+  sourceAdded: isTextRecord,
+  cover: isText,
+};
+
+/** What a set file says, or null when it can't be read; a missing name becomes the set's id. */
+export function parseSetMeta(text: string, set: string): SetMeta | null {
+  const file = parseJson(text);
+  if (!isRecord(file)) return null;
+  const meta: JsonRecord = { ...file };
+  if (!isText(meta.name)) meta.name = set;
+  if (!isText(meta.created)) meta.created = '';
+  for (const key in OPTIONAL) if (key in meta && !OPTIONAL[key]?.(meta[key])) delete meta[key];
+  return meta as SetMeta;
+}
+
+/** The text of the set's file. */
+export const setMetaToJson = (meta: SetMeta): string => toJsonFile(meta);

@@ -1,0 +1,24 @@
+export type JsonRecord = Record<string, unknown>;
+
+export const isRecord = (value: unknown): value is JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The value that a JSON text holds, or undefined when it is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text.charCodeAt(0) === 0xfeff ? text.slice(1) : text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The form of every JSON file in a library. */
+export const toJsonFile = (value: unknown): string => `${JSON.stringify(value, null, 2)}\n`;
+
+/** The entries whose keys are not among the known ones, or undefined when there are none. */
+export function unknownKeys(record: JsonRecord, known: ReadonlySet<string>): JsonRecord | undefined {
+  const rest = Object.keys(record).filter((key) => !known.has(key));
+  if (!rest.length) return undefined;
+  // Object.fromEntries defines own members, so that even a key like __proto__ is just a key.
+  return Object.fromEntries(rest.map((key) => [key, record[key]]));
+}
