@@ -1,0 +1,117 @@
+import fs from 'node:fs';
+import { promisify } from 'node:util';
+
+/** A value now, or a promise of it: the same steps run both ways. */
+export type Soon<T> = T | Promise<T>;
+
+/** The file operations that saving needs. Those on folders do nothing where a system has no such thing. */
+export interface Disk {
+  /** Opens for writing: `new` must not exist yet, `over` replaces the content, `old` keeps it. */
+  open(path: string, how: 'new' | 'over' | 'old'): Soon<number>;
+  /** Writes some of the bytes and tells how many. */
+  write(file: number, bytes: Uint8Array, from: number): Soon<number>;
+  size(file: number): Soon<number>;
+  /** Resolves when the file's content has reached the disk. */
+  flush(file: number): Soon<void>;
+  close(file: number): Soon<void>;
+  /** Copies a whole file to a name that is not taken yet, and tells its size. */
+  copy(from: string, to: string): Soon<number>;
+  rename(from: string, to: string): Soon<void>;
+  remove(path: string): Soon<void>;
+  /** Makes a folder with its parents; tells the topmost one that is new. */
+  makeFolder(path: string): Soon<string | undefined>;
+  /** Resolves when the folder's list of names has reached the disk. */
+  flushFolder(path: string): Soon<void>;
+  /** Permissions of a file, or null when there is none. */
+  mode(path: string): Soon<number | null>;
+  /** Does nothing where files have no permissions. */
+  setMode(file: number, mode: number): Soon<void>;
+  pause(milliseconds: number): Soon<void>;
+}
+
+const flags = { new: 'wx', over: 'w', old: 'r+' } as const;
+const copyFlags = fs.constants.COPYFILE_EXCL | fs.constants.COPYFILE_FICLONE;
+/** The copy of a read-only file can be written again. */
+const ownersToChange = 0o600;
+
+const open = promisify(fs.open);
+const write = promisify(fs.write);
+const fstat = promisify(fs.fstat);
+const close = promisify(fs.close);
+const fsync = promisify(fs.fsync);
+const fchmod = promisify(fs.fchmod);
+
+/** Some systems and network drives cannot flush a folder; the rename itself is then all there is. */
+async function flushFolder(path: string): Promise<void> {
+  const folder = await open(path, 'r').catch(() => null);
+  if (folder === null) return;
+  await fsync(folder).catch(() => {});
+  await close(folder);
+}
+
+function flushFolderNow(path: string): void {
+  try {
+    const folder = fs.openSync(path, 'r');
+    try {
+      fs.fsyncSync(folder);
+    } finally {
+      fs.closeSync(folder);
+    }
+  } catch {}
+}
+
+export const disk: Disk = {
+  open: (path, how) => open(path, flags[how]),
+  write: async (file, bytes, from) => (await write(file, bytes, from)).bytesWritten,
+  size: async (file) => (await fstat(file)).size,
+  flush: fsync,
+  close,
+  copy: async (from, to) => {
+    await fs.promises.copyFile(from, to, copyFlags);
+    const { mode, size } = await fs.promises.stat(from);
+    await fs.promises.chmod(to, mode | ownersToChange);
+    return size;
+  },
+  rename: fs.promises.rename,
+  remove: (path) => fs.promises.rm(path, { force: true }),
+  makeFolder: (path) => fs.promises.mkdir(path, { recursive: true }),
+  flushFolder,
+  mode: (path) =>
+    fs.promises.stat(path).then(
+      ({ mode }) => mode & 0o777,
+      () => null,
+    ),
+  setMode: (file, mode) => fchmod(file, mode).catch(() => {}),
+  pause: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
+};
+
+/** The same operations without waiting, for records that are read, changed and saved in one step. */
+export const diskNow: Disk = {
+  open: (path, how) => fs.openSync(path, flags[how]),
+  write: (file, bytes, from) => fs.writeSync(file, bytes, from),
+  size: (file) => fs.fstatSync(file).size,
+  flush: fs.fsyncSync,
+  close: fs.closeSync,
+  copy: (from, to) => {
+    fs.copyFileSync(from, to, copyFlags);
+    const { mode, size } = fs.statSync(from);
+    fs.chmodSync(to, mode | ownersToChange);
+    return size;
+  },
+  rename: fs.renameSync,
+  remove: (path) => fs.rmSync(path, { force: true }),
+  makeFolder: (path) => fs.mkdirSync(path, { recursive: true }),
+  flushFolder: flushFolderNow,
+  mode: (path) => {
+    const found = fs.statSync(path, { throwIfNoEntry: false });
+    return found ? found.mode & 0o777 : null;
+  },
+  setMode: (file, mode) => {
+    try {
+      fs.fchmodSync(file, mode);
+    } catch {}
+  },
+  pause: (milliseconds) => {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+  },
+};

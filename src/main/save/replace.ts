@@ -1,0 +1,104 @@
+import { basename, dirname, join } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
+import type { Disk } from './disk.ts';
+import { type Steps, take } from './steps.ts';
+
+/** What the target shall hold: bytes, or the content of another file. */
+export type Content = Uint8Array | { copyOf: string };
+
+const pauses = [20, 60, 150, 400];
+const held = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
+
+let counter = 0;
+
+/** A hidden name beside the target; sync and watching leave names with this ending alone. */
+function temporaryName(target: string): string {
+  counter += 1;
+  const ending = `.${process.pid}.${counter.toString(36)}.partial`;
+  let name = basename(target);
+  while (Buffer.byteLength(name) + ending.length + 1 > 255) name = [...name].slice(0, -1).join('');
+  return join(dirname(target), `.${name}${ending}`);
+}
+
+function* writeWhole(disk: Disk, file: number, bytes: Uint8Array): Steps<void> {
+  for (let done = 0; done < bytes.length; ) {
+    const more = yield* take(disk.write(file, bytes, done));
+    if (more === 0) throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+    done += more;
+  }
+}
+
+/** Fills a new file; returns only when all of it has reached the disk. */
+function* fill(disk: Disk, path: string, content: Content, mode: number | null): Steps<void> {
+  const copied = 'copyOf' in content;
+  const size = copied ? yield* take(disk.copy(content.copyOf, path)) : content.length;
+  const file = yield* take(disk.open(path, copied ? 'old' : 'new'));
+  try {
+    if (!copied) yield* writeWhole(disk, file, content);
+    if (mode !== null) yield* take(disk.setMode(file, mode));
+    if ((yield* take(disk.size(file))) !== size) {
+      throw new Error(tx('磁盘没有写全，原来的内容没有动：{path}', { path }));
+    }
+    yield* take(disk.flush(file));
+  } finally {
+    yield* take(disk.close(file));
+  }
+}
+
+/** Renames over the target; a virus scanner or indexer may hold it for a moment. */
+function* renameOver(disk: Disk, from: string, target: string): Steps<boolean> {
+  for (const pause of [...pauses, 0]) {
+    try {
+      yield* take(disk.rename(from, target));
+      return true;
+    } catch (error) {
+      if (!held.has(codeOf(error))) throw error;
+      if (pause > 0) yield* take(disk.pause(pause));
+    }
+  }
+  return false;
+}
+
+/**
+ * The target can be written but not replaced. The hidden file stays until the target holds everything too, so the
+ * whole content is on the disk at every moment.
+ */
+function* writeInto(disk: Disk, target: string, bytes: Uint8Array, whole: string): Steps<void> {
+  const file = yield* take(disk.open(target, 'over'));
+  try {
+    yield* writeWhole(disk, file, bytes);
+    yield* take(disk.flush(file));
+  } catch (error) {
+    throw new CutShort(target, whole, error);
+  } finally {
+    yield* take(disk.close(file));
+  }
+}
+
+class CutShort extends Error {
+  constructor(target: string, whole: string, cause: unknown) {
+    super(tx('没能写完 {target}；完整的内容在 {whole}', { target, whole }), { cause });
+  }
+}
+
+/** Gives the target its new content whole, or leaves the old one and throws. */
+export function* replace(disk: Disk, target: string, content: Content): Steps<void> {
+  const temporary = temporaryName(target);
+  try {
+    yield* fill(disk, temporary, content, yield* take(disk.mode(target)));
+    if (yield* renameOver(disk, temporary, target)) return yield* take(disk.flushFolder(dirname(target)));
+    if ('copyOf' in content) throw new Error(tx('{target} 正被别的程序占用', { target }));
+    yield* writeInto(disk, target, content, temporary);
+    yield* take(disk.remove(temporary));
+  } catch (error) {
+    if (!(error instanceof CutShort)) yield* tidy(disk, temporary);
+    throw error;
+  }
+}
+
+function* tidy(disk: Disk, path: string): Steps<void> {
+  try {
+    yield* take(disk.remove(path));
+  } catch {}
+}

@@ -1,0 +1,124 @@
+import { describe, expect, it } from 'vitest';
+import { createSaving } from './saving.ts';
+import { type Fate, PowerCut, simulatedDisk } from './simulated-disk.ts';
+
+const former = 'the former text, long enough to be torn';
+const later = 'and the later one, which is longer than the former by some words';
+const target = '/library/set/cards/a.md';
+
+type Saving = ReturnType<typeof createSaving>;
+
+const ways: Record<string, { held?: boolean; save: (saving: Saving) => Promise<void> | void }> = {
+  text: { save: (saving) => saving.saveFile(target, later) },
+  bytes: { save: (saving) => saving.saveFile(target, Buffer.from(later)) },
+  copy: { save: (saving) => saving.saveFile(target, { copyOf: '/picked' }) },
+  'text at once': { save: (saving) => saving.saveFileNow(target, later) },
+  'text into a held file': { held: true, save: (saving) => saving.saveFile(target, later) },
+  'text at once into a held file': { held: true, save: (saving) => saving.saveFileNow(target, later) },
+};
+
+/** Saves with the power going at the n-th flush; null once the save gets through before that. */
+async function cutAt(n: number, way: (typeof ways)[string], fate: Fate) {
+  const disk = simulatedDisk({ held: way.held ? [target] : [] });
+  disk.put(target, former);
+  disk.put('/picked', later);
+  disk.cutPowerAtFlush(n);
+  const saving = createSaving(disk.disk, disk.disk);
+  let saved = true;
+  try {
+    await way.save(saving);
+  } catch (error) {
+    if (!(error instanceof PowerCut) && !((error as Error).cause instanceof PowerCut)) throw error;
+    saved = false;
+  }
+  return { saved, files: disk.after(fate) };
+}
+
+describe('saving while the power goes', () => {
+  for (const [name, way] of Object.entries(ways)) {
+    it.each<Fate>(['drops', 'keeps', 'tears'])(
+      `${name}: a whole content stays when the disk %s the rest`,
+      async (fate) => {
+        for (let n = 1; ; n += 1) {
+          const { saved, files } = await cutAt(n, way, fate);
+          if (saved) {
+            expect(files.get(target)).toBe(later);
+            expect(n).toBeGreaterThan(2);
+            return;
+          }
+          const hidden = [...files].filter(([path]) => path.endsWith('.partial')).map(([, text]) => text);
+          if (way.held)
+            expect([files.get(target), ...hidden]).toSatisfy((all) => all.includes(former) || all.includes(later));
+          else expect(files.get(target)).toBeOneOf([former, later]);
+        }
+      },
+    );
+  }
+
+  it('keeps the first file of a new folder once it is saved', async () => {
+    const disk = simulatedDisk();
+    const saving = createSaving(disk.disk, disk.disk);
+    await saving.makeFolder('/library/new/cards');
+    await saving.saveFile('/library/new/cards/a.md', later);
+    expect(disk.after('drops').get('/library/new/cards/a.md')).toBe(later);
+  });
+});
+
+describe('saving', () => {
+  it.each(Object.entries(ways))('%s: a full disk is an error and leaves the former file', async (_, way) => {
+    const disk = simulatedDisk({ space: former.length + later.length + 20 });
+    disk.put(target, former);
+    disk.put('/picked', later);
+    const saving = createSaving(disk.disk, disk.disk);
+    await expect(async () => way.save(saving)).rejects.toThrow('ENOSPC');
+    expect([...disk.after('keeps')]).toEqual([
+      ['/library/set/cards/a.md', former],
+      ['/picked', later],
+    ]);
+  });
+
+  it('writes in order of arrival, also into a folder that is being moved', async () => {
+    const disk = simulatedDisk();
+    disk.put('/a/x', '0');
+    const saving = createSaving(disk.disk, disk.disk);
+    const order: string[] = [];
+    const slow = saving.inOrder(['/a/x'], async (write) => {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      await write('/a/x', '1');
+      order.push('slow');
+    });
+    const quick = saving.saveFile('/a/x', '2').then(() => order.push('quick'));
+    const above = saving.inOrder(['/a', '/b'], async () => order.push('above'));
+    const other = saving.inOrder(['/ab'], async () => order.push('other'));
+    await Promise.all([slow, quick, above, other]);
+    expect(order).toEqual(['other', 'slow', 'quick', 'above']);
+    expect(disk.after('keeps').get('/a/x')).toBe('2');
+  });
+
+  it('goes on with the queue after a failure', async () => {
+    const disk = simulatedDisk();
+    const saving = createSaving(disk.disk, disk.disk);
+    await expect(saving.saveFile('/missing/x', 'a')).rejects.toThrow('ENOENT');
+    await saving.makeFolder('/missing');
+    await saving.saveFile('/missing/x', 'b');
+    expect(disk.after('keeps').get('/missing/x')).toBe('b');
+  });
+
+  it('keeps the permissions of the file it replaces', async () => {
+    const disk = simulatedDisk();
+    disk.put('/secret', 'a', 0o600);
+    await createSaving(disk.disk, disk.disk).saveFile('/secret', 'b');
+    expect(disk.modeOf('/secret')).toBe(0o600);
+  });
+
+  it('copies unreadable files aside under new names', () => {
+    const disk = simulatedDisk();
+    const saving = createSaving(disk.disk, disk.disk);
+    for (const text of ['one', 'two']) {
+      disk.put('/config.json', text);
+      saving.setAside('/config.json');
+    }
+    expect(disk.after('drops').get('/config.json.broken')).toBe('one');
+    expect(disk.after('drops').get('/config.json.2.broken')).toBe('two');
+  });
+});

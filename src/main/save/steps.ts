@@ -1,0 +1,31 @@
+import type { Soon } from './disk.ts';
+
+/** A row of file operations that can run with or without waiting, depending on the disk they are given. */
+export type Steps<T> = Generator<unknown, T, unknown>;
+
+/** One operation inside such a row; gives its result. */
+export function* take<T>(result: Soon<T>): Steps<T> {
+  return (yield result) as T;
+}
+
+export async function run<T>(steps: Steps<T>): Promise<T> {
+  let step = steps.next();
+  while (!step.done) {
+    let result: unknown;
+    try {
+      result = await step.value;
+    } catch (error) {
+      step = steps.throw(error);
+      continue;
+    }
+    step = steps.next(result);
+  }
+  return step.value;
+}
+
+/** For a disk that answers at once. */
+export function runNow<T>(steps: Steps<T>): T {
+  let step = steps.next();
+  while (!step.done) step = steps.next(step.value);
+  return step.value;
+}
