@@ -1,0 +1,114 @@
+/** Arguments and result are not fixed yet. */
+export type Loose = (...args: never[]) => unknown;
+
+/**
+ * Requests of features that have no channel file of their own yet. Whoever builds one types its channels there and
+ * takes its line out of here.
+ */
+export interface UnbuiltRequests {
+  [channel: `adblock:${string}`]: Loose;
+  [channel: `agent:${string}`]: Loose;
+  [channel: `ai:${string}`]: Loose;
+  [channel: `backup:${string}`]: Loose;
+  [channel: `bookmarks:${string}`]: Loose;
+  [channel: `bot:${string}`]: Loose;
+  [channel: `botc:${string}`]: Loose;
+  [channel: `browser:${string}`]: Loose;
+  [channel: `chat:${string}`]: Loose;
+  [channel: `coding:${string}`]: Loose;
+  [channel: `corvash:${string}`]: Loose;
+  [channel: `desktop:${string}`]: Loose;
+  [channel: `downloads:${string}`]: Loose;
+  [channel: `ext:${string}`]: Loose;
+  [channel: `grab:${string}`]: Loose;
+  [channel: `kernel:${string}`]: Loose;
+  [channel: `local:${string}`]: Loose;
+  [channel: `mcp:${string}`]: Loose;
+  [channel: `music:${string}`]: Loose;
+  [channel: `notion:${string}`]: Loose;
+  [channel: `qmd:${string}`]: Loose;
+  [channel: `remote:${string}`]: Loose;
+  [channel: `schedules:${string}`]: Loose;
+  [channel: `sempdf:${string}`]: Loose;
+  [channel: `semantic:${string}`]: Loose;
+  [channel: `shortcuts:${string}`]: Loose;
+  [channel: `sync:${string}`]: Loose;
+  [channel: `terminal:${string}`]: Loose;
+  [channel: `tex:${string}`]: Loose;
+  [channel: `update:${string}`]: Loose;
+  [channel: `web:${string}`]: Loose;
+  [channel: `workspace:${string}`]: Loose;
+}
+
+/** Events of the same features. */
+export interface UnbuiltEvents {
+  'qmd:changed': [id: string, text: string | null];
+  'update:progress': [received: number, total: number];
+  'backup:changed': [];
+  'sync:changed': [];
+  /** Sent for browser extensions and for outside agents alike. */
+  'ext:changed': [];
+  'ext:ask': [card: unknown];
+  'ext:settled': [cardId: string];
+  'ext:cli-turn': [request: unknown];
+  'browser:chromeLoginStatus': [status: string];
+  'browser:popup': [url: string, opener?: number];
+  'local:changed': [];
+  'local:notice': [text: string];
+  'sempdf:job': [jobId: string, job: unknown];
+  'semantic:status': [status: unknown];
+  'downloads:changed': [started?: unknown];
+  'grab:changed': [page: number, count: number];
+  'grab:install': [progress: { stage: string; received: number; total: number }];
+  'remote:changed': [];
+  'shortcut:forward': [
+    key: {
+      code: string;
+      key: string;
+      alt: boolean;
+      shift: boolean;
+      meta: boolean;
+      control: boolean;
+      repeat: boolean;
+    },
+  ];
+  'kernel:msg': [kernel: string, message: unknown];
+  'coding:log': [line: string];
+  'coding:exit': [];
+  'terminal:data': [terminal: string, data: string, total: number];
+  'terminal:exit': [terminal: string, code: number];
+  'music:state': [status: unknown];
+  'schedules:due': [task: unknown];
+  'schedules:changed': [list: unknown[]];
+  'schedules:timers': [timers: unknown];
+  'agent:event': [session: string, event: unknown];
+  'agent:tool': [session: string, call: string, tool: string, args: unknown];
+  'agent:approve': [session: string, approval: string, request: unknown];
+  'agent:approval-done': [approval: string, decision: unknown];
+  'agent:proProgress': [percent: number];
+  'agent:bgChanged': [];
+  'agent:clone': [job: unknown];
+  'agent:files': [session: string, paths: string[]];
+  'notion:progress': [progress: unknown];
+  'chat:state': [chat: string, state: unknown, revision?: number];
+  'chat:request': [chat: string];
+  'chat:op': [chat: string, action: unknown];
+  'bot:event': [event: unknown];
+  'bot:open': [notice: { botId: string; chatId?: string }];
+  'bot:frame': [frame: { botId: string; n: number }, jpeg: Uint8Array];
+  'bot:app-tool': [call: string, tool: string, args: Record<string, unknown>];
+  'botc:changed': [];
+  'botc:event': [message: { link: string; ev: unknown }];
+  'botc:state': [message: { link: string; state: unknown }];
+  'botc:frame': [message: { link: string; f: { botId: string; n: number } }, jpeg: Uint8Array];
+  'desktop:changed': [status: unknown];
+  'desktop:live-port': [];
+  'desktop:live-state': [state: unknown];
+  'desktop:activity': [activity: unknown];
+  'ai:models-changed': [];
+  'ai:prompt': [promptId: string, prompt: unknown];
+  'ai:prompt-cancel': [promptId: string];
+  'ai:login-event': [event: unknown];
+  'tessik:port': [message: { gen?: number }];
+  'tessik:state': [status: unknown];
+}

@@ -1,0 +1,117 @@
+import type { Api } from '@lumivane/core/capabilities';
+import type { ThemeSource } from '@lumivane/core/channels';
+import type { MusicBridge } from './music.ts';
+
+/** What the phone page adds to the capabilities of the computer it is connected to. */
+export interface PhoneExtras {
+  readonly device: string;
+  readonly host: string;
+  /** The device's right at this moment, such as `view` or `operate`. */
+  readonly perm: string;
+  readonly phoneNav?: PhoneNav;
+  readonly [member: string]: unknown;
+}
+
+/** Present when the phone app navigates for the page. */
+export interface PhoneNav {
+  readonly modes: string[];
+  readonly local: boolean;
+  readonly resume?: string;
+  select(id: string): void;
+  readonly [member: string]: unknown;
+}
+
+/** The phone app's native pane for web sites. */
+export interface WebPane {
+  open(...args: unknown[]): Promise<void>;
+  setRect(...args: unknown[]): Promise<void>;
+  setVisible(...args: unknown[]): Promise<void>;
+  load(...args: unknown[]): Promise<void>;
+  back(): Promise<void>;
+  forward(): Promise<void>;
+  reload(): Promise<void>;
+  close(): Promise<void>;
+  setDesktop(...args: unknown[]): Promise<void>;
+  setSiteModes(...args: unknown[]): Promise<void>;
+  exec(script: string): Promise<unknown>;
+  on(handler: (event: unknown) => void): () => void;
+}
+
+/** The buttons that the page draws for a window without a title bar. */
+export interface WinControls {
+  ctl: Api['winCtl'];
+  onMaxed: Api['onMaxed'];
+  onFull: Api['onFull'];
+}
+
+type LocalModels = Api['local'];
+type ComputerSideModelActions = 'delete' | 'chooseDir' | 'resetDir' | 'installEngine' | 'cancelInstall' | 'reveal';
+
+/**
+ * Everything that the interface can reach outside its page. A member that a page may not use is absent: test for it
+ * before offering what needs it.
+ */
+export interface Platform {
+  os: 'mac' | 'win' | 'linux';
+  shell: 'desktop' | 'mobile' | 'web';
+  viaRemote?: PhoneExtras;
+
+  fs: Api['fs'];
+  currentVault: Api['vault']['current'];
+  chooseVault: Api['vault']['choose'];
+  openFiles: Api['openFiles'];
+  copyIn?: Api['copyIn'];
+  onVaultChanged?: Api['onVaultChanged'];
+  /** Shows a library file in the computer's file manager. */
+  reveal?: Api['vault']['reveal'];
+  /** Address of a library file for pictures, sound and video; load it through `toPageAddress`. */
+  mediaUrl?(set: string, path: string): Promise<string>;
+  exporter?: Api['exporter'];
+
+  newWindow?: Api['newWindow'];
+  closeWindow?: Api['closeWindow'];
+  onMenu?: Api['onMenu'];
+  winControls?: WinControls;
+  windowButtons?: Api['windowButtons'];
+  windowButtonsY?(y: number): void;
+  setThemeSource?(source: ThemeSource): void;
+  features?: Api['features'];
+
+  setLang?: Api['setLang'];
+  savePack?: Api['savePack'];
+  deletePack?: Api['deletePack'];
+
+  agent?: Api['agent'];
+  ai?: Api['ai'];
+  backup?: Api['backup'];
+  bookmarks?: Api['bookmarks'];
+  botLinks?: Api['botLinks'];
+  bots?: Api['bots'];
+  coding?: Api['coding'];
+  desktop?: Api['desktop'];
+  downloads?: Api['downloads'];
+  extAgents?: Api['extAgents'];
+  extensions?: Api['extensions'];
+  grab?: Api['grab'];
+  guestKeys?: Api['guestKeys'];
+  keepAlive?: Api['keepAlive'];
+  kernel?: Api['kernel'];
+  local?: Omit<LocalModels, ComputerSideModelActions> & Partial<Pick<LocalModels, ComputerSideModelActions>>;
+  music?: MusicBridge;
+  quickMd?: Api['quickMd'];
+  remoteHost?: Api['remote'];
+  schedules?: Api['schedules'];
+  semantic?: Api['semantic'];
+  sync?: Api['sync'];
+  terminal?: Api['terminal'];
+  tex?: Api['tex'];
+  uihost?: Api['uihost'];
+  updater?: Api['updater'];
+
+  /** Given by the phone app only. */
+  statusBar?(...args: unknown[]): void;
+  webPane?: WebPane;
+  onRemoteLink?(handler: (address: string) => void): () => void;
+  /** The phone's own local environment. */
+  linux?: unknown;
+}
