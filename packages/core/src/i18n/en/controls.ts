@@ -1,1 +1,6 @@
-export default {} satisfies Record<string, string>;
+export default {
+  完成: 'Done',
+  取消: 'Cancel',
+  重试: 'Try again',
+  '{label}出了点问题': 'Something went wrong in: {label}',
+} satisfies Record<string, string>;

@@ -1,0 +1,49 @@
+import type { ComponentType } from 'react';
+import type { AppMode, AppState, Screen } from './app-state.ts';
+import { useAppStore } from './app-store.ts';
+import { loadDeferredLibrary } from './open-library.ts';
+
+/** A mode that the window can be switched to. */
+export interface ModeEntry {
+  id: AppMode;
+  label: () => string;
+  icon: ComponentType<{ size?: number | string; strokeWidth?: number | string }>;
+  /** Whether it is offered now; always when left out. */
+  when?: (app: AppState) => boolean;
+}
+
+const ORDER: readonly AppMode[] = ['reading', 'zarize', 'browser', 'bot', 'music'];
+const modes = new Map<AppMode, ModeEntry>();
+
+/** Offers a mode. Its screens are registered as views of the place `main`. */
+export function registerMode(mode: ModeEntry): void {
+  modes.set(mode.id, mode);
+}
+
+export const availableModes = (app: AppState): ModeEntry[] =>
+  ORDER.flatMap((id) => modes.get(id) ?? []).filter(({ when }) => when?.(app) ?? true);
+
+let readingScreen: Screen = 'library';
+/** Sets the screen that the reading mode returns to. */
+export function rememberReadingScreen(screen: Screen): void {
+  readingScreen = screen;
+}
+
+export function setAppMode(mode: AppMode): void {
+  useAppStore.setState({ mode });
+  if (mode === 'reading') void loadDeferredLibrary();
+}
+
+/** Switches the window's mode; the mode that shows already returns to its overview. */
+export function switchMode(mode: AppMode): void {
+  const { mode: former, screen, set, vault, goLibrary } = useAppStore.getState();
+  if (mode === former) {
+    if (screen !== 'library') goLibrary();
+    return;
+  }
+  if (former === 'reading') readingScreen = screen;
+  setAppMode(mode);
+  if (mode === 'reading' && readingScreen !== 'library' && set !== null && vault?.sets.has(set)) {
+    useAppStore.setState({ screen: readingScreen });
+  } else if (screen !== 'library') goLibrary();
+}

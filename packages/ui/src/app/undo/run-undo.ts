@@ -1,0 +1,46 @@
+import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../app-store.ts';
+import { cleanErrorText } from '../error-text.ts';
+import { askConflict } from './conflict.ts';
+import { activeScope, refreshUndo } from './scopes.ts';
+
+/** Undoes the library's next step, after asking when that would overwrite what another window changed. */
+async function undoLibrary(redo: boolean): Promise<string> {
+  const { vault, patch } = useAppStore.getState();
+  const step = vault?.nextStep(redo);
+  if (!vault || !step) return '';
+  const names = vault.undoConflicts(redo);
+  if (names.length > 0) {
+    const answer = await askConflict((undoConflict) => patch({ undoConflict }), { redo, label: step.label, names });
+    // The library may have moved on while the question stood.
+    if (answer === 'cancel' || vault.nextStep(redo) !== step) return '';
+    if (answer === 'skip') {
+      vault.dropStep(redo);
+      return '';
+    }
+  }
+  await (redo ? vault.redo() : vault.undo());
+  return step.label;
+}
+
+let running = false;
+
+/**
+ * The window's one undo and redo command. From the keyboard it also says what it did, for there the button's tooltip
+ * is not in sight.
+ */
+export async function runUndo(redo: boolean, fromKeyboard = false): Promise<void> {
+  if (running) return;
+  running = true;
+  const { showToast } = useAppStore.getState();
+  try {
+    const scope = activeScope(redo);
+    const label = scope ? (redo ? scope.redo() : scope.undo()) : await undoLibrary(redo);
+    if (fromKeyboard && label) showToast(redo ? tx('重做了：{label}', { label }) : tx('撤销了：{label}', { label }));
+  } catch (error) {
+    showToast(cleanErrorText(error));
+  } finally {
+    running = false;
+    refreshUndo();
+  }
+}

@@ -1,0 +1,73 @@
+import { tx } from '@lumivane/core/i18n';
+import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useId, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { useFocusInside } from './focus.ts';
+import { closeTopLayer, isComposing, useLayer } from './layers.ts';
+
+export interface ModalProps {
+  title: ReactNode;
+  children?: ReactNode;
+  onClose: () => void;
+  /** Shows "完成" in the title row. */
+  closeButton?: boolean;
+  /** In pixels. */
+  width?: number;
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+/** A dialog over the whole window. Escape and a press beside it close it. */
+export function Modal({ title, children, onClose, closeButton = false, width = 420 }: ModalProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const titleId = useId();
+  useLayer(box, true, onClose);
+  useFocusInside(box);
+
+  // Keys pressed in a dialog are no commands for the view that opened it, nor for the page behind.
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
+    event.preventDefault();
+    closeTopLayer();
+  };
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: the backdrop only repeats what Escape does
+    <div
+      className="modal-backdrop"
+      onMouseDown={(event) => {
+        event.stopPropagation();
+        if (event.button === 0) onClose();
+      }}
+      onClick={stop}
+      onDoubleClick={stop}
+      onPointerDown={stop}
+      onContextMenu={stop}
+      onKeyDown={onKeyDown}
+    >
+      <div
+        ref={box}
+        className="modal"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        style={{ width }}
+        onMouseDown={stop}
+      >
+        <div className="modal-head">
+          <h2 className="modal-title" id={titleId}>
+            {title}
+          </h2>
+          {closeButton && (
+            <button type="button" className="btn s modal-done" onClick={onClose}>
+              {tx('完成')}
+            </button>
+          )}
+        </div>
+        {children}
+      </div>
+    </div>,
+    document.body,
+  );
+}

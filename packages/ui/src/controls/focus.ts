@@ -1,0 +1,35 @@
+import { type RefObject, useEffect, useState } from 'react';
+
+const FOCUSABLE =
+  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
+
+/** What the Tab key reaches inside an element, in order. */
+export const focusable = (root: Element): HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility?.() ?? true);
+
+/** Keeps the keyboard inside an element while it is shown, and gives the focus back afterwards. */
+export function useFocusInside(ref: RefObject<HTMLElement | null>): void {
+  // Read while rendering: a field that takes the focus by itself does so before any effect runs.
+  const [former] = useState(() => document.activeElement);
+  useEffect(() => {
+    const box = ref.current;
+    if (!box) return;
+    if (!box.contains(document.activeElement)) (focusable(box).at(0) ?? box).focus({ preventScroll: true });
+
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Tab') return;
+      const stops = focusable(box);
+      const [first, last] = [stops.at(0), stops.at(-1)];
+      const at = document.activeElement;
+      const leaving = event.shiftKey ? at === first || at === box : at === last;
+      if (!leaving && stops.length > 0) return;
+      event.preventDefault();
+      (event.shiftKey ? last : first)?.focus();
+    };
+    box.addEventListener('keydown', onKeyDown);
+    return () => {
+      box.removeEventListener('keydown', onKeyDown);
+      if (former instanceof HTMLElement && former.isConnected) former.focus({ preventScroll: true });
+    };
+  }, [ref, former]);
+}
