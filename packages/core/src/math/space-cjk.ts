@@ -12,8 +12,8 @@ const cjk =
 const cjkPunctuation =
   /[\u3001-\u3003\u3008-\u3020\u3030\u303d\ufe30-\ufe4f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65]/;
 const latin = /[\p{Script=Latin}\p{Nd}]/u;
-const token = /<\/?g\d+>|<x(\d+)\s*\/>|[^]/gu;
-const tokenWithMath = /<\/?g\d+>|<x(\d+)\s*\/>|\\\$|\$[^$\r\n]+?\$|[^]/gu;
+const token = /<\/?g\d+>|<x(\d+)\s*\/>|[\s\S]/gu;
+const tokenWithMath = /<\/?g\d+>|<x(\d+)\s*\/>|\\\$|\$[^$\r\n]+?\$|[\s\S]/gu;
 
 function kindOf(text: string, atomIndex: string | undefined, atom: CjkSpacing['atom']): Kind {
   if (atomIndex !== undefined) return atom?.(Number(atomIndex)) ? 'latin' : 'other';

@@ -1,1 +1,7 @@
-export default {} satisfies Record<string, string>;
+export default {
+  加粗: 'Bold',
+  斜体: 'Italic',
+  下划线: 'Underline',
+  删除线: 'Strikethrough',
+  高亮: 'Highlight',
+} satisfies Record<string, string>;
