@@ -1,0 +1,31 @@
+import type { Events, Requests } from '@lumivane/core/channels';
+import {
+  type AppWindow,
+  allWindows,
+  handle as handleUntyped,
+  type RequestHandler,
+  type Sender,
+} from '@lumivane/runtime';
+
+type Answer<C extends keyof Requests> = ReturnType<Requests[C]>;
+
+/** Answers one request of the pages. Its arguments come from outside: they have these types only if all is well. */
+export function handle<C extends keyof Requests>(
+  channel: C,
+  handler: (sender: Sender, ...args: Parameters<Requests[C]>) => Answer<C> | Promise<Answer<C>>,
+): void {
+  handleUntyped(channel, handler as RequestHandler);
+}
+
+export function sendTo<E extends keyof Events>(
+  window: Pick<AppWindow, 'send' | 'isDestroyed'>,
+  channel: E,
+  ...args: Events[E]
+): void {
+  if (!window.isDestroyed()) window.send(channel, ...args);
+}
+
+/** To every window, phones' included. */
+export function broadcast<E extends keyof Events>(channel: E, ...args: Events[E]): void {
+  for (const window of allWindows()) sendTo(window, channel, ...args);
+}

@@ -1,0 +1,29 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { saveFileNow, setAside } from '../save/index.ts';
+import { readConfig, writeConfig } from './config.ts';
+
+function configFile(text?: string) {
+  const folder = mkdtempSync(join(tmpdir(), 'lumivane-config-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const path = join(folder, 'config.json');
+  if (text !== undefined) writeFileSync(path, text);
+  return { folder, path, write: (record: object) => writeConfig(path, { ...record }, { saveFileNow, setAside }) };
+}
+
+it('keeps what other versions wrote', () => {
+  const { path, write } = configFile('{"vaultPath":"/a","later":{"x":1}}');
+  write({ ...readConfig(path), vaultPath: '/b' });
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ vaultPath: '/b', later: { x: 1 } });
+});
+
+it.each(['{"vaultPath":"/a","sy', '[]', ''])('keeps a copy of an unreadable file: %j', (broken) => {
+  const { folder, path, write } = configFile(broken);
+  expect(readConfig(path)).toEqual({});
+  write({ lightsY: 3 });
+  write({ lightsY: 4 });
+  expect(readdirSync(folder).sort()).toEqual(['config.json', 'config.json.broken']);
+  expect(readFileSync(`${path}.broken`, 'utf8')).toBe(broken);
+});

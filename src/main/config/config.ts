@@ -1,0 +1,33 @@
+import { readFileSync } from 'node:fs';
+
+/** The record in `config.json`. Each feature owns its keys; those it does not know stay as they are. */
+export interface Config {
+  vaultPath?: string;
+  lightsY?: number;
+  [key: string]: unknown;
+}
+
+interface Saving {
+  saveFileNow(path: string, text: string): void;
+  setAside(path: string): void;
+}
+
+/** Null when there is no file. */
+function read(path: string): Config | null | 'unreadable' {
+  try {
+    const record: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return typeof record === 'object' && record !== null && !Array.isArray(record) ? (record as Config) : 'unreadable';
+  } catch (error) {
+    return (error as { code?: string }).code === 'ENOENT' ? null : 'unreadable';
+  }
+}
+
+export const readConfig = (path: string): Config => {
+  const record = read(path);
+  return record === null || record === 'unreadable' ? {} : record;
+};
+
+export function writeConfig(path: string, record: Config, { saveFileNow, setAside }: Saving): void {
+  if (read(path) === 'unreadable') setAside(path);
+  saveFileNow(path, JSON.stringify(record, null, 2));
+}

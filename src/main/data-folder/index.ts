@@ -1,0 +1,16 @@
+import { getFolder, setFolder } from '@lumivane/runtime';
+import { findDataPlace, prepare } from './place.ts';
+
+/** Chooses the data folder, once and before anything asks the runtime for it. */
+export function settleDataFolder(): void {
+  const place = findDataPlace(getFolder('appData'));
+  prepare(place);
+  setFolder('userData', place.folder);
+  if (place.downloads) setFolder('downloads', place.downloads);
+}
+
+/** The data folder as it lies before it is settled: under the product's former name until it has been moved. */
+export function unsettledDataFolder(): string {
+  const { folder, former } = findDataPlace(getFolder('appData'));
+  return former?.to === folder ? former.from : folder;
+}

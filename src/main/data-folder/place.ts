@@ -1,0 +1,35 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+
+/** Names the data folder and the keychain entries, so it never changes. */
+const internalName = 'lumivane';
+const formerName = 'Orvindale';
+
+export interface DataPlace {
+  folder: string;
+  downloads: string | null;
+  /** What the product left under its former name, to be moved once. */
+  former: { from: string; to: string } | null;
+}
+
+/** Where everything that belongs to this instance lies, moved yet or not. */
+export function findDataPlace(appData: string, isolated = process.env.KQ_USER_DATA): DataPlace {
+  const [own, left] = [join(appData, internalName), join(appData, formerName)];
+  const former = !existsSync(own) && existsSync(left) ? { from: left, to: own } : null;
+  if (!isolated) return { folder: own, downloads: null, former };
+  const folder = resolve(isolated);
+  return { folder, downloads: join(folder, 'Downloads'), former };
+}
+
+/** Moves the former folder and makes the folders that must exist. */
+export function prepare({ folder, downloads, former }: DataPlace): void {
+  if (former) {
+    try {
+      renameSync(former.from, former.to);
+    } catch (error) {
+      console.error(`迁移旧数据目录失败：${error}`);
+    }
+  }
+  mkdirSync(folder, { recursive: true });
+  if (downloads) mkdirSync(downloads, { recursive: true });
+}

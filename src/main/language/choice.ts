@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isLang, type Lang, langForLocale, parsePack, setLang, setPack } from '@lumivane/core/i18n';
+
+export const choiceFile = (data: string) => join(data, 'lang.json');
+export const packFolder = (data: string) => join(data, 'languages');
+export const packFile = (data: string, lang: Lang) => join(packFolder(data), `${lang}.json`);
+
+/** Makes a language current, with its downloaded texts where there are any. */
+export function useLang(data: string, lang: Lang): void {
+  try {
+    setPack(lang, parsePack(readFileSync(packFile(data, lang), 'utf8')));
+  } catch {
+    setPack(lang, null);
+  }
+  setLang(lang);
+}
+
+/** The language that `lang.json` names: null when it names none of ours, undefined when it cannot be read. */
+function chosen(data: string): Lang | null | undefined {
+  try {
+    const record: unknown = JSON.parse(readFileSync(choiceFile(data), 'utf8'));
+    const lang = (record as { lang?: unknown } | null)?.lang;
+    return isLang(lang) ? lang : null;
+  } catch {
+    return undefined;
+  }
+}
+
+export function useChosenLang(data: string): void {
+  const lang = chosen(data);
+  if (lang) useLang(data, lang);
+}
+
+/** The first language of a process: the chosen one, on a first start that of the system. */
+export function useFirstLang(data: string, systemLocales: () => string[]): void {
+  const lang = chosen(data);
+  if (lang) useLang(data, lang);
+  if (lang !== undefined) return;
+  try {
+    const [first] = systemLocales();
+    if (first) useLang(data, langForLocale(first));
+  } catch {}
+}

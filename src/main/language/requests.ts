@@ -1,0 +1,48 @@
+import { getLang, isLang, type Lang, parsePack } from '@lumivane/core/i18n';
+import { choiceFile, packFile, packFolder, useLang } from './choice.ts';
+
+export interface LanguagePorts {
+  data(): string;
+  makeFolder(path: string): Promise<void>;
+  saveFile(path: string, text: string): Promise<void>;
+  saveFileNow(path: string, text: string): void;
+  removeFile(path: string): Promise<void>;
+  /** Starts the application anew: texts for models were fixed when it started. */
+  restart(): void;
+  /** Menus are in the new language from now on. */
+  changed(): void;
+}
+
+/** What pages ask about the interface language. Ids that are no interface language are ignored. */
+export function languageRequests(ports: LanguagePorts) {
+  const remember = (lang: Lang) => {
+    try {
+      ports.saveFileNow(choiceFile(ports.data()), JSON.stringify({ lang }));
+    } catch {
+      // The choice then holds for this run only.
+    }
+  };
+
+  return {
+    set(lang: string, restart?: boolean): void {
+      if (!isLang(lang)) return;
+      const other = lang !== getLang();
+      useLang(ports.data(), lang);
+      if (other && restart) ports.restart();
+      remember(lang);
+      if (other) ports.changed();
+    },
+
+    async savePack(lang: string, json: string): Promise<void> {
+      if (!isLang(lang)) return;
+      parsePack(json);
+      await ports.makeFolder(packFolder(ports.data()));
+      await ports.saveFile(packFile(ports.data(), lang), json);
+      if (lang === getLang()) useLang(ports.data(), lang);
+    },
+
+    async deletePack(lang: string): Promise<void> {
+      if (isLang(lang)) await ports.removeFile(packFile(ports.data(), lang));
+    },
+  };
+}
