@@ -1,0 +1,26 @@
+import { mt, tx } from '../i18n/index.ts';
+
+/** A refused library edit; the message is shown to the user as it stands. */
+export class VaultError extends Error {
+  override name = 'VaultError';
+}
+
+/** A set holds either files or child sets, never both. */
+export class HoldsSetsError extends VaultError {
+  override name = 'HoldsSetsError';
+  readonly set: string;
+  readonly setName: string;
+  readonly kids: string[];
+
+  constructor(set: string, setName: string, kids: string[]) {
+    super(
+      tx('「{name}」里装的是子集合，不能直接放文件，请放进它的某个子集合：{kids}', {
+        name: setName,
+        kids: kids.join(mt('、', ', ')),
+      }),
+    );
+    this.set = set;
+    this.setName = setName;
+    this.kids = kids;
+  }
+}

@@ -1,0 +1,65 @@
+import type { ListEntry } from '../channels/index.ts';
+import type { Card, MindMap, SetMeta } from '../formats/index.ts';
+import type { SourceKind } from './source-kinds.ts';
+
+/** The library's files. Every path is relative to the library root, with `/` between segments; the root is ''. */
+export interface VaultFS {
+  /** Null when the file is missing or can't be read. */
+  readText(path: string): Promise<string | null>;
+  /** Several texts in one request of at most 32 paths, where single requests are slow. */
+  readTexts?(paths: string[]): Promise<(string | null)[]>;
+  /**
+   * Writes the whole file and creates missing parents. With `expected`, a store that can compare writes only
+   * while the file still holds that text, and resolves to false when it doesn't.
+   */
+  writeText(path: string, text: string, expected?: string): Promise<unknown>;
+  /** Null when the file is missing or can't be read. */
+  readBinary(path: string): Promise<Uint8Array | null>;
+  writeBinary(path: string, bytes: Uint8Array): Promise<unknown>;
+  /** An empty list for a folder that is missing or can't be read. */
+  list(path: string, options?: { times?: boolean }): Promise<ListEntry[]>;
+  remove(path: string): Promise<unknown>;
+  mkdir(path: string): Promise<unknown>;
+  /** Replaces what stands at `to`, and creates its missing parents. */
+  rename(from: string, to: string): Promise<unknown>;
+}
+
+/** A document that the user reads and excerpts. */
+export interface SourceEntry {
+  set: string;
+  /** Relative to the set folder: `sources/…`. */
+  path: string;
+  name: string;
+  kind: SourceKind;
+  /** The folder below `sources`; absent for a file directly in it. */
+  folder?: string;
+}
+
+export interface SetEntry {
+  id: string;
+  meta: SetMeta;
+  /** Sorted by name. */
+  sources: SourceEntry[];
+  /** Every source folder's path below `sources`. */
+  folders: string[];
+}
+
+interface Change<Kind extends string, Item> {
+  kind: Kind;
+  /** A card key, a map key, or the library path of a source file. */
+  key: string;
+  before: Item | null;
+  after: Item | null;
+}
+
+/** One item's change: created when `before` is null, deleted when `after` is. */
+export type VaultPatch = Change<'card', Card> | Change<'map', MindMap> | Change<'source', Uint8Array>;
+
+export type Origin = 'user' | 'ai';
+
+export interface UndoStep {
+  /** Already in the interface's language. */
+  label: string;
+  origin: Origin;
+  patches: VaultPatch[];
+}
