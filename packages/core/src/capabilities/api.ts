@@ -8,18 +8,21 @@ export interface MessageEvent {
 
 /** A message port as the bridge uses it. */
 export interface Port {
-  onmessage: ((event: { data: unknown }) => void) | null;
+  onmessage: ((event: never) => void) | null;
   postMessage(message: unknown): void;
   start(): void;
   close(): void;
 }
 
+// biome-ignore lint/suspicious/noExplicitAny: each channel has arguments of its own, typed by its listener.
+export type Listener = (event: MessageEvent, ...args: any[]) => void;
+
 /** The channel between a page and the main process, under the capability object. */
 export interface Ipc {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   /** Listeners get an event record first, then the message's arguments. */
-  on(channel: string, listener: (event: MessageEvent, ...args: never[]) => void): void;
-  off(channel: string, listener: (event: MessageEvent, ...args: never[]) => void): void;
+  on(channel: string, listener: Listener): void;
+  off(channel: string, listener: Listener): void;
 }
 
 export interface Features {
