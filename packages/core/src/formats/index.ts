@@ -1,4 +1,6 @@
 export * from './card.ts';
+export { imageLink, quoteBlock } from './card-body.ts';
+export { cardToMarkdown, parseCard } from './card-file.ts';
 export * from './id.ts';
 export {
   isUnreadableLib,

@@ -1,0 +1,138 @@
+import { CARD_KEYS, type Card, type CardAnchor, type CardLink, type CardOrigin, type CardPart } from './card.ts';
+import { readBody, writeBody } from './card-body.ts';
+import { expandKey, shortenKey } from './card-refs.ts';
+import { readFrontMatter, writeFrontMatter } from './front-matter.ts';
+import { isRecord, type JsonRecord, unknownKeys } from './json.ts';
+
+/** Built-in relation kinds are written as one capital letter, which is never a card's own id. */
+const isRelationCode = (v: string): boolean => /^[A-Z]$/.test(v);
+
+const writeLink = (link: CardLink, set: string): JsonRecord => {
+  const v = shortenKey(link.v, set);
+  return {
+    to: shortenKey(link.to, set),
+    // A card with an id like a code keeps its whole key, or it would read back as the code.
+    v: isRelationCode(v) ? link.v : v,
+    ...(link.st && { st: link.st }),
+  };
+};
+
+const writePart = ({ excerpt, ...part }: CardPart): JsonRecord => part;
+
+function frontMatterOf(card: Card): JsonRecord {
+  const known: JsonRecord = {
+    id: card.id,
+    kind: card.kind,
+    title: card.title || undefined,
+    color: card.color || undefined,
+    tags: card.tags.length ? card.tags : undefined,
+    source: card.source || undefined,
+    anchor: card.anchor ?? undefined,
+    image: card.image || undefined,
+    parts: card.parts?.length ? card.parts.map(writePart) : undefined,
+    origin: card.origin ?? undefined,
+    links: card.links?.length ? card.links.map((link) => writeLink(link, card.set)) : undefined,
+    relation: card.relation ? true : undefined,
+    rel: card.rel || undefined,
+    attrs: card.attrs && Object.keys(card.attrs).length ? card.attrs : undefined,
+    created: card.created,
+    updated: card.updated || undefined,
+  };
+  const entries = Object.entries(known).filter(([, value]) => value !== undefined);
+  const written = new Set(entries.map(([key]) => key));
+  const extra = Object.entries(card.extra ?? {}).filter(([key]) => !written.has(key));
+  return Object.fromEntries([...entries, ...extra]);
+}
+
+/** The whole text of the card's file. */
+export const cardToMarkdown = (card: Card): string =>
+  // Half of a surrogate pair, as left by cutting a text, does not survive in a file.
+  `---\n${writeFrontMatter(frontMatterOf(card))}\n---\n\n${writeBody(card)}\n`.toWellFormed();
+
+const KNOWN = new Set<string>(CARD_KEYS);
+const TEXT_KEYS = new Set(['id', 'kind', 'title', 'color', 'source', 'image', 'rel', 'created', 'updated']);
+
+const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
+const items = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function readTags(value: unknown): string[] {
+  const list = Array.isArray(value) ? value : [value];
+  return list.filter((tag) => tag != null && typeof tag !== 'object' && tag !== '').map(String);
+}
+
+const readPart = (value: unknown): CardPart => {
+  const part: CardPart = isRecord(value) ? value : {};
+  for (const key of ['excerpt', 'image', 'source']) if (key in part && !text(part[key])) delete part[key];
+  return part;
+};
+
+function readLinks(value: unknown, set: string): CardLink[] {
+  return items(value).flatMap((link) => {
+    const to = isRecord(link) && text(link.to);
+    const v = isRecord(link) && text(link.v);
+    if (!to || !v) return [];
+    const st = text(link.st);
+    return [{ to: expandKey(to, set), v: isRelationCode(v) ? v : expandKey(v, set), ...(st && { st }) }];
+  });
+}
+
+function readOrigin(value: unknown): CardOrigin | undefined {
+  return isRecord(value) && text(value.set) && text(value.source) ? (value as unknown as CardOrigin) : undefined;
+}
+
+function cardOf(record: JsonRecord, set: string): Card | null {
+  const id = text(record.id);
+  // The id names the file, so it must not lead elsewhere.
+  if (!id || /[/\\\0]/.test(id)) return null;
+  const card: Card = {
+    id,
+    set,
+    kind: text(record.kind) ?? 'topic',
+    note: '',
+    tags: readTags(record.tags),
+    created: text(record.created) ?? '',
+  };
+  for (const key of ['title', 'color', 'source', 'image', 'rel', 'updated'] as const) {
+    const value = text(record[key]);
+    if (value) card[key] = value;
+  }
+  if (record.anchor != null) card.anchor = record.anchor as CardAnchor;
+  const parts = items(record.parts).map(readPart);
+  if (parts.length) card.parts = parts;
+  const origin = readOrigin(record.origin);
+  if (origin) card.origin = origin;
+  const links = readLinks(record.links, set);
+  if (links.length) card.links = links;
+  if (record.relation) card.relation = true;
+  if (isRecord(record.attrs) && Object.keys(record.attrs).length) card.attrs = record.attrs;
+  const extra = unknownKeys(record, KNOWN);
+  if (extra) card.extra = extra;
+  return card;
+}
+
+/** The front matter and the body of a markdown file, or undefined when it has none. */
+function splitFile(file: string): { yaml: string; body: string } | undefined {
+  if (!file.startsWith('---\n')) return undefined;
+  let end = file.indexOf('\n---', 3);
+  while (end >= 0 && end + 4 < file.length && file[end + 4] !== '\n') end = file.indexOf('\n---', end + 1);
+  if (end < 0) return undefined;
+  let start = end + 5;
+  if (file[start] === '\n') start++;
+  const last = file.endsWith('\n') ? file.length - 1 : file.length;
+  return { yaml: file.slice(4, end + 1), body: file.slice(start, Math.max(start, last)) };
+}
+
+/** Our own files begin with a bare line feed after the first dashes, so these come from other programs. */
+const normalise = (file: string): string => {
+  const plain = file.charCodeAt(0) === 0xfeff ? file.slice(1) : file;
+  return plain.startsWith('---\r\n') ? plain.replaceAll('\r\n', '\n') : plain;
+};
+
+/** The card in a file's text, or null for a text that is no card. */
+export function parseCard(file: string, set: string): Card | null {
+  const split = splitFile(normalise(file));
+  const record = split && readFrontMatter(split.yaml, TEXT_KEYS);
+  const card = record ? cardOf(record, set) : null;
+  if (card && split) readBody(split.body, card);
+  return card;
+}

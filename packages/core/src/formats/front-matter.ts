@@ -1,0 +1,56 @@
+import { isMap, isScalar, parseDocument, type ScalarTag, stringify, type Tags } from 'yaml';
+import type { JsonRecord } from './json.ts';
+import { readPlainYaml } from './plain-yaml.ts';
+
+/** Whole numbers that would lose digits stay texts. */
+const exactInt: ScalarTag = {
+  identify: () => false,
+  default: true,
+  tag: 'tag:yaml.org,2002:int',
+  test: /^[-+]?[0-9]{16,}$/,
+  resolve: (text) => (Number.isSafeInteger(Number(text)) ? Number(text) : text),
+};
+
+const READ_OPTIONS = {
+  version: '1.2',
+  schema: 'core',
+  uniqueKeys: false,
+  logLevel: 'silent',
+  customTags: (tags: Tags) => [exactInt, ...tags],
+} as const;
+
+const WRITE_OPTIONS = {
+  version: '1.2',
+  schema: 'core',
+  lineWidth: 0,
+  flowCollectionPadding: false,
+  aliasDuplicateObjects: false,
+} as const;
+
+/** The YAML text of a record, without the last line's end. */
+export const writeFrontMatter = (record: JsonRecord): string => stringify(record, WRITE_OPTIONS).replace(/\n$/, '');
+
+/** A record's YAML read in full; the texts among the keys named come as they were typed, also those like 1.10. */
+export function readAnyYaml(yaml: string, textKeys: ReadonlySet<string>): JsonRecord | undefined {
+  try {
+    const document = parseDocument(yaml, READ_OPTIONS);
+    if (document.errors.length || !isMap(document.contents)) return undefined;
+    const record = document.toJS() as JsonRecord;
+    for (const { key, value } of document.contents.items) {
+      if (!isScalar(key) || !isScalar(value) || !textKeys.has(String(key.value))) continue;
+      if (value.value !== null && typeof value.value !== 'string') record[String(key.value)] = value.source;
+    }
+    return record;
+  } catch {
+    return undefined;
+  }
+}
+
+export function readFrontMatter(yaml: string, textKeys: ReadonlySet<string>): JsonRecord | undefined {
+  const record = readPlainYaml(yaml);
+  for (const key of textKeys) {
+    if (!record) break;
+    if (key in record && typeof record[key] !== 'string') return readAnyYaml(yaml, textKeys);
+  }
+  return record ?? readAnyYaml(yaml, textKeys);
+}
