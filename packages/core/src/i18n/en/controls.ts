@@ -2,5 +2,8 @@ export default {
   完成: 'Done',
   取消: 'Cancel',
   重试: 'Try again',
+  选择: 'Choose',
+  二维码: 'QR code',
+  拖动调整宽度: 'Drag to change the width',
   '{label}出了点问题': 'Something went wrong in: {label}',
 } satisfies Record<string, string>;

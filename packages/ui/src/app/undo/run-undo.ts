@@ -7,20 +7,21 @@ import { activeScope, refreshUndo } from './scopes.ts';
 /** Undoes the library's next step, after asking when that would overwrite what another window changed. */
 async function undoLibrary(redo: boolean): Promise<string> {
   const { vault, patch } = useAppStore.getState();
-  const step = vault?.nextStep(redo);
-  if (!vault || !step) return '';
+  if (!vault || !(redo ? vault.canRedo : vault.canUndo)) return '';
   const names = vault.undoConflicts(redo);
   if (names.length > 0) {
-    const answer = await askConflict((undoConflict) => patch({ undoConflict }), { redo, label: step.label, names });
+    const position = vault.lastChange;
+    const label = redo ? '' : (position?.label ?? '');
+    const answer = await askConflict((undoConflict) => patch({ undoConflict }), { redo, label, names });
     // The library may have moved on while the question stood.
-    if (answer === 'cancel' || vault.nextStep(redo) !== step) return '';
+    if (answer === 'cancel' || vault.lastChange !== position) return '';
     if (answer === 'skip') {
-      vault.dropStep(redo);
+      vault.skipStep(redo);
       return '';
     }
   }
-  await (redo ? vault.redo() : vault.undo());
-  return step.label;
+  const step = await (redo ? vault.redo() : vault.undo());
+  return step?.label ?? '';
 }
 
 let running = false;

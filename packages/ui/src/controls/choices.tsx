@@ -1,0 +1,130 @@
+import type { ReactNode } from 'react';
+
+export interface Choice<T extends string = string> {
+  value: T;
+  label: string;
+  title?: string;
+  icon?: ReactNode;
+  disabled?: boolean;
+}
+
+interface SegmentsProps<T extends string> {
+  /** Names the group for assistive technology. */
+  label: string;
+  value: T;
+  options: readonly Choice<T>[];
+  onChange: (value: T) => void;
+  className?: string;
+}
+
+/** A few choices side by side, of which one holds. An option with an icon shows its label as a tooltip. */
+export function Segments<T extends string>({ label, value, options, onChange, className }: SegmentsProps<T>) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as one row of buttons
+    <div className={className ? `seg ${className}` : 'seg'} role="group" aria-label={label}>
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          className={option.value === value ? 'on' : undefined}
+          aria-pressed={option.value === value}
+          aria-label={option.icon === undefined ? undefined : option.label}
+          title={option.title ?? (option.icon === undefined ? undefined : option.label)}
+          disabled={option.disabled}
+          onClick={() => onChange(option.value)}
+        >
+          {option.icon ?? option.label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+interface PickerProps<T extends string> {
+  value: T;
+  options: readonly { value: T; label: string }[];
+  onChange: (value: T) => void;
+  disabled?: boolean;
+  title?: string;
+}
+
+/** A dropdown. */
+export function Picker<T extends string>({ value, options, onChange, disabled, title }: PickerProps<T>) {
+  return (
+    <select
+      className="select"
+      value={value}
+      disabled={disabled}
+      title={title}
+      aria-label={title}
+      onChange={(event) => onChange(event.currentTarget.value as T)}
+    >
+      {options.map((option) => (
+        <option key={option.value} value={option.value}>
+          {option.label}
+        </option>
+      ))}
+    </select>
+  );
+}
+
+interface RowProps {
+  label: ReactNode;
+  /** Small text under the label. */
+  note?: ReactNode;
+  children?: ReactNode;
+}
+
+/** A line of settings: what it is, and the control at its end. */
+export function Row({ label, note, children }: RowProps) {
+  return (
+    <div className="row">
+      <div className="row-text">
+        <span className="row-label">{label}</span>
+        {note !== undefined && <span className="row-note">{note}</span>}
+      </div>
+      {children}
+    </div>
+  );
+}
+
+export function PickerRow<T extends string>({ label, note, ...picker }: PickerProps<T> & RowProps) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the dropdown is inside
+    <label className="row">
+      <span className="row-text">
+        <span className="row-label">{label}</span>
+        {note !== undefined && <span className="row-note">{note}</span>}
+      </span>
+      <Picker {...picker} />
+    </label>
+  );
+}
+
+interface SwitchRowProps {
+  label: ReactNode;
+  note?: ReactNode;
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+  disabled?: boolean;
+}
+
+export function SwitchRow({ label, note, checked, onChange, disabled }: SwitchRowProps) {
+  return (
+    <label className="row">
+      <span className="row-text">
+        <span className="row-label">{label}</span>
+        {note !== undefined && <span className="row-note">{note}</span>}
+      </span>
+      <input
+        type="checkbox"
+        role="switch"
+        className="switch"
+        checked={checked}
+        aria-checked={checked}
+        disabled={disabled}
+        onChange={(event) => onChange(event.currentTarget.checked)}
+      />
+    </label>
+  );
+}

@@ -1,0 +1,107 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { useLayer } from './layers.ts';
+
+/** What lies on top of a popover or belongs to it without being inside it. */
+const NEVER_OUTSIDE = '.menu-backdrop, .modal-backdrop, .toast, .win-ctl';
+const MOST_MOVEMENT = 10;
+const LONGEST_PRESS = 600;
+const CLICK_DELAY = 400;
+const GIVE_UP = 3000;
+
+/** After a gesture or a press that closed something: keeps the click that follows from what lies under it. */
+export function swallowNextClick(): void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  const stop = () => listening.abort();
+  let timer = setTimeout(stop, GIVE_UP);
+  listening.signal.addEventListener('abort', () => clearTimeout(timer));
+  document.addEventListener(
+    'click',
+    (event) => {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      stop();
+    },
+    options,
+  );
+  document.addEventListener('pointerdown', stop, options);
+  document.addEventListener('pointercancel', stop, options);
+  document.addEventListener(
+    'pointerup',
+    () => {
+      clearTimeout(timer);
+      timer = setTimeout(stop, CLICK_DELAY);
+    },
+    { ...options, once: true },
+  );
+}
+
+/**
+ * Closes a popover by a tap or click beside it, which then reaches nothing else, and by Escape. A drag or a long press
+ * beside it leaves it open.
+ */
+export function useOutsideClick(
+  ref: RefObject<Element | null>,
+  open: boolean,
+  onOutside: () => void,
+  enabled = true,
+): void {
+  const latest = useRef(onOutside);
+  latest.current = onOutside;
+  useLayer(ref, open && enabled, onOutside);
+
+  useEffect(() => {
+    if (!open || !enabled) return;
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    let press: { id: number; x: number; y: number; at: number } | null = null;
+    const isOutside = (target: EventTarget | null): boolean =>
+      target instanceof Element &&
+      target.isConnected &&
+      !ref.current?.contains(target) &&
+      target.closest(NEVER_OUTSIDE) === null;
+
+    document.addEventListener(
+      'pointerdown',
+      (event) => {
+        const { pointerId: id, clientX: x, clientY: y, timeStamp: at } = event;
+        press = event.isPrimary && event.button === 0 && isOutside(event.target) ? { id, x, y, at } : null;
+      },
+      options,
+    );
+    document.addEventListener('pointercancel', () => (press = null), options);
+    document.addEventListener(
+      'pointerup',
+      (event) => {
+        const began = press;
+        if (began === null || event.pointerId !== began.id) return;
+        press = null;
+        const moved = Math.hypot(event.clientX - began.x, event.clientY - began.y);
+        if (moved > MOST_MOVEMENT || event.timeStamp - began.at > LONGEST_PRESS || !isOutside(event.target)) return;
+        event.stopPropagation();
+        swallowClickAfterPress();
+        latest.current();
+      },
+      options,
+    );
+    // A press inside an embedded page is seen only as the loss of the focus to it.
+    window.addEventListener(
+      'blur',
+      () => {
+        if (document.activeElement?.tagName === 'IFRAME' && isOutside(document.activeElement)) latest.current();
+      },
+      options,
+    );
+    return () => listening.abort();
+  }, [open, enabled, ref]);
+}
+
+function swallowClickAfterPress(): void {
+  const swallow = (event: Event) => {
+    clearTimeout(timer);
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener('click', swallow, { capture: true, once: true });
+  const timer = setTimeout(() => document.removeEventListener('click', swallow, true), CLICK_DELAY);
+}
