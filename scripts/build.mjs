@@ -1,6 +1,5 @@
-// Builds what the application loads at run time, into dist.
-import { build } from 'vite';
-import { root } from './steps.mjs';
+// Builds what the application loads at run time, into dist; what is up to date stays as it is.
+import { buildOutputs } from './outputs.mjs';
 
-process.chdir(root);
-await build({ configFile: 'vite.config.ts', logLevel: 'warn' });
+const force = process.argv.includes('--force');
+await buildOutputs({ force });

@@ -1,3 +1,4 @@
 export { setPageAddresses, toPageAddress } from './addresses.ts';
+export { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks, startPageLanguage } from './language.ts';
 export type { MusicBridge } from './music.ts';
 export type { PhoneExtras, PhoneNav, Platform, WebPane, WinControls } from './platform.ts';

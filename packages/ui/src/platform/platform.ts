@@ -1,5 +1,6 @@
 import type { Api } from '@lumivane/core/capabilities';
 import type { ThemeSource } from '@lumivane/core/channels';
+import type { VaultFS } from '@lumivane/core/library';
 import type { MusicBridge } from './music.ts';
 
 /** What the phone page adds to the capabilities of the computer it is connected to. */
@@ -56,7 +57,7 @@ export interface Platform {
   shell: 'desktop' | 'mobile' | 'web';
   viaRemote?: PhoneExtras;
 
-  fs: Api['fs'];
+  fs: VaultFS;
   currentVault: Api['vault']['current'];
   chooseVault: Api['vault']['choose'];
   openFiles: Api['openFiles'];

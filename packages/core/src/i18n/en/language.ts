@@ -1,1 +1,3 @@
-export default {} satisfies Record<string, string>;
+export default {
+  浏览器预览书库: 'Browser preview library',
+} satisfies Record<string, string>;

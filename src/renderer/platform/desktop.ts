@@ -1,0 +1,93 @@
+import type { Api } from '@lumivane/core/capabilities';
+import { getLang, isFirstLaunch } from '@lumivane/core/i18n';
+import type { PhoneExtras, Platform } from '@lumivane/ui/platform';
+
+const systems: Record<string, Platform['os']> = { darwin: 'mac', win32: 'win' };
+
+async function mediaUrl(set: string, path: string): Promise<string> {
+  return `kq-media://vault/${[set, ...path.split('/')].map(encodeURIComponent).join('/')}`;
+}
+
+/** What windows and phones have alike. */
+const shared = (kq: Api) => ({
+  os: systems[kq.os] ?? 'linux',
+  fs: kq.fs,
+  currentVault: () => kq.vault.current(),
+  chooseVault: () => kq.vault.choose(),
+  openFiles: () => kq.openFiles(),
+  copyIn: kq.copyIn,
+  closeWindow: kq.closeWindow,
+  onMenu: kq.onMenu,
+  onVaultChanged: kq.onVaultChanged,
+  windowButtons: kq.windowButtons,
+  setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => void kq.setThemeSource(source),
+  mediaUrl,
+  // A record of its own, whose members can be replaced; the bridge's are read-only.
+  exporter: { save: kq.exporter.save, pdf: kq.exporter.pdf },
+  backup: kq.backup,
+  sync: kq.sync,
+  extensions: kq.extensions,
+  coding: kq.coding,
+  tex: kq.tex,
+  kernel: kq.kernel,
+  bookmarks: kq.bookmarks,
+  ai: kq.ai,
+  agent: kq.agent,
+  schedules: kq.schedules,
+  bots: kq.bots,
+  semantic: kq.semantic,
+});
+
+/** The phone never acts on the computer itself: it gets no member that opens, installs or deletes something there. */
+function phonePlatform(kq: Api, extras: PhoneExtras): Platform {
+  const {
+    delete: _d,
+    chooseDir: _c,
+    resetDir: _r,
+    installEngine: _i,
+    cancelInstall: _x,
+    reveal: _v,
+    ...local
+  } = kq.local;
+  return { ...shared(kq), shell: 'mobile', viaRemote: extras, local };
+}
+
+function windowPlatform(kq: Api): Platform {
+  return {
+    ...shared(kq),
+    shell: 'desktop',
+    local: kq.local,
+    remoteHost: kq.remote,
+    extAgents: kq.extAgents,
+    updater: kq.updater,
+    quickMd: kq.quickMd,
+    guestKeys: kq.guestKeys,
+    terminal: kq.terminal,
+    botLinks: kq.botLinks,
+    desktop: kq.desktop,
+    keepAlive: kq.keepAlive,
+    uihost: kq.uihost,
+    downloads: kq.downloads,
+    grab: kq.grab,
+    features: kq.features,
+    reveal: kq.vault.reveal,
+    windowButtonsY: (y) => void kq.windowButtonsY(y),
+    newWindow: kq.newWindow,
+    winControls:
+      kq.os === 'win32' ? { ctl: kq.winCtl, onMaxed: kq.onMaxed, onFull: kq.onFull ?? (() => () => {}) } : undefined,
+    setLang: async (...args) => kq.setLang?.(...args),
+    savePack: async (...args) => kq.savePack?.(...args),
+    deletePack: async (...args) => kq.deletePack?.(...args),
+  };
+}
+
+/** The platform of a page with the capability object: a window of the application, or the phone page. */
+export function desktopPlatform(kq: Api): Platform {
+  const { kqRemote } = globalThis as { kqRemote?: PhoneExtras };
+  const platform = kqRemote ? phonePlatform(kq, kqRemote) : windowPlatform(kq);
+  for (const [name, member] of Object.entries(platform))
+    if (member === undefined) delete platform[name as keyof Platform];
+  // A first launch shows a language that nobody chose yet: reported, it would count as a change.
+  if (!kqRemote && !isFirstLaunch()) platform.setLang?.(getLang()).catch(() => {});
+  return platform;
+}

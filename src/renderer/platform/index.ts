@@ -1,0 +1,22 @@
+import type { Api } from '@lumivane/core/capabilities';
+import { toPageAddress } from '@lumivane/runtime/page';
+import { type Platform, setPageAddresses } from '@lumivane/ui/platform';
+import { desktopPlatform } from './desktop.ts';
+import { phonePreview, webPlatform } from './web.ts';
+
+interface PageGlobals {
+  /** Set by the bridge of a window, or by the phone page. */
+  kq?: Api;
+  /** Previews the phone interface in a plain browser. */
+  __phoneShell?: unknown;
+}
+
+function choosePlatform({ kq, __phoneShell }: PageGlobals): Platform {
+  if (kq) return desktopPlatform(kq);
+  return __phoneShell ? phonePreview(webPlatform()) : webPlatform();
+}
+
+if ((globalThis as PageGlobals).kq) setPageAddresses(toPageAddress);
+
+/** All that this page's interface can reach, fixed for the life of the page. */
+export const platform: Platform = choosePlatform(globalThis as PageGlobals);

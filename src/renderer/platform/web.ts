@@ -1,0 +1,59 @@
+import type { PickedFile } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import type { Platform } from '@lumivane/ui/platform';
+import { IdbFS } from './idb-fs.ts';
+
+const importable =
+  '.pdf,.epub,.md,.markdown,.html,.htm,.py,.ipynb,.cpp,.cc,.cxx,.c,.h,.hpp,.hh,.hxx,.tex,audio/*,video/*';
+
+function pickFiles(): Promise<PickedFile[]> {
+  const input = document.createElement('input');
+  input.type = 'file';
+  input.multiple = true;
+  input.accept = importable;
+  return new Promise((resolve, reject) => {
+    input.addEventListener('change', () => {
+      const files = [...(input.files ?? [])].map(async (file) => ({ name: file.name, data: await file.bytes() }));
+      Promise.all(files).then(resolve, reject);
+    });
+    input.addEventListener('cancel', () => resolve([]));
+    input.click();
+  });
+}
+
+const vaultName = async (): Promise<string> => tx('浏览器预览书库');
+
+/** The platform of a plain browser tab: a library in the browser's own database, and nothing of the computer. */
+export const webPlatform = (): Platform => ({
+  os: /mac/i.test(navigator.platform) ? 'mac' : 'win',
+  shell: 'web',
+  fs: new IdbFS(),
+  currentVault: vaultName,
+  chooseVault: vaultName,
+  openFiles: pickFiles,
+});
+
+/** The preview dressed as the phone app, whose own calls do nothing here. */
+export function phonePreview(platform: Platform): Platform {
+  const nothing = async () => {};
+  return {
+    ...platform,
+    shell: 'mobile',
+    os: 'linux',
+    statusBar: () => {},
+    webPane: {
+      open: nothing,
+      setRect: nothing,
+      setVisible: nothing,
+      load: nothing,
+      back: nothing,
+      forward: nothing,
+      reload: nothing,
+      close: nothing,
+      setDesktop: nothing,
+      setSiteModes: nothing,
+      exec: async () => null,
+      on: () => () => {},
+    },
+  };
+}
