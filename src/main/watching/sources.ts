@@ -1,0 +1,71 @@
+import type { Watch } from './directory.ts';
+
+type Start = (root: string, changed: (path: string) => void, failed: () => void) => Watch;
+
+const ownFor = 3000;
+const batchAfter = 400;
+
+/** Folders that can lead to a set's sources. */
+export const sourceFolders = /^[^/.][^/]*(?:\/sources(?:\/[^/.][^/]*)*)?$/;
+
+function isSource(path: string): boolean {
+  const segments = path.split('/');
+  return segments[1] === 'sources' && !segments.some((segment) => segment.startsWith('.'));
+}
+
+const touches = (one: string, other: string) =>
+  one === other || one.startsWith(`${other}/`) || other.startsWith(`${one}/`);
+
+/**
+ * Notices changes of set sources that other programs make. Cards and maps are left out: only the application and sync
+ * write them, and a window may hold unsaved edits.
+ */
+export function createSourceWatch(start: Start, toLibraryPath: (path: string) => string) {
+  const own = new Map<string, number>();
+  let watched: { root: string; watch: Watch } | null = null;
+  let pending = new Set<string>();
+  let timer: NodeJS.Timeout | undefined;
+
+  /** Also what lies in a folder that was just moved, and a folder that was just made for something written. */
+  function isOwn(path: string): boolean {
+    const since = Date.now() - ownFor;
+    for (const [marked, at] of own) if (at > since && touches(marked, path)) return true;
+    return false;
+  }
+
+  function stop(): void {
+    watched?.watch.close();
+    watched = null;
+    clearTimeout(timer);
+    timer = undefined;
+    pending = new Set();
+  }
+
+  return {
+    /** Keeps what the application itself is writing out of the reports. */
+    markOwn(paths: string[]): void {
+      const now = Date.now();
+      for (const path of paths) own.set(path, now);
+      if (own.size > 2000) for (const [path, at] of own) if (now - at > ownFor) own.delete(path);
+    },
+
+    /** Follows one library; another root takes its place. */
+    watchSources(root: string, changed: (paths: string[]) => void): void {
+      if (watched?.root === root) return;
+      stop();
+      const flush = () => {
+        const paths = [...pending].filter((path) => !isOwn(path));
+        pending = new Set();
+        timer = undefined;
+        if (paths.length > 0) changed(paths);
+      };
+      const note = (name: string) => {
+        const path = toLibraryPath(name);
+        if (!isSource(path) || isOwn(path)) return;
+        pending.add(path);
+        timer ??= setTimeout(flush, batchAfter);
+      };
+      watched = { root, watch: start(root, note, stop) };
+    },
+  };
+}
