@@ -1,0 +1,117 @@
+import type { Dirent } from 'node:fs';
+import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { ListEntry } from '@lumivane/core/channels';
+import type { Write } from '../save/index.ts';
+import type { Roots } from './roots.ts';
+
+/** Who asks, as far as files need to know. */
+export interface Asker {
+  page: number;
+}
+
+export type WriteKind = 'write' | 'remove' | 'rename';
+/** Runs after the write that it was returned for. */
+export type AfterWrite = () => unknown;
+
+export interface FilePorts<A extends Asker> {
+  roots: Roots;
+  inOrder<T>(paths: string[], job: (write: Write) => Promise<T>): Promise<T>;
+  makeFolder(path: string): Promise<void>;
+  fromDiskName(name: string): string;
+  /** Sees each write before it happens, with the paths as the library names them. */
+  before(asker: A, paths: string[], kind: WriteKind): Promise<AfterWrite | null>;
+  changed(asker: A, paths: string[]): void;
+  /** Keeps what the application does itself from being reported as done outside. */
+  markOwn(paths: string[]): void;
+}
+
+const batch = 32;
+const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => null);
+
+/** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
+export function libraryFiles<A extends Asker>(ports: FilePorts<A>) {
+  const { roots, inOrder, makeFolder } = ports;
+
+  const readText = async (asker: A, path: string) =>
+    orNull((async () => readFile(roots.place(path, asker.page), 'utf8'))());
+
+  async function entry(folder: string, found: Dirent, times: boolean): Promise<ListEntry> {
+    const listed = { name: ports.fromDiskName(found.name), dir: found.isDirectory() };
+    const examined = times ? await orNull(stat(join(folder, found.name))) : null;
+    return examined ? { ...listed, mtime: examined.mtimeMs } : listed;
+  }
+
+  /** One change of the library, in its turn; told to the others once it has happened. */
+  function change(
+    asker: A,
+    kind: WriteKind,
+    paths: string[],
+    job: (write: Write, places: string[]) => Promise<unknown>,
+  ) {
+    const places = paths.map((path) => roots.placeBelow(path, asker.page));
+    return inOrder(places, async (write) => {
+      const after = await ports.before(asker, paths, kind);
+      await job(write, places);
+      await after?.();
+      ports.changed(asker, paths);
+    });
+  }
+
+  const save = (asker: A, path: string, content: string | Uint8Array) =>
+    change(asker, 'write', [path], async (write, [target]) => {
+      await makeFolder(dirname(target!));
+      await write(target!, content);
+    });
+
+  return {
+    readText,
+
+    async readTexts(asker: A, paths: string[]) {
+      const fits = Array.isArray(paths) && paths.length <= batch && paths.every((path) => typeof path === 'string');
+      if (!fits) throw new Error('Invalid read batch');
+      return Promise.all(paths.map((path) => readText(asker, path)));
+    },
+
+    readBinary: async (asker: A, path: string): Promise<Uint8Array | null> =>
+      orNull((async () => readFile(roots.place(path, asker.page)))()),
+
+    async list(asker: A, path: string, options?: { times?: boolean }): Promise<ListEntry[]> {
+      try {
+        const folder = roots.place(path, asker.page);
+        const found = await readdir(folder, { withFileTypes: true });
+        return await Promise.all(found.map((one) => entry(folder, one, options?.times === true)));
+      } catch {
+        return [];
+      }
+    },
+
+    async writeText(asker: A, path: string, text: string) {
+      if (typeof text !== 'string') throw new TypeError('Not a text');
+      return save(asker, path, text);
+    },
+
+    async writeBinary(asker: A, path: string, bytes: Uint8Array) {
+      if (!(bytes instanceof Uint8Array)) throw new TypeError('Not bytes');
+      return save(asker, path, bytes);
+    },
+
+    remove: async (asker: A, path: string) =>
+      change(asker, 'remove', [path], (_, [target]) => rm(target!, { recursive: true, force: true })),
+
+    async makeFolder(asker: A, path: string) {
+      const folder = roots.place(path, asker.page);
+      ports.markOwn([path]);
+      await makeFolder(folder);
+    },
+
+    /** The target is checked first; what stands there is replaced. */
+    rename: async (asker: A, from: string, to: string) => {
+      const target = roots.placeBelow(to, asker.page);
+      return change(asker, 'rename', [from, to], async (_, [source]) => {
+        await makeFolder(dirname(target));
+        await rename(source!, target);
+      });
+    },
+  };
+}

@@ -1,0 +1,119 @@
+import { join } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
+import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog } from '@lumivane/runtime';
+import { broadcast, handle, sendTo } from '../channels/index.ts';
+import { loadConfig, saveConfig } from '../config/index.ts';
+import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
+import { inOrder, makeFolder } from '../save/index.ts';
+import { markOwn, watchSources } from '../watching/index.ts';
+import { createChanges } from './changes.ts';
+import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
+import { createNews, type LibraryChange } from './news.ts';
+import { createRoots } from './roots.ts';
+
+export type { AfterWrite, WriteKind } from './files.ts';
+export type { LibraryChange } from './news.ts';
+
+const roots = createRoots({
+  chosen: () => loadConfig().vaultPath,
+  standard: () => join(getFolder('userData'), 'Library'),
+  toDiskPath,
+});
+const changes = createChanges({
+  pages: () =>
+    allWindows().map((window) => ({ id: window.id, tell: (paths) => sendTo(window, 'vault:changed', paths) })),
+});
+const changeNews = createNews<LibraryChange>();
+const rootNews = createNews<string>();
+
+/** Where the library is, also before any window has opened it. */
+export const resolvedVaultRoot = roots.resolved;
+/** The library in use, or null while no window has opened one. */
+export const currentVaultRoot = roots.current;
+/** The place on disk of a library path; throws when it is outside the library. */
+export const resolveInVault = roots.place;
+
+/** Hears of every change of library files, by any window, by the application itself or from outside. */
+export const onLibraryChange = changeNews.on;
+/** Hears when the user has chosen another library, with its root. */
+export const onLibraryChosen = rootNews.on;
+
+type BeforeWrite = (sender: Sender, paths: string[], kind: WriteKind) => Promise<AfterWrite | null>;
+let beforeWrite: BeforeWrite = async () => null;
+
+/** Lets the bot host record what a write is about to replace; what it returns runs after the write. */
+export function recordWrites(before: BeforeWrite): void {
+  beforeWrite = before;
+}
+
+/** Notes what a window wrote, and tells the others shortly after. */
+export function changed(sender: Pick<Sender, 'page'>, ...paths: string[]): void {
+  if (roots.isBehind(sender.page)) return;
+  markOwn(paths);
+  changeNews.tell({ paths, by: 'application' });
+  changes.record(sender.page, paths);
+}
+
+/** Tells every window at once of changes that none of them made. */
+export function broadcastChanged(paths: string[]): void {
+  if (paths.length === 0) return;
+  markOwn(paths);
+  changeNews.tell({ paths, by: 'application' });
+  broadcast('vault:changed', paths);
+}
+
+function watch(root: string): void {
+  watchSources(root, (paths) => {
+    broadcast('vault:changed', paths);
+    changeNews.tell({ paths, by: 'outside' });
+  });
+}
+
+async function openCurrent({ page, window }: Sender): Promise<string> {
+  if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
+  const root = roots.open(page);
+  await makeFolder(root);
+  watch(root);
+  return root;
+}
+
+async function choose({ page, window }: Sender): Promise<string | null> {
+  const [folder] = await showOpenDialog(window, {
+    title: tx('选择书库位置'),
+    button: tx('用作书库'),
+    folders: true,
+    create: true,
+  });
+  if (!folder) return null;
+  saveConfig({ ...loadConfig(), vaultPath: folder });
+  const root = roots.choose(page, folder);
+  watch(root);
+  for (const other of allWindows()) if (other.id !== page && other.role !== 'uihost') void other.reload();
+  rootNews.tell(root);
+  return root;
+}
+
+export function registerLibrary(): void {
+  handle('vault:current', openCurrent);
+  handle('vault:choose', choose);
+  handle('vault:reveal', ({ page }, path) => showInFolder(roots.place(path, page)));
+
+  const files = libraryFiles<Sender>({
+    roots,
+    inOrder,
+    makeFolder,
+    fromDiskName,
+    markOwn,
+    before: (sender, paths, kind) => beforeWrite(sender, paths, kind),
+    changed: (sender, paths) => changed(sender, ...paths),
+  });
+  handle('fs:readText', files.readText);
+  handle('fs:readTexts', files.readTexts);
+  handle('fs:writeText', files.writeText);
+  handle('fs:readBinary', files.readBinary);
+  handle('fs:writeBinary', files.writeBinary);
+  handle('fs:list', files.list);
+  handle('fs:remove', files.remove);
+  handle('fs:mkdir', files.makeFolder);
+  handle('fs:rename', files.rename);
+}

@@ -1,0 +1,149 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { inOrder, makeFolder } from '../save/index.ts';
+import { createChanges } from './changes.ts';
+import { libraryFiles } from './files.ts';
+import { createRoots } from './roots.ts';
+
+let folder = '';
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'lumivane-library-'));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const [a, b] = [{ page: 1 }, { page: 2 }];
+
+function library() {
+  let chosen: string | undefined;
+  const standard = join(folder, 'Library');
+  mkdirSync(standard);
+  const roots = createRoots({ chosen: () => chosen, standard: () => standard, toDiskPath: (path) => path });
+  const steps: string[] = [];
+  const files = libraryFiles({
+    roots,
+    inOrder,
+    makeFolder,
+    fromDiskName: (name) => name,
+    markOwn: () => {},
+    before: async (_, paths, kind) => {
+      steps.push(`before ${kind} ${paths}`);
+      return () => steps.push('after');
+    },
+    changed: ({ page }, paths) => steps.push(`changed ${page} ${paths}`),
+  });
+  return { roots, files, steps, standard, choose: (path: string) => (chosen = path) };
+}
+
+const outside = '路径越界：';
+
+describe('library files', () => {
+  it('reads and writes below the root, parents made on the way', async () => {
+    const { roots, files, steps, standard } = library();
+    expect(await files.list(a, '')).toEqual([]);
+    await expect(files.writeText(a, 'x', 'y')).rejects.toThrow('尚未打开书库');
+    roots.open(a.page);
+    await files.writeText(a, 'set/cards/a.md', '文');
+    await files.writeBinary(a, 'set/b', new Uint8Array([1, 2]));
+    expect(await files.readTexts(a, ['set/cards/a.md', 'missing', 'set'])).toEqual(['文', null, null]);
+    expect(await files.readBinary(a, 'set/b')).toEqual(Buffer.from([1, 2]));
+    symlinkSync(join(standard, 'set'), join(standard, 'link'));
+    expect(await files.list(a, '')).toEqual([
+      { name: 'link', dir: false },
+      { name: 'set', dir: true },
+    ]);
+    expect((await files.list(a, 'set', { times: true }))[0]?.mtime).toBeGreaterThan(0);
+    expect(steps.slice(0, 3)).toEqual(['before write set/cards/a.md', 'after', 'changed 1 set/cards/a.md']);
+  });
+
+  it.each(['../x', '/etc/x', 'set/../../Library2/x', ''])('never writes, moves or removes %j', async (path) => {
+    const { roots, files, steps, standard } = library();
+    roots.open(a.page);
+    writeFileSync(join(standard, 'kept'), '');
+    const attempts = [
+      files.writeText(a, path, ''),
+      files.remove(a, path),
+      files.rename(a, path, 'new'),
+      files.rename(a, 'kept', path),
+    ];
+    for (const attempt of attempts) await expect(attempt).rejects.toThrow(outside + path);
+    expect(await files.readText(a, path)).toBeNull();
+    expect(readdirSync(standard)).toEqual(['kept']);
+    expect(steps).toEqual([]);
+  });
+
+  it('refuses what is no text, no bytes or too much at once', async () => {
+    const { roots, files, standard } = library();
+    roots.open(a.page);
+    await expect(files.writeBinary(a, 'x', { copyOf: '/etc/hostname' } as never)).rejects.toThrow();
+    await expect(files.writeText(a, 'x', undefined as never)).rejects.toThrow();
+    await expect(files.readTexts(a, Array(33).fill('x'))).rejects.toThrow('Invalid read batch');
+    await expect(files.readTexts(a, [1] as never)).rejects.toThrow('Invalid read batch');
+    expect(readdirSync(standard)).toEqual([]);
+  });
+
+  it('lets the last of several unawaited writes win', async () => {
+    const { roots, files, standard } = library();
+    roots.open(a.page);
+    const sizes = [3e6, 10, 2e6, 5];
+    await Promise.all(sizes.map((size, n) => files.writeText(n % 2 ? a : b, 'x', String(n).repeat(size))));
+    expect(readFileSync(join(standard, 'x'), 'utf8')).toBe('33333');
+    await Promise.all([files.writeText(a, 'set/x', 'late'), files.remove(a, 'set')]);
+    expect(existsSync(join(standard, 'set'))).toBe(false);
+  });
+
+  it('saves what a window still held into the library it came from', async () => {
+    const { roots, files, standard } = library();
+    for (const { page } of [a, b]) roots.open(page);
+    const other = join(folder, 'Other');
+    mkdirSync(other);
+    roots.choose(a.page, other);
+    await files.writeText(b, 'x', 'last words');
+    await files.writeText(a, 'x', 'first words');
+    expect(readFileSync(join(standard, 'x'), 'utf8')).toBe('last words');
+    expect(readFileSync(join(other, 'x'), 'utf8')).toBe('first words');
+    expect([roots.isBehind(a.page), roots.isBehind(b.page)]).toEqual([false, true]);
+  });
+
+  it('falls back to the standard folder while the chosen one is missing', () => {
+    const { roots, standard, choose } = library();
+    choose(join(folder, 'unplugged'));
+    expect(roots.resolved()).toBe(standard);
+    mkdirSync(join(folder, 'unplugged'));
+    expect(roots.open(a.page)).toBe(join(folder, 'unplugged'));
+  });
+});
+
+describe('news of changes', () => {
+  it('reaches every other window once, 120 ms after the first change', () => {
+    vi.useFakeTimers();
+    const told: Record<number, string[][]> = { 1: [], 2: [], 3: [] };
+    const { record } = createChanges({
+      pages: () => [1, 2, 3].map((id) => ({ id, tell: (paths: string[]) => told[id]!.push(paths) })),
+    });
+    record(1, ['set/cards/a.md']);
+    vi.advanceTimersByTime(100);
+    record(2, ['set/cards/b.md']);
+    record(1, ['set/cards/a.md', 'both']);
+    record(2, ['both']);
+    vi.advanceTimersByTime(20);
+    expect(told).toEqual({
+      1: [['set/cards/b.md', 'both']],
+      2: [['set/cards/a.md', 'both']],
+      3: [['set/cards/a.md', 'both', 'set/cards/b.md']],
+    });
+    vi.advanceTimersByTime(1000);
+    expect(told[3]!.length).toBe(1);
+    vi.useRealTimers();
+  });
+});

@@ -1,0 +1,74 @@
+import { statSync } from 'node:fs';
+import { resolve, sep } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
+
+export interface RootPorts {
+  /** The folder that the user chose, from the settings. */
+  chosen(): string | undefined;
+  /** The library folder of someone who has chosen none. */
+  standard(): string;
+  toDiskPath(path: string): string;
+}
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+
+/** Which folder library paths belong to, for the whole process and for each page. */
+export function createRoots({ chosen, standard, toDiskPath }: RootPorts) {
+  let current: string | null = null;
+  /**
+   * The root that each page was given. When the user chooses another library, the last saves of the other windows
+   * arrive while they reload, and they belong to the former one.
+   */
+  const given = new Map<number, string>();
+
+  function stored(): string {
+    const path = chosen();
+    return path && isFolder(path) ? resolve(path) : standard();
+  }
+
+  function rootFor(page?: number): string {
+    const root = (page !== undefined && given.get(page)) || current;
+    if (!root) throw new Error(tx('尚未打开书库'));
+    return root;
+  }
+
+  function place(rel: string, page?: number): string {
+    const root = rootFor(page);
+    const path = resolve(root, toDiskPath(rel));
+    if (path !== root && !path.startsWith(root.endsWith(sep) ? root : root + sep)) throw outside(rel);
+    return path;
+  }
+
+  return {
+    current: () => current,
+    /** Where the library is, also before any window has opened it. */
+    resolved: () => current ?? stored(),
+    /** Gives a page the stored root, which becomes that of the process. */
+    open(page: number): string {
+      current = stored();
+      given.set(page, current);
+      return current;
+    },
+    choose(page: number, root: string): string {
+      current = resolve(root);
+      given.set(page, current);
+      return current;
+    },
+    knows: (page: number) => given.has(page),
+    forget: (page: number) => void given.delete(page),
+    /** Whether a page still works in a library that has been left. */
+    isBehind: (page: number) => (given.get(page) ?? current) !== current,
+    /** The absolute place of a library path; throws when it is outside the library. */
+    place,
+    /** The same for what will be replaced, moved or removed, which the root itself must never be. */
+    placeBelow(rel: string, page?: number): string {
+      const path = place(rel, page);
+      if (path === rootFor(page)) throw outside(rel);
+      return path;
+    },
+  };
+}
+
+export type Roots = ReturnType<typeof createRoots>;
+
+const outside = (rel: string) => new Error(tx('路径越界：{rel}', { rel }));
