@@ -1,21 +1,31 @@
+import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
+import { pagePolicy } from './scripts/pages/policy.ts';
+import { touchStyles } from './scripts/pages/touch-styles.ts';
 
-const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string };
+const minute = new Date().toISOString().replace(/\D/g, '').slice(0, 12);
 
 export default defineConfig({
-  root: folder('src/renderer'),
+  root: at('src/renderer'),
   base: './',
-  cacheDir: folder('node_modules/.vite'),
-  plugins: [react(), pdfAssets()],
-  server: { port: 5199, strictPort: true, host: '127.0.0.1', fs: { allow: [folder('.')] } },
+  cacheDir: at('node_modules/.vite'),
+  plugins: [react(), pagePolicy(), pdfAssets()],
+  css: { postcss: { plugins: [touchStyles()] } },
+  define: { 'import.meta.env.LUMIVANE_BUILD': JSON.stringify(`${version}+${minute}`) },
+  server: { port: 5199, strictPort: true, host: '127.0.0.1', fs: { allow: [at('.')] } },
   build: {
-    outDir: folder('dist/pages'),
+    outDir: at('dist/pages'),
     emptyOutDir: true,
-    target: 'chrome140',
+    target: ['chrome140', 'safari18'],
+    modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
-    rolldownOptions: { input: { index: folder('src/renderer/index.html') } },
+    rolldownOptions: {
+      input: ['index', 'remote', 'widget-host'].map((page) => at(`src/renderer/${page}.html`)),
+    },
   },
 });

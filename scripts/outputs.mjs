@@ -21,7 +21,12 @@ const outputs = {
   },
   'bridge script': {
     file: 'bridge.js',
-    sources: ['packages/core/src/capabilities', 'packages/core/src/channels', 'packages/runtime/src/page', 'src/bridge'],
+    sources: [
+      'packages/core/src/capabilities',
+      'packages/core/src/channels',
+      'packages/runtime/src/page',
+      'src/bridge',
+    ],
     settings: [],
     make: () =>
       build({
@@ -32,7 +37,12 @@ const outputs = {
           outDir: dist,
           emptyOutDir: false,
           target: 'chrome140',
-          lib: { entry: join(root, 'src/bridge/desktop.ts'), formats: ['iife'], name: 'bridge', fileName: () => 'bridge.js' },
+          lib: {
+            entry: join(root, 'src/bridge/desktop.ts'),
+            formats: ['iife'],
+            name: 'bridge',
+            fileName: () => 'bridge.js',
+          },
         },
       }),
   },

@@ -27,7 +27,11 @@ export async function preparePhonePage(folder: string): Promise<void> {
   const html = await readFile(phone, 'utf8');
   const known = assetsOf(html);
   const missing = assetsOf(await readFile(entry, 'utf8')).filter((path) => !known.includes(path));
-  if (missing.length > 0) await writeFile(phone, html.replace('</head>', () => `${missing.map(hint).join('')}</head>`));
+  if (missing.length > 0)
+    await writeFile(
+      phone,
+      html.replace('</head>', () => `${missing.map(hint).join('')}</head>`),
+    );
   for (const path of [...known, ...missing]) {
     const text = await readFile(join(folder, path), 'utf8');
     if (text.length >= shortestCompressed)

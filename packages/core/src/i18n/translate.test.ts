@@ -1,0 +1,58 @@
+import { afterEach, expect, it } from 'vitest';
+import { filledKeyPatterns, glyphShortcuts, langForLocale, mt, parsePack, setLang, setPack, tx } from './index.ts';
+
+afterEach(() => {
+  setLang('zh');
+  setPack('fr', null);
+});
+
+it('translates by own entries, falls back to English, and fills values as they are', () => {
+  setPack('fr', parsePack('{"共 {n} 个":"{n} en tout","删除「{name}」":"Supprimer {name}, {name} ?"}'));
+  setLang('fr');
+  expect(tx('删除「{name}」', { name: '$& {n}' })).toBe('Supprimer $& {n}, $& {n} ?');
+  expect(tx('删除「{name}」')).toBe('Supprimer {name}, {name} ?');
+  expect(tx('浏览器预览书库')).toBe('Browser preview library');
+  expect([tx('constructor'), tx('{toString}', {})]).toEqual(['constructor', '{toString}']);
+  expect(mt('中文', 'other')).toBe('other');
+});
+
+it.each(['[]', 'null', '{"a":1}', '"text"'])('refuses %s as a language pack', (json) => {
+  expect(() => parsePack(json)).toThrow();
+});
+
+it.each([
+  ['撤销（⌘Z）', '撤销（Ctrl+Z）'],
+  ['⌃⌘F', 'Ctrl+F'],
+  ['⇧⌘z 或 ⌥↩', 'Ctrl+Shift+Z 或 Alt+Enter'],
+  ['按住 ⌥ 拖动', '按住 Alt 拖动'],
+  ['⌘Enter，⌘[', 'Ctrl+Enter，Ctrl+['],
+  ['没有快捷键', '没有快捷键'],
+])('writes the keys of %s for Windows', (text, expected) => {
+  expect(glyphShortcuts(text)).toBe(expected);
+});
+
+it('recognises a source text whose placeholders were filled', () => {
+  const entries = { '已导出 {n} 个文件': '', '{name}：{value}': '', '第 {a} (共 {b}) 页？': '' };
+  setPack('fr', entries);
+  setLang('fr');
+  const match = (text: string) => {
+    const found = filledKeyPatterns().flatMap(({ re, key, names }) => {
+      const values = re.exec(text)?.slice(1);
+      return values ? [[key, Object.fromEntries(names.map((name, index) => [name, values[index]]))]] : [];
+    });
+    return found[0];
+  };
+  expect(match('已导出 12 个文件')).toEqual(['已导出 {n} 个文件', { n: '12' }]);
+  expect(match('第 1\n (共 2) 页？')).toEqual(['第 {a} (共 {b}) 页？', { a: '1\n', b: '2' }]);
+  expect(match('甲：乙')).toBeUndefined();
+  setLang('en');
+  expect(filledKeyPatterns().some(({ key }) => key === '已导出 {n} 个文件')).toBe(false);
+});
+
+it.each([
+  ['zh-Hans-CN', 'zh'],
+  ['pt_BR.UTF-8', 'pt'],
+  ['nl', 'en'],
+])('speaks to a %s system in %s', (tag, lang) => {
+  expect(langForLocale(tag)).toBe(lang);
+});
