@@ -1,0 +1,21 @@
+// Serves the pages as you edit them, and runs the application on them.
+import { spawn } from 'node:child_process';
+import { createServer } from 'vite';
+import { program, programArguments } from './application.mjs';
+import { buildOutputs } from './outputs.mjs';
+
+await buildOutputs({ names: ['bridge script'] });
+const server = await createServer();
+await server.listen();
+const [address] = server.resolvedUrls.local;
+console.log(`The pages are at ${address}, also for any browser without the application.`);
+console.log('Starting Lumivane on them. Edits of the pages show at once, those of src/main at the next start…');
+
+const application = spawn(process.execPath, [program, ...programArguments()], {
+  stdio: 'inherit',
+  env: { ...process.env, KQ_PAGES: address },
+});
+application.on('exit', async (code) => {
+  await server.close();
+  process.exit(code ?? 1);
+});
