@@ -2,19 +2,15 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ListEntry } from '@lumivane/core/channels';
+import { isUnreadableLib, LIB_FILE } from '@lumivane/core/formats';
 import type { Write } from '../save/index.ts';
-import type { Roots } from './roots.ts';
-
-/** Who asks, as far as files need to know. */
-export interface Asker {
-  page: number;
-}
+import type { PageLoad, Roots } from './roots.ts';
 
 export type WriteKind = 'write' | 'remove' | 'rename';
 /** Runs after the write that it was returned for. */
 export type AfterWrite = () => unknown;
 
-export interface FilePorts<A extends Asker> {
+export interface FilePorts<A extends PageLoad> {
   roots: Roots;
   inOrder<T>(paths: string[], job: (write: Write) => Promise<T>): Promise<T>;
   makeFolder(path: string): Promise<void>;
@@ -22,6 +18,8 @@ export interface FilePorts<A extends Asker> {
   /** Sees each write before it happens, with the paths as the library names them. */
   before(asker: A, paths: string[], kind: WriteKind): Promise<AfterWrite | null>;
   changed(asker: A, paths: string[]): void;
+  /** Copies a file aside. */
+  setAside(path: string): void;
   /** Keeps what the application does itself from being reported as done outside. */
   markOwn(paths: string[]): void;
 }
@@ -30,11 +28,10 @@ const batch = 32;
 const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => null);
 
 /** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
-export function libraryFiles<A extends Asker>(ports: FilePorts<A>) {
+export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   const { roots, inOrder, makeFolder } = ports;
 
-  const readText = async (asker: A, path: string) =>
-    orNull((async () => readFile(roots.place(path, asker.page), 'utf8'))());
+  const readText = async (asker: A, path: string) => orNull((async () => readFile(roots.place(path, asker), 'utf8'))());
 
   async function entry(folder: string, found: Dirent, times: boolean): Promise<ListEntry> {
     const listed = { name: ports.fromDiskName(found.name), dir: found.isDirectory() };
@@ -49,7 +46,7 @@ export function libraryFiles<A extends Asker>(ports: FilePorts<A>) {
     paths: string[],
     job: (write: Write, places: string[]) => Promise<unknown>,
   ) {
-    const places = paths.map((path) => roots.placeBelow(path, asker.page));
+    const places = paths.map((path) => roots.placeBelow(path, asker));
     return inOrder(places, async (write) => {
       const after = await ports.before(asker, paths, kind);
       await job(write, places);
@@ -61,6 +58,8 @@ export function libraryFiles<A extends Asker>(ports: FilePorts<A>) {
   const save = (asker: A, path: string, content: string | Uint8Array) =>
     change(asker, 'write', [path], async (write, [target]) => {
       await makeFolder(dirname(target!));
+      // Whoever writes it anew has read it as an empty one.
+      if (path === LIB_FILE && isUnreadableLib(await readText(asker, path))) ports.setAside(target!);
       await write(target!, content);
     });
 
@@ -74,11 +73,11 @@ export function libraryFiles<A extends Asker>(ports: FilePorts<A>) {
     },
 
     readBinary: async (asker: A, path: string): Promise<Uint8Array | null> =>
-      orNull((async () => readFile(roots.place(path, asker.page)))()),
+      orNull((async () => readFile(roots.place(path, asker)))()),
 
     async list(asker: A, path: string, options?: { times?: boolean }): Promise<ListEntry[]> {
       try {
-        const folder = roots.place(path, asker.page);
+        const folder = roots.place(path, asker);
         const found = await readdir(folder, { withFileTypes: true });
         return await Promise.all(found.map((one) => entry(folder, one, options?.times === true)));
       } catch {
@@ -100,14 +99,14 @@ export function libraryFiles<A extends Asker>(ports: FilePorts<A>) {
       change(asker, 'remove', [path], (_, [target]) => rm(target!, { recursive: true, force: true })),
 
     async makeFolder(asker: A, path: string) {
-      const folder = roots.place(path, asker.page);
+      const folder = roots.place(path, asker);
       ports.markOwn([path]);
       await makeFolder(folder);
     },
 
     /** The target is checked first; what stands there is replaced. */
     rename: async (asker: A, from: string, to: string) => {
-      const target = roots.placeBelow(to, asker.page);
+      const target = roots.placeBelow(to, asker);
       return change(asker, 'rename', [from, to], async (_, [source]) => {
         await makeFolder(dirname(target));
         await rename(source!, target);

@@ -4,7 +4,7 @@ import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog } from
 import { broadcast, handle, sendTo } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
-import { inOrder, makeFolder } from '../save/index.ts';
+import { inOrder, makeFolder, setAside } from '../save/index.ts';
 import { markOwn, watchSources } from '../watching/index.ts';
 import { createChanges } from './changes.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
@@ -47,8 +47,8 @@ export function recordWrites(before: BeforeWrite): void {
 }
 
 /** Notes what a window wrote, and tells the others shortly after. */
-export function changed(sender: Pick<Sender, 'page'>, ...paths: string[]): void {
-  if (roots.isBehind(sender.page)) return;
+export function changed(sender: Sender, ...paths: string[]): void {
+  if (roots.isBehind(sender)) return;
   markOwn(paths);
   changeNews.tell({ paths, by: 'application' });
   changes.record(sender.page, paths);
@@ -69,16 +69,17 @@ function watch(root: string): void {
   });
 }
 
-async function openCurrent({ page, window }: Sender): Promise<string> {
+async function openCurrent(sender: Sender): Promise<string> {
+  const { page, window } = sender;
   if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
-  const root = roots.open(page);
+  const root = roots.open(sender);
   await makeFolder(root);
   watch(root);
   return root;
 }
 
-async function choose({ page, window }: Sender): Promise<string | null> {
-  const [folder] = await showOpenDialog(window, {
+async function choose(sender: Sender): Promise<string | null> {
+  const [folder] = await showOpenDialog(sender.window, {
     title: tx('选择书库位置'),
     button: tx('用作书库'),
     folders: true,
@@ -86,9 +87,9 @@ async function choose({ page, window }: Sender): Promise<string | null> {
   });
   if (!folder) return null;
   saveConfig({ ...loadConfig(), vaultPath: folder });
-  const root = roots.choose(page, folder);
+  const root = roots.choose(sender, folder);
   watch(root);
-  for (const other of allWindows()) if (other.id !== page && other.role !== 'uihost') void other.reload();
+  for (const other of allWindows()) if (other.id !== sender.page && other.role !== 'uihost') void other.reload();
   rootNews.tell(root);
   return root;
 }
@@ -96,7 +97,7 @@ async function choose({ page, window }: Sender): Promise<string | null> {
 export function registerLibrary(): void {
   handle('vault:current', openCurrent);
   handle('vault:choose', choose);
-  handle('vault:reveal', ({ page }, path) => showInFolder(roots.place(path, page)));
+  handle('vault:reveal', (sender, path) => showInFolder(roots.place(path, sender)));
 
   const files = libraryFiles<Sender>({
     roots,
@@ -104,6 +105,7 @@ export function registerLibrary(): void {
     makeFolder,
     fromDiskName,
     markOwn,
+    setAside,
     before: (sender, paths, kind) => beforeWrite(sender, paths, kind),
     changed: (sender, paths) => changed(sender, ...paths),
   });

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { inOrder, makeFolder } from '../save/index.ts';
+import { inOrder, makeFolder, setAside } from '../save/index.ts';
 import { createChanges } from './changes.ts';
 import { libraryFiles } from './files.ts';
 import { createRoots } from './roots.ts';
@@ -22,7 +22,10 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const [a, b] = [{ page: 1 }, { page: 2 }];
+const [a, b] = [
+  { page: 1, load: 1 },
+  { page: 2, load: 1 },
+];
 
 function library() {
   let chosen: string | undefined;
@@ -36,6 +39,7 @@ function library() {
     makeFolder,
     fromDiskName: (name) => name,
     markOwn: () => {},
+    setAside,
     before: async (_, paths, kind) => {
       steps.push(`before ${kind} ${paths}`);
       return () => steps.push('after');
@@ -52,7 +56,7 @@ describe('library files', () => {
     const { roots, files, steps, standard } = library();
     expect(await files.list(a, '')).toEqual([]);
     await expect(files.writeText(a, 'x', 'y')).rejects.toThrow('尚未打开书库');
-    roots.open(a.page);
+    roots.open(a);
     await files.writeText(a, 'set/cards/a.md', '文');
     await files.writeBinary(a, 'set/b', new Uint8Array([1, 2]));
     expect(await files.readTexts(a, ['set/cards/a.md', 'missing', 'set'])).toEqual(['文', null, null]);
@@ -68,7 +72,7 @@ describe('library files', () => {
 
   it.each(['../x', '/etc/x', 'set/../../Library2/x', ''])('never writes, moves or removes %j', async (path) => {
     const { roots, files, steps, standard } = library();
-    roots.open(a.page);
+    roots.open(a);
     writeFileSync(join(standard, 'kept'), '');
     const attempts = [
       files.writeText(a, path, ''),
@@ -84,7 +88,7 @@ describe('library files', () => {
 
   it('refuses what is no text, no bytes or too much at once', async () => {
     const { roots, files, standard } = library();
-    roots.open(a.page);
+    roots.open(a);
     await expect(files.writeBinary(a, 'x', { copyOf: '/etc/hostname' } as never)).rejects.toThrow();
     await expect(files.writeText(a, 'x', undefined as never)).rejects.toThrow();
     await expect(files.readTexts(a, Array(33).fill('x'))).rejects.toThrow('Invalid read batch');
@@ -94,7 +98,7 @@ describe('library files', () => {
 
   it('lets the last of several unawaited writes win', async () => {
     const { roots, files, standard } = library();
-    roots.open(a.page);
+    roots.open(a);
     const sizes = [3e6, 10, 2e6, 5];
     await Promise.all(sizes.map((size, n) => files.writeText(n % 2 ? a : b, 'x', String(n).repeat(size))));
     expect(readFileSync(join(standard, 'x'), 'utf8')).toBe('33333');
@@ -103,16 +107,26 @@ describe('library files', () => {
   });
 
   it('saves what a window still held into the library it came from', async () => {
-    const { roots, files, standard } = library();
-    for (const { page } of [a, b]) roots.open(page);
+    const { roots, files, standard, choose } = library();
+    for (const page of [a, b]) roots.open(page);
     const other = join(folder, 'Other');
     mkdirSync(other);
-    roots.choose(a.page, other);
+    choose(other);
+    roots.choose(a, other);
+    roots.open({ page: b.page, load: 2 });
     await files.writeText(b, 'x', 'last words');
     await files.writeText(a, 'x', 'first words');
     expect(readFileSync(join(standard, 'x'), 'utf8')).toBe('last words');
     expect(readFileSync(join(other, 'x'), 'utf8')).toBe('first words');
-    expect([roots.isBehind(a.page), roots.isBehind(b.page)]).toEqual([false, true]);
+    expect([roots.isBehind(a), roots.isBehind(b)]).toEqual([false, true]);
+  });
+
+  it('keeps a copy of a lib file that nobody could read', async () => {
+    const { roots, files, standard } = library();
+    roots.open(a);
+    for (const text of ['{"order":["a","b"', '{}', '{"v":2}']) await files.writeText(a, '.library.json', text);
+    expect(readFileSync(join(standard, '.library.json.broken'), 'utf8')).toBe('{"order":["a","b"');
+    expect(readdirSync(standard).length).toBe(2);
   });
 
   it('falls back to the standard folder while the chosen one is missing', () => {
@@ -120,7 +134,7 @@ describe('library files', () => {
     choose(join(folder, 'unplugged'));
     expect(roots.resolved()).toBe(standard);
     mkdirSync(join(folder, 'unplugged'));
-    expect(roots.open(a.page)).toBe(join(folder, 'unplugged'));
+    expect(roots.open(a)).toBe(join(folder, 'unplugged'));
   });
 });
 

@@ -10,30 +10,44 @@ export interface RootPorts {
   toDiskPath(path: string): string;
 }
 
+/** One load of a page: after a reload it is another one. */
+export interface PageLoad {
+  readonly page: number;
+  readonly load: number;
+}
+
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
 /** Which folder library paths belong to, for the whole process and for each page. */
 export function createRoots({ chosen, standard, toDiskPath }: RootPorts) {
   let current: string | null = null;
   /**
-   * The root that each page was given. When the user chooses another library, the last saves of the other windows
-   * arrive while they reload, and they belong to the former one.
+   * The root that each load of a page was given. When the user chooses another library, the last saves of the other
+   * windows arrive while they reload, and they belong to the former one.
    */
-  const given = new Map<number, string>();
+  const given = new Map<number, Map<number, string>>();
+  const givenTo = (asker?: PageLoad) => asker && given.get(asker.page)?.get(asker.load);
+
+  function give({ page, load }: PageLoad, root: string): string {
+    current = resolve(root);
+    const loads = given.get(page) ?? new Map();
+    given.set(page, loads.set(load, current));
+    return current;
+  }
 
   function stored(): string {
     const path = chosen();
     return path && isFolder(path) ? resolve(path) : standard();
   }
 
-  function rootFor(page?: number): string {
-    const root = (page !== undefined && given.get(page)) || current;
+  function rootFor(asker?: PageLoad): string {
+    const root = givenTo(asker) ?? current;
     if (!root) throw new Error(tx('尚未打开书库'));
     return root;
   }
 
-  function place(rel: string, page?: number): string {
-    const root = rootFor(page);
+  function place(rel: string, asker?: PageLoad): string {
+    const root = rootFor(asker);
     const path = resolve(root, toDiskPath(rel));
     if (path !== root && !path.startsWith(root.endsWith(sep) ? root : root + sep)) throw outside(rel);
     return path;
@@ -44,26 +58,18 @@ export function createRoots({ chosen, standard, toDiskPath }: RootPorts) {
     /** Where the library is, also before any window has opened it. */
     resolved: () => current ?? stored(),
     /** Gives a page the stored root, which becomes that of the process. */
-    open(page: number): string {
-      current = stored();
-      given.set(page, current);
-      return current;
-    },
-    choose(page: number, root: string): string {
-      current = resolve(root);
-      given.set(page, current);
-      return current;
-    },
+    open: (asker: PageLoad) => give(asker, stored()),
+    choose: (asker: PageLoad, root: string) => give(asker, root),
     knows: (page: number) => given.has(page),
     forget: (page: number) => void given.delete(page),
     /** Whether a page still works in a library that has been left. */
-    isBehind: (page: number) => (given.get(page) ?? current) !== current,
+    isBehind: (asker: PageLoad) => (givenTo(asker) ?? current) !== current,
     /** The absolute place of a library path; throws when it is outside the library. */
     place,
     /** The same for what will be replaced, moved or removed, which the root itself must never be. */
-    placeBelow(rel: string, page?: number): string {
-      const path = place(rel, page);
-      if (path === rootFor(page)) throw outside(rel);
+    placeBelow(rel: string, asker?: PageLoad): string {
+      const path = place(rel, asker);
+      if (path === rootFor(asker)) throw outside(rel);
       return path;
     },
   };

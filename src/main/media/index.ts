@@ -1,0 +1,35 @@
+import { tx } from '@lumivane/core/i18n';
+import { sourceExtensions } from '@lumivane/core/library';
+import { type Sender, serveScheme, showOpenDialog } from '@lumivane/runtime';
+import { handle } from '../channels/index.ts';
+import { copyIn } from './copy-in.ts';
+import { libraryMedia } from './library-media.ts';
+import { pickedFile } from './pick.ts';
+
+export { allowCopy } from './copy-in.ts';
+export { serveFile } from './serve-file.ts';
+export { assertSourceDest } from './source-destination.ts';
+
+/** The dialog by which the user picks sources to import. */
+export function registerImportDialog(): void {
+  handle('dialog:openFiles', async ({ window }) => {
+    const paths = await showOpenDialog(window, {
+      title: tx('导入原文'),
+      multiple: true,
+      filters: [{ name: tx('原文'), extensions: [...sourceExtensions] }],
+    });
+    return Promise.all(paths.map(pickedFile));
+  });
+}
+
+/** Serves audio and video of the library, and copies picked files into it. */
+export function registerMedia(
+  resolveInVault: (path: string, sender?: Sender) => string,
+  changed: (sender: Sender, path: string) => void,
+): void {
+  serveScheme('kq-media', libraryMedia(resolveInVault));
+  handle('fs:copyIn', async (sender, source, destination) => {
+    await copyIn(source, destination, (path) => resolveInVault(path, sender));
+    changed(sender, destination);
+  });
+}

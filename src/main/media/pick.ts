@@ -1,0 +1,17 @@
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { PickedFile } from '@lumivane/core/channels';
+import { sourceKindOf } from '@lumivane/core/library';
+import { allowCopy } from './copy-in.ts';
+
+const largest = 64 * 1024 * 1024;
+
+/** A file as the page gets it: small ones as bytes, media and large ones as a path that may be copied in. */
+export async function pickedFile(path: string): Promise<PickedFile> {
+  const name = basename(path);
+  const kind = sourceKindOf(name);
+  if (kind !== 'audio' && kind !== 'video' && (await stat(path)).size <= largest)
+    return { name, data: await readFile(path) };
+  allowCopy(path);
+  return { name, path };
+}

@@ -1,0 +1,50 @@
+import { open } from 'node:fs/promises';
+import type { SchemeRequest, SchemeResponse } from '@lumivane/runtime';
+
+/** The bytes that a `Range` header asks for, both ends included; null when the file has none of them. */
+export function byteRange(header: string, size: number): { start: number; end: number } | null {
+  const [, from = '', to = ''] = /bytes=(\d*)-(\d*)/.exec(header) ?? [];
+  const start = from === '' ? Math.max(0, size - Number(to)) : Number(from);
+  const end = Math.min(from !== '' && to !== '' ? Number(to) : size - 1, size - 1);
+  return start > end || start >= size ? null : { start, end };
+}
+
+/**
+ * Answers with a file as a stream, whole or the range that was asked for, so that seeking in a long video reads
+ * little. Throws when there is no such file.
+ */
+export async function serveFile(
+  path: string,
+  request: Pick<SchemeRequest, 'headers'>,
+  headers: Record<string, string>,
+): Promise<SchemeResponse> {
+  const file = await open(path);
+  try {
+    const info = await file.stat();
+    if (!info.isFile()) throw new Error(`${path} is no file`);
+    const asked = request.headers.range ?? '';
+    const partial = /bytes=\d*-\d*/.test(asked);
+    const range = partial ? byteRange(asked, info.size) : { start: 0, end: info.size - 1 };
+    if (!range) {
+      await file.close();
+      return { status: 416, headers: { 'Content-Range': `bytes */${info.size}` } };
+    }
+    const { start, end } = range;
+    const answer = {
+      status: partial ? 206 : 200,
+      headers: {
+        'Access-Control-Allow-Origin': '*',
+        ...headers,
+        'Content-Length': String(end - start + 1),
+        'Accept-Ranges': 'bytes',
+        ...(partial && { 'Content-Range': `bytes ${start}-${end}/${info.size}` }),
+      },
+    };
+    if (info.size > 0) return { ...answer, body: file.createReadStream({ start, end }) };
+    await file.close();
+    return answer;
+  } catch (error) {
+    await file.close().catch(() => {});
+    throw error;
+  }
+}
