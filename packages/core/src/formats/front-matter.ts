@@ -1,6 +1,8 @@
-import { isMap, isScalar, parseDocument, type ScalarTag, stringify, type Tags } from 'yaml';
+import { isMap, isScalar, parseDocument, Scalar, type ScalarTag, Schema, stringify } from 'yaml';
 import type { JsonRecord } from './json.ts';
 import { readPlainYaml } from './plain-yaml.ts';
+
+const TEXT_TAG = 'tag:yaml.org,2002:str';
 
 /** Whole numbers that would lose digits stay texts. */
 const exactInt: ScalarTag = {
@@ -8,20 +10,34 @@ const exactInt: ScalarTag = {
   default: true,
   tag: 'tag:yaml.org,2002:int',
   test: /^[-+]?[0-9]{16,}$/,
-  resolve: (text) => (Number.isSafeInteger(Number(text)) ? Number(text) : text),
+  resolve: (text) => (String(Number(text)) === text ? Number(text) : text),
 };
 
-const READ_OPTIONS = {
-  version: '1.2',
+/** In a block of their own, lines of nothing but blanks would be lost. */
+const quoteBlanks = (text: ScalarTag): ScalarTag => ({
+  ...text,
+  stringify(item, ...rest) {
+    const quoted = new Scalar(item.value);
+    quoted.type = Scalar.QUOTE_DOUBLE;
+    const blank = typeof item.value === 'string' && !item.value.trim();
+    return text.stringify?.(blank ? quoted : item, ...rest) ?? '';
+  },
+});
+
+const schema = new Schema({
   schema: 'core',
-  uniqueKeys: false,
-  logLevel: 'silent',
-  customTags: (tags: Tags) => [exactInt, ...tags],
-} as const;
+  resolveKnownTags: false,
+  customTags: (tags) => [
+    exactInt,
+    ...tags.map((tag) => (typeof tag === 'object' && tag.tag === TEXT_TAG ? quoteBlanks(tag as ScalarTag) : tag)),
+  ],
+});
+
+const READ_OPTIONS = { version: '1.2', schema, uniqueKeys: false, logLevel: 'silent' } as const;
 
 const WRITE_OPTIONS = {
   version: '1.2',
-  schema: 'core',
+  schema,
   lineWidth: 0,
   flowCollectionPadding: false,
   aliasDuplicateObjects: false,

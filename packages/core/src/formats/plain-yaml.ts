@@ -19,6 +19,7 @@ function readInline(text: string): unknown {
     if (WORD.test(text)) {
       if (text === 'true') return true;
       if (text === 'false') return false;
+      if (text === 'null') return null;
     } else if (!NOT_PLAIN.test(text)) return text;
   } else if (DOUBLE_QUOTED.test(text)) return JSON.parse(text);
   else if (SINGLE_QUOTED.test(text)) return text.slice(1, -1).replaceAll("''", "'");
