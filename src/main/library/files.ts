@@ -3,7 +3,7 @@ import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { ListEntry } from '@lumivane/core/channels';
 import { isUnreadableLib, LIB_FILE } from '@lumivane/core/formats';
-import type { Write } from '../save/index.ts';
+import type { Writing } from '../save/index.ts';
 import type { PageLoad, Roots } from './roots.ts';
 
 export type WriteKind = 'write' | 'remove' | 'rename';
@@ -12,7 +12,7 @@ export type AfterWrite = () => unknown;
 
 export interface FilePorts<A extends PageLoad> {
   roots: Roots;
-  inOrder<T>(paths: string[], job: (write: Write) => Promise<T>): Promise<T>;
+  inOrder<T>(paths: string[], job: (writing: Writing) => Promise<T>): Promise<T>;
   makeFolder(path: string): Promise<void>;
   fromDiskName(name: string): string;
   /** Sees each write before it happens, with the paths as the library names them. */
@@ -44,23 +44,23 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     asker: A,
     kind: WriteKind,
     paths: string[],
-    job: (write: Write, places: string[]) => Promise<unknown>,
+    job: (writing: Writing, places: string[]) => Promise<unknown>,
   ) {
     const places = paths.map((path) => roots.placeBelow(path, asker));
-    return inOrder(places, async (write) => {
+    return inOrder(places, async (writing) => {
       const after = await ports.before(asker, paths, kind);
-      await job(write, places);
+      await job(writing, places);
       await after?.();
       ports.changed(asker, paths);
     });
   }
 
-  const save = (asker: A, path: string, content: string | Uint8Array) =>
-    change(asker, 'write', [path], async (write, [target]) => {
+  const put = (asker: A, path: string, content: string | Uint8Array) =>
+    change(asker, 'write', [path], async ({ save }, [target]) => {
       await makeFolder(dirname(target!));
       // Whoever writes it anew has read it as an empty one.
       if (path === LIB_FILE && isUnreadableLib(await readText(asker, path))) ports.setAside(target!);
-      await write(target!, content);
+      await save(target!, content);
     });
 
   return {
@@ -85,15 +85,8 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       }
     },
 
-    async writeText(asker: A, path: string, text: string) {
-      if (typeof text !== 'string') throw new TypeError('Not a text');
-      return save(asker, path, text);
-    },
-
-    async writeBinary(asker: A, path: string, bytes: Uint8Array) {
-      if (!(bytes instanceof Uint8Array)) throw new TypeError('Not bytes');
-      return save(asker, path, bytes);
-    },
+    writeText: async (asker: A, path: string, text: string) => put(asker, path, text),
+    writeBinary: async (asker: A, path: string, bytes: Uint8Array) => put(asker, path, bytes),
 
     remove: async (asker: A, path: string) =>
       change(asker, 'remove', [path], (_, [target]) => rm(target!, { recursive: true, force: true })),

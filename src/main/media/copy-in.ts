@@ -14,8 +14,8 @@ export async function copyIn(source: string, destination: string, place: (path: 
   const [root, target] = [place(''), place(destination)];
   if (target === root) throw new Error(tx('路径越界：{rel}', { rel: destination }));
   await assertSourceDest(root, destination);
-  await inOrder([target], async (write) => {
+  await inOrder([target], async ({ copy }) => {
     await makeFolder(dirname(target));
-    await write(target, { copyOf: source });
+    await copy(source, target);
   });
 }

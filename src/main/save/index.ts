@@ -1,5 +1,5 @@
 import { disk, diskNow } from './disk.ts';
 import { createSaving } from './saving.ts';
 
-export type { Write } from './saving.ts';
+export type { Writing } from './saving.ts';
 export const { inOrder, saveFile, makeFolder, saveFileNow, setAside } = createSaving(disk, diskNow);

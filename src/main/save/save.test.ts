@@ -11,7 +11,7 @@ type Saving = ReturnType<typeof createSaving>;
 const ways: Record<string, { held?: boolean; save: (saving: Saving) => Promise<void> | void }> = {
   text: { save: (saving) => saving.saveFile(target, later) },
   bytes: { save: (saving) => saving.saveFile(target, Buffer.from(later)) },
-  copy: { save: (saving) => saving.saveFile(target, { copyOf: '/picked' }) },
+  copy: { save: (saving) => saving.inOrder([target], ({ copy }) => copy('/picked', target)) },
   'text at once': { save: (saving) => saving.saveFileNow(target, later) },
   'text into a held file': { held: true, save: (saving) => saving.saveFile(target, later) },
   'text at once into a held file': { held: true, save: (saving) => saving.saveFileNow(target, later) },
@@ -82,9 +82,9 @@ describe('saving', () => {
     disk.put('/a/x', '0');
     const saving = createSaving(disk.disk, disk.disk);
     const order: string[] = [];
-    const slow = saving.inOrder(['/a/x'], async (write) => {
+    const slow = saving.inOrder(['/a/x'], async ({ save }) => {
       await new Promise((resolve) => setTimeout(resolve, 20));
-      await write('/a/x', '1');
+      await save('/a/x', '1');
       order.push('slow');
     });
     const quick = saving.saveFile('/a/x', '2').then(() => order.push('quick'));

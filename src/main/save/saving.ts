@@ -4,12 +4,17 @@ import { inOrder as queue } from './order.ts';
 import { replace } from './replace.ts';
 import { run, runNow, type Steps, take } from './steps.ts';
 
-export type Content = string | Uint8Array | { copyOf: string };
+/** Both replace a file whole: after a crash or on a full disk the former content is still there. */
+export interface Writing {
+  save(path: string, content: string | Uint8Array): Promise<void>;
+  copy(from: string, to: string): Promise<void>;
+}
 
-/** Replaces one file whole: after a crash or on a full disk the former content is still there. */
-export type Write = (path: string, content: Content) => Promise<void>;
-
-const bytesOf = (content: Content) => (typeof content === 'string' ? Buffer.from(content) : content);
+function bytesOf(content: unknown): Uint8Array {
+  if (typeof content === 'string') return Buffer.from(content);
+  if (content instanceof Uint8Array) return content;
+  throw new TypeError('Neither text nor bytes');
+}
 
 function* copyAside(disk: Disk, path: string): Steps<void> {
   let aside = `${path}.broken`;
@@ -18,16 +23,21 @@ function* copyAside(disk: Disk, path: string): Steps<void> {
 }
 
 export function createSaving(disk: Disk, diskNow: Disk) {
-  const write: Write = (path, content) => run(replace(disk, path, bytesOf(content)));
+  const writing: Writing = {
+    save: async (path, content) => run(replace(disk, path, bytesOf(content))),
+    copy: (from, to) => run(replace(disk, to, { copyOf: from })),
+  };
 
   return {
     /**
      * Does something to files in its turn: after all earlier jobs that touch one of these paths or anything above or
-     * below it. Writing inside the job goes through the function that it gets.
+     * below it. Writing inside the job goes through what it is given.
      */
-    inOrder: <T>(paths: string[], job: (write: Write) => Promise<T>): Promise<T> => queue(paths, () => job(write)),
+    inOrder: <T>(paths: string[], job: (writing: Writing) => Promise<T>): Promise<T> =>
+      queue(paths, () => job(writing)),
     /** The way to save a file. Its folder must exist. */
-    saveFile: (path: string, content: Content): Promise<void> => queue([path], () => write(path, content)),
+    saveFile: (path: string, content: string | Uint8Array): Promise<void> =>
+      queue([path], () => writing.save(path, content)),
     makeFolder: (path: string): Promise<void> => run(makeFolders(disk, path)),
     /** Saves without waiting, for records that are read, changed and written back in one step. */
     saveFileNow: (path: string, text: string): void => runNow(replace(diskNow, path, Buffer.from(text))),

@@ -1,0 +1,28 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getFolder, printHtml, showSaveDialog } from '@lumivane/runtime';
+import { handle } from '../channels/index.ts';
+import { saveFile } from '../save/index.ts';
+import { type ContentSize, pdfLayout } from './layout.ts';
+
+async function htmlToPdf(html: string, size?: ContentSize): Promise<Uint8Array> {
+  const folder = await mkdtemp(join(getFolder('temp'), 'lumivane-export-'));
+  try {
+    const file = join(folder, 'document.html');
+    await writeFile(file, html);
+    return await printHtml(file, pdfLayout(size));
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+export function registerExport(): void {
+  handle('export:save', async ({ window }, name, bytes) => {
+    const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1) : '';
+    const filters = extension ? [{ name: extension.toUpperCase(), extensions: [extension] }] : undefined;
+    const path = await showSaveDialog(window, { defaultPath: name, filters });
+    if (path) await saveFile(path, bytes);
+    return path || null;
+  });
+  handle('export:pdf', (_, html, size) => htmlToPdf(html, size));
+}
