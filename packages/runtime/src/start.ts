@@ -1,5 +1,41 @@
+import { join } from 'node:path';
+import { becomeReady, endWith, finish, getFolder, isQuitting, quit } from './application/index.ts';
+import { debugPort, hasDisplay } from './browser/index.ts';
+import { answersSettled } from './messages/index.ts';
+import { openPages, startServer } from './server/index.ts';
 import type { StartOptions } from './types.ts';
+import { answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from './windows/index.ts';
 
-export const startRuntime = (_options: StartOptions): Promise<void> => {
-  throw new Error('Not built yet.');
-};
+/** Starts server and browser; windows can be opened from then on. */
+export async function startRuntime(options: StartOptions): Promise<void> {
+  setBridge(options.bridge);
+  answerOwnRequests();
+  const offScreen = !hasDisplay();
+  if (offScreen) {
+    const port = debugPort();
+    const look = port
+      ? `chrome://inspect of any Chromium shows them on port ${port}`
+      : 'start with KQ_DEBUG_PORT=9222 and open chrome://inspect in any Chromium to look at them';
+    console.log(`No display here, so the windows run off-screen: ${look}.`);
+  }
+  const port = await startServer(openPages(options.pages, options.policy));
+  const profile = join(getFolder('userData'), 'browser');
+  const { browser } = await openStage({ profile, port }, (news) => hearHelper(news, offScreen));
+  endWith({
+    async closeWindows() {
+      await leaveAll();
+      await answersSettled(2000);
+    },
+    closeBrowser: browser.close,
+  });
+  browser.ended.then(({ code, signal, said }) => {
+    if (isQuitting()) return;
+    // The user may quit the browser itself, such as from the menu bar of macOS.
+    if (code === 0) return finish(0);
+    console.error(`The browser that shows Lumivane's windows has ended (${signal ?? `code ${code}`}).\n${said}`);
+    finish(1);
+  });
+  process.on('SIGINT', quit);
+  process.on('SIGTERM', quit);
+  becomeReady();
+}

@@ -76,10 +76,13 @@ export interface AppWindow {
 export interface Sender {
   /** Number of the sending page, the `id` of its window. */
   readonly page: number;
+  /** Which load of the page it was, from 1: what a page says while it reloads still carries the old number. */
+  readonly load: number;
   readonly window: AppWindow | null;
 }
 
-export type RequestHandler = (sender: Sender, ...args: never[]) => unknown;
+// biome-ignore lint/suspicious/noExplicitAny: each channel has arguments of its own, typed by its callers.
+export type RequestHandler = (sender: Sender, ...args: any[]) => unknown;
 
 export interface SchemeRequest {
   method: string;
@@ -155,6 +158,7 @@ export interface QuitEvent {
 }
 
 export interface SecondLaunch {
+  /** The program first, then what it was given. */
   args: string[];
   folder: string;
   data: unknown;

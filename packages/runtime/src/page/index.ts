@@ -1,25 +1,28 @@
-/** The channel between an application page and the main process. */
-export interface Ipc {
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-  send(channel: string, ...args: unknown[]): void;
-  on(channel: string, listener: PageListener): void;
-  off(channel: string, listener: PageListener): void;
+import * as addresses from '../addresses/index.ts';
+import { type Ipc, openChannel } from './channel.ts';
+import { keepBrowserOut } from './keys.ts';
+import { leaveInOrder } from './leaving.ts';
+import { pageLink, share, shared } from './link.ts';
+import { keepPage } from './links.ts';
+import { learnPaths } from './paths.ts';
+
+export type { Ipc, PageEvent, PageListener } from './channel.ts';
+export { pathFor } from './paths.ts';
+
+/** Joins the page to the main process. The bridge calls it once, before the page's own scripts run. */
+export function connectPage(): Ipc {
+  const link = pageLink();
+  share(link.addresses);
+  const socket = new WebSocket(link.socket);
+  socket.binaryType = 'arraybuffer';
+  const channel = openChannel(socket, new Promise((resolve) => socket.addEventListener('open', () => resolve())));
+  leaveInOrder(channel);
+  keepBrowserOut();
+  keepPage(channel);
+  learnPaths(channel);
+  return channel;
 }
 
-export interface PageEvent {
-  ports: MessagePort[];
-}
-
-// biome-ignore lint/suspicious/noExplicitAny: each channel has arguments of its own, typed by its callers.
-export type PageListener = (event: PageEvent, ...args: any[]) => void;
-
-const later = (): never => {
-  throw new Error('Not built yet.');
-};
-
-export const connectPage = (): Ipc => later();
-/** The local path of a file that was dropped or picked; an empty text when it has none. */
-export const pathFor = (_file: File): string => later();
 /** `kq-media://…` and its siblings as an address that the DOM or a fetch can load; others stay as they are. */
-export const toPageAddress = (_address: string): string => later();
-export const fromPageAddress = (_address: string): string => later();
+export const toPageAddress = (address: string): string => addresses.toPageAddress(address, shared().addresses);
+export const fromPageAddress = (address: string): string => addresses.fromPageAddress(address, shared().addresses);

@@ -1,0 +1,39 @@
+import { execFileSync } from 'node:child_process';
+
+let appName = 'Lumivane';
+
+/** The name that the system shows. */
+export function setAppName(name: string): void {
+  appName = name;
+}
+
+export const getAppName = (): string => appName;
+
+/** Whether this is a built application and not one that runs from its sources. */
+export const isPackaged = (): boolean => !import.meta.url.endsWith('.ts');
+
+/** The user's languages as the system lists them, most wanted first, such as `zh-Hans-CN`. */
+export function systemLocales(platform = process.platform, env: Record<string, string | undefined> = process.env) {
+  const own = Intl.DateTimeFormat().resolvedOptions().locale;
+  try {
+    if (platform === 'darwin') {
+      const list = execFileSync('defaults', ['read', '-g', 'AppleLanguages'], { encoding: 'utf8' });
+      return list.match(/[\w-]{2,}/g) ?? [own];
+    }
+    if (platform === 'win32') {
+      const command = '(Get-WinUserLanguageList).LanguageTag';
+      const list = execFileSync('powershell', ['-NoProfile', '-Command', command], {
+        encoding: 'utf8',
+        windowsHide: true,
+      });
+      return list.split(/\s+/).filter(Boolean);
+    }
+  } catch {
+    return [own];
+  }
+  const single = env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
+  const wanted = [...(env.LANGUAGE ?? '').split(':'), single]
+    .map((name) => name.replace(/[.@].*$/, '').replaceAll('_', '-'))
+    .filter((name) => name && name !== 'C' && name !== 'POSIX');
+  return wanted.length > 0 ? [...new Set(wanted)] : [own];
+}

@@ -1,0 +1,87 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { connect, createServer, type Socket } from 'node:net';
+import { tmpdir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import type { SecondLaunch } from '../types.ts';
+import { isReady, tellApp } from './events.ts';
+import { getFolder } from './folders.ts';
+
+/**
+ * One data folder belongs to one running application. True when this process has it; false when another one has,
+ * which then has received this launch as `secondLaunch`, and this process should exit.
+ */
+export async function takeInstanceLock(data: unknown = null): Promise<boolean> {
+  const folder = getFolder('userData');
+  mkdirSync(folder, { recursive: true });
+  const address = lockAddress(folder);
+  const launch: SecondLaunch = { args: process.argv.slice(1), folder: process.cwd(), data };
+  for (;;) {
+    if (await holdLock(address)) return true;
+    if ((await handOver(address, launch)) || (await tookLeftover(address, launch))) return false;
+  }
+}
+
+export function lockAddress(folder: string, platform = process.platform): string {
+  const id = createHash('sha256').update(folder).digest('hex').slice(0, 24);
+  if (platform === 'win32') return `\\\\.\\pipe\\lumivane-${id}`;
+  const near = join(folder, 'instance.sock');
+  if (Buffer.byteLength(near) < 100) return near;
+  // Socket addresses are short, data folders may lie deep.
+  const own = join(tmpdir(), `lumivane-${userInfo().uid}`);
+  mkdirSync(own, { recursive: true, mode: 0o700 });
+  return join(own, id);
+}
+
+function holdLock(address: string): Promise<boolean> {
+  const server = createServer((socket) => receive(socket));
+  return new Promise((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(false) : reject(error),
+    );
+    server.listen(address, () => {
+      server.unref();
+      resolve(true);
+    });
+  });
+}
+
+function receive(socket: Socket): void {
+  let text = '';
+  socket.setEncoding('utf8');
+  socket.on('error', () => {});
+  socket.on('data', (part) => {
+    text += part;
+    if (!text.endsWith('\n')) return;
+    socket.end('taken\n');
+    if (isReady()) tellApp('secondLaunch', JSON.parse(text));
+  });
+}
+
+/** False when nobody listens any more. */
+function handOver(address: string, launch: SecondLaunch): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => socket.write(`${JSON.stringify(launch)}\n`));
+    socket.on('data', () => resolve(true));
+    socket.on('error', () => resolve(false));
+    socket.on('close', () => resolve(false));
+  });
+}
+
+/**
+ * Clears what a crash left behind. It is moved aside and asked once more before it goes, since another process
+ * may have taken the lock a moment ago.
+ */
+async function tookLeftover(address: string, launch: SecondLaunch): Promise<boolean> {
+  if (process.platform === 'win32') return false;
+  const aside = `${address}.${process.pid}`;
+  try {
+    renameSync(address, aside);
+    const alive = await handOver(aside, launch);
+    if (alive) renameSync(aside, address);
+    else rmSync(aside);
+    return alive;
+  } catch {
+    return false;
+  }
+}

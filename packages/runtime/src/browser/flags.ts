@@ -1,0 +1,62 @@
+import { hostPatterns } from '../server/index.ts';
+
+export interface Switches {
+  /** Opens the page protocol on this port, for tests and for looking at off-screen windows. */
+  debugPort?: number;
+  /** Further host resolver rules, for tests with made-up host names. */
+  hostRules?: string;
+}
+
+let switches: Switches = {};
+
+/** Takes effect when the browser starts. */
+export function setSwitches(chosen: Switches): void {
+  switches = { ...switches, ...chosen };
+}
+
+export const debugPort = (): number | undefined => switches.debugPort;
+
+export interface LaunchOptions {
+  profile: string;
+  /** Port of the loopback server. */
+  port: number;
+  offScreen: boolean;
+  /** Whether the debugging port belongs to this browser. */
+  main: boolean;
+}
+
+export function browserFlags({ profile, port, offScreen, main }: LaunchOptions, root = process.getuid?.() === 0) {
+  const rules = hostPatterns.map((pattern) => `MAP ${pattern} 127.0.0.1:${port}`);
+  if (switches.hostRules) rules.push(switches.hostRules);
+  return [
+    '--remote-debugging-pipe',
+    '--enable-unsafe-extension-debugging',
+    `--user-data-dir=${profile}`,
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-features=FedCm,Translate,MediaRouter,OptimizationHints',
+    '--disable-blink-features=AutomationControlled',
+    // Nothing here calls out to the network by itself.
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-client-side-phishing-detection',
+    '--disable-domain-reliability',
+    '--disable-sync',
+    '--disable-quic',
+    '--disable-breakpad',
+    '--no-pings',
+    // A hidden page goes on with its work.
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-background-timer-throttling',
+    '--disable-hang-monitor',
+    '--hide-crash-restore-bubble',
+    '--autoplay-policy=no-user-gesture-required',
+    `--host-resolver-rules=${rules.join(', ')}`,
+    ...(offScreen ? ['--headless=new', '--screen-info={1920x1200}', '--mute-audio'] : []),
+    // Chromium refuses to run as root with its sandbox; nobody else goes without.
+    ...(root ? ['--no-sandbox'] : []),
+    ...(main && switches.debugPort ? [`--remote-debugging-port=${switches.debugPort}`] : []),
+  ];
+}

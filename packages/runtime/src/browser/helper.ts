@@ -1,0 +1,56 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { evaluate, type Fields, type Protocol } from './protocol.ts';
+
+/** A small extension that does what the protocol lacks: plain windows at exact places, and news of them. */
+export interface Helper {
+  evaluate(expression: string): Promise<unknown>;
+}
+
+const manifest = {
+  manifest_version: 3,
+  name: 'Lumivane',
+  version: '1',
+  permissions: ['idle', 'power', 'system.display'],
+  background: { service_worker: 'worker.js' },
+};
+
+const worker = `for (const name of ['onFocusChanged', 'onBoundsChanged'])
+  chrome.windows[name].addListener((value) => globalThis.tell?.(JSON.stringify({ name, value })));
+`;
+
+export async function loadHelper(
+  protocol: Protocol,
+  profile: string,
+  hear: (news: { name: string; value: unknown }) => void,
+): Promise<Helper> {
+  const path = join(profile, 'helper');
+  mkdirSync(path, { recursive: true });
+  writeFileSync(join(path, 'manifest.json'), JSON.stringify(manifest));
+  writeFileSync(join(path, 'worker.js'), worker);
+
+  const { id } = await protocol.send('Extensions.loadUnpacked', { path });
+  const session = await attachToWorker(protocol, id);
+  protocol.on(({ method, params, sessionId }) => {
+    if (method === 'Runtime.bindingCalled' && sessionId === session) hear(JSON.parse(params.payload));
+  });
+  await protocol.send('Runtime.addBinding', { name: 'tell' }, session);
+  // The worker gets its extension interface a moment after it starts.
+  while (!(await evaluate(protocol, session, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
+  return { evaluate: (expression) => evaluate(protocol, session, expression) };
+}
+
+async function attachToWorker(protocol: Protocol, extension: string): Promise<string> {
+  for (;;) {
+    const { targetInfos } = await protocol.send('Target.getTargets');
+    const found = targetInfos.find(
+      (target: Fields) => target.type === 'service_worker' && target.url.includes(extension),
+    );
+    if (found) {
+      const { sessionId } = await protocol.send('Target.attachToTarget', { targetId: found.targetId, flatten: true });
+      return sessionId;
+    }
+    await sleep(3);
+  }
+}

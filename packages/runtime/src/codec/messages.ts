@@ -1,0 +1,18 @@
+/** From the page to the main process. */
+export type FromPage =
+  ['call', id: number, channel: string, args: unknown[]] | ['tell', channel: string, args: unknown[]];
+
+/** From the main process to the page. */
+export type ToPage =
+  | ['done', id: number, result: unknown]
+  | ['failed', id: number, text: string]
+  | ['event', channel: string, args: unknown[]];
+
+/** Channels of the runtime itself, beside those of the application. */
+export const own = {
+  /** The page has handed over everything it had to say before it goes. */
+  left: 'runtime:left',
+  leave: 'runtime:leave',
+  outside: 'runtime:outside',
+  paths: 'runtime:paths',
+} as const;

@@ -1,0 +1,23 @@
+/** Where pages and their frames may go. Addresses are those the application writes. */
+
+const stripped = (address: string) => address.replace(/[?#].*$/s, '');
+const isBlank = (address: string) => /^about:(blank|srcdoc)$/i.test(address);
+
+/** A page stays itself: only its query and fragment may change. */
+export const mainNavAllowed = (current: string, target: string): boolean =>
+  current !== '' && stripped(current) === stripped(target);
+
+/** Exactly the widget host beside the main page; a query or fragment could carry data out. */
+export function widgetHostAllowed(main: string, target: string): boolean {
+  const host = URL.parse('widget-host.html', stripped(main));
+  return host !== null && target === host.href;
+}
+
+export const frameNavAllowed = (main: string, target: string): boolean =>
+  /^kq-pv:/i.test(target) || isBlank(target) || widgetHostAllowed(main, target);
+
+/** `chain` holds the frame's own address and those of its parents, without the main page. */
+export function subFrameNavAllowed(main: string, chain: string[], target: string): boolean {
+  const inWidget = chain.some((address) => widgetHostAllowed(main, stripped(address)));
+  return inWidget ? isBlank(target) || widgetHostAllowed(main, target) : frameNavAllowed(main, target);
+}

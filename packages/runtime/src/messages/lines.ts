@@ -1,0 +1,112 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { type Frame, type FromPage, frameReader, own, type ToPage, toFrames } from '../codec/index.ts';
+import type { AppWindow } from '../types.ts';
+import { answer, hear } from './handlers.ts';
+
+/** The connection between one page and the main process; it outlives the page's reloads. */
+export interface Line {
+  /** Known only to the page's main frame, which proves itself with it. */
+  readonly token: string;
+  send(channel: string, ...args: unknown[]): void;
+  /** Lets the page send its last messages and waits for their answers, three seconds at most. */
+  leave(): Promise<void>;
+  close(): void;
+}
+
+interface OpenLine extends Line {
+  accept(socket: WebSocket): void;
+}
+
+const lines = new Map<string, OpenLine>();
+const sockets = new WebSocketServer({
+  noServer: true,
+  maxPayload: 2 ** 32 - 1,
+  skipUTF8Validation: true,
+  perMessageDeflate: false,
+});
+const patience = 3000;
+
+export function openLine(window: AppWindow): Line {
+  const token = randomBytes(24).toString('base64url');
+  let current: WebSocket | undefined;
+  let load = 0;
+  let early: ToPage[] | undefined = [];
+  let gone = () => {};
+
+  const write = (socket: WebSocket | undefined, message: ToPage) => {
+    if (socket?.readyState !== socket?.OPEN) return;
+    for (const frame of toFrames(message)) socket?.send(frame);
+  };
+
+  const receive = async (socket: WebSocket, number: number, message: FromPage) => {
+    const sender = { page: window.id, load: number, window };
+    if (message[0] === 'tell') {
+      const [, channel, args] = message;
+      if (channel === own.left) gone();
+      else hear(sender, channel, args);
+      return;
+    }
+    const [, id, channel, args] = message;
+    try {
+      write(socket, ['done', id, await answer(sender, channel, args)]);
+    } catch (error) {
+      write(socket, ['failed', id, `Error invoking remote method '${channel}': ${error}`]);
+    }
+  };
+
+  const line: OpenLine = {
+    token,
+    accept(socket) {
+      const number = ++load;
+      current = socket;
+      const read = frameReader((message) => receive(socket, number, message as FromPage));
+      socket.on('message', (data: Buffer, binary) => read(fromSocket(data, binary)));
+      socket.on('error', (error) => console.error('The connection to a page broke:', error.message));
+      socket.on('close', () => {
+        if (current !== socket) return;
+        current = undefined;
+        gone();
+      });
+      for (const message of early ?? []) write(socket, message);
+      early = undefined;
+    },
+    send(channel, ...args) {
+      const message: ToPage = ['event', channel, args];
+      if (early) early.push(message);
+      else write(current, message);
+    },
+    leave() {
+      if (!current) return Promise.resolve();
+      return new Promise((resolve) => {
+        const timer = setTimeout(resolve, patience);
+        gone = () => {
+          clearTimeout(timer);
+          resolve();
+        };
+        write(current, ['event', own.leave, []]);
+      });
+    },
+    close() {
+      lines.delete(token);
+      early = undefined;
+      // Last words may still be on their way; the page's end closes the socket.
+      setTimeout(() => current?.terminate(), patience).unref();
+    },
+  };
+  lines.set(token, line);
+  return line;
+}
+
+/** Completes a socket request whose sender has been checked; false when no page has this token. */
+export function acceptSocket(token: string, request: IncomingMessage, stream: Duplex, head: Buffer): boolean {
+  const line = lines.get(token);
+  if (!line) return false;
+  sockets.handleUpgrade(request, stream, head, (socket) => line.accept(socket));
+  return true;
+}
+
+const fromSocket = (data: Buffer, binary: boolean): Frame =>
+  binary ? new Uint8Array(data.buffer as ArrayBuffer, data.byteOffset, data.byteLength) : data.toString();

@@ -1,0 +1,54 @@
+import { randomBytes } from 'node:crypto';
+import http from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { acceptSocket } from '../messages/index.ts';
+import { isOwnRequest, isOwnSocket } from './key.ts';
+import { origins } from './origins.ts';
+import type { Pages } from './pages.ts';
+import { answerScheme, isSchemeHost } from './schemes.ts';
+
+const tickets = new Map<string, string>();
+const ticketPath = '/.open/';
+/** Where a page opens its connection; its token follows. */
+export const socketPath = '/.page/';
+
+/** An address that leads to `address` once, and by which the new window is recognised. */
+export function ticketFor(address: string): string {
+  const ticket = `${ticketPath}${randomBytes(12).toString('hex')}`;
+  tickets.set(ticket, address);
+  return `${origins.app}${ticket}`;
+}
+
+/**
+ * Any program on this computer and any web page can reach a loopback port. So everything here asks for a secret
+ * that only the application's own browser has: a cookie for pages and messages, a part of the address for files.
+ */
+export async function startServer(pages: Pages): Promise<number> {
+  const server = http.createServer(async (request, response) => {
+    if (isSchemeHost(request.headers.host)) return answerScheme(request, response);
+    if (!isOwnRequest(request.headers)) return void response.writeHead(403).end();
+    const path = request.url ?? '/';
+    const goal = tickets.get(path);
+    if (goal) {
+      tickets.delete(path);
+      return void response.writeHead(302, { Location: goal, 'Cache-Control': 'no-store' }).end();
+    }
+    // A widget could carry data out of its frame in a query.
+    if (path.startsWith('/widget-host.html?')) return void response.writeHead(403).end();
+    await pages.answer(request, response);
+  });
+  server.on('upgrade', (request, stream, head) => {
+    stream.on('error', () => stream.destroy());
+    const path = request.url ?? '';
+    if (!isOwnSocket(request.headers)) return stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+    if (!path.startsWith(socketPath)) return pages.upgrade(request, stream, head);
+    if (!acceptSocket(path.slice(socketPath.length), request, stream, head))
+      stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+  });
+  server.keepAliveTimeout = 60_000;
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  return (server.address() as AddressInfo).port;
+}

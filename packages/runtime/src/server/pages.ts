@@ -1,0 +1,119 @@
+import { createReadStream } from 'node:fs';
+import { realpath, stat } from 'node:fs/promises';
+import http, { type IncomingMessage, type ServerResponse } from 'node:http';
+import { connect } from 'node:net';
+import { extname, join, sep } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { PageSource } from '../types.ts';
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.map': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.pdf': 'application/pdf',
+  '.txt': 'text/plain; charset=utf-8',
+};
+
+/** Answers requests for the application's pages; who asks has been checked before. */
+export interface Pages {
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  /** A socket that is not the runtime's own, such as a development server's. */
+  upgrade(request: IncomingMessage, stream: Duplex, head: Buffer): void;
+}
+
+export const openPages = (source: PageSource, policy?: string): Pages =>
+  'folder' in source ? builtPages(source.folder, policy) : developedPages(new URL(source.server), policy);
+
+function builtPages(folder: string, policy?: string): Pages {
+  return {
+    async answer(request, response) {
+      const file = await fileIn(folder, new URL(request.url ?? '/', 'http://x').pathname);
+      if (!file) return void response.writeHead(404).end();
+      const type = types[extname(file.path).toLowerCase()] ?? 'application/octet-stream';
+      // A name with a hash never changes its content, and only cached scripts keep their compiled form.
+      const lasting = /-[\w-]{8,}\.\w+$/.test(file.path);
+      const version = `"${file.size}-${file.changed}"`;
+      const headers = {
+        'Content-Type': type,
+        'Cache-Control': lasting ? 'max-age=31536000, immutable' : 'no-cache',
+        ETag: version,
+        'X-Content-Type-Options': 'nosniff',
+        ...(policy && type.startsWith('text/html') && { 'Content-Security-Policy': policy }),
+      };
+      if (request.headers['if-none-match'] === version) return void response.writeHead(304, headers).end();
+      response.writeHead(200, { ...headers, 'Content-Length': file.size });
+      if (request.method === 'HEAD') return void response.end();
+      await pipeline(createReadStream(file.path), response).catch(() => response.destroy());
+    },
+    upgrade: (_request, stream) => stream.destroy(),
+  };
+}
+
+async function fileIn(folder: string, pathname: string) {
+  try {
+    const root = await realpath(folder);
+    const path = await realpath(join(root, decodeURIComponent(pathname === '/' ? '/index.html' : pathname)));
+    const info = await stat(path);
+    if (path.startsWith(root + sep) && info.isFile()) return { path, size: info.size, changed: info.mtimeMs };
+  } catch {}
+  return null;
+}
+
+function developedPages(server: URL, policy?: string): Pages {
+  const headersFor = (request: IncomingMessage) => {
+    const { cookie: _, ...headers } = request.headers;
+    return { ...headers, host: server.host, ...(headers.origin && { origin: server.origin }) };
+  };
+  return {
+    answer(request, response) {
+      return new Promise((resolve) => {
+        response.on('close', resolve);
+        const onward = http.request(
+          new URL(request.url ?? '/', server),
+          { method: request.method, headers: headersFor(request) },
+          (answer) => {
+            const headers = { ...answer.headers };
+            // The development server adds scripts of its own to the page.
+            if (policy && headers['content-type']?.startsWith('text/html'))
+              headers['content-security-policy'] = policy.replace('script-src ', "script-src 'unsafe-inline' ");
+            response.writeHead(answer.statusCode ?? 502, headers);
+            pipeline(answer, response).catch(() => response.destroy());
+          },
+        );
+        onward.on('error', (error) => {
+          if (response.headersSent) return response.destroy();
+          response.writeHead(502, { 'Content-Type': 'text/plain; charset=utf-8' });
+          response.end(`The development server at ${server.origin} does not answer: ${error.message}`);
+        });
+        pipeline(request, onward).catch(() => onward.destroy());
+      });
+    },
+    upgrade(request, stream, head) {
+      const onward = connect(Number(server.port) || 80, server.hostname, () => {
+        const headers = Object.entries(headersFor(request)).map(([name, value]) => `${name}: ${value}`);
+        onward.write(`GET ${request.url} HTTP/1.1\r\n${headers.join('\r\n')}\r\n\r\n`);
+        onward.write(head);
+        stream.pipe(onward).pipe(stream);
+      });
+      const end = () => {
+        onward.destroy();
+        stream.destroy();
+      };
+      onward.on('error', end).on('close', end);
+      stream.on('error', end).on('close', end);
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process';
+
+/** Runs a program of the system to its end; rejects with what it said when it fails. */
+export function run(command: string, args: string[]): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    let output = '';
+    let errors = '';
+    child.stdout.on('data', (data) => {
+      output += data;
+    });
+    child.stderr.on('data', (data) => {
+      errors += data;
+    });
+    child.on('error', reject);
+    child.on('close', (code) => {
+      if (code === 0) resolve(output);
+      else reject(new Error(errors.trim() || `${command} ended with code ${code}.`));
+    });
+  });
+}
+
+/** A text as PowerShell takes it literally. */
+export const quoted = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+
+export const powershell = (script: string): Promise<string> =>
+  run('powershell', ['-NoProfile', '-STA', '-Command', `$ErrorActionPreference='Stop'; ${script}`]);

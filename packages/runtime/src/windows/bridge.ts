@@ -1,0 +1,22 @@
+import { readFile } from 'node:fs/promises';
+import { addresses, origins, socketPath } from '../server/index.ts';
+
+let file: string | undefined;
+
+export function setBridge(path: string): void {
+  file = path;
+}
+
+/**
+ * What runs in a page before its own scripts. The connection's token is a local name there, so that neither the
+ * page's scripts nor its frames ever see it.
+ */
+export async function bridgeSource(token: string): Promise<string> {
+  const link = { socket: `${origins.app.replace('http', 'ws')}${socketPath}${token}`, addresses };
+  const script = file ? await readFile(file, 'utf8') : '';
+  return `(() => {
+if (window !== window.top || location.origin !== ${JSON.stringify(origins.app)}) return;
+const lumivaneLink = ${JSON.stringify(link)};
+${script}
+})();`;
+}

@@ -1,0 +1,82 @@
+import type { ProtocolEvent } from '../browser/index.ts';
+import { evaluate, type Fields } from '../browser/index.ts';
+import { guardSession } from '../guard/index.ts';
+import { ticketFor } from '../server/index.ts';
+import type { Bounds } from '../types.ts';
+import { expectPage, hearSession, type Stage, type Target } from './stage.ts';
+
+export interface PageOptions {
+  address: string;
+  bounds: Partial<Bounds>;
+  hidden: boolean;
+  background: boolean;
+  focused: boolean;
+  /** Runs while the page still stands before its first request; what it sends is carried out first. */
+  prepare(page: Page): void;
+  hear(event: ProtocolEvent): void;
+  gone(): void;
+}
+
+/** One page of the browser, in a window of its own or in none. */
+export interface Page {
+  readonly id: string;
+  send(method: string, params?: Fields): Promise<Fields>;
+  evaluate(expression: string, more?: Fields): Promise<unknown>;
+}
+
+export async function openPage(stage: Stage, options: PageOptions): Promise<Page> {
+  return options.background ? openUnseen(stage, options) : openInWindow(stage, options);
+}
+
+async function openInWindow({ browser, helper }: Stage, options: PageOptions): Promise<Page> {
+  const ticket = ticketFor(options.address);
+  const arrived = new Promise<Page>((resolve) => {
+    expectPage(ticket, (target) => resolve(welcome(browser, target, options)));
+  });
+  const { x, y, width, height } = options.bounds;
+  const place = options.hidden ? { state: 'minimized' } : { left: x, top: y, width, height, focused: options.focused };
+  await helper.evaluate(
+    `chrome.windows.create(${JSON.stringify({ type: 'popup', url: ticket, ...place })}).then(() => 0)`,
+  );
+  return arrived;
+}
+
+async function openUnseen({ browser }: Stage, options: PageOptions): Promise<Page> {
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true });
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const page = welcome(browser, { id: targetId, session: sessionId }, options);
+  await page.send('Page.navigate', { url: options.address });
+  return page;
+}
+
+function welcome(browser: Stage['browser'], { id, session }: Target, options: PageOptions): Page {
+  const page: Page = {
+    id,
+    send: (method, params) => browser.send(method, params, session),
+    evaluate: (expression, more) => evaluate(browser, session, expression, more),
+  };
+  const stops = new Map<string, () => void>();
+  const hear = (event: ProtocolEvent) => {
+    const { method, params } = event;
+    if (method === 'Target.attachedToTarget') {
+      begin(params.sessionId);
+      return;
+    }
+    if (method !== 'Target.detachedFromTarget') return options.hear(event);
+    stops.get(params.sessionId)?.();
+    stops.delete(params.sessionId);
+    if (params.sessionId !== session) return;
+    for (const stop of stops.values()) stop();
+    options.gone();
+  };
+  // Frames of other sites run apart from their page, each with a session of its own.
+  const begin = (part: string) => {
+    stops.set(part, hearSession(part, hear));
+    const orders = [browser.send('Page.enable', {}, part), ...guardSession(browser, part)];
+    if (part === session) options.prepare(page);
+    orders.push(browser.send('Runtime.runIfWaitingForDebugger', {}, part));
+    for (const order of orders) order.catch(() => {});
+  };
+  begin(session);
+  return page;
+}

@@ -1,0 +1,81 @@
+import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
+import { debugPort, hasDisplay, launch, loadHelper } from '../browser/index.ts';
+import { key, origins } from '../server/index.ts';
+
+/** The running browser with the application's windows. */
+export interface Stage {
+  readonly browser: Instance;
+  readonly helper: Helper;
+  readonly offScreen: boolean;
+}
+
+export interface Target {
+  id: string;
+  session: string;
+}
+
+type Listener = (event: ProtocolEvent) => void;
+
+const begun = Promise.withResolvers<Stage>();
+const expected = new Map<string, (target: Target) => void>();
+const sessions = new Map<string, Listener>();
+
+/** Waits for the browser, so windows may be asked for at any time. */
+export const stage: Promise<Stage> = begun.promise;
+
+/** The page that will open at `address`, still standing before its first request. */
+export function expectPage(address: string, greet: (target: Target) => void): void {
+  expected.set(address, greet);
+}
+
+/** Events of one session; the result ends this. */
+export function hearSession(session: string, listener: Listener): () => void {
+  sessions.set(session, listener);
+  return () => sessions.delete(session);
+}
+
+export async function openStage(
+  options: { profile: string; port: number },
+  hear: (news: { name: string; value: unknown }) => void,
+): Promise<Stage> {
+  const offScreen = !hasDisplay();
+  const browser = launch({ ...options, offScreen, main: true });
+  browser.on((event) => {
+    if (event.sessionId) sessions.get(event.sessionId)?.(event);
+    else if (event.method === 'Target.attachedToTarget') greet(browser, event.params);
+    else if (event.method === 'Target.detachedFromTarget') sessions.get(event.params.sessionId)?.(event);
+  });
+  const cookie = { name: key.name, value: key.value, url: origins.app, httpOnly: true, sameSite: 'Strict' };
+  const up = Promise.all([
+    browser.send('Storage.setCookies', { cookies: [cookie] }),
+    browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    }),
+    loadHelper(browser, options.profile, hear),
+  ]);
+  const early = browser.ended.then(({ code, signal, said }) => {
+    throw new Error(`The browser ended while it started (${signal ?? `code ${code}`}).\n${said}`);
+  });
+  const [, , helper] = await Promise.race([up, early]);
+  early.catch(() => {});
+  const open = { browser, helper, offScreen };
+  begun.resolve(open);
+  return open;
+}
+
+function greet(browser: Instance, { sessionId, targetInfo }: Fields): void {
+  const welcome = expected.get(targetInfo.url);
+  if (welcome) {
+    expected.delete(targetInfo.url);
+    welcome({ id: targetInfo.targetId, session: sessionId });
+    return;
+  }
+  // Nobody asked for it: a window that a page tried to open. Whoever tests over the debugging port may have their own.
+  const alien = targetInfo.type === 'page' && (targetInfo.openerId || !debugPort());
+  if (alien && !targetInfo.url.startsWith('devtools:'))
+    browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+  else browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
+}
