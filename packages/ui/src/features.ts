@@ -1,0 +1,2 @@
+// Every feature that puts something into the page, a line each. Their heavy parts load on first use.
+import './reading/index.ts';
