@@ -1,4 +1,28 @@
 import './variables.css';
+import './themes.css';
+import './base.css';
 
-export { CARD_COLORS, type CardColor } from './card-colors.ts';
+export { type BadgeShape, roundedPolygonPath, themeBadgeShape } from './badge-shapes.ts';
+export { CARD_COLORS, type CardColor, COLOR_NAMES, type ColorName } from './card-colors.ts';
+export { appearanceChoice, paletteChoice, themeChoice, variantChoices } from './choices.ts';
+export { installAppearance, onThemeChange } from './follow.ts';
+export { fontAvailable } from './font-available.ts';
+export { installFontLoader, loadFallbackGlyphs } from './font-loader.ts';
+export { probeHighlightSupport } from './highlight-support.ts';
 export { isNarrow, reduceMotion } from './layout.ts';
+export { applyPalette } from './palette.ts';
+export { PALETTES, type Palette } from './palettes.ts';
+export { followPointer, lookAt } from './pointer-tilt.ts';
+export {
+  applyTheme,
+  currentTheme,
+  currentVariant,
+  onThemeApplied,
+  setAppearance,
+  setAppearancePlatform,
+  setTheme,
+  setThemeVariant,
+} from './theme.ts';
+export { APPEARANCES, type Appearance, type Swatch, THEMES, type Theme, type ThemeVariant } from './themes.ts';
+export { WinControls } from './WinControls.tsx';
+export { installWindowsFontFaces } from './windows-fonts.ts';

@@ -6,8 +6,8 @@ export interface Preference<T> {
   get(): T;
   /** Remembers the value; where the storage refuses it, the value still holds until the page is closed. */
   set(value: T): void;
-  /** Calls back after every change, in this window or another one. */
-  subscribe(listener: () => void): () => void;
+  /** Calls back after every change, and tells whether another window made it. */
+  subscribe(listener: (elsewhere: boolean) => void): () => void;
   /** The value as a React hook. */
   use(): T;
 }
@@ -44,7 +44,7 @@ export function preference<T>(
     typeof stored === typeof initial ? (stored as T) : undefined,
 ): Preference<T> {
   const key = `kq:${name}`;
-  const listeners = new Set<() => void>();
+  const listeners = new Set<(elsewhere: boolean) => void>();
   let text: string | null | undefined;
   let value = initial;
 
@@ -60,14 +60,14 @@ export function preference<T>(
       // A value of another make counts as none.
     }
   };
-  const tell = (): void => {
-    for (const listener of [...listeners]) listener();
+  const tell = (elsewhere: boolean): void => {
+    for (const listener of [...listeners]) listener(elsewhere);
   };
 
   followOtherWindows(key, () => {
     const before = text;
     read();
-    if (text !== before) tell();
+    if (text !== before) tell(true);
   });
 
   const self: Preference<T> = {
@@ -86,13 +86,13 @@ export function preference<T>(
       } catch {
         // A full or closed storage costs only the memory of it.
       }
-      tell();
+      tell(false);
     },
     subscribe(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    use: () => useSyncExternalStore(self.subscribe, self.get),
+    use: () => useSyncExternalStore((changed) => self.subscribe(() => changed()), self.get),
   };
   return self;
 }

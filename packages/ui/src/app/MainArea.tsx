@@ -1,0 +1,35 @@
+import { tx } from '@lumivane/core/i18n';
+import { FolderOpen, Library } from 'lucide-react';
+import { useAppStore } from './app-store.ts';
+import { Boundary } from './Boundary.tsx';
+import { useViews } from './views.ts';
+
+/** What the window is about: the first view that fits its mode and screen. */
+export function MainArea() {
+  const [view] = useViews('main');
+  return <main className="main">{view ? <Boundary key={view.id} view={view} /> : <LibrarySummary />}</main>;
+}
+
+/** What is known of the open library while nothing can show its contents. */
+function LibrarySummary() {
+  useAppStore((app) => app.rev);
+  const vault = useAppStore((app) => app.vault);
+  const name = useAppStore((app) => app.vaultName);
+  const platform = useAppStore((app) => app.platform);
+  const chooseVault = useAppStore((app) => app.chooseVault);
+  const sets = vault?.sets.size ?? 0;
+  const cards = vault?.cards.size ?? 0;
+  return (
+    <div className="empty">
+      <Library size={36} strokeWidth={1.4} aria-hidden />
+      <strong>{name}</strong>
+      <p>{sets === 0 ? tx('这个书库还是空的。') : tx('书库里有 {sets} 个集合、{cards} 张卡片。', { sets, cards })}</p>
+      {platform?.shell === 'desktop' && (
+        <button type="button" className="btn s" onClick={() => void chooseVault()}>
+          <FolderOpen size={15} aria-hidden />
+          {tx('换一个书库位置…')}
+        </button>
+      )}
+    </div>
+  );
+}

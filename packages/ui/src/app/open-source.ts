@@ -1,0 +1,29 @@
+import { tx } from '@lumivane/core/i18n';
+import type { SetEntry, SourceEntry } from '@lumivane/core/library';
+import { useAppStore } from './app-store.ts';
+
+const lastSegment = (path: string): string => path.split('/').at(-1) ?? path;
+const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
+
+/** Opens the source that a link names: one of this set first, then one of any other. Says so when there is none. */
+export function openSourceByName(set: string, target: string): void {
+  const { vault, openSet, patch, showToast } = useAppStore.getState();
+  if (!vault) return;
+  const shown = lastSegment(target.split('#', 1)[0] ?? '');
+  const name = shown.toLowerCase();
+  const matches = ({ path }: SourceEntry) => {
+    const file = lastSegment(path).toLowerCase();
+    return file === name || withoutExtension(file) === name || withoutExtension(file) === withoutExtension(name);
+  };
+  const sourceIn = (entry: SetEntry | undefined) => entry?.sources.find(matches)?.path;
+
+  const elsewhere = () => [...vault.sets.values()].find((entry) => sourceIn(entry) !== undefined);
+  const entry = sourceIn(vault.sets.get(set)) === undefined ? elsewhere() : vault.sets.get(set);
+  const source = sourceIn(entry);
+  if (!entry || source === undefined) {
+    showToast(tx('书库里没有「{v0}」', { v0: shown }));
+    return;
+  }
+  if (entry.id !== set) openSet(entry.id);
+  patch({ source, page: 1, pageCount: 0 });
+}

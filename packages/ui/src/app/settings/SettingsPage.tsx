@@ -1,0 +1,77 @@
+import { tx } from '@lumivane/core/i18n';
+import { ChevronLeft, ChevronRight, X } from 'lucide-react';
+import { useId, useRef, useState } from 'react';
+import { isNarrow } from '../../appearance/index.ts';
+import { ErrorBoundary, IconButton, useFocusInside, useLayer } from '../../controls/index.ts';
+import { useAppStore } from '../app-store.ts';
+import { type SettingsPageEntry, useSettingsPages, useSettingsSections } from './registry.ts';
+
+/** The settings: a list of pages beside the chosen one, or on a narrow window first the list and then the page. */
+export function SettingsPage() {
+  const pages = useSettingsPages();
+  const wanted = useAppStore((app) => app.settingsPage);
+  const patch = useAppStore((app) => app.patch);
+  const [inPage, setInPage] = useState(() => !isNarrow() || wanted !== 'general');
+  const box = useRef<HTMLDivElement>(null);
+  const title = useId();
+  const close = () => patch({ settingsOpen: false });
+  useLayer(box, true, close);
+  useFocusInside(box);
+  const page = pages.find(({ id }) => id === wanted) ?? pages[0];
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the backdrop only repeats what Escape does
+    <div className="settings-backdrop" onMouseDown={(event) => event.target === event.currentTarget && close()}>
+      <div
+        ref={box}
+        className={inPage ? 'settings in-page' : 'settings'}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={title}
+        tabIndex={-1}
+      >
+        <nav className="settings-pages" aria-label={tx('设置')}>
+          <h1 id={title}>{tx('设置')}</h1>
+          {pages.map(({ id, label, icon: PageIcon }) => (
+            <button
+              key={id}
+              type="button"
+              aria-current={id === page?.id ? 'page' : undefined}
+              onClick={() => {
+                patch({ settingsPage: id });
+                setInPage(true);
+              }}
+            >
+              <PageIcon size={16} aria-hidden />
+              <span>{label()}</span>
+              <ChevronRight className="only-narrow" size={16} aria-hidden />
+            </button>
+          ))}
+        </nav>
+        {page && <Page page={page} onBack={() => setInPage(false)} />}
+        <IconButton className="settings-close" label={tx('关闭')} onClick={close}>
+          <X size={16} aria-hidden />
+        </IconButton>
+      </div>
+    </div>
+  );
+}
+
+function Page({ page, onBack }: { page: SettingsPageEntry; onBack: () => void }) {
+  const sections = useSettingsSections(page.id);
+  return (
+    <div className="settings-page" key={page.id}>
+      <header>
+        <IconButton className="only-narrow" label={tx('返回')} onClick={onBack}>
+          <ChevronLeft size={18} aria-hidden />
+        </IconButton>
+        <h2>{page.label()}</h2>
+      </header>
+      {sections.map(({ id, component: Section }) => (
+        <ErrorBoundary key={id} label={page.label()}>
+          <Section />
+        </ErrorBoundary>
+      ))}
+    </div>
+  );
+}

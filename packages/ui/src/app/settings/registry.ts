@@ -1,0 +1,50 @@
+import type { ComponentType } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import type { AppState } from '../app-state.ts';
+import { useAppStore } from '../app-store.ts';
+import type { Icon } from '../views.ts';
+
+export interface SettingsPageEntry {
+  id: string;
+  label: () => string;
+  icon: Icon;
+  /** Smaller comes first. */
+  order: number;
+}
+
+export interface SettingsSection {
+  /** The page it stands on. */
+  page: string;
+  id: string;
+  component: ComponentType;
+  /** Whether it is offered on this platform and in this state; always when left out. */
+  when?: (app: AppState) => boolean;
+  /** Smaller comes first; 0 when left out. */
+  order?: number;
+}
+
+const pages = new Map<string, SettingsPageEntry>();
+const sections: SettingsSection[] = [];
+
+export function registerSettingsPage(page: SettingsPageEntry): void {
+  pages.set(page.id, page);
+}
+
+export function registerSettingsSection(section: SettingsSection): void {
+  sections.push(section);
+  sections.sort((a, b) => (a.order ?? 0) - (b.order ?? 0));
+}
+
+const offered = (app: AppState) => sections.filter(({ when }) => when?.(app) ?? true);
+
+/** The pages that have something on them. */
+export const useSettingsPages = (): SettingsPageEntry[] =>
+  useAppStore(
+    useShallow((app) => {
+      const filled = new Set(offered(app).map(({ page }) => page));
+      return [...pages.values()].filter(({ id }) => filled.has(id)).sort((a, b) => a.order - b.order);
+    }),
+  );
+
+export const useSettingsSections = (page: string | undefined): SettingsSection[] =>
+  useAppStore(useShallow((app) => offered(app).filter((section) => section.page === page)));

@@ -1,0 +1,45 @@
+import type { ComponentType } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import type { AppState } from './app-state.ts';
+import { useAppStore } from './app-store.ts';
+
+export type Icon = ComponentType<{ size?: number | string; strokeWidth?: number | string; 'aria-hidden'?: boolean }>;
+
+/**
+ * Where a feature can show something:
+ * - `main`, `sidebar`: one view at a time, the first that fits;
+ * - `inspector`: tabs of the side panel, whose `id` is the store's `inspectorTab`;
+ * - `bar-start`, `bar`: every one that fits, in the top bar beside the mode switch and before the undo buttons;
+ * - `search`: what the search key and button open;
+ * - `layer`: whatever lies over the page, always mounted while it fits.
+ */
+export type Place = 'main' | 'sidebar' | 'inspector' | 'bar-start' | 'bar' | 'search' | 'layer';
+
+export interface View {
+  id: string;
+  /** Names it where it has a tab, and in the message when it fails. */
+  label: () => string;
+  icon?: Icon;
+  component: ComponentType;
+  /** Whether it fits what the window shows; always when left out. */
+  when?: (app: AppState) => boolean;
+  /** Smaller comes first; 0 when left out. */
+  order?: number;
+}
+
+const places = new Map<Place, View[]>();
+
+/** Puts a view into a place of the frame. Called while the page starts. */
+export function registerView(place: Place, view: View): void {
+  const others = (places.get(place) ?? []).filter(({ id }) => id !== view.id);
+  places.set(
+    place,
+    [...others, view].sort((a, b) => (a.order ?? 0) - (b.order ?? 0)),
+  );
+}
+
+export const viewsFor = (place: Place, app: AppState): View[] =>
+  (places.get(place) ?? []).filter(({ when }) => when?.(app) ?? true);
+
+/** The views that fit a place now. */
+export const useViews = (place: Place): View[] => useAppStore(useShallow((app) => viewsFor(place, app)));
