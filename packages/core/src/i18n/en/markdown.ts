@@ -1,1 +1,20 @@
-export default {} satisfies Record<string, string>;
+export default {
+  复制: 'Copy',
+  复制图片: 'Copy image',
+  查看源码: 'View source',
+  '原图 {name}': 'Original: {name}',
+  重要: 'Important',
+  注意: 'Caution',
+  摘要: 'Summary',
+  备注: 'Note',
+  信息: 'Info',
+  待办: 'To-do',
+  提示: 'Tip',
+  问题: 'Question',
+  警告: 'Warning',
+  失败: 'Failure',
+  危险: 'Danger',
+  缺陷: 'Bug',
+  示例: 'Example',
+  引用: 'Quote',
+} satisfies Record<string, string>;

@@ -1,0 +1,90 @@
+import createDomPurify, { type Config, type DOMPurify } from 'dompurify';
+import { iconMark } from './icons.ts';
+
+const tags =
+  'p br hr h1 h2 h3 h4 h5 h6 blockquote pre code kbd samp var em strong b i u s del ins mark sub sup small q cite ' +
+  'abbr dfn time span div center font ul ol li dl dt dd table thead tbody tfoot tr th td caption colgroup col a img ' +
+  'figure figcaption details summary ruby rt rp wbr bdi bdo input button';
+
+const attributes =
+  'href title alt align valign width height colspan rowspan span start reversed value open checked disabled type lang ' +
+  'dir color datetime class style draggable data-src data-callout data-icon data-target';
+
+/** Classes that a text may carry: those that the renderer itself writes. Others could borrow the look of the page. */
+const classes = new Set(
+  (
+    'md-link md-img-wrap md-img md-svg md-svg-img md-svg-src md-mmd md-mmd-wait mmd-busy img-copy md-icon wikilink ' +
+    'callout callout-title callout-title-text callout-content'
+  ).split(' '),
+);
+
+/** Declarations that colour or weigh text and can neither place nor cover anything. */
+const declaration =
+  /^\s*(?:(?:color|background(?:-color)?)\s*:\s*(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl)a?\([\d\s.,%/]+\))|text-align\s*:\s*[a-z]+|font-(?:weight|style)\s*:\s*[\da-z]+|text-decoration(?:-line)?\s*:\s*[a-z-]+)\s*$/i;
+
+const config: Config = {
+  ALLOWED_TAGS: tags.split(' '),
+  ALLOWED_ATTR: attributes.split(' '),
+  ALLOW_ARIA_ATTR: false,
+  ALLOW_DATA_ATTR: false,
+  ADD_URI_SAFE_ATTR: ['data-src', 'data-target'],
+  // Library links have schemes of their own, so only those go that carry a document or a script.
+  ALLOWED_URI_REGEXP: /^(?!(?:javascript|vbscript|data|blob|filesystem|about|view-source):)/i,
+};
+
+let purifier: DOMPurify | undefined;
+let restore: (text: string) => string = (text) => text;
+
+const addClass = (element: Element, name: string): void => {
+  if (!element.classList.contains(name)) element.setAttribute('class', `${element.className} ${name}`.trim());
+};
+
+function createPurifier(): DOMPurify {
+  const made = createDomPurify(window);
+  made.addHook('uponSanitizeElement', (node, { tagName }) => {
+    const element = node as Element;
+    if (tagName === 'img') {
+      const source = element.getAttribute('src');
+      if (source && !element.hasAttribute('data-src')) element.setAttribute('data-src', source);
+      addClass(element, 'md-img');
+    } else if (tagName === 'a') {
+      if (element.hasAttribute('href')) addClass(element, 'md-link');
+    } else if (tagName === 'input') {
+      if (element.getAttribute('type')?.toLowerCase() !== 'checkbox') element.remove();
+      else element.setAttribute('disabled', '');
+    } else if (tagName === 'button') {
+      if (element.className === 'img-copy') element.innerHTML = iconMark('copy');
+      else element.replaceWith(...element.childNodes);
+    }
+  });
+  made.addHook('uponSanitizeAttribute', (_, data) => {
+    if (data.attrValue.includes('MATHPH')) data.attrValue = restore(data.attrValue);
+    if (data.attrName === 'class') {
+      const kept = data.attrValue.split(/\s+/).filter((name) => classes.has(name) || /^language-./.test(name));
+      data.attrValue = kept.join(' ');
+      data.keepAttr = kept.length > 0;
+    } else if (data.attrName === 'style') {
+      data.attrValue = data.attrValue
+        .split(';')
+        .filter((part) => declaration.test(part))
+        .join(';');
+      data.keepAttr = data.attrValue !== '';
+    }
+  });
+  return made;
+}
+
+/**
+ * What may stay of the HTML that a parser made: an allow-list of elements, attributes, classes and colours. In
+ * attributes, `restoreSource` puts back what the text had before formulas were cut out.
+ */
+export function cleanHtml(html: string, restoreSource: (text: string) => string = (text) => text): string {
+  purifier ??= createPurifier();
+  if (!purifier.isSupported) throw new Error('HTML can only be cleaned in a page');
+  restore = restoreSource;
+  try {
+    return purifier.sanitize(html, config);
+  } finally {
+    restore = (text) => text;
+  }
+}

@@ -1,0 +1,86 @@
+import { codeRanges } from './code-ranges.ts';
+
+export interface Formula {
+  from: number;
+  to: number;
+  /** As written, with its delimiters. */
+  source: string;
+  /** What stands between the delimiters. */
+  tex: string;
+  display: boolean;
+}
+
+const pairs: Record<string, { close: string; display: boolean }> = {
+  $$: { close: '$$', display: true },
+  '\\[': { close: '\\]', display: true },
+  '\\(': { close: '\\)', display: false },
+};
+
+/** An inline formula after its opening dollar sign: prices and lone signs don't match. */
+const inlineRest = /(?![\s$])([^$\n]*?[^\s$\\])\$(?!\d)/y;
+const opener = /\\[\s\S]|\$\$?/g;
+const quotePrefix = /^(?: {0,3}> ?)+/;
+
+/** Inner lines of a formula inside a quote repeat the quote's signs, which are no part of the TeX. */
+function unquote(tex: string, text: string, from: number): string {
+  if (!tex.includes('\n')) return tex;
+  const depth = quotePrefix.exec(text.slice(text.lastIndexOf('\n', from - 1) + 1, from))?.[0].split('>').length ?? 1;
+  return depth === 1 ? tex : tex.replace(new RegExp(`\\n(?: {0,3}> ?){1,${depth - 1}}`, 'g'), '\n');
+}
+
+function findBetween(text: string, start: number, end: number, found: Formula[]): void {
+  const missing = new Set<string>();
+  const add = (from: number, inner: number, close: number, to: number, display: boolean): void => {
+    const tex = unquote(text.slice(inner, close), text, from);
+    found.push({ from, to, source: text.slice(from, to), tex, display });
+  };
+  opener.lastIndex = start;
+  for (let match = opener.exec(text); match && match.index < end; match = opener.exec(text)) {
+    const [sign] = match;
+    const inner = opener.lastIndex;
+    const pair = pairs[sign];
+    if (pair && !missing.has(sign)) {
+      const close = text.indexOf(pair.close, inner);
+      if (close < 0 || close + 2 > end) missing.add(sign);
+      else {
+        if (text.slice(inner, close).trim()) add(match.index, inner, close, close + 2, pair.display);
+        opener.lastIndex = close + 2;
+      }
+    } else if (sign === '$') {
+      inlineRest.lastIndex = inner;
+      const rest = inlineRest.exec(text);
+      if (rest && inlineRest.lastIndex <= end) {
+        add(match.index, inner, inner + (rest[1] as string).length, inlineRest.lastIndex, false);
+        opener.lastIndex = inlineRest.lastIndex;
+      }
+    }
+  }
+}
+
+/** Every formula of a markdown text in order; code is left alone. */
+export function findFormulas(text: string): Formula[] {
+  const found: Formula[] = [];
+  if (!/\$|\\[([]/.test(text)) return found;
+  let from = 0;
+  for (const code of codeRanges(text)) {
+    if (code.from > from) findBetween(text, from, code.from, found);
+    from = code.to;
+  }
+  findBetween(text, from, text.length, found);
+  return found;
+}
+
+/** The text with a placeholder in the place of each formula, counted from 0. */
+export function cutFormulas(text: string, formulas: readonly Formula[]): string {
+  let cut = '';
+  let from = 0;
+  formulas.forEach((formula, index) => {
+    cut += `${text.slice(from, formula.from)}MATHPH${index}X`;
+    from = formula.to;
+  });
+  return cut + text.slice(from);
+}
+
+/** The text with each placeholder replaced by what `piece` gives for its index. */
+export const fillPlaceholders = (text: string, piece: (index: number) => string | undefined): string =>
+  text.replace(/MATHPH(\d+)X/g, (_, index) => piece(Number(index)) ?? '');

@@ -1,0 +1,21 @@
+import './markdown.css';
+
+export { type CalloutType, calloutTitle, calloutType } from './callouts.ts';
+export { assetUrl, useAssetUrl } from './cards/asset-url.ts';
+export { cardMdToHtml } from './cards/card-html.ts';
+export { liteMarkdown, liteMarks } from './cards/lite.ts';
+export {
+  InlineMarkdown,
+  type InlineMarkdownProps,
+  MarkdownCard,
+  type MarkdownCardProps,
+} from './cards/markdown-card.tsx';
+export { shortUrl } from './chat/addresses.ts';
+export { cleanHtml } from './clean.ts';
+export { codeRanges } from './code-ranges.ts';
+export { connectMarkdown, loadImages, type MarkdownPlace } from './connect.ts';
+export { type Formula, findFormulas } from './formulas.ts';
+export { type IconName, iconHtml } from './icons.ts';
+export { MarkdownView, type MarkdownViewProps } from './markdown-view.tsx';
+export { type MarkdownOptions, mdToHtml } from './render.ts';
+export { svgImageHtml } from './svg/index.ts';

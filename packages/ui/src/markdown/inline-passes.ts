@@ -1,0 +1,94 @@
+import type { RendererExtension, Token } from 'marked';
+import { escapeAroundEntities } from './html.ts';
+import { svgImageHtml } from './svg/index.ts';
+
+/** Marks that the parser leaves as text: `==highlight==` and `[[link|label]]`. */
+const ownMarks = /==(?!=)|\[\[([^[\]|\n]+)(?:\|([^[\]|\n]+))?\]\]/g;
+
+const textToken = (text: string): Token => ({ type: 'text', raw: text, text });
+
+function findMarks(tokens: Token[]): Token[] {
+  const found: Token[] = [];
+  let open = -1;
+  tokens.forEach((token, at) => {
+    if (token.type !== 'text' || token.tokens || token.escaped || !/==|\[\[/.test(token.text)) {
+      found.push(token);
+      return;
+    }
+    const text: string = token.text;
+    let from = 0;
+    for (const match of text.matchAll(ownMarks)) {
+      const [mark, target, label] = match;
+      const end = match.index + mark.length;
+      const before = text[match.index - 1] ?? (at > 0 ? 'x' : ' ');
+      const after = text[end] ?? (at < tokens.length - 1 ? 'x' : ' ');
+      const closes = !target && open >= 0 && !/[\s=]/.test(before);
+      if (!target && !closes && (open >= 0 || /\s/.test(after) || before === '=')) continue;
+      if (match.index > from) found.push(textToken(text.slice(from, match.index)));
+      from = end;
+      if (target) {
+        found.push({ type: 'wikilink', raw: mark, target: target.trim(), text: (label ?? target).trim() });
+      } else if (closes) {
+        const inner = found.splice(open + 1);
+        found[open] = { type: 'highlight', raw: `==${inner.map(({ raw }) => raw).join('')}==`, tokens: inner };
+        open = -1;
+      } else {
+        open = found.length;
+        found.push(textToken(mark));
+      }
+    }
+    if (from < text.length) found.push(from ? textToken(text.slice(from)) : token);
+  });
+  return found;
+}
+
+/** Joins the tags and texts of a drawing within a line into one token. */
+function joinDrawings(tokens: Token[]): Token[] {
+  const found: Token[] = [];
+  for (let at = 0; at < tokens.length; at++) {
+    const token = tokens[at] as Token;
+    let end = at;
+    if (/^<svg[\s>]/i.test(token.raw)) {
+      for (let depth = 0; end < tokens.length; end++) {
+        const { raw } = tokens[end] as Token;
+        if (/^<svg[\s>]/i.test(raw) && !raw.endsWith('/>')) depth++;
+        else if (/^<\/svg\s*>/i.test(raw) && --depth === 0) break;
+      }
+    }
+    if (end > at && end < tokens.length) {
+      const raw = tokens.slice(at, end + 1).map((part) => part.raw);
+      found.push({ type: 'drawing', raw: raw.join('') });
+      at = end;
+    } else found.push(token);
+  }
+  return found;
+}
+
+/** What of a text needs a pass over its inline tokens; null when nothing does. */
+export function inlinePass(text: string): ((tokens: Token[]) => Token[]) | null {
+  const marks = /==|\[\[/.test(text);
+  const drawings = /<svg[\s>]/i.test(text);
+  if (!marks && !drawings) return null;
+  return (tokens) => {
+    const joined = drawings ? joinDrawings(tokens) : tokens;
+    return marks ? findMarks(joined) : joined;
+  };
+}
+
+export const inlineExtensions: RendererExtension[] = [
+  {
+    name: 'highlight',
+    renderer(token) {
+      return `<mark>${this.parser.parseInline(token.tokens ?? [])}</mark>`;
+    },
+  },
+  {
+    name: 'wikilink',
+    renderer: ({ target, text }) =>
+      `<a class="wikilink" data-target="${escapeAroundEntities(target)}">${escapeAroundEntities(text)}</a>`,
+  },
+  {
+    name: 'drawing',
+    renderer: ({ raw }) => svgImageHtml(raw, true) ?? `<code>${escapeAroundEntities(raw)}</code>`,
+  },
+];

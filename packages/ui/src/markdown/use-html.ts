@@ -1,0 +1,32 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { escapeHtml } from '../typeset/index.ts';
+import { connectMarkdown, type MarkdownPlace } from './connect.ts';
+
+/** Shows rendered markdown in the element that gets the reference; `fitted` may follow its size and gives a stop function. */
+export function useMarkdownHtml(
+  html: string,
+  { set }: MarkdownPlace,
+  fitted?: (element: HTMLElement) => () => void,
+): RefObject<HTMLDivElement | null> {
+  const reference = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = reference.current;
+    if (element) element.innerHTML = html;
+  }, [html]);
+  useLayoutEffect(
+    () => (reference.current && html ? connectMarkdown(reference.current, { set }) : undefined),
+    [html, set],
+  );
+  useLayoutEffect(() => (reference.current && html ? fitted?.(reference.current) : undefined), [html, fitted]);
+  return reference;
+}
+
+/** The rendered text, or the text as written where the parser gives up. */
+export function htmlOrSource(text: string, render: (text: string) => string): string {
+  try {
+    return render(text);
+  } catch (error) {
+    console.error('A text could not be rendered', error);
+    return `<pre>${escapeHtml(text)}</pre>`;
+  }
+}
