@@ -1,0 +1,3 @@
+import { startPageLanguage } from '@lumivane/ui/platform';
+
+startPageLanguage();
