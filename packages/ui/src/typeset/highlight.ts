@@ -1,20 +1,43 @@
-import hljs from 'highlight.js/lib/common';
 import { escapeHtml } from './escape-html.ts';
+import { lateLibrary } from './late-library.ts';
 
 export interface HighlightOptions {
   /** Numbers the lines in a gutter beside the code. */
   lineNumbers?: boolean;
 }
 
-const gutter = (code: string): string => {
-  const lines = code.replace(/\n$/, '').split('\n').length;
-  const numbers = Array.from({ length: lines }, (_, index) => index + 1).join('\n');
-  return `<span class="code-gutter" aria-hidden="true">${numbers}</span>`;
-};
+const waiting = 'code-wait';
 
-/** The code as a `pre` element with coloured tokens; an unknown language gives plain text. */
+const highlighter = lateLibrary(
+  waiting,
+  async () => (await import('highlight.js/lib/common')).default,
+  (element) => {
+    const language = element.closest<HTMLElement>('[data-lang]')?.dataset.lang ?? '';
+    element.classList.remove(waiting);
+    element.innerHTML = colour(element.textContent ?? '', language);
+  },
+);
+
+function colour(code: string, language: string): string {
+  const library = highlighter.loaded();
+  return library?.getLanguage(language)
+    ? library.highlight(code, { language, ignoreIllegals: true }).value
+    : escapeHtml(code);
+}
+
+function gutter(code: string): string {
+  const count = code.replace(/\n$/, '').split('\n').length;
+  const numbers = Array.from({ length: count }, (_, index) => index + 1);
+  return `<span class="code-gutter" aria-hidden="true">${numbers.join('\n')}</span>`;
+}
+
+/**
+ * The code as a `pre` element; the colours of its language come at once or, the first time, a moment after it was
+ * inserted. An unknown language gives plain text.
+ */
 export function highlightCode(code: string, language: string, { lineNumbers = false }: HighlightOptions = {}): string {
-  const known = hljs.getLanguage(language) !== undefined;
-  const html = known ? hljs.highlight(code, { language, ignoreIllegals: true }).value : escapeHtml(code);
-  return `<pre data-lang="${escapeHtml(language)}">${lineNumbers ? gutter(code) : ''}<code>${html}</code></pre>`;
+  const ready = highlighter.loaded() !== null;
+  if (!ready) highlighter.fillWaiting();
+  const start = `<pre data-lang="${escapeHtml(language)}">${lineNumbers ? gutter(code) : ''}`;
+  return `${start}<code${ready ? '' : ` class="${waiting}"`}>${colour(code, language)}</code></pre>`;
 }

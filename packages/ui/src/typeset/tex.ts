@@ -1,27 +1,26 @@
 import type { KatexOptions } from 'katex';
 import { escapeHtml } from './escape-html.ts';
+import { lateLibrary } from './late-library.ts';
 
 type Typesetter = typeof import('katex').default;
 
-let typesetter: Typesetter | null = null;
-let loading: Promise<void> | null = null;
+const waiting = 'tex-wait';
 
-/** Loads the typesetter, which stays out of the page's start; resolves when formulas can be set at once. */
-export function loadTypesetter(): Promise<void> {
-  loading ??= import('katex').then(
-    (module) => {
-      typesetter = module.default;
-    },
-    (error) => {
-      loading = null;
-      throw error;
-    },
-  );
-  return loading;
-}
+const katex = lateLibrary(
+  waiting,
+  async () => (await import('katex')).default,
+  (element) => {
+    const { macros } = element.dataset;
+    const display = element.classList.contains('katex-display');
+    element.outerHTML = renderTex(element.textContent ?? '', display, macros ? JSON.parse(macros) : undefined);
+  },
+);
+
+/** Resolves when formulas are set at once, for callers that can't let them fill themselves in the page. */
+export const loadTypesetter = (): Promise<Typesetter> => katex.load();
 
 /** The typesetter for callers that need its errors; null until `loadTypesetter` has resolved. */
-export const loadedTypesetter = (): Typesetter | null => typesetter;
+export const loadedTypesetter = (): Typesetter | null => katex.loaded();
 
 /** What every formula of the interface is set with. Sizes are capped, so that a formula can't cover the page. */
 export const texOptions = {
@@ -33,13 +32,15 @@ export const texOptions = {
 } satisfies KatexOptions;
 
 /**
- * The formula as HTML with its TeX source in an `annotation` element; errors are shown in place. Before the typesetter
- * is there, it is the source in an element that fills itself as soon as it can.
+ * The formula as HTML with its TeX source in an `annotation` element; errors are shown in place. Until the typesetter
+ * has been loaded, it is an element with the source, which fills itself.
  */
 export function renderTex(tex: string, display: boolean, macros?: Record<string, string>): string {
+  const typesetter = katex.loaded();
   if (typesetter) {
     return typesetter.renderToString(tex, { ...texOptions, displayMode: display, macros: { ...macros } });
   }
-  const settings = macros ? ` data-macros="${escapeHtml(JSON.stringify(macros))}"` : '';
-  return `<span class="tex-wait${display ? ' katex-display' : ''}"${settings}>${escapeHtml(tex)}</span>`;
+  katex.fillWaiting();
+  const own = macros && Object.keys(macros).length > 0 ? ` data-macros="${escapeHtml(JSON.stringify(macros))}"` : '';
+  return `<span class="${display ? 'katex-display ' : ''}${waiting}"${own}>${escapeHtml(tex)}</span>`;
 }
