@@ -6,14 +6,16 @@ export interface TextFormat {
   open: string;
   close: string;
   title: () => string;
+  /** The element that shows what the format looks like. */
+  sample: 'b' | 'i' | 'u' | 's' | 'mark';
 }
 
 export const textFormats: TextFormat[] = [
-  { id: 'bold', open: '**', close: '**', title: () => tx('加粗') },
-  { id: 'italic', open: '*', close: '*', title: () => tx('斜体') },
-  { id: 'underline', open: '<u>', close: '</u>', title: () => tx('下划线') },
-  { id: 'strike', open: '~~', close: '~~', title: () => tx('删除线') },
-  { id: 'highlight', open: '==', close: '==', title: () => tx('高亮') },
+  { id: 'bold', open: '**', close: '**', title: () => tx('加粗'), sample: 'b' },
+  { id: 'italic', open: '*', close: '*', title: () => tx('斜体'), sample: 'i' },
+  { id: 'underline', open: '<u>', close: '</u>', title: () => tx('下划线'), sample: 'u' },
+  { id: 'strike', open: '~~', close: '~~', title: () => tx('删除线'), sample: 's' },
+  { id: 'highlight', open: '==', close: '==', title: () => tx('高亮'), sample: 'mark' },
 ];
 
 const starsAfter = (text: string, at: number) => /^\**/.exec(text.slice(at, at + 64))![0].length;

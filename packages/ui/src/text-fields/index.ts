@@ -1,11 +1,20 @@
+import './text-fields.css';
+
+export { mathErrorHint } from './error-hints.ts';
+export { expandInField, fieldMathPreview, installFieldMath } from './field-math.ts';
+export {
+  findFormatMarks,
+  installInputFormatting,
+  showInputFormatBar,
+  toggleInputFormat,
+  trimFormatRange,
+} from './format-bar.ts';
 export { enclosingFormat, peelFormats, type TextFormat, textFormats } from './format-marks.ts';
 export { latexSuite } from './latex-suite.ts';
-
-/** Gives every text field of the page the format bar and the formatting keys. */
-export function installInputFormatting(): void {}
-
-/** Lets copied formulas arrive as their TeX source. */
-export function installMathCopy(): void {}
-
-/** Gives every field with the attribute `data-latex` math typing and a preview. */
-export function installFieldMath(): void {}
+export { type LenientFormula, renderMathLenient } from './lenient.ts';
+export { findMathContext } from './math-context.ts';
+export { installMathCopy } from './math-copy.ts';
+export { MathInput, type MathInputProps } from './math-input.tsx';
+export { showMathPreview } from './math-preview.ts';
+export { activeSnippets, ownSnippets } from './snippet-table.ts';
+export { registerEditorFinder, wrapSelection } from './wrap-selection.ts';
