@@ -12,7 +12,7 @@ export {
 } from './cards/markdown-card.tsx';
 export { shortUrl } from './chat/addresses.ts';
 export { cleanHtml } from './clean.ts';
-export { codeRanges, codeRanges } from './code-ranges.ts';
+export { codeRanges } from './code-ranges.ts';
 export { connectMarkdown, loadImages, type MarkdownPlace } from './connect.ts';
 export { type Formula, findFormulas } from './formulas.ts';
 export { type IconName, iconHtml } from './icons.ts';
