@@ -8,6 +8,11 @@ async function mediaUrl(set: string, path: string): Promise<string> {
   return `kq-media://vault/${[set, ...path.split('/')].map(encodeURIComponent).join('/')}`;
 }
 
+/** For members that give nothing back. */
+function tell(sent: Promise<unknown>): void {
+  sent.catch((error) => console.error(error));
+}
+
 /** What windows and phones have alike. */
 const shared = (kq: Api) => ({
   os: systems[kq.os] ?? 'linux',
@@ -20,7 +25,7 @@ const shared = (kq: Api) => ({
   onMenu: kq.onMenu,
   onVaultChanged: kq.onVaultChanged,
   windowButtons: kq.windowButtons,
-  setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => void kq.setThemeSource(source),
+  setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => tell(kq.setThemeSource(source)),
   mediaUrl,
   // A record of its own, whose members can be replaced; the bridge's are read-only.
   exporter: { save: kq.exporter.save, pdf: kq.exporter.pdf },
@@ -57,6 +62,7 @@ function windowPlatform(kq: Api): Platform {
     ...shared(kq),
     shell: 'desktop',
     local: kq.local,
+    // Music joins with the engine's client, which `desktopMusic` needs to connect.
     remoteHost: kq.remote,
     extAgents: kq.extAgents,
     updater: kq.updater,
@@ -71,7 +77,7 @@ function windowPlatform(kq: Api): Platform {
     grab: kq.grab,
     features: kq.features,
     reveal: kq.vault.reveal,
-    windowButtonsY: (y) => void kq.windowButtonsY(y),
+    windowButtonsY: (y) => tell(kq.windowButtonsY(y)),
     newWindow: kq.newWindow,
     winControls:
       kq.os === 'win32' ? { ctl: kq.winCtl, onMaxed: kq.onMaxed, onFull: kq.onFull ?? (() => () => {}) } : undefined,

@@ -1,4 +1,13 @@
-import { isLang, type Lang, langForLocale, parsePack, setFirstLaunch, setLang, setPack } from '@lumivane/core/i18n';
+import {
+  isLang,
+  LANGS,
+  type Lang,
+  langForLocale,
+  parsePack,
+  setFirstLaunch,
+  setLang,
+  setPack,
+} from '@lumivane/core/i18n';
 import { preference } from '../preferences/index.ts';
 
 const chosen = preference<Lang | ''>('lang', '', (stored) => (isLang(stored) ? stored : undefined));
@@ -23,6 +32,8 @@ export function startPageLanguage(preferred: readonly string[] = navigator.langu
   setFirstLaunch(first);
   setPack(lang, readPack(lang));
   setLang(lang);
+  // Decides which fonts draw the signs that Chinese and Western texts share.
+  document.documentElement.lang = LANGS.find(({ id }) => id === lang)?.bcp47 ?? lang;
   if (first) chosen.set(lang);
 }
 
