@@ -15,7 +15,5 @@ const application = spawn(process.execPath, [program, ...programArguments()], {
   stdio: 'inherit',
   env: { ...process.env, KQ_PAGES: address },
 });
-application.on('exit', async (code) => {
-  await server.close();
-  process.exit(code ?? 1);
-});
+// The application may have started itself anew, in another language for instance, and still needs the pages.
+application.on('exit', () => console.log('Lumivane has ended. The pages are still served; Ctrl+C ends that too.'));
