@@ -1,1 +1,34 @@
-export default {} satisfies Record<string, string>;
+export default {
+  // Saving and library files
+  '磁盘没有写全，原来的内容没有动：{path}': 'The disk did not take everything; the former content is untouched: {path}',
+  '没能写完 {target}；完整的内容在 {whole}': 'Could not finish writing {target}; the whole content is in {whole}',
+  '{target} 正被别的程序占用': 'Another program is using {target}',
+  尚未打开书库: 'No library is open yet',
+  '路径越界：{rel}': 'This path leaves the library: {rel}',
+  选择书库位置: 'Choose Where the Library Is Kept',
+  用作书库: 'Use as Library',
+  导入原文: 'Import Sources',
+  原文: 'Sources',
+  只能导入刚选的文件: 'Only files that were just picked can be imported',
+
+  // Commands
+  文件: 'File',
+  编辑: 'Edit',
+  显示: 'View',
+  窗口: 'Window',
+  新建窗口: 'New Window',
+  关闭窗口: 'Close Window',
+  进入全屏幕: 'Full Screen',
+
+  // Tray
+  '打开 Lumivane': 'Open Lumivane',
+  '退出 Lumivane': 'Quit Lumivane',
+  开机时在后台启动: 'Start in the Background at Login',
+  定时任务: 'Scheduled Tasks',
+  '{n} 段对话等着接着做': '{n} conversation(s) waiting to go on',
+  '{n} 个后台命令在跑': '{n} background command(s) running',
+  '{n} 个 Bot 在跑': '{n} bot(s) running',
+  '{n} 件事等你': '{n} thing(s) waiting for you',
+  '恢复所有 Bot': 'Resume All Bots',
+  '暂停所有 Bot': 'Pause All Bots',
+} satisfies Record<string, string>;

@@ -1,0 +1,92 @@
+import { createTray, loginItem, onApp, setLoginItem as setSystemItem, type Tray } from '@lumivane/runtime';
+import { handle } from '../channels/index.ts';
+import { quitIfAllowed } from '../quitting/index.ts';
+import { realWindows } from '../window-list/index.ts';
+import { anyDuty, type Duties, noDuties } from './duties.ts';
+import { createBackgroundMode } from './mode.ts';
+import { trayImages } from './tray-images.ts';
+import { trayMenu, trayState } from './tray-menu.ts';
+
+export type { BotTray, Duties } from './duties.ts';
+
+const hiddenLaunch = '--background';
+const duties: Duties = { ...noDuties };
+let tray: Tray | null = null;
+let openWindow = (): void => {
+  throw new Error('registerBackground 没调');
+};
+
+export const loginItemOn = (): boolean => loginItem();
+
+export function setLoginItem(on: boolean): void {
+  setSystemItem(on, [hiddenLaunch]);
+  mode.refresh();
+}
+
+const actions = {
+  open: () => void bringBack(),
+  setAtLogin: setLoginItem,
+  quit: () => void quitIfAllowed(),
+};
+
+async function refreshTray(): Promise<void> {
+  try {
+    const state = await trayState(duties, loginItemOn());
+    tray?.setMenu(trayMenu(state, actions));
+  } catch (error) {
+    console.error(error);
+  }
+}
+
+const mode = createBackgroundMode({
+  windows: realWindows,
+  openWindow: () => openWindow(),
+  mustStay: async () => loginItemOn() || anyDuty(duties),
+  showWayBack() {
+    const images = trayImages(process.platform);
+    tray = createTray({ ...images, tooltip: 'Lumivane', menu: [], click: actions.open });
+    // Where no desktop shows such icons, a second launch brings the window back.
+    if (!tray) console.log('Lumivane goes on in the background. Start it again to bring its window back.');
+    void refreshTray();
+  },
+  refreshWayBack: () => void refreshTray(),
+  hideWayBack() {
+    tray?.destroy();
+    tray = null;
+  },
+});
+
+/** Keeps a library window's work going when it is closed as the last one. */
+export const keepAliveOnClose = mode.keepOnClose;
+/** Gives the user a window: the one that was hidden, or a new one. Does nothing while one is visible. */
+export const bringBack = mode.bringBack;
+export const startInBackground = mode.enter;
+
+let revived = () => false;
+
+/** Lets the bots' watcher say whether it started this process after a crash. */
+export function askForRevival(ask: () => boolean): void {
+  revived = ask;
+}
+
+/** Whether this launch shall show no window. */
+export const launchedInBackground = (): boolean => process.argv.includes(hiddenLaunch) || revived();
+
+/** Tells what keeps the application at work; each subsystem gives the part that it knows. */
+export function provideDuties(part: Partial<Duties>): void {
+  Object.assign(duties, part);
+}
+
+/** To be called when background commands start or end: the last one may have been what the application waited for. */
+export const dutiesChanged = (): void => void mode.check();
+/** To be called when only the tray's rows have changed. */
+export const trayRowsChanged = mode.refresh;
+
+export function registerBackground(open: () => void): void {
+  openWindow = open;
+  onApp('beforeQuit', mode.quit);
+  handle('schedules:loginItem', (_, on) => {
+    if (typeof on === 'boolean') setLoginItem(on);
+    return loginItemOn();
+  });
+}

@@ -1,0 +1,123 @@
+import type { AppWindow } from '@lumivane/runtime';
+
+export type ModeWindow = Pick<
+  AppWindow,
+  'on' | 'isDestroyed' | 'isVisible' | 'isFullScreen' | 'setFullScreen' | 'show' | 'hide' | 'close'
+>;
+
+export interface ModePorts {
+  /** The user's library windows. */
+  windows(): ModeWindow[];
+  openWindow(): void;
+  /** Whether the application goes on when its last window is closed. */
+  mustStay(): Promise<boolean>;
+  /** The icon, or whatever else leads back while no window is visible. */
+  showWayBack(): void;
+  refreshWayBack(): void;
+  hideWayBack(): void;
+}
+
+const tickEvery = 30_000;
+/** Hidden earlier, a full-screen window leaves its empty space behind on some desktops. */
+const afterFullScreen = 400;
+
+/** Hides the last window in place of closing it, as long as there is work that must go on. */
+export function createBackgroundMode(ports: ModePorts) {
+  let quitting = false;
+  let timer: NodeJS.Timeout | undefined;
+  /** Windows whose closing has been decided. */
+  const leaving = new WeakSet<ModeWindow>();
+  const staying = () => ports.windows().filter((window) => !leaving.has(window));
+
+  function enter(): void {
+    if (timer) return;
+    timer = setInterval(check, tickEvery);
+    ports.showWayBack();
+  }
+
+  function leave(): void {
+    if (!timer) return;
+    clearInterval(timer);
+    timer = undefined;
+    ports.hideWayBack();
+  }
+
+  function letGo(window: ModeWindow): void {
+    leaving.add(window);
+    window.close();
+  }
+
+  async function toBackground(window: ModeWindow): Promise<void> {
+    if (window.isFullScreen()) {
+      await window.setFullScreen(false);
+      await new Promise((resolve) => setTimeout(resolve, afterFullScreen));
+    }
+    if (window.isDestroyed()) return;
+    await window.hide();
+    enter();
+  }
+
+  async function decide(window: ModeWindow): Promise<void> {
+    const stay = await ports.mustStay();
+    if (window.isDestroyed()) return;
+    const replaced = staying().some((other) => other !== window && other.isVisible());
+    if (stay && !replaced) await toBackground(window);
+    else letGo(window);
+  }
+
+  /** Ends background mode when a window is visible again or nothing is left to do. */
+  async function check(): Promise<void> {
+    if (!timer) return;
+    const stay = await ports.mustStay();
+    if (!timer) return;
+    if (staying().some((window) => window.isVisible())) leave();
+    else if (stay) ports.refreshWayBack();
+    else {
+      leave();
+      staying().forEach(letGo);
+    }
+  }
+
+  return {
+    enter,
+    check,
+    refresh(): void {
+      if (timer) ports.refreshWayBack();
+    },
+    quit: () => {
+      quitting = true;
+    },
+
+    /** Attached to every library window when it is made. */
+    keepOnClose(window: ModeWindow): void {
+      if (window.isVisible()) leave();
+      window.on('show', leave);
+      window.on('close', (request) => {
+        if (quitting || leaving.has(window)) return;
+        if (staying().some((other) => other !== window)) {
+          leaving.add(window);
+          return;
+        }
+        request.hold();
+        void decide(window);
+      });
+      window.on('closed', () => {
+        const left = staying();
+        if (quitting || left.length === 0 || left.some((other) => other.isVisible())) return;
+        // The last visible one is gone, and hidden ones alone must neither be out of reach nor stay for nothing.
+        enter();
+        void check();
+      });
+    },
+
+    /** Gives the user a window again, the same one that was hidden where there is one. */
+    async bringBack(): Promise<void> {
+      const windows = staying();
+      if (windows.some((window) => window.isVisible())) return;
+      const [hidden] = windows;
+      if (hidden) await hidden.show();
+      else ports.openWindow();
+      leave();
+    },
+  };
+}

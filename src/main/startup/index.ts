@@ -1,0 +1,73 @@
+import { fileURLToPath } from 'node:url';
+import {
+  exitNow,
+  isPackaged,
+  onApp,
+  quit,
+  setAppName,
+  setSwitches,
+  startRuntime,
+  takeInstanceLock,
+} from '@lumivane/runtime';
+import { bringBack, launchedInBackground, startInBackground } from '../background/index.ts';
+import { settleDataFolder } from '../data-folder/index.ts';
+import { realWindows } from '../window-list/index.ts';
+import { createWindow } from '../windows/index.ts';
+import { secondLaunch } from './launches.ts';
+
+/** A place in the start-up order; without `register` it waits for its feature. */
+export interface Feature {
+  name: string;
+  register?: () => void;
+}
+
+export interface StartUp {
+  /** Handlers that must be there before any window or file arrives. */
+  early: Feature[];
+  whenReady: Feature[];
+  /** Opens the files that this launch names, and tells whether there were any. */
+  quickOpenReady(): boolean;
+  /** The same for a later launch. */
+  openQuickFromArgv(args: string[], folder: string): boolean;
+}
+
+const built = (path: string) => fileURLToPath(new URL(`../../../dist/${path}`, import.meta.url));
+
+function readSwitches(): void {
+  const { KQ_DEBUG_PORT, KQ_TEST_HOST_RULES } = process.env;
+  if (KQ_DEBUG_PORT) setSwitches({ debugPort: Number(KQ_DEBUG_PORT) });
+  if (KQ_TEST_HOST_RULES && !isPackaged()) setSwitches({ hostRules: KQ_TEST_HOST_RULES });
+}
+
+function openFirstWindow(openedFiles: boolean): void {
+  const hidden = launchedInBackground();
+  if (!openedFiles || hidden) createWindow({ hidden });
+  if (hidden) startInBackground();
+}
+
+/** A step that failed has been reported; it must not take the user's open windows with it. */
+function surviveFaults(): void {
+  process.on('unhandledRejection', (error) => console.error(error));
+  // The terminal that started the application may be closed before it.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+}
+
+export async function startUp({ early, whenReady, quickOpenReady, openQuickFromArgv }: StartUp): Promise<void> {
+  surviveFaults();
+  settleDataFolder();
+  readSwitches();
+  for (const { register } of early) register?.();
+
+  if (!(await takeInstanceLock())) return exitNow(0);
+  onApp('secondLaunch', (launch) => secondLaunch(launch, { openFiles: openQuickFromArgv, realWindows, bringBack }));
+  onApp('windowsGone', () => {
+    if (process.platform !== 'darwin') quit();
+  });
+
+  const server = process.env.KQ_PAGES;
+  await startRuntime({ pages: server ? { server } : { folder: built('pages') }, bridge: built('bridge.js') });
+  setAppName('Lumivane');
+  for (const { register } of whenReady) register?.();
+  openFirstWindow(quickOpenReady());
+  onApp('activate', bringBack);
+}

@@ -1,0 +1,51 @@
+import { type AppWindow, allWindows } from '@lumivane/runtime';
+import { sendTo } from '../channels/index.ts';
+
+/**
+ * What a window is for. `uihost` is the hidden library window in which bots run library tools, `phone` the stand-in for
+ * a phone's page.
+ */
+export type WindowRole = 'library' | 'uihost' | 'quick' | 'phone';
+
+/** The user's own library windows, hidden ones too. Background mode is about these. */
+export const realWindows = (): AppWindow[] =>
+  allWindows().filter((window) => !window.isDestroyed() && window.role === 'library');
+
+/** Every window that shows something to somebody; conversations are mirrored between these. */
+const openWindows = (): AppWindow[] =>
+  allWindows().filter((window) => !window.isDestroyed() && window.role !== 'uihost');
+
+interface Helpers {
+  /** Whether one of these still shows something to the user. */
+  inUse(): boolean;
+  close(): void;
+}
+
+const helpers: Helpers[] = [];
+
+/** Windows that work for others, such as bot screens, and that go when nobody is left to work for. */
+export function addHelperWindows(group: Helpers): void {
+  helpers.push(group);
+}
+
+/** Closes what only works in the background once the last window is gone, so that the application can end. */
+export function checkLastWindow(): void {
+  if (process.platform === 'darwin') return;
+  if (openWindows().length > 0 || helpers.some((group) => group.inUse())) return;
+  for (const group of helpers) group.close();
+  for (const window of allWindows()) if (window.role === 'uihost') window.destroy();
+}
+
+function announceCount(): void {
+  const windows = openWindows();
+  for (const window of windows) sendTo(window, 'chat:windows', windows.length);
+}
+
+/** Counts a window among the open ones. Every kind of window but `uihost` comes here when it is made. */
+export function countWindow(window: AppWindow): void {
+  window.on('loaded', announceCount);
+  window.on('closed', () => {
+    announceCount();
+    checkLastWindow();
+  });
+}

@@ -1,0 +1,39 @@
+import { type AppWindow, focusedWindow, openWindow } from '@lumivane/runtime';
+import { keepAliveOnClose } from '../background/index.ts';
+import { sendTo } from '../channels/index.ts';
+import { countWindow, type WindowRole } from '../window-list/index.ts';
+import { placeBeside } from './placement.ts';
+
+interface LibraryWindow {
+  /** Made without being shown, to be brought back later. */
+  hidden?: boolean;
+  /** The window in which bots use the library, and which nobody ever sees. */
+  role?: 'uihost';
+}
+
+/** Lets pages that draw their own window buttons follow the window's state. */
+function reportState(window: AppWindow): void {
+  if (process.platform === 'win32') {
+    window.on('maximised', (on) => sendTo(window, 'win:maxed', on));
+    window.on('fullScreen', (on) => sendTo(window, 'win:full', on));
+  }
+  if (process.platform === 'darwin') {
+    window.on('fullScreen', (on) => sendTo(window, 'menu:command', on ? 'win.full' : 'win.unfull'));
+  }
+}
+
+/** Opens a window on the library. */
+export function createWindow({ hidden, role }: LibraryWindow = {}): AppWindow {
+  if (role === 'uihost') return openWindow({ address: '/index.html?role=uihost', role, background: true });
+  const window = openWindow({
+    address: '/index.html',
+    role: 'library' satisfies WindowRole,
+    title: 'Lumivane',
+    bounds: placeBeside(focusedWindow()),
+    hidden,
+  });
+  keepAliveOnClose(window);
+  countWindow(window);
+  reportState(window);
+  return window;
+}
