@@ -1,7 +1,30 @@
+export { annotationPath, isAnnotationPath } from './annotations.ts';
+export {
+  type CardFields,
+  createCard,
+  createMap,
+  deleteNode,
+  mergeIntoParent,
+  splitPart,
+} from './card-edits.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
+export {
+  cardsShown,
+  changeNodes,
+  type FoundNode,
+  findNode,
+  insertNodes,
+  isInSubtree,
+  removeNodes,
+  topmostNodes,
+  walkMapNodes,
+} from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
+export { mergeMap3 } from './merge-maps.ts';
+export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { baseName, extOf, joinPath, parentOf } from './paths.ts';
+export { mergeRuns, type Run } from './runs.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';
 export type { Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
 export { Vault } from './vault.ts';

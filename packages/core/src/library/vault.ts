@@ -1,25 +1,60 @@
 import type { Card, MindMap, SetMeta } from '../formats/index.ts';
+import { conflictsOf, edit, revert } from './history.ts';
+import { load, loadSet, reloadPaths } from './loading.ts';
+import { cardsShown } from './map-tree.ts';
 import type { EditOverlay } from './overlay.ts';
+import { joinPath } from './paths.ts';
+import * as pictures from './pictures.ts';
+import { TextReader } from './reading.ts';
+import * as sets from './sets.ts';
+import * as files from './source-files.ts';
+import * as folders from './source-folders.ts';
 import { sourceKindOf } from './source-kinds.ts';
+import { assertTakesFiles } from './source-list.ts';
+import * as moves from './source-moves.ts';
+import { scanSources } from './source-scan.ts';
+import { Turns } from './turns.ts';
 import type { Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
+import { writePatches } from './writing.ts';
 
-const unfinished = (): never => {
-  throw new Error('The library engine is being written.');
-};
+/** The turn of edits, undo, redo and the operations that rewrite cards. */
+const EDITS = '';
 
-/** The open library: everything in it, its edits and its history. */
+/**
+ * The open library of a page: everything in it, its edits and its history. Sets, cards, maps and nodes never change
+ * in place, so an object that is still the same says that nothing changed.
+ */
 export class Vault {
   readonly fs: VaultFS;
+  /** Whether files that other windows changed are merged before they are written. */
   readonly mergeOnWrite: boolean;
   readonly sets = new Map<string, SetEntry>();
   readonly cards = new Map<string, Card>();
   readonly maps = new Map<string, MindMap>();
+  /** Each map's file as last read or written, for the merge. */
+  readonly mapDisk = new Map<string, string>();
+  readonly sourceVersions = new Map<string, number>();
+  /** The next step to undo is the last. */
+  readonly undoStack: UndoStep[] = [];
+  readonly redoStack: UndoStep[] = [];
+  /** When, by `seq`, a step was last written, and when an item was last changed by others. */
+  readonly stepAt = new WeakMap<UndoStep, number>();
+  readonly touchedAt = new Map<string, number>();
+  seq = 0;
   /** Changes with everything that views show. */
   rev = 0;
+
+  readonly turns = new Turns();
+  /** Files that could not be read when they changed; the next reload tries them again. */
+  readonly missed = new Set<string>();
+  private readonly reader: TextReader;
+  private readonly subscribers = new Set<() => void>();
+  private shown: { rev: number; cards: ReadonlySet<string> } | undefined;
 
   constructor(fs: VaultFS, mergeOnWrite: boolean) {
     this.fs = fs;
     this.mergeOnWrite = mergeOnWrite;
+    this.reader = new TextReader(fs);
   }
 
   static isSourceName(name: string): boolean {
@@ -29,170 +64,274 @@ export class Vault {
   card(key: string): Card | undefined {
     return this.cards.get(key);
   }
+
   map(key: string): MindMap | undefined {
     return this.maps.get(key);
   }
+
   allCards(): Card[] {
     return [...this.cards.values()];
   }
+
   allMaps(): MindMap[] {
     return [...this.maps.values()];
   }
-  mapsOf(_set: string): MindMap[] {
-    return unfinished();
+
+  /** The set's maps, the oldest first. */
+  mapsOf(set: string): MindMap[] {
+    const age = (map: MindMap) => `${this.cards.get(map.root.card)?.created ?? '~'} ${map.id}`;
+    return this.allMaps()
+      .filter((map) => map.set === set)
+      .sort((a, b) => (age(a) < age(b) ? -1 : 1));
   }
+
   /** The keys of the cards that a map shows. */
   referenced(): ReadonlySet<string> {
-    return unfinished();
+    if (this.shown?.rev !== this.rev) {
+      const cards = new Set<string>();
+      for (const map of this.maps.values()) for (const card of cardsShown(map)) cards.add(card);
+      this.shown = { rev: this.rev, cards };
+    }
+    return this.shown.cards;
   }
 
-  load(): Promise<void> {
-    return unfinished();
-  }
-  loadSet(_set: string, _meta: SetMeta): Promise<void> {
-    return unfinished();
-  }
-  /** Follows changes made elsewhere; a path may also be a set folder. */
-  reloadPaths(_paths: string[]): Promise<void> {
-    return unfinished();
-  }
-  /** Calls back after each change; returns the unsubscribe function. */
-  subscribe(_changed: () => void): () => void {
-    return unfinished();
+  /** Calls back after each change; returns the function that ends it. */
+  subscribe(changed: () => void): () => void {
+    this.subscribers.add(changed);
+    return () => this.subscribers.delete(changed);
   }
 
+  announce(): void {
+    this.rev++;
+    for (const changed of [...this.subscribers]) changed();
+  }
+
+  nextSeq(): number {
+    return ++this.seq;
+  }
+
+  /** Remembers that an item was changed by others. */
+  touch(key: string): void {
+    this.touchedAt.set(key, this.nextSeq());
+  }
+
+  read(path: string): Promise<string | null> {
+    return this.reader.read(path);
+  }
+
+  /** Reads the whole library. */
+  async load(): Promise<void> {
+    await load(this);
+    this.announce();
+  }
+
+  loadSet(set: string, meta: SetMeta): Promise<void> {
+    return loadSet(this, set, meta);
+  }
+
+  /** Follows changes made elsewhere; a path may also be that of a set folder. */
+  async reloadPaths(paths: readonly string[]): Promise<void> {
+    const before = this.seq;
+    await reloadPaths(this, paths);
+    if (this.seq !== before) this.announce();
+  }
+
+  /**
+   * Runs the mutator over the library; its changes become one step to undo, or join the last step when `mergeWith`
+   * accepts that. Gives the mutator's result. When it throws, nothing is written.
+   */
   edit<Result>(
-    _label: string,
-    _mutate: (overlay: EditOverlay) => Result,
-    _origin: Origin = 'user',
-    _mergeWith?: (previous: UndoStep) => boolean,
+    label: string,
+    mutate: (overlay: EditOverlay) => Result,
+    origin: Origin = 'user',
+    mergeWith?: (previous: UndoStep) => boolean,
   ): Promise<Result> {
-    return unfinished();
-  }
-  apply(_patches: VaultPatch[]): Promise<void> {
-    return unfinished();
-  }
-  /** The step that was undone; undefined when there was none. */
-  undo(): Promise<UndoStep | undefined> {
-    return unfinished();
-  }
-  redo(): Promise<UndoStep | undefined> {
-    return unfinished();
-  }
-  /** Names what the next undo (or redo) would overwrite although it was changed elsewhere since. */
-  undoConflicts(_redo = false): string[] {
-    return unfinished();
-  }
-  /** Drops the next step to undo (or redo) without applying it. */
-  skipStep(_redo = false): void {}
-  /** The step that the next undo reverts; it changes with every edit, undo and redo. */
-  get lastChange(): UndoStep | undefined {
-    return unfinished();
-  }
-  get canUndo(): boolean {
-    return unfinished();
-  }
-  get canRedo(): boolean {
-    return unfinished();
+    return this.turns.take(EDITS, () => edit(this, label, mutate, origin, mergeWith));
   }
 
-  createSet(_name: string, _more?: Partial<SetMeta>): Promise<SetEntry> {
-    return unfinished();
+  /** Writes patches without a step to undo. */
+  apply(patches: readonly VaultPatch[]): Promise<void> {
+    return writePatches(this, patches, this.seq, []);
   }
-  /** The set's name in the trash; undefined for a set that doesn't exist. */
-  deleteSet(_set: string): Promise<string | undefined> {
-    return unfinished();
+
+  /** The step that was undone, if there was one. */
+  undo(): Promise<UndoStep | undefined> {
+    return this.turns.take(EDITS, () => revert(this, false));
   }
-  restoreSet(_trashName: string, _set: string): Promise<SetEntry> {
-    return unfinished();
+
+  redo(): Promise<UndoStep | undefined> {
+    return this.turns.take(EDITS, () => revert(this, true));
   }
-  /** Takes in a set folder that was written straight into the library. */
-  importSet(_set: string): Promise<SetEntry> {
-    return unfinished();
+
+  /** Names what the next undo (or redo) would overwrite although it was changed elsewhere since. */
+  undoConflicts(redo = false): string[] {
+    return conflictsOf(this, redo);
   }
-  writeMeta(_set: string, _meta: SetMeta): Promise<void> {
-    return unfinished();
+
+  /** Drops the next step to undo (or redo) without applying it. */
+  skipStep(redo = false): void {
+    (redo ? this.redoStack : this.undoStack).pop();
+    this.announce();
   }
-  /** The card width of the whole set; without a width, the default again. */
-  setCardWidth(_set: string, _width?: number): Promise<void> {
-    return unfinished();
+
+  /** The step that the next undo takes back. It is another one after every edit, undo and redo. */
+  get lastChange(): UndoStep | undefined {
+    return this.undoStack.at(-1);
   }
-  readAsset(_set: string, _path: string): Promise<Uint8Array | null> {
-    return unfinished();
+
+  get canUndo(): boolean {
+    return this.undoStack.length > 0;
   }
-  /** Stores a picture under a free name; returns its path relative to the set, as `Card.image` holds it. */
-  writeAsset(_set: string, _name: string, _bytes: Uint8Array): Promise<string> {
-    return unfinished();
+
+  get canRedo(): boolean {
+    return this.redoStack.length > 0;
   }
-  readCover(_set: string): Promise<Uint8Array | null> {
-    return unfinished();
+
+  createSet(name: string, more?: Partial<SetMeta>): Promise<SetEntry> {
+    return sets.createSet(this, name, more);
   }
-  setCover(_set: string, _bytes?: Uint8Array, _ext?: 'png' | 'jpg' | 'webp'): Promise<void> {
-    return unfinished();
+
+  /** Moves the set into the trash and gives its name there; undefined for a set that doesn't exist. */
+  deleteSet(set: string): Promise<string | undefined> {
+    return this.turns.take(EDITS, () => sets.deleteSet(this, set));
+  }
+
+  restoreSet(trashName: string, set: string): Promise<SetEntry> {
+    return this.turns.take(EDITS, () => sets.restoreSet(this, trashName, set));
+  }
+
+  /** Takes in a set folder that was put into the library by other means. */
+  importSet(set: string): Promise<SetEntry> {
+    return sets.importSet(this, set);
+  }
+
+  writeMeta(set: string, meta: SetMeta): Promise<void> {
+    return sets.writeMeta(this, set, meta);
+  }
+
+  /** The width of the set's cards, kept as `cardWidth` in its meta; without one, the default again. */
+  setCardWidth(set: string, width?: number): Promise<void> {
+    return sets.setCardWidth(this, set, width);
+  }
+
+  setSourceOrder(set: string, names: readonly string[]): Promise<void> {
+    return sets.setSourceOrder(this, set, names);
+  }
+
+  readAsset(set: string, path: string): Promise<Uint8Array | null> {
+    return this.fs.readBinary(joinPath(set, path));
+  }
+
+  /** Stores a picture and gives its path inside the set, as `Card.image` holds it. */
+  writeAsset(set: string, name: string, bytes: Uint8Array): Promise<string> {
+    return pictures.writeAsset(this, set, name, bytes);
+  }
+
+  readCover(set: string): Promise<Uint8Array | null> {
+    return pictures.readCover(this, set);
+  }
+
+  setCover(set: string, bytes?: Uint8Array | null, ext?: 'png' | 'jpg' | 'webp'): Promise<void> {
+    return pictures.setCover(this, set, bytes ?? undefined, ext);
   }
 
   /** Fails with `HoldsSetsError` for a set that holds child sets. */
-  assertTakesFiles(_set: string): Promise<void> {
-    return unfinished();
+  assertTakesFiles(set: string): Promise<void> {
+    return assertTakesFiles(this, set);
   }
-  freeSourceName(_set: string, _name: string): string {
-    return unfinished();
+
+  scanSources(set: string, meta: SetMeta): Promise<Pick<SetEntry, 'sources' | 'folders'>> {
+    return scanSources(this.fs, set, meta);
   }
-  importSource(_set: string, _name: string, _bytes: Uint8Array, _folder?: string): Promise<SourceEntry> {
-    return unfinished();
+
+  freeSourceName(set: string, name: string): string {
+    return files.freeSourceName(this, set, name);
   }
-  adoptSource(_set: string, _name: string, _folder?: string): Promise<SourceEntry> {
-    return unfinished();
+
+  importSource(set: string, name: string, bytes: Uint8Array, folder?: string): Promise<SourceEntry> {
+    return files.importSource(this, set, name, bytes, folder);
   }
-  writeSource(_set: string, _name: string, _bytes: Uint8Array, _folder?: string): Promise<SourceEntry> {
-    return unfinished();
+
+  /**
+   * As `importSource`, for a file that doesn't pass through the page: `write` puts it at the library path it is given.
+   * Files of one name that come at the same time get names of their own.
+   */
+  addSource(
+    set: string,
+    name: string,
+    write: (path: string) => Promise<unknown>,
+    folder?: string,
+  ): Promise<SourceEntry> {
+    return files.addSource(this, set, name, write, folder);
   }
-  /** Records a source's new bytes as one undoable step and writes them. */
+
+  /** Registers a file that already lies in the set's sources. */
+  adoptSource(set: string, name: string, folder?: string): Promise<SourceEntry> {
+    return files.adoptSource(this, set, name, folder);
+  }
+
+  /** Writes over the source of that name, in whatever folder it is, or adds one. Its version rises. */
+  writeSource(set: string, name: string, bytes: Uint8Array, folder?: string): Promise<SourceEntry> {
+    return files.writeSource(this, set, name, bytes, folder);
+  }
+
+  /** Writes new bytes of a source, or of its annotations, as one step to undo. Its version rises. */
   recordSourceEdit(
-    _set: string,
-    _path: string,
-    _before: Uint8Array,
-    _after: Uint8Array,
-    _label: string,
+    set: string,
+    path: string,
+    before: Uint8Array | null,
+    after: Uint8Array,
+    label: string,
   ): Promise<void> {
-    return unfinished();
+    return this.turns.take(EDITS, () => files.recordSourceEdit(this, set, path, before, after, label));
   }
-  readSource(_set: string, _path: string): Promise<Uint8Array | null> {
-    return unfinished();
+
+  /** Null when the file is missing. */
+  readSource(set: string, path: string): Promise<Uint8Array | null> {
+    return files.readSource(this, set, path);
   }
-  /** Rises each time the source's content is replaced. */
-  sourceVersion(_set: string, _path: string): number {
-    return unfinished();
+
+  /** Rises whenever the source's content was replaced, here or elsewhere. */
+  sourceVersion(set: string, path: string): number {
+    return this.sourceVersions.get(joinPath(set, path)) ?? 0;
   }
-  renameSource(_set: string, _path: string, _name: string): Promise<SourceEntry> {
-    return unfinished();
+
+  renameSource(set: string, path: string, name: string): Promise<SourceEntry> {
+    return this.turns.take(EDITS, () => moves.renameSource(this, set, path, name));
   }
-  moveSource(_set: string, _path: string, _folder?: string): Promise<SourceEntry> {
-    return unfinished();
+
+  /** Into a folder, or without one to the top. */
+  moveSource(set: string, path: string, folder?: string): Promise<SourceEntry> {
+    return this.turns.take(EDITS, () => moves.moveSource(this, set, path, folder));
   }
-  moveSourceToSet(_set: string, _path: string, _target: string): Promise<SourceEntry> {
-    return unfinished();
+
+  moveSourceToSet(set: string, path: string, target: string): Promise<SourceEntry> {
+    return this.turns.take(EDITS, () => moves.moveSourceToSet(this, set, path, target));
   }
-  setSourceOrder(_set: string, _names: string[]): Promise<void> {
-    return unfinished();
+
+  /** Gives the file's path in the trash, for `restoreSource`. */
+  deleteSource(set: string, path: string): Promise<string> {
+    return this.turns.take(EDITS, () => files.deleteSource(this, set, path));
   }
-  /** The file's path in the trash. */
-  deleteSource(_set: string, _path: string): Promise<string> {
-    return unfinished();
+
+  restoreSource(set: string, trashPath: string, path: string): Promise<SourceEntry> {
+    return this.turns.take(EDITS, () => files.restoreSource(this, set, trashPath, path));
   }
-  restoreSource(_set: string, _trashPath: string, _path: string): Promise<SourceEntry> {
-    return unfinished();
+
+  createSourceFolder(set: string, name: string, parent?: string): Promise<string> {
+    return this.turns.take(EDITS, () => folders.createSourceFolder(this, set, name, parent));
   }
-  createSourceFolder(_set: string, _name: string, _parent?: string): Promise<string> {
-    return unfinished();
+
+  moveSourceFolder(set: string, folder: string, parent?: string): Promise<string> {
+    return this.turns.take(EDITS, () => folders.moveSourceFolder(this, set, folder, parent));
   }
-  moveSourceFolder(_set: string, _folder: string, _parent?: string): Promise<string> {
-    return unfinished();
+
+  renameSourceFolder(set: string, folder: string, name: string): Promise<string> {
+    return this.turns.take(EDITS, () => folders.renameSourceFolder(this, set, folder, name));
   }
-  renameSourceFolder(_set: string, _folder: string, _name: string): Promise<string> {
-    return unfinished();
-  }
-  deleteSourceFolder(_set: string, _folder: string): Promise<void> {
-    return unfinished();
+
+  /** Dissolves the folder: what it holds moves up one level. */
+  deleteSourceFolder(set: string, folder: string): Promise<void> {
+    return this.turns.take(EDITS, () => folders.deleteSourceFolder(this, set, folder));
   }
 }

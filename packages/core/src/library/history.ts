@@ -1,0 +1,133 @@
+import type { Card, MindMap } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
+import { mergeMap3 } from './merge-maps.ts';
+import { EditOverlay } from './overlay.ts';
+import { baseName } from './paths.ts';
+import type { Origin, UndoStep, VaultPatch } from './types.ts';
+import type { Vault } from './vault.ts';
+import { writePatches } from './writing.ts';
+
+const MOST_STEPS = 500;
+/** Steps of handwriting keep whole documents. */
+const MOST_BYTES = 256 * 1024 * 1024;
+
+export function clearHistory(vault: Vault): void {
+  vault.undoStack.length = 0;
+  vault.redoStack.length = 0;
+}
+
+/** Lets go of the oldest steps when there are too many. */
+function trim(steps: UndoStep[]): void {
+  let bytes = 0;
+  let kept = 0;
+  for (const step of steps.toReversed()) {
+    for (const { kind, after } of step.patches) if (kind === 'source') bytes += after?.length ?? 0;
+    if (kept > 0 && (kept >= MOST_STEPS || bytes > MOST_BYTES)) break;
+    kept++;
+  }
+  steps.splice(0, steps.length - kept);
+}
+
+export async function edit<Result>(
+  vault: Vault,
+  label: string,
+  mutate: (overlay: EditOverlay) => Result,
+  origin: Origin,
+  mergeWith?: (previous: UndoStep) => boolean,
+): Promise<Result> {
+  const overlay = new EditOverlay(vault);
+  const result = mutate(overlay);
+  await record(vault, { label, origin, patches: overlay.toPatches() }, mergeWith);
+  return result;
+}
+
+/** Writes the step's patches and puts it on top of the history, or into the step there when that may take it in. */
+export async function record(
+  vault: Vault,
+  { label, origin, patches }: UndoStep,
+  mergeWith?: (previous: UndoStep) => boolean,
+): Promise<void> {
+  if (patches.length === 0) return;
+  const previous = vault.undoStack.at(-1);
+  const step = previous && mergeWith?.(previous) ? previous : { label, origin, patches: [] };
+  const written: VaultPatch[] = [];
+  try {
+    await writePatches(vault, patches, vault.seq, written);
+  } finally {
+    // What was written before a failure can be undone like any step.
+    if (written.length > 0) {
+      step.patches.push(...written);
+      if (step !== previous) vault.undoStack.push(step);
+      vault.stepAt.set(step, vault.nextSeq());
+      vault.redoStack.length = 0;
+      trim(vault.undoStack);
+      vault.announce();
+    }
+  }
+}
+
+const turned = ({ kind, key, before, after }: VaultPatch) =>
+  ({ kind, key, before: after, after: before }) as VaultPatch;
+
+/** Takes the next step back, or does it again, and moves it onto the other stack. */
+export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
+  const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
+  const step = from.at(-1);
+  if (!step) return undefined;
+  const written: VaultPatch[] = [];
+  try {
+    const patches = fromNow(vault, redo ? step.patches : step.patches.map(turned).reverse());
+    await writePatches(vault, patches, vault.stepAt.get(step) ?? 0, written);
+    // After a failure the step stays where it was, and the next try finds the first part done.
+    step.patches = redo ? written : written.map(turned).reverse();
+    from.pop();
+    to.push(step);
+    vault.stepAt.set(step, vault.nextSeq());
+  } finally {
+    vault.announce();
+  }
+  return step;
+}
+
+/** The patches as they begin from what is there now; of a map, the nodes that others added stay. */
+function fromNow(vault: Vault, patches: readonly VaultPatch[]): VaultPatch[] {
+  const now = new Map<string, Card | MindMap | null>();
+  return patches.map((patch) => {
+    if (patch.kind === 'source') return { ...patch };
+    const { kind, key, before, after } = patch;
+    const id = `${kind} ${key}`;
+    const current = now.has(id) ? now.get(id) : ((kind === 'card' ? vault.card(key) : vault.map(key)) ?? null);
+    const next = { ...patch } as typeof patch;
+    if (current !== before && current !== after) {
+      next.before = current as typeof before;
+      if (next.kind === 'map' && next.after && current)
+        next.after = mergeMap3((before as MindMap | null) ?? next.after, current as MindMap, next.after);
+    }
+    now.set(id, next.after);
+    return next;
+  });
+}
+
+/** Names what the next step would overwrite although it was changed elsewhere since. */
+export function conflictsOf(vault: Vault, redo: boolean): string[] {
+  const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
+  if (!step) return [];
+  const writtenAt = vault.stepAt.get(step) ?? 0;
+  const changed = step.patches.filter(({ key }) => (vault.touchedAt.get(key) ?? 0) > writtenAt);
+  return [...new Set(changed.map((patch) => nameOf(vault, patch)))];
+}
+
+function nameOf(vault: Vault, patch: VaultPatch): string {
+  if (patch.kind === 'source') return tx('原文「{v0}」', { v0: baseName(patch.key) });
+  if (patch.kind === 'map') {
+    const map = vault.map(patch.key) ?? patch.after ?? patch.before;
+    return tx('脑图「{v0}」', { v0: map?.title ?? '' });
+  }
+  const card = vault.card(patch.key) ?? patch.after ?? patch.before;
+  const t = (card?.title || card?.excerpt || '')
+    .replace(/[*_`#>$\\]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 24);
+  return t ? tx('卡片「{t}」', { t }) : tx('一张卡片');
+}

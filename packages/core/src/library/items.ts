@@ -1,0 +1,114 @@
+import {
+  type Card,
+  cardPath,
+  cardToMarkdown,
+  type MindMap,
+  mapPath,
+  mapToJson,
+  parseCard,
+  parseMapJson,
+} from '../formats/index.ts';
+import { cardsShown } from './map-tree.ts';
+import { isGone } from './reading.ts';
+import type { Vault } from './vault.ts';
+
+export type Item = Card | MindMap;
+
+/** A card or map by the file it lies in. */
+export interface ItemRef {
+  kind: 'card' | 'map';
+  set: string;
+  id: string;
+  key: string;
+  path: string;
+}
+
+const FILE = /^([^/]+)\/(?:cards\/([^/]+)\.md|maps\/([^/]+)\.map\.json)$/;
+
+/** The card or map that a library path holds; undefined for any other file. */
+export function itemAt(path: string): ItemRef | undefined {
+  const [, set, card, map] = FILE.exec(path) ?? [];
+  const id = card ?? map;
+  if (set === undefined || id === undefined) return undefined;
+  return { kind: card === undefined ? 'map' : 'card', set, id, key: `${set}/${id}`, path };
+}
+
+export function itemOf(kind: 'card' | 'map', key: string): ItemRef {
+  const set = key.slice(0, key.indexOf('/'));
+  const id = key.slice(set.length + 1);
+  return { kind, set, id, key, path: (kind === 'card' ? cardPath : mapPath)({ set, id }) };
+}
+
+export const itemsLike = (vault: Vault, { kind }: ItemRef): Map<string, Item> =>
+  (kind === 'card' ? vault.cards : vault.maps) as Map<string, Item>;
+
+export const textOf = ({ kind }: ItemRef, item: Item): string =>
+  kind === 'card' ? cardToMarkdown(item as Card) : mapToJson(item as MindMap);
+
+function parse({ kind, set, id }: ItemRef, text: string): Item | null {
+  const item = kind === 'card' ? parseCard(text, set) : parseMapJson(text, set);
+  // The file's name decides, so that a copied file is an item of its own.
+  return item && item.id !== id ? { ...item, id } : item;
+}
+
+/** What the engine knows to lie in the item's file. */
+export function knownText(vault: Vault, ref: ItemRef): string | undefined {
+  const item = itemsLike(vault, ref).get(ref.key);
+  return vault.mapDisk.get(ref.key) ?? (item && textOf(ref, item));
+}
+
+/**
+ * Takes in what the item's file holds now and gives its text, null when there is none. Belongs into the path's turn,
+ * so that nothing older than the engine's own last write comes back.
+ */
+export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
+  const text = await vault.read(ref.path);
+  const found = text === null ? null : parse(ref, text);
+  if (text === null || !found || !vault.sets.has(ref.set)) return text;
+  const items = itemsLike(vault, ref);
+  const known = items.get(ref.key);
+  if (!known || (knownText(vault, ref) !== text && textOf(ref, known) !== textOf(ref, found))) {
+    items.set(ref.key, found);
+    vault.touch(ref.key);
+  }
+  if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, text);
+  return text;
+}
+
+export function forget(vault: Vault, ref: ItemRef): void {
+  itemsLike(vault, ref).delete(ref.key);
+  vault.mapDisk.delete(ref.key);
+}
+
+/** Follows a change that was made elsewhere to the item's file. */
+export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
+  return vault.turns.take(ref.path, async () => {
+    vault.missed.delete(ref.path);
+    if ((await look(vault, ref)) !== null || !itemsLike(vault, ref).has(ref.key)) return;
+    if (!(await isGone(vault.fs, ref.path))) vault.missed.add(ref.path);
+    else if (ref.kind === 'card' && (await isStillShown(vault, ref.key))) await putBack(vault, ref);
+    else {
+      forget(vault, ref);
+      vault.touch(ref.key);
+    }
+  });
+}
+
+/**
+ * A card leaves the disk after the maps that showed it. When one still does, somebody hung it there while another
+ * window deleted it.
+ */
+async function isStillShown(vault: Vault, card: string): Promise<boolean> {
+  const showing = () => [...vault.maps].filter(([, map]) => cardsShown(map).has(card));
+  for (const [key] of showing()) await reloadItem(vault, itemOf('map', key));
+  return showing().length > 0;
+}
+
+async function putBack(vault: Vault, ref: ItemRef): Promise<void> {
+  const item = itemsLike(vault, ref).get(ref.key);
+  try {
+    if (item) await vault.fs.writeText(ref.path, textOf(ref, item));
+  } catch {
+    vault.missed.add(ref.path);
+  }
+}

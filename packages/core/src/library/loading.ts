@@ -1,0 +1,108 @@
+import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import { forget, type ItemRef, itemAt, itemOf, reloadItem } from './items.ts';
+import { joinPath } from './paths.ts';
+import { isGone } from './reading.ts';
+import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
+import { scanSources } from './source-scan.ts';
+import type { Vault } from './vault.ts';
+
+/** Reads the whole library. */
+export async function load(vault: Vault): Promise<void> {
+  const entries = await vault.fs.list('');
+  const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.'));
+  await Promise.all(sets.map((entry) => reloadSet(vault, entry.name)));
+}
+
+/** Reads a set with all it holds. */
+export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise<void> {
+  const list = async (folder: string) =>
+    (await vault.fs.list(joinPath(set, folder))).flatMap((entry) => itemAt(joinPath(set, folder, entry.name)) ?? []);
+  const [found, maps, cards] = await Promise.all([scanSources(vault.fs, set, meta), list('maps'), list('cards')]);
+  const held = vault.sets.has(set) ? heldItems(vault, set) : [];
+  vault.sets.set(set, { id: set, meta, ...found });
+  await reloadItems(vault, [...maps, ...cards, ...held]);
+}
+
+/** The cards and maps that the engine holds of a set, also those whose files may be gone. */
+function heldItems(vault: Vault, set: string): ItemRef[] {
+  const keys = (items: ReadonlyMap<string, unknown>) => [...items.keys()].filter((key) => key.startsWith(`${set}/`));
+  return [...keys(vault.maps).map((key) => itemOf('map', key)), ...keys(vault.cards).map((key) => itemOf('card', key))];
+}
+
+/** Maps first: they tell which cards are still in use. */
+async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void> {
+  const items = [...new Map(refs.map((ref) => [ref.path, ref])).values()];
+  for (const kind of ['map', 'card'])
+    await Promise.all(items.filter((ref) => ref.kind === kind).map((ref) => reloadItem(vault, ref)));
+}
+
+async function reloadSet(vault: Vault, set: string): Promise<void> {
+  const meta = await readSetMeta(vault, set);
+  if (meta) await loadSet(vault, set, meta);
+  else if (vault.sets.has(set)) await dropIfGone(vault, set);
+}
+
+async function dropIfGone(vault: Vault, set: string): Promise<void> {
+  if (await isGone(vault.fs, setFilePath(set))) forgetSet(vault, set);
+  else vault.missed.add(setFilePath(set));
+}
+
+export function forgetSet(vault: Vault, set: string): void {
+  for (const ref of heldItems(vault, set)) {
+    forget(vault, ref);
+    vault.touch(ref.key);
+  }
+  vault.sets.delete(set);
+  vault.touch(set);
+}
+
+async function reloadMeta(vault: Vault, set: string): Promise<void> {
+  const path = setFilePath(set);
+  await vault.turns.take(path, async () => {
+    const meta = await readSetMeta(vault, set);
+    const entry = vault.sets.get(set);
+    if (!entry) return;
+    if (!meta) return dropIfGone(vault, set);
+    if (setMetaToJson(meta) === setMetaToJson(entry.meta)) return;
+    changeEntry(vault, set, { meta });
+    vault.touch(path);
+  });
+}
+
+/** Lists the set's sources anew, and lets views read those at the paths again. */
+async function reloadSources(vault: Vault, set: string, paths: readonly string[]): Promise<void> {
+  await vault.turns.take(joinPath(set, 'sources'), async () => {
+    const meta = vault.sets.get(set)?.meta;
+    if (meta) changeEntry(vault, set, await scanSources(vault.fs, set, meta));
+  });
+  for (const path of paths) {
+    vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+    vault.touch(path);
+  }
+}
+
+/** Follows changes made elsewhere to the files at these paths; a set folder's path stands for all it holds. */
+export async function reloadPaths(vault: Vault, paths: readonly string[]): Promise<void> {
+  const whole = new Set<string>();
+  const metas = new Set<string>();
+  const items: ItemRef[] = [];
+  const sources: string[] = [];
+  for (const path of new Set([...paths, ...vault.missed])) {
+    const [set = '', folder, inner] = path.split('/');
+    const item = itemAt(path);
+    if (set === '' || set.startsWith('.')) continue;
+    if (!vault.sets.has(set) || folder === undefined) whole.add(set);
+    else if (folder === SET_FILE) metas.add(set);
+    else if (folder === 'sources') sources.push(path);
+    else if (item) items.push(item);
+    else if (inner === undefined && (folder === 'cards' || folder === 'maps')) whole.add(set);
+  }
+  await Promise.all([...whole].map((set) => reloadSet(vault, set)));
+  await Promise.all([...metas].map((set) => reloadMeta(vault, set)));
+  await reloadItems(
+    vault,
+    items.filter(({ set }) => vault.sets.has(set) && !whole.has(set)),
+  );
+  const bySet = Map.groupBy(sources, (path) => path.slice(0, path.indexOf('/')));
+  await Promise.all([...bySet].map(([set, changed]) => reloadSources(vault, set, changed)));
+}

@@ -1,0 +1,31 @@
+import { newId } from '../formats/index.ts';
+import { cleanName, freeFileName } from './names.ts';
+import { joinPath } from './paths.ts';
+import { changeMeta } from './set-meta.ts';
+import type { Vault } from './vault.ts';
+
+/** Stores a picture under a free name that can stand in a markdown link; gives its path inside the set. */
+export function writeAsset(vault: Vault, set: string, name: string, bytes: Uint8Array): Promise<string> {
+  const folder = joinPath(set, 'assets');
+  return vault.turns.take(folder, async () => {
+    const taken = (await vault.fs.list(folder)).map((entry) => entry.name);
+    const free = freeFileName(cleanName(name).replace(/[\s()]+/g, '-') || newId(), taken, '-');
+    await vault.fs.writeBinary(joinPath(folder, free), bytes);
+    return joinPath('assets', free);
+  });
+}
+
+export async function readCover(vault: Vault, set: string): Promise<Uint8Array | null> {
+  const cover = vault.sets.get(set)?.meta.cover;
+  return cover ? vault.fs.readBinary(joinPath(set, cover)) : null;
+}
+
+/** Replaces the cover, or removes it without bytes. Each has a name of its own, so that no view shows an old one. */
+export async function setCover(vault: Vault, set: string, bytes?: Uint8Array, ext = 'png'): Promise<void> {
+  const before = vault.sets.get(set)?.meta.cover;
+  const cover = bytes && `cover-${newId()}.${ext}`;
+  if (bytes && cover) await vault.fs.writeBinary(joinPath(set, cover), bytes);
+  await changeMeta(vault, set, ({ cover: _, ...meta }) => (cover ? { ...meta, cover } : meta));
+  if (before) await vault.fs.remove(joinPath(set, before)).catch(() => {});
+  vault.announce();
+}

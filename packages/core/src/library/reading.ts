@@ -1,0 +1,76 @@
+import { isSameName } from './names.ts';
+import { baseName, parentOf } from './paths.ts';
+import type { VaultFS } from './types.ts';
+
+/** Requests under way: enough to hide the time that each takes, and few enough to leave room for others. */
+const AT_ONCE = { single: 64, batch: 8 };
+const PER_REQUEST = 32;
+
+interface Wish {
+  path: string;
+  take: (text: string | null) => void;
+}
+
+/** Reads texts with a bounded number of requests under way, several to a request where the store allows it. */
+export class TextReader {
+  private readonly fs: VaultFS;
+  private readonly waiting: Wish[] = [];
+  private underWay = 0;
+
+  constructor(fs: VaultFS) {
+    this.fs = fs;
+  }
+
+  read(path: string): Promise<string | null> {
+    return new Promise((take) => {
+      this.waiting.push({ path, take });
+      // Wishes of the same moment can share a request.
+      if (this.waiting.length === 1) Promise.resolve().then(() => this.send());
+    });
+  }
+
+  private send(): void {
+    const [size, most] = this.fs.readTexts ? [PER_REQUEST, AT_ONCE.batch] : [1, AT_ONCE.single];
+    while (this.waiting.length > 0 && this.underWay < most) {
+      const wishes = this.waiting.splice(0, size);
+      this.underWay++;
+      this.fetch(wishes.map(({ path }) => path)).then((texts) => {
+        this.underWay--;
+        this.send();
+        wishes.forEach(({ take }, index) => {
+          take(texts[index] ?? null);
+        });
+      });
+    }
+  }
+
+  private async fetch(paths: string[]): Promise<(string | null)[]> {
+    try {
+      return this.fs.readTexts ? await this.fs.readTexts(paths) : [await this.fs.readText(paths[0] as string)];
+    } catch {
+      return [];
+    }
+  }
+}
+
+/**
+ * True when the path is surely missing. Reads and lists come back empty for every failure, so that counts only
+ * when the folder, or the one above it, can be listed.
+ */
+export async function isGone(fs: VaultFS, path: string): Promise<boolean> {
+  const folder = parentOf(path);
+  const entries = await fs.list(folder);
+  if (entries.length > 0) return !entries.some((entry) => entry.name === baseName(path));
+  return folder !== '' && (await fs.list(parentOf(folder))).length > 0;
+}
+
+export async function isThere(fs: VaultFS, path: string): Promise<boolean> {
+  return (await fs.list(parentOf(path))).some((entry) => isSameName(entry.name, baseName(path)));
+}
+
+/** Removes a folder when nothing is in it; one look is not enough, since a failed one shows nothing either. */
+export async function removeEmptyFolder(fs: VaultFS, path: string): Promise<boolean> {
+  for (let looks = 0; looks < 2; looks++) if ((await fs.list(path)).length > 0) return false;
+  if (await isThere(fs, path)) await fs.remove(path);
+  return true;
+}

@@ -1,0 +1,32 @@
+import { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import { joinPath } from './paths.ts';
+import type { SetEntry } from './types.ts';
+import type { Vault } from './vault.ts';
+
+export const setFilePath = (set: string): string => joinPath(set, SET_FILE);
+
+export function changeEntry(vault: Vault, set: string, change: Partial<SetEntry>): void {
+  const entry = vault.sets.get(set);
+  if (entry) vault.sets.set(set, { ...entry, ...change });
+}
+
+export async function readSetMeta(vault: Vault, set: string): Promise<SetMeta | null> {
+  const text = await vault.read(setFilePath(set));
+  return text === null ? null : parseSetMeta(text, set);
+}
+
+/** Changes the set file as it is on disk now, so that what other windows wrote into it stays. */
+export function changeMeta(vault: Vault, set: string, change: (meta: SetMeta) => SetMeta): Promise<void> {
+  const path = setFilePath(set);
+  return vault.turns.take(path, async () => {
+    for (;;) {
+      const text = await vault.read(path);
+      const entry = vault.sets.get(set);
+      if (!entry) return;
+      const now = (text === null ? null : parseSetMeta(text, set)) ?? entry.meta;
+      const meta = change(now);
+      if (meta !== now && (await vault.fs.writeText(path, setMetaToJson(meta), text ?? undefined)) === false) continue;
+      return changeEntry(vault, set, { meta });
+    }
+  });
+}

@@ -1,0 +1,89 @@
+import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
+import { createMap } from './card-edits.ts';
+import { VaultError } from './errors.ts';
+import { clearHistory } from './history.ts';
+import { forgetSet, loadSet } from './loading.ts';
+import { mergeFields } from './merge-fields.ts';
+import { cleanName, freeName } from './names.ts';
+import { EditOverlay } from './overlay.ts';
+import { joinPath } from './paths.ts';
+import { isThere } from './reading.ts';
+import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
+import { timeName } from './source-files.ts';
+import { needSet } from './source-list.ts';
+import type { SetEntry } from './types.ts';
+import type { Vault } from './vault.ts';
+
+/** Makes a set with an empty overview map. */
+export async function createSet(vault: Vault, name: string, more: Partial<SetMeta> = {}): Promise<SetEntry> {
+  // One at a time, so that two new sets never share a folder.
+  const id = await vault.turns.take(SET_FILE, async () => {
+    const there = (await vault.fs.list('')).map((entry) => entry.name);
+    const free = freeName(cleanName(name) || tx('未命名集合'), '', [...there, ...vault.sets.keys()]);
+    for (const folder of ['sources', 'cards', 'maps', 'assets']) await vault.fs.mkdir(joinPath(free, folder));
+    return free;
+  });
+  const created = new Date().toISOString();
+  const meta: SetMeta = { name, created, opened: created, ...more };
+  await vault.fs.writeText(setFilePath(id), setMetaToJson(meta));
+  const entry: SetEntry = { id, meta, sources: [], folders: [] };
+  vault.sets.set(id, entry);
+  try {
+    const overlay = new EditOverlay(vault);
+    createMap(overlay, id, tx('总览'), name.trim() || id);
+    await vault.apply(overlay.toPatches());
+  } finally {
+    vault.announce();
+  }
+  return entry;
+}
+
+export async function deleteSet(vault: Vault, set: string): Promise<string | undefined> {
+  if (!vault.sets.has(set)) return undefined;
+  const trashName = `${set} ${timeName()}`;
+  await vault.fs.mkdir('.trash');
+  await vault.fs.rename(set, joinPath('.trash', trashName));
+  forgetSet(vault, set);
+  clearHistory(vault);
+  vault.announce();
+  return trashName;
+}
+
+export async function restoreSet(vault: Vault, trashName: string, set: string): Promise<SetEntry> {
+  const trashed = joinPath('.trash', trashName);
+  if (!(await isThere(vault.fs, trashed))) throw new VaultError(tx('回收站里找不到这个集合'));
+  if (await isThere(vault.fs, set)) throw new VaultError(tx('已经有叫「{set}」的集合了，没有放回去', { set }));
+  await vault.fs.rename(trashed, set);
+  return importSet(vault, set);
+}
+
+/** Takes in a set folder that was put into the library by other means. */
+export async function importSet(vault: Vault, set: string): Promise<SetEntry> {
+  const meta = await readSetMeta(vault, set);
+  if (!meta) throw new VaultError(tx('集合不存在：{set}', { set }));
+  await loadSet(vault, set, meta);
+  vault.announce();
+  return needSet(vault, set);
+}
+
+/** Writes the fields that changed since the engine last read the set's file; the others stay as they are on disk. */
+export async function writeMeta(vault: Vault, set: string, meta: SetMeta): Promise<void> {
+  const known = needSet(vault, set).meta;
+  await changeMeta(vault, set, (disk) => mergeFields(known, disk, meta));
+  vault.announce();
+}
+
+export async function setCardWidth(vault: Vault, set: string, width?: number): Promise<void> {
+  await changeMeta(
+    vault,
+    set,
+    ({ cardWidth: _, ...meta }) => (width ? { ...meta, cardWidth: width } : meta) as SetMeta,
+  );
+  vault.announce();
+}
+
+export async function setSourceOrder(vault: Vault, set: string, names: readonly string[]): Promise<void> {
+  await changeMeta(vault, set, (meta) => ({ ...meta, sourceOrder: [...names] }));
+  vault.announce();
+}

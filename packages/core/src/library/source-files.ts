@@ -1,0 +1,153 @@
+import { tx } from '../i18n/index.ts';
+import { VaultError } from './errors.ts';
+import { record } from './history.ts';
+import { cleanName, freeFileName, isSameName } from './names.ts';
+import { baseName, joinPath, parentOf } from './paths.ts';
+import { isGone, isThere, removeEmptyFolder } from './reading.ts';
+import { addFolder, moveFile } from './relocate.ts';
+import { sourceKindOf } from './source-kinds.ts';
+import {
+  addEntry,
+  assertTakesFiles,
+  dropEntry,
+  folderPath,
+  inSources,
+  needSet,
+  needSource,
+  noteAdded,
+} from './source-list.ts';
+import { sourceAt } from './source-scan.ts';
+import type { SourceEntry } from './types.ts';
+import type { Vault } from './vault.ts';
+import { writeSourceFile } from './writing.ts';
+
+function newEntry(set: string, name: string, folder?: string): SourceEntry {
+  const entry = sourceAt(set, joinPath('sources', folderPath(folder), name));
+  if (!entry) throw new VaultError(tx('暂不支持的格式：{name}', { name }));
+  return entry;
+}
+
+/** The name, or a variant of it that no source of the set has. */
+export const freeSourceName = (vault: Vault, set: string, name: string): string =>
+  freeFileName(cleanName(name), vault.sets.get(set)?.sources.map((source) => source.name) ?? []);
+
+/** Takes in a file that `write` puts at the library path it is given. */
+export function addSource(
+  vault: Vault,
+  set: string,
+  fileName: string,
+  write: (path: string) => Promise<unknown>,
+  folder?: string,
+): Promise<SourceEntry> {
+  return inSources(vault, set, async () => {
+    needSet(vault, set);
+    await assertTakesFiles(vault, set);
+    if (!sourceKindOf(fileName)) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
+    const taken = needSet(vault, set).sources.map((source) => source.name);
+    // Files may lie there that this window has not heard of.
+    const there = await vault.fs.list(joinPath(set, 'sources', folderPath(folder)));
+    const name = freeFileName(cleanName(fileName), [...taken, ...there.map((entry) => entry.name)]);
+    const entry = newEntry(set, name, folder);
+    await write(joinPath(set, entry.path));
+    addEntry(vault, entry);
+    await noteAdded(vault, set, name);
+    vault.announce();
+    return entry;
+  });
+}
+
+export const importSource = (vault: Vault, set: string, fileName: string, bytes: Uint8Array, folder?: string) =>
+  addSource(vault, set, fileName, (path) => vault.fs.writeBinary(path, bytes), folder);
+
+/** Registers a file that was written into the set's sources by other means. */
+export function adoptSource(vault: Vault, set: string, name: string, folder?: string): Promise<SourceEntry> {
+  return inSources(vault, set, async () => {
+    needSet(vault, set);
+    const entry = newEntry(set, name, folder);
+    const path = joinPath(set, entry.path);
+    if (!needSet(vault, set).sources.some((source) => source.path === entry.path)) {
+      await assertTakesFiles(vault, set);
+      addEntry(vault, entry);
+      await noteAdded(vault, set, name);
+    }
+    vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+    vault.announce();
+    return entry;
+  });
+}
+
+/** Writes over the source of that name, in whatever folder it is, or adds one. */
+export function writeSource(
+  vault: Vault,
+  set: string,
+  name: string,
+  bytes: Uint8Array,
+  folder?: string,
+): Promise<SourceEntry> {
+  return inSources(vault, set, async () => {
+    const known = needSet(vault, set).sources.find((source) => source.name === name);
+    const entry = known ?? newEntry(set, freeSourceName(vault, set, name), folder);
+    if (!known) await assertTakesFiles(vault, set);
+    await writeSourceFile(vault, joinPath(set, entry.path), bytes);
+    if (!known) {
+      addEntry(vault, entry);
+      await noteAdded(vault, set, entry.name);
+    }
+    vault.announce();
+    return entry;
+  });
+}
+
+export async function readSource(vault: Vault, set: string, path: string): Promise<Uint8Array | null> {
+  const file = joinPath(set, path);
+  const bytes = await vault.fs.readBinary(file);
+  if (bytes) return bytes;
+  // Stores in memory keep texts and bytes apart.
+  const text = await vault.fs.readText(file);
+  if (text !== null) return new TextEncoder().encode(text);
+  if (await isGone(vault.fs, file)) return null;
+  throw new VaultError(tx('现在读不到这份原文：{name}', { name: baseName(path) }));
+}
+
+/** Records new bytes of a source, or of what is written over it, as a step that can be undone. */
+export const recordSourceEdit = (
+  vault: Vault,
+  set: string,
+  path: string,
+  before: Uint8Array | null,
+  after: Uint8Array,
+  label: string,
+): Promise<void> =>
+  record(vault, { label, origin: 'user', patches: [{ kind: 'source', key: joinPath(set, path), before, after }] });
+
+export function deleteSource(vault: Vault, set: string, path: string): Promise<string> {
+  return inSources(vault, set, async () => {
+    const source = needSource(vault, set, path);
+    const trash = joinPath('.trash', `${set} 原文 ${timeName()}`, source.name);
+    await moveFile(vault.fs, joinPath(set, path), trash);
+    dropEntry(vault, source);
+    vault.announce();
+    return trash;
+  });
+}
+
+/** The present time as it stands in names of the trash. */
+export const timeName = (): string => new Date().toISOString().replace(/[:.]/g, '-');
+
+export function restoreSource(vault: Vault, set: string, trashPath: string, path: string): Promise<SourceEntry> {
+  return inSources(vault, set, async () => {
+    const name = baseName(path);
+    const entry = sourceAt(set, path) ?? newEntry(set, name);
+    const taken =
+      needSet(vault, set).sources.some((source) => isSameName(source.name, name)) ||
+      (await isThere(vault.fs, joinPath(set, path)));
+    if (taken) throw new VaultError(tx('已经有叫「{name}」的原文了，没有放回去', { name }));
+    if (entry.folder && !needSet(vault, set).folders.includes(entry.folder)) await addFolder(vault, set, entry.folder);
+    await moveFile(vault.fs, trashPath, joinPath(set, path));
+    const folder = parentOf(trashPath);
+    if (folder.startsWith('.trash/')) await removeEmptyFolder(vault.fs, folder).catch(() => false);
+    addEntry(vault, entry);
+    vault.announce();
+    return entry;
+  });
+}

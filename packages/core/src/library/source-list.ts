@@ -1,0 +1,64 @@
+import { kidsOf, LIB_FILE } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
+import { HoldsSetsError, VaultError } from './errors.ts';
+import { joinPath } from './paths.ts';
+import { changeEntry, changeMeta } from './set-meta.ts';
+import { sortedFolders, sortedSources } from './source-scan.ts';
+import type { SetEntry, SourceEntry } from './types.ts';
+import type { Vault } from './vault.ts';
+
+/** Runs work on a set's sources when nothing else changes or lists them, so that two files never take one name. */
+export const inSources = <Result>(vault: Vault, set: string, work: () => Promise<Result>): Promise<Result> =>
+  vault.turns.take(joinPath(set, 'sources'), work);
+
+export function needSet(vault: Vault, set: string): SetEntry {
+  const entry = vault.sets.get(set);
+  if (!entry) throw new VaultError(tx('集合不存在：{set}', { set }));
+  return entry;
+}
+
+export function needSource(vault: Vault, set: string, path: string): SourceEntry {
+  const source = vault.sets.get(set)?.sources.find((entry) => entry.path === path);
+  if (!source) throw new VaultError(tx('找不到这份原文'));
+  return source;
+}
+
+/** A set holds either files or child sets. */
+export async function assertTakesFiles(vault: Vault, set: string): Promise<void> {
+  const lib = await vault.read(LIB_FILE);
+  const kids = kidsOf(lib, set, [...vault.sets.keys()]);
+  const nameOf = (id: string) => vault.sets.get(id)?.meta.name || id;
+  if (kids.length > 0) throw new HoldsSetsError(set, nameOf(set), kids.map(nameOf));
+}
+
+/** The folder with every folder above it, the topmost first. */
+export const withParents = (folder: string): string[] =>
+  folder.split('/').map((_, index, names) => names.slice(0, index + 1).join('/'));
+
+export function addEntry(vault: Vault, entry: SourceEntry): SourceEntry {
+  const { sources, folders } = needSet(vault, entry.set);
+  changeEntry(vault, entry.set, {
+    sources: sortedSources([...sources.filter((other) => other.path !== entry.path), entry]),
+    folders: entry.folder ? sortedFolders([...folders, ...withParents(entry.folder)]) : folders,
+  });
+  return entry;
+}
+
+export function dropEntry(vault: Vault, { set, path }: SourceEntry): void {
+  changeEntry(vault, set, { sources: needSet(vault, set).sources.filter((entry) => entry.path !== path) });
+}
+
+/** Records when a source came. That is worth no error: the file is in the library by then. */
+export async function noteAdded(vault: Vault, set: string, name: string): Promise<void> {
+  const time = new Date().toISOString();
+  await changeMeta(vault, set, (meta) => ({ ...meta, sourceAdded: { ...meta.sourceAdded, [name]: time } })).catch(
+    () => {},
+  );
+}
+
+/** The path below `sources`, free of steps that lead out of it. */
+export const folderPath = (folder = ''): string =>
+  folder
+    .split('/')
+    .filter((name) => name !== '' && name !== '.' && name !== '..')
+    .join('/');

@@ -1,0 +1,97 @@
+import type { SetMeta } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
+import { VaultError } from './errors.ts';
+import { freeFileName, isSameName, withoutReserved } from './names.ts';
+import { extOf, joinPath } from './paths.ts';
+import { addFolder, moveFile, nameTaken, relocate } from './relocate.ts';
+import { changeMeta } from './set-meta.ts';
+import {
+  addEntry,
+  assertTakesFiles,
+  dropEntry,
+  folderPath,
+  inSources,
+  needSet,
+  needSource,
+  noteAdded,
+} from './source-list.ts';
+import { sourceAt } from './source-scan.ts';
+import type { SourceEntry } from './types.ts';
+import type { Vault } from './vault.ts';
+
+export function renameSource(vault: Vault, set: string, path: string, newName: string): Promise<SourceEntry> {
+  return inSources(vault, set, async () => {
+    const source = needSource(vault, set, path);
+    const ext = extOf(source.name);
+    let stem = withoutReserved(newName);
+    if (ext && stem.toLowerCase().endsWith(`.${ext}`)) stem = stem.slice(0, -ext.length - 1).trim();
+    if (stem === '' || stem.startsWith('.')) throw new VaultError(tx('名字不能为空，也不能以点开头'));
+    const name = ext ? `${stem}.${ext}` : stem;
+    if (name === source.name) return source;
+    const others = needSet(vault, set).sources.filter((other) => other !== source);
+    if (others.some((other) => isSameName(other.name, name))) throw nameTaken(name);
+    const to = joinPath('sources', source.folder ?? '', name);
+    await relocate(vault, set, [[path, to]]);
+    await changeMeta(vault, set, (meta) => renamedIn(meta, source.name, name));
+    vault.announce();
+    return needSource(vault, set, to);
+  });
+}
+
+function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
+  const { [from]: added, ...others } = meta.sourceAdded ?? {};
+  const ordered = meta.sourceOrder?.includes(from);
+  if (added === undefined && !ordered) return meta;
+  return {
+    ...meta,
+    ...(ordered && { sourceOrder: meta.sourceOrder?.map((name) => (name === from ? to : name)) }),
+    ...(added !== undefined && { sourceAdded: { ...others, [to]: added } }),
+  };
+}
+
+export function moveSource(vault: Vault, set: string, path: string, target?: string): Promise<SourceEntry> {
+  return inSources(vault, set, async () => {
+    const source = needSource(vault, set, path);
+    const folder = folderPath(target);
+    if (folder && !needSet(vault, set).folders.includes(folder)) await addFolder(vault, set, folder);
+    const to = joinPath('sources', folder, source.name);
+    await relocate(vault, set, [[path, to]]);
+    vault.announce();
+    return needSource(vault, set, to);
+  });
+}
+
+export async function moveSourceToSet(vault: Vault, set: string, path: string, target: string): Promise<SourceEntry> {
+  const source = needSource(vault, set, path);
+  needSet(vault, target);
+  if (set === target) return source;
+  return inSources(vault, set, () =>
+    inSources(vault, target, async () => {
+      await assertTakesFiles(vault, target);
+      await vault.fs.mkdir(joinPath(target, 'sources'));
+      const there = await vault.fs.list(joinPath(target, 'sources'));
+      const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
+      const name = freeFileName(source.name, taken);
+      const entry = sourceAt(target, joinPath('sources', name)) as SourceEntry;
+      await moveFile(vault.fs, joinPath(set, path), joinPath(target, entry.path));
+      dropEntry(vault, source);
+      addEntry(vault, entry);
+      vault.announce();
+      await changeMeta(vault, set, (meta) => withoutSource(meta, source.name));
+      await noteAdded(vault, target, name);
+      vault.announce();
+      return entry;
+    }),
+  );
+}
+
+function withoutSource(meta: SetMeta, name: string): SetMeta {
+  const { [name]: added, ...others } = meta.sourceAdded ?? {};
+  const ordered = meta.sourceOrder?.includes(name);
+  if (added === undefined && !ordered) return meta;
+  return {
+    ...meta,
+    ...(ordered && { sourceOrder: meta.sourceOrder?.filter((other) => other !== name) }),
+    sourceAdded: others,
+  };
+}

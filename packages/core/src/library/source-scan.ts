@@ -1,0 +1,47 @@
+import type { SetMeta } from '../formats/index.ts';
+import { baseName, joinPath } from './paths.ts';
+import { sourceKindOf } from './source-kinds.ts';
+import type { SetEntry, SourceEntry, VaultFS } from './types.ts';
+
+const DEEPEST = 8;
+
+const byName = new Intl.Collator('zh');
+const byFolder = new Intl.Collator('zh', { numeric: true });
+
+export const sortedSources = (sources: readonly SourceEntry[]): SourceEntry[] =>
+  sources.toSorted((a, b) => byName.compare(a.name, b.name));
+
+export const sortedFolders = (folders: Iterable<string>): string[] => [...new Set(folders)].sort(byFolder.compare);
+
+/** The entry of a file below the set's `sources`; undefined for a name of no source kind. */
+export function sourceAt(set: string, path: string): SourceEntry | undefined {
+  const name = baseName(path);
+  const kind = sourceKindOf(name);
+  if (!kind) return undefined;
+  const folder = path.split('/').slice(1, -1).join('/');
+  return { set, path, name, kind, ...(folder && { folder }) };
+}
+
+/** What lies below the set's `sources`, with the folders that the set file names. */
+export async function scanSources(
+  fs: VaultFS,
+  set: string,
+  meta: SetMeta,
+): Promise<Pick<SetEntry, 'sources' | 'folders'>> {
+  const sources: SourceEntry[] = [];
+  const folders = [...(meta.sourceFolders ?? [])];
+  const walk = async (folder: string, depth: number): Promise<void> => {
+    const inner: string[] = [];
+    for (const { name, dir } of await fs.list(joinPath(set, 'sources', folder))) {
+      if (name.startsWith('.')) continue;
+      const path = joinPath(folder, name);
+      const source = dir ? undefined : sourceAt(set, joinPath('sources', path));
+      if (source) sources.push(source);
+      if (dir && depth < DEEPEST) inner.push(path);
+    }
+    folders.push(...inner);
+    await Promise.all(inner.map((path) => walk(path, depth + 1)));
+  };
+  await walk('', 0);
+  return { sources: sortedSources(sources), folders: sortedFolders(folders) };
+}
