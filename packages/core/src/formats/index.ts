@@ -2,6 +2,7 @@ export * from './card.ts';
 export { imageLink, quoteBlock } from './card-body.ts';
 export { cardToMarkdown, parseCard } from './card-file.ts';
 export * from './id.ts';
+export { isRecord, type JsonRecord, parseJson } from './json.ts';
 export {
   isUnreadableLib,
   LIB_FILE,
@@ -24,3 +25,4 @@ export {
 export { dissolveSetNode, moveSetsTo } from './move-sets.ts';
 export { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from './set-file.ts';
 export { buildSetTree, kidsOf, type SetTree, type SetTreeRow, setTreeRows } from './set-tree.ts';
+export { unreadableCopy } from './unreadable.ts';

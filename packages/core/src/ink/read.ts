@@ -1,0 +1,95 @@
+import { isRecord, type JsonRecord, newId, parseJson } from '../formats/index.ts';
+import { readDeleted } from './deleted.ts';
+import type { Annotations, InkCanvas, InkNotebook, InkPage, PaperSize } from './documents.ts';
+import { DEFAULT_ASPECT, gapFactor } from './paper.ts';
+
+type Fields = Record<string, unknown>;
+
+/** The record with the members that have a value; members that are not read here stay. */
+const over = (stored: JsonRecord, fields: Fields): JsonRecord =>
+  Object.fromEntries(Object.entries({ ...stored, ...fields }).filter(([, value]) => value !== undefined));
+
+const list = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+const filled = (value: unknown): JsonRecord[] | undefined => (list(value).length ? list(value) : undefined);
+const strokes = (value: unknown): JsonRecord[] => list(value).filter((stroke) => Array.isArray(stroke.pts));
+const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
+const gap = (value: unknown): number | undefined => (value ? gapFactor(value) : undefined);
+
+const parse = (file: string | null | undefined): JsonRecord => {
+  const document = parseJson(file ?? '');
+  return isRecord(document) ? document : {};
+};
+
+/** The canvas or whiteboard in a file's text; an empty one when it can't be read. */
+export function parseInkCanvas(file: string | null | undefined): InkCanvas {
+  const stored = parse(file);
+  return over(stored, {
+    ink: strokes(stored.ink),
+    texts: filled(stored.texts),
+    bg: text(stored.bg),
+    paper: text(stored.paper),
+    gap: gap(stored.gap),
+    items: Array.isArray(stored.items) ? list(stored.items) : undefined,
+    board: isRecord(stored.board) ? stored.board : undefined,
+    deleted: readDeleted(stored.deleted),
+  }) as unknown as InkCanvas;
+}
+
+/** What is written over a source; nothing when the file can't be read. */
+export function parseAnnotations(file: string | null | undefined): Annotations {
+  const stored = parse(file);
+  return over(stored, {
+    ink: strokes(stored.ink),
+    texts: filled(stored.texts),
+    folds: list(stored.folds),
+    bands: list(stored.bands),
+    deleted: readDeleted(stored.deleted),
+  }) as unknown as Annotations;
+}
+
+const readPage = (page: JsonRecord): InkPage =>
+  over(page, {
+    bg: text(page.bg) ?? 'lines',
+    ink: strokes(page.ink),
+    texts: filled(page.texts),
+  }) as unknown as InkPage;
+
+function readSize(value: unknown): PaperSize | undefined {
+  if (!isRecord(value)) return undefined;
+  const w = Number(value.w);
+  const h = Number(value.h);
+  return w > 0 && h > 0 ? { id: text(value.id) ?? '', w, h } : undefined;
+}
+
+/** A notebook with one empty page. */
+export const newNotebook = (bg = 'lines', size?: PaperSize): InkNotebook => ({
+  v: 1,
+  aspect: size ? size.h / size.w : DEFAULT_ASPECT,
+  pages: [{ id: newId(), bg, ink: [] }],
+  ...(size && { size }),
+});
+
+/** The notebook in a file's text; a new one when it can't be read. */
+export function parseInkbook(file: string | null | undefined): InkNotebook {
+  const stored = parse(file);
+  if (!Array.isArray(stored.pages)) return newNotebook();
+  return over(stored, {
+    v: 1,
+    aspect: Number(stored.aspect) > 0 ? Number(stored.aspect) : DEFAULT_ASPECT,
+    pages: list(stored.pages).map(readPage),
+    paper: text(stored.paper),
+    gap: gap(stored.gap),
+    size: readSize(stored.size),
+    deleted: readDeleted(stored.deleted),
+  }) as unknown as InkNotebook;
+}
+
+/**
+ * True for a file of this path that holds something which the readers above would take for empty:
+ * copy it aside before the first write replaces it.
+ */
+export function isUnreadableInk(path: string, file: string | null | undefined): boolean {
+  if (!file?.trim()) return false;
+  const stored = parseJson(file);
+  return !isRecord(stored) || (/\.inkbook$/i.test(path) && !Array.isArray(stored.pages));
+}
