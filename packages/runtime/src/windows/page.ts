@@ -11,8 +11,8 @@ export interface PageOptions {
   hidden: boolean;
   background: boolean;
   focused: boolean;
-  /** Runs while the page still stands before its first request; what it sends is carried out first. */
-  prepare(page: Page): void;
+  /** Gives orders while the page still stands before its first request. */
+  prepare(page: Page): Promise<unknown>[];
   hear(event: ProtocolEvent): void;
   gone(): void;
 }
@@ -31,7 +31,7 @@ export async function openPage(stage: Stage, options: PageOptions): Promise<Page
 async function openInWindow({ browser, helper }: Stage, options: PageOptions): Promise<Page> {
   const ticket = ticketFor(options.address);
   const arrived = new Promise<Page>((resolve) => {
-    expectPage(ticket, (target) => resolve(welcome(browser, target, options)));
+    expectPage(ticket, (target) => resolve(welcome(browser, target, options).page));
   });
   const { x, y, width, height } = options.bounds;
   const place = options.hidden ? { state: 'minimized' } : { left: x, top: y, width, height, focused: options.focused };
@@ -44,12 +44,14 @@ async function openInWindow({ browser, helper }: Stage, options: PageOptions): P
 async function openUnseen({ browser }: Stage, options: PageOptions): Promise<Page> {
   const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true });
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-  const page = welcome(browser, { id: targetId, session: sessionId }, options);
+  const { page, prepared } = welcome(browser, { id: targetId, session: sessionId }, options);
+  // An order that is still on its way when the page changes its process is lost.
+  await prepared;
   await page.send('Page.navigate', { url: options.address });
   return page;
 }
 
-function welcome(browser: Stage['browser'], { id, session }: Target, options: PageOptions): Page {
+function welcome(browser: Stage['browser'], { id, session }: Target, options: PageOptions) {
   const page: Page = {
     id,
     send: (method, params) => browser.send(method, params, session),
@@ -73,10 +75,9 @@ function welcome(browser: Stage['browser'], { id, session }: Target, options: Pa
   const begin = (part: string) => {
     stops.set(part, hearSession(part, hear));
     const orders = [browser.send('Page.enable', {}, part), ...guardSession(browser, part)];
-    if (part === session) options.prepare(page);
+    if (part === session) orders.push(...options.prepare(page));
     orders.push(browser.send('Runtime.runIfWaitingForDebugger', {}, part));
-    for (const order of orders) order.catch(() => {});
+    return Promise.allSettled(orders);
   };
-  begin(session);
-  return page;
+  return { page, prepared: begin(session) };
 }

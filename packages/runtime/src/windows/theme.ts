@@ -6,27 +6,26 @@ let source: ThemeSource = 'system';
 let systemDark = false;
 const pages = new Set<Page>();
 
-const apply = (page: Page) =>
-  page
-    .send('Emulation.setEmulatedMedia', {
-      features: [{ name: 'prefers-color-scheme', value: source === 'system' ? '' : source }],
-    })
-    .catch(() => {});
+const apply = (page: Page) => {
+  const value = source === 'system' ? '' : source;
+  return page.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
+};
 
 /** Every window follows, also those opened later. */
 export function setThemeSource(chosen: ThemeSource): void {
   source = chosen;
-  for (const page of pages) apply(page);
+  for (const page of pages) apply(page).catch(() => {});
 }
 
 export const isDark = (): boolean => (source === 'system' ? systemDark : source === 'dark');
 
-/** Keeps a page in the chosen colours until the result is called. */
-export function followTheme(page: Page): () => void {
+/** Keeps a page in the chosen colours. */
+export function followTheme(page: Page): Promise<unknown> {
   pages.add(page);
-  apply(page);
-  return () => pages.delete(page);
+  return apply(page);
 }
+
+export const leaveTheme = (page: Page): void => void pages.delete(page);
 
 /** The system's own choice is known only to the browser. */
 export async function askSystemTheme(page: Page): Promise<void> {

@@ -8,7 +8,7 @@ import { windowEvents } from './emitter.ts';
 import { createFrame, type Frame } from './frame.ts';
 import { openPage, type Page } from './page.ts';
 import { stage } from './stage.ts';
-import { askSystemTheme, followTheme } from './theme.ts';
+import { askSystemTheme, followTheme, leaveTheme } from './theme.ts';
 
 /** What the list of windows needs beyond what the application sees. */
 export interface OwnWindow extends AppWindow {
@@ -34,12 +34,14 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
   let destroyed = false;
   let leaving: Promise<void> | undefined;
   let navigating = false;
+  let here = '';
 
   const gone = () => {
     if (destroyed) return;
     destroyed = true;
     focused = false;
     line.close();
+    arrived.promise.then(leaveTheme);
     tell('closed');
     around.gone(window);
   };
@@ -49,7 +51,6 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     const source = await bridgeSource(line.token);
     if (destroyed) return;
     let guard: (event: ProtocolEvent) => void;
-    let stopTheme = () => {};
     const page = await openPage(there, {
       address,
       bounds: options.bounds ?? {},
@@ -58,18 +59,17 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       focused: true,
       prepare(page) {
         guard = guardNavigation(there.browser, page.id, origins.app);
-        page.send('Inspector.enable').catch(() => {});
-        page.send('Page.addScriptToEvaluateOnNewDocument', { source }).catch(() => {});
-        stopTheme = followTheme(page);
+        return [
+          page.send('Inspector.enable'),
+          page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+          followTheme(page),
+        ];
       },
       hear(event) {
         guard(event);
         hear(event);
       },
-      gone() {
-        stopTheme();
-        gone();
-      },
+      gone,
     });
     arrived.resolve(page);
     await frame.look();
@@ -88,10 +88,13 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
         if (own) navigating = false;
         break;
       case 'Page.frameNavigated':
+        if (params.frame.id !== page.id) break;
+        here = params.frame.url;
         // Only a page that the user has touched may hold its closing; this counts as a touch.
-        if (params.frame.id === page.id) page.evaluate('0', { userGesture: true }).catch(() => {});
+        page.evaluate('0', { userGesture: true }).catch(() => {});
         break;
       case 'Page.loadEventFired':
+        if (!here.startsWith(origins.app)) break;
         await askSystemTheme(page);
         tell('loaded');
         break;
