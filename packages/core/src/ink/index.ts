@@ -1,6 +1,6 @@
 export type * from './documents.ts';
 export { canonicalText, inkHash, sameInk } from './hash.ts';
-export { annotationPath, type IncomingInk, inkText, mergeableInk, mergeIncomingInk, mergeInkDoc } from './merge.ts';
+export { type IncomingInk, inkText, mergeableInk, mergeIncomingInk, mergeInkDoc } from './merge.ts';
 export { DEFAULT_ASPECT, GAP_MAX, GAP_MIN, gapFactor, paperSizeFactor } from './paper.ts';
 export { isUnreadableInk, newNotebook, parseAnnotations, parseInkbook, parseInkCanvas } from './read.ts';
 export { reconcileInk } from './reconcile.ts';

@@ -63,20 +63,20 @@ describe('merging a document that a device sends', () => {
     const band = (fields: object) => ({ bands: [{ id: 'band', h: 0.2, ...fields }] });
     const mine = band({ ink: [stroke('a'), stroke('gone')], h: 0.1 });
     const theirs = { ...band({ ink: [stroke('b')] }), deleted: { gone: 9 } };
-    expect(mergeInkDoc('S/sources/a.pdf.ink', mine, theirs, true)).toEqual({
+    expect(mergeInkDoc('S/sources/.a.pdf.ink', mine, theirs, true)).toEqual({
       ...band({ ink: [stroke('a'), stroke('b')] }),
       folds: [],
       deleted: { gone: 9 },
     });
-    expect(send('a.pdf.ink', { ink: [] }, { ink: [] })).toMatchObject({ changed: false, behind: false });
+    expect(send('.a.pdf.ink', { ink: [] }, { ink: [] })).toMatchObject({ changed: false, behind: false });
   });
 
   it('refuses what can’t be merged', () => {
     expect(mergeInkDoc('a.inkcanvas', { ink: [] }, { items: [] }, true)).toBeNull();
     expect(mergeInkDoc('a.inkbook', {}, { pages: [] }, true)).toBeNull();
-    expect(mergeInkDoc('a.pdf.ink', null, {}, true)).toBeNull();
-    expect([mergeIncomingInk('a.md', null, '{}'), mergeIncomingInk('a.ink', null, '[')]).toEqual([null, null]);
-    expect(['a.InkBook', 'S/sources/a.pdf.ink', '.ink', 'a.inked'].map(mergeableInk)).toEqual([
+    expect(mergeInkDoc('.a.pdf.ink', null, {}, true)).toBeNull();
+    expect([mergeIncomingInk('a.md', null, '{}'), mergeIncomingInk('.a.pdf.ink', null, '[')]).toEqual([null, null]);
+    expect(['a.InkBook', 'S/sources/.a.pdf.ink', '.ink', 'a.inked'].map(mergeableInk)).toEqual([
       true,
       true,
       false,
@@ -88,7 +88,7 @@ describe('merging a document that a device sends', () => {
 describe('two devices', () => {
   const KINDS: [path: string, empty: Doc, lists: string[]][] = [
     ['a.inkcanvas', { ink: [], texts: [] }, ['ink', 'texts']],
-    ['a.pdf.ink', { ink: [], folds: [], bands: [] }, ['ink', 'folds', 'bands']],
+    ['.a.pdf.ink', { ink: [], folds: [], bands: [] }, ['ink', 'folds', 'bands']],
     ['a.inkbook', { pages: [] }, ['pages']],
   ];
 

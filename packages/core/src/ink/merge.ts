@@ -1,13 +1,12 @@
 import { isRecord, type JsonRecord, parseJson } from '../formats/index.ts';
+import { isAnnotationPath } from '../library/index.ts';
 import { deletedSet, uniteDeleted } from './deleted.ts';
 import { contentText, inkHash } from './hash.ts';
 import { latest, mergeList, mergeOptionalList, type Sides } from './merge-lists.ts';
 
-/** The file beside a source that holds what is written over it. */
-export const annotationPath = (source: string): string => `${source}.ink`;
-
 /** Whether a library path names handwriting: a notebook, a canvas or what is written over a source. */
-export const mergeableInk = (path: string): boolean => /[^/]\.(?:ink|inkbook|inkcanvas)$/i.test(path);
+export const mergeableInk = (path: string): boolean =>
+  /[^/]\.ink(?:book|canvas)$/i.test(path) || isAnnotationPath(path);
 
 const defined = (document: JsonRecord): JsonRecord =>
   Object.fromEntries(Object.entries(document).filter(([, value]) => value !== undefined));
