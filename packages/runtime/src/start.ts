@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { becomeReady, endWith, finish, getFolder, isQuitting, quit } from './application/index.ts';
 import { debugPort, hasDisplay } from './browser/index.ts';
 import { answersSettled } from './messages/index.ts';
-import { openPages, startServer } from './server/index.ts';
+import { openPages, serverPort, startServer } from './server/index.ts';
 import type { StartOptions } from './types.ts';
 import { answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from './windows/index.ts';
 
@@ -18,9 +18,9 @@ export async function startRuntime(options: StartOptions): Promise<void> {
       : 'start with KQ_DEBUG_PORT=9222 and open chrome://inspect in any Chromium to look at them';
     console.log(`No display here, so the windows run off-screen: ${look}.`);
   }
-  const port = await startServer(openPages(options.pages, options.policy));
+  await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');
-  const { browser } = await openStage({ profile, port }, (news) => hearHelper(news, offScreen));
+  const { browser } = await openStage({ profile, port: serverPort() }, (news) => hearHelper(news, offScreen));
   endWith({
     async closeWindows() {
       await leaveAll();

@@ -1,5 +1,5 @@
 export { key } from './key.ts';
-export { socketPath, startServer, ticketFor } from './loopback.ts';
+export { serverPort, socketPath, startServer, ticketFor } from './loopback.ts';
 export { addresses, fromPageAddress, hostPatterns, origins, toPageAddress } from './origins.ts';
-export { openPages } from './pages.ts';
+export { contentType, openPages } from './pages.ts';
 export { serveInner, serveScheme } from './schemes.ts';

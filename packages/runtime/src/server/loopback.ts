@@ -12,6 +12,10 @@ const ticketPath = '/.open/';
 /** Where a page opens its connection; its token follows. */
 export const socketPath = '/.page/';
 
+let port = 0;
+
+export const serverPort = (): number => port;
+
 /** An address that leads to `address` once, and by which the new window is recognised. */
 export function ticketFor(address: string): string {
   const ticket = `${ticketPath}${randomBytes(12).toString('hex')}`;
@@ -23,7 +27,7 @@ export function ticketFor(address: string): string {
  * Any program on this computer and any web page can reach a loopback port. So everything here asks for a secret
  * that only the application's own browser has: a cookie for pages and messages, a part of the address for files.
  */
-export async function startServer(pages: Pages): Promise<number> {
+export async function startServer(pages: Pages): Promise<void> {
   const server = http.createServer(async (request, response) => {
     if (isSchemeHost(request.headers.host)) return answerScheme(request, response);
     if (!isOwnRequest(request.headers)) return void response.writeHead(403).end();
@@ -50,5 +54,5 @@ export async function startServer(pages: Pages): Promise<number> {
     server.once('error', reject);
     server.listen(0, '127.0.0.1', resolve);
   });
-  return (server.address() as AddressInfo).port;
+  port = (server.address() as AddressInfo).port;
 }

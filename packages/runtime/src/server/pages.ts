@@ -27,6 +27,8 @@ const types: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
 };
 
+export const contentType = (path: string): string => types[extname(path).toLowerCase()] ?? 'application/octet-stream';
+
 /** Answers requests for the application's pages; who asks has been checked before. */
 export interface Pages {
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
@@ -42,7 +44,7 @@ function builtPages(folder: string, policy?: string): Pages {
     async answer(request, response) {
       const file = await fileIn(folder, new URL(request.url ?? '/', 'http://x').pathname);
       if (!file) return void response.writeHead(404).end();
-      const type = types[extname(file.path).toLowerCase()] ?? 'application/octet-stream';
+      const type = contentType(file.path);
       // A name with a hash never changes its content, and only cached scripts keep their compiled form.
       const lasting = /-[\w-]{8,}\.\w+$/.test(file.path);
       const version = `"${file.size}-${file.changed}"`;
