@@ -1,0 +1,72 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+
+const program = (file: string) => fileURLToPath(new URL(file, import.meta.url));
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as { port: number };
+  server.close();
+  return port;
+}
+
+/** A data folder of its own, which is gone after the test. */
+export function isolatedData(): string {
+  const data = mkdtempSync(join(tmpdir(), 'lumivane-test-'));
+  onTestFinished(() => rmSync(data, { recursive: true, force: true, maxRetries: 5 }));
+  return data;
+}
+
+export function launch(data: string, env: Record<string, string> = {}, args: string[] = []): ChildProcess {
+  const child = spawn(process.execPath, [program('./with-duty.ts'), ...args], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, KQ_WINDOW_QUIET: '1', KQ_USER_DATA: data, ...env },
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  return child;
+}
+
+export const ended = async (child: ChildProcess): Promise<number | null> => {
+  if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
+  return child.exitCode;
+};
+
+export interface Application {
+  process: ChildProcess;
+  library: string;
+  pages(count: number): Promise<Page[]>;
+}
+
+/** Starts the real application off-screen and opens its pages to the test. */
+export async function startApplication(data: string, args: string[] = []): Promise<Application> {
+  const port = await freePort();
+  const child = launch(data, { KQ_DEBUG_PORT: String(port) }, args);
+  let browser: Browser | undefined;
+  while (!browser) {
+    if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}`);
+    await wait(50);
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
+  }
+  const open = browser;
+  const list = () => open.contexts().flatMap((context) => context.pages());
+  return {
+    process: child,
+    library: join(data, 'Library'),
+    async pages(count) {
+      while (list().length !== count) await wait(20);
+      await Promise.all(
+        list().map((page) => page.waitForFunction(() => 'kq' in window && document.readyState === 'complete')),
+      );
+      return list();
+    },
+  };
+}
