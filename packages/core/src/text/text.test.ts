@@ -1,0 +1,48 @@
+import { describe, expect, it } from 'vitest';
+import { cleanTranslation } from './clean-translation.ts';
+import { decodeText } from './decode.ts';
+import { detectLang } from './detect-lang.ts';
+
+const utf8 = (text: string) => [...new TextEncoder().encode(text)];
+
+it.each([
+  ['UTF-8 with a mark', [0xef, 0xbb, 0xbf, ...utf8('字幕')]],
+  ['UTF-8', utf8('字幕')],
+  ['UTF-16 little-endian', [0xff, 0xfe, 0x57, 0x5b, 0x55, 0x5e]],
+  ['UTF-16 big-endian', [0xfe, 0xff, 0x5b, 0x57, 0x5e, 0x55]],
+  ['GB18030', [0xd7, 0xd6, 0xc4, 0xbb]],
+])('decodes %s', (_, bytes) => {
+  expect(decodeText(new Uint8Array(bytes))).toBe('字幕');
+});
+
+it.each([
+  ['123 — !', null],
+  ['极限的定义', 'zh'],
+  ['極限とは', 'ja'],
+  ['駅前広場', 'ja'],
+  ['한국어 텍스트', 'ko'],
+  ['предел функции', 'ru'],
+  ['the limit of a function', 'en'],
+  ['limite d’une fonction', 'fr'],
+  ['el límite de la función', 'es'],
+  ['limit', 'en?'],
+  ['όριο', null],
+])('takes %s for %s', (text, expected) => {
+  const guess = detectLang(text);
+  expect(guess && guess.lang + (guess.sure ? '' : '?')).toBe(expected);
+});
+
+describe('cleanTranslation', () => {
+  it.each([
+    ['Translation: “limit”', '极限', 'en', 'limit'],
+    ['<T>\n\n译文 ： 「极限」</T>\n(explanation)', 'limit', 'zh', '极限'],
+    ['极限', '极限 ', 'zh', null],
+    ['word '.repeat(40), '十个字的查询内容在此', 'en', null],
+    ['极限定理', '极限', 'en', null],
+    ['limit', '极限', 'fr', 'limit'],
+    ['limit', '极限', 'de', null],
+    ['“”', '极限', 'en', null],
+  ])('%j for %j in %s', (answer, original, target, expected) => {
+    expect(cleanTranslation(answer, original, target)).toBe(expected);
+  });
+});
