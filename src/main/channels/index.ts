@@ -9,12 +9,23 @@ import {
 
 type Answer<C extends keyof Requests> = ReturnType<Requests[C]>;
 
+/** Pages show an error's message, and take only the plainest name away from before it. */
+const plain = (error: unknown) =>
+  error instanceof Error && error.name !== 'Error' ? new Error(error.message, { cause: error }) : error;
+
 /** Answers one request of the pages. Its arguments come from outside: they have these types only if all is well. */
 export function handle<C extends keyof Requests>(
   channel: C,
   handler: (sender: Sender, ...args: Parameters<Requests[C]>) => Answer<C> | Promise<Answer<C>>,
 ): void {
-  handleUntyped(channel, handler as RequestHandler);
+  const answer: RequestHandler = async (sender, ...args) => {
+    try {
+      return await handler(sender, ...(args as Parameters<Requests[C]>));
+    } catch (error) {
+      throw plain(error);
+    }
+  };
+  handleUntyped(channel, answer);
 }
 
 export function sendTo<E extends keyof Events>(

@@ -41,7 +41,10 @@ export const onLibraryChosen = rootNews.on;
 type BeforeWrite = (sender: Sender, paths: string[], kind: WriteKind) => Promise<AfterWrite | null>;
 let beforeWrite: BeforeWrite = async () => null;
 
-/** Lets the bot host record what a write is about to replace; what it returns runs after the write. */
+/**
+ * Lets the bot host record what a write is about to replace; what it returns runs after the write. Later writes of
+ * these paths wait meanwhile, so it must not start one itself.
+ */
 export function recordWrites(before: BeforeWrite): void {
   beforeWrite = before;
 }
