@@ -19,7 +19,7 @@ const writeLink = (link: CardLink, set: string): JsonRecord => {
 
 const writePart = ({ excerpt, ...part }: CardPart): JsonRecord => part;
 
-function frontMatterOf(card: Card): JsonRecord {
+export function frontMatterOf(card: Card): JsonRecord {
   const known: JsonRecord = {
     id: card.id,
     kind: card.kind,
@@ -47,7 +47,7 @@ function frontMatterOf(card: Card): JsonRecord {
 /** The whole text of the card's file. */
 export const cardToMarkdown = (card: Card): string =>
   // Half of a surrogate pair, as left by cutting a text, does not survive in a file.
-  `---\n${writeFrontMatter(frontMatterOf(card))}\n---\n\n${writeBody(card)}\n`.toWellFormed();
+  `---\n${writeFrontMatter(frontMatterOf(card))}---\n\n${writeBody(card)}\n`.toWellFormed();
 
 const KNOWN = new Set<string>(CARD_KEYS);
 const TEXT_KEYS = new Set(['id', 'kind', 'title', 'color', 'source', 'image', 'rel', 'created', 'updated']);

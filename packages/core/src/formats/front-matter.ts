@@ -1,6 +1,7 @@
 import { isMap, isScalar, parseDocument, Scalar, type ScalarTag, Schema, stringify } from 'yaml';
 import type { JsonRecord } from './json.ts';
-import { readPlainYaml } from './plain-yaml.ts';
+import { readPlainYaml, UNSURE } from './plain-yaml.ts';
+import { writePlainEntry } from './write-plain-yaml.ts';
 
 const TEXT_TAG = 'tag:yaml.org,2002:str';
 
@@ -43,8 +44,22 @@ const WRITE_OPTIONS = {
   aliasDuplicateObjects: false,
 } as const;
 
-/** The YAML text of a record, without the last line's end. */
-export const writeFrontMatter = (record: JsonRecord): string => stringify(record, WRITE_OPTIONS).replace(/\n$/, '');
+export const writeAnyYaml = (record: JsonRecord): string => stringify(record, WRITE_OPTIONS);
+
+function writeEntry(key: string, value: unknown): string {
+  try {
+    return writePlainEntry(key, value);
+  } catch (error) {
+    if (error === UNSURE) return writeAnyYaml({ [key]: value });
+    throw error;
+  }
+}
+
+/** The YAML text of a record, the same as `writeAnyYaml` gives but many times faster. */
+export const writeFrontMatter = (record: JsonRecord): string =>
+  Object.keys(record)
+    .map((key) => writeEntry(key, record[key]))
+    .join('');
 
 /** A record's YAML read in full; the texts among the keys named come as they were typed, also those like 1.10. */
 export function readAnyYaml(yaml: string, textKeys: ReadonlySet<string>): JsonRecord | undefined {

@@ -1,4 +1,5 @@
-const UNSURE = new Error('not the plain form');
+/** Thrown for all that does not have the plain form for sure. */
+export const UNSURE = new Error('not the plain form');
 
 const BLANK = 32;
 const LINE_FEED = 10;
@@ -13,18 +14,25 @@ const WORD = /^(?:null|true|false)$/i;
 /** What ends a plain text, or can only stand in quotes. */
 const NOT_PLAIN = /[\0-\x1f\x7f-\x9f\ufeff]|:(?: |$)| #| $/;
 
+/** Whether a text of one line is written without quotes. */
+export const isPlainText = (text: string): boolean =>
+  PLAIN_START.test(text) && !WORD.test(text) && !NOT_PLAIN.test(text) && text.isWellFormed();
+
+export function isPlainKey(key: string): boolean {
+  KEY.lastIndex = 0;
+  return KEY.exec(`${key}:`)?.[0] === key && !WORD.test(key) && key.length < 100;
+}
+
 function readInline(text: string): unknown {
   if (SIMPLE_NUMBER.test(text)) return Number(text);
-  if (PLAIN_START.test(text)) {
-    if (WORD.test(text)) {
-      if (text === 'true') return true;
-      if (text === 'false') return false;
-      if (text === 'null') return null;
-    } else if (!NOT_PLAIN.test(text)) return text;
-  } else if (DOUBLE_QUOTED.test(text)) return JSON.parse(text);
-  else if (SINGLE_QUOTED.test(text)) return text.slice(1, -1).replaceAll("''", "'");
-  else if (text === '{}') return {};
-  else if (text === '[]') return [];
+  if (isPlainText(text)) return text;
+  if (text === 'true') return true;
+  if (text === 'false') return false;
+  if (text === 'null') return null;
+  if (DOUBLE_QUOTED.test(text)) return JSON.parse(text);
+  if (SINGLE_QUOTED.test(text)) return text.slice(1, -1).replaceAll("''", "'");
+  if (text === '{}') return {};
+  if (text === '[]') return [];
   throw UNSURE;
 }
 

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { Card, CardPart } from './card.ts';
-import { cardToMarkdown, parseCard } from './card-file.ts';
-import { readAnyYaml } from './front-matter.ts';
+import { cardToMarkdown, frontMatterOf, parseCard } from './card-file.ts';
+import { readAnyYaml, writeAnyYaml, writeFrontMatter } from './front-matter.ts';
 import { type LibDoc, libToJson, parseLib } from './lib-file.ts';
 import { type FloatNode, type MapNode, type MindMap, mapToJson, parseMapJson } from './map.ts';
 import { readPlainYaml } from './plain-yaml.ts';
@@ -122,6 +122,8 @@ describe('files read back as they were written', () => {
       const read = parseCard(file, 'S');
       expect(read, `card ${seed}`).toEqual(onDisk(made));
       expect(cardToMarkdown(read as Card), `card ${seed}`).toBe(file);
+      const record = frontMatterOf(made);
+      expect(writeFrontMatter(record), `card ${seed}`).toBe(writeAnyYaml(record));
     }
   });
 
