@@ -4,4 +4,5 @@ export default {
   下划线: 'Underline',
   删除线: 'Strikethrough',
   高亮: 'Highlight',
+  输入文字: 'Typing',
 } satisfies Record<string, string>;

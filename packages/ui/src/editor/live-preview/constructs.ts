@@ -1,0 +1,181 @@
+import { Decoration } from '@codemirror/view';
+import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
+import { calloutTitle, calloutType } from '../../markdown/index.ts';
+import { BulletWidget } from './bullet-widget.ts';
+import { CalloutBadge } from './callout-badge.ts';
+import { ImageWidget } from './image-widget.ts';
+import { notePlace } from './note-place.ts';
+import type { PieceList } from './pieces.ts';
+import { TableWidget } from './table-widget.ts';
+import { TaskWidget } from './task-widget.ts';
+
+/** Returns false when what stands inside the node needs nothing more. */
+type Construct = (list: PieceList, node: SyntaxNodeRef) => unknown;
+
+const marksOf = (node: SyntaxNodeRef, name: string): SyntaxNode[] => node.node.getChildren(name);
+
+/** Words between two marks. */
+const between =
+  (style: string, markName: string): Construct =>
+  (list, node) => {
+    const marks = marksOf(node, markName);
+    const [first, last] = [marks[0], marks.at(-1)];
+    if (!first || !last || first === last) return;
+    list.style(first.to, last.from, style);
+    list.hide(node.from, node.to, first, last);
+  };
+
+const heading =
+  (level: number): Construct =>
+  (list, node) => {
+    const line = list.state.doc.lineAt(node.from);
+    list.lines(node.from, node.from, `cm-h cm-h${level}`);
+    const marks = marksOf(node, 'HeaderMark');
+    for (const mark of marks) {
+      if (mark.from > line.to) list.lines(mark.from, mark.from, 'cm-faint');
+      else if (mark === marks[0])
+        list.hide(line.from, line.to, { from: mark.from, to: Math.min(mark.to + 1, line.to) });
+      else list.hide(line.from, line.to, { from: mark.from - 1, to: mark.to });
+    }
+  };
+
+const calloutHead = /^\[!(\p{L}[\p{L}\p{N}_-]*)\]([+-]?)[ \t]*(?=(.?))/u;
+
+const quote: Construct = (list, node) => {
+  const { doc } = list.state;
+  if (node.node.parent?.name === 'Blockquote') return;
+  const first = doc.lineAt(node.from);
+  const start = /^[\s>]*/.exec(doc.sliceString(node.from, first.to))![0].length + node.from;
+  const head = calloutHead.exec(doc.sliceString(start, first.to));
+  if (!head) {
+    list.lines(node.from, node.to, 'cm-quote');
+    return;
+  }
+  const [{ length }, keyword, fold, title] = head as unknown as [string, string, '+' | '-' | '', string];
+  const type = calloutType(keyword);
+  const label = title ? '' : calloutTitle({ type, keyword, fold });
+  list.lines(node.from, node.to, 'callout cm-callout', { 'data-callout': type });
+  list.lines(node.from, node.from, 'cm-callout-first');
+  list.lines(node.to, node.to, 'cm-callout-last');
+  list.swap(start, start + length, new CalloutBadge(type, label));
+};
+
+const quoteMark: Construct = (list, node) => {
+  const line = list.state.doc.lineAt(node.from);
+  const blank = list.state.sliceDoc(node.to, node.to + 1) === ' ' ? 1 : 0;
+  list.hide(line.from, line.to, { from: node.from, to: node.to + blank });
+};
+
+const listItem: Construct = (list, node) => {
+  const { doc } = list.state;
+  const mark = node.node.getChild('ListMark');
+  if (!mark) return;
+  let depth = 0;
+  for (let outer = node.node.parent; outer; outer = outer.parent) if (/List$/.test(outer.name)) depth++;
+  const line = doc.lineAt(mark.from);
+  const indent = /^[ \t]*/.exec(line.text)![0].length;
+  const end = Math.min(mark.to + 1, line.to);
+  list.lines(mark.from, mark.from, 'cm-li', { style: `--depth:${depth}` });
+  if (line.from + indent === mark.from && indent > 0) list.hide(line.from, mark.to, { from: line.from, to: mark.from });
+  const task = node.node.getChild('Task')?.getChild('TaskMarker');
+  if (task) {
+    const ticked = /x/i.test(doc.sliceString(task.from, task.to));
+    if (ticked) list.style(task.to, line.to, 'cm-task-done');
+    list.swap(mark.from, task.to, new TaskWidget(ticked, task.from));
+  } else if (node.node.parent?.name === 'BulletList') list.swap(mark.from, end, new BulletWidget());
+  else list.style(mark.from, end, 'cm-li-number');
+};
+
+const code: Construct = (list, node) => {
+  const { doc } = list.state;
+  const first = doc.lineAt(node.from);
+  const last = doc.lineAt(node.to);
+  list.lines(node.from, node.to, 'cm-code-block');
+  list.lines(node.from, node.from, 'cm-code-first');
+  list.lines(node.to, node.to, 'cm-code-last');
+  const marks = marksOf(node, 'CodeMark');
+  const info = node.node.getChild('CodeInfo');
+  if (info) list.style(info.from, info.to, 'cm-code-info');
+  const fences = marks.map((mark) => ({ from: mark.from, to: mark === marks[0] ? (info?.from ?? first.to) : last.to }));
+  list.hide(node.from, node.to, ...fences);
+  const thin = Decoration.line({ class: 'cm-fence' });
+  const empty = fences.filter((_, index) => index > 0 || !info).map(({ from }) => thin.range(doc.lineAt(from).from));
+  list.pieces.push({ from: node.from, to: node.to, rendered: empty, source: [] });
+  return false;
+};
+
+const link: Construct = (list, node) => {
+  const address = node.node.getChild('URL');
+  const [open, close] = marksOf(node, 'LinkMark');
+  if (!address || !open || !close || open.to === close.from) return;
+  const href = list.state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, '$1');
+  list.link(node.from, node.to, { from: open.to, to: close.from }, { 'data-href': href });
+};
+
+const address: Construct = (list, node) => {
+  if (/^(?:Link|Image|LinkReference)$/.test(node.node.parent?.name ?? '')) return;
+  list.link(node.from, node.to, node, { 'data-href': list.state.sliceDoc(node.from, node.to) });
+};
+
+const wikiLink: Construct = (list, node) => {
+  const inner = list.state.sliceDoc(node.from + 2, node.to - 2);
+  const bar = inner.indexOf('|');
+  const target = (bar < 0 ? inner : inner.slice(0, bar)).trim();
+  list.link(node.from, node.to, { from: node.from + 3 + bar, to: node.to - 2 }, { 'data-target': target });
+};
+
+const image: Construct = (list, node) => {
+  const source = node.node.getChild('URL');
+  const [open, close] = marksOf(node, 'LinkMark');
+  if (!source || !open || !close) return;
+  const { state } = list;
+  const written = state.sliceDoc(source.from, source.to).replace(/^<(.*)>$/, '$1');
+  const widget = new ImageWidget(written, state.facet(notePlace).set, state.sliceDoc(open.to, close.from));
+  list.swap(node.from, node.to, widget, [Decoration.widget({ widget, side: 1 }).range(node.to)]);
+  return false;
+};
+
+const table: Construct = (list, node) => {
+  const line = list.state.doc.lineAt(node.from);
+  if (/\S/.test(list.state.sliceDoc(line.from, node.from)) || node.node.parent?.name !== 'Document') return;
+  list.swap(node.from, node.to, new TableWidget(list.state.sliceDoc(node.from, node.to), node.from));
+};
+
+const rule: Construct = (list, node) => {
+  const line = list.state.doc.lineAt(node.from);
+  const rendered = [
+    Decoration.line({ class: 'cm-rule' }).range(line.from),
+    Decoration.replace({}).range(node.from, node.to),
+  ];
+  list.pieces.push({ from: line.from, to: line.to, rendered, source: [] });
+};
+
+export const constructs: Record<string, Construct> = {
+  ATXHeading1: heading(1),
+  ATXHeading2: heading(2),
+  ATXHeading3: heading(3),
+  ATXHeading4: heading(4),
+  ATXHeading5: heading(5),
+  ATXHeading6: heading(6),
+  SetextHeading1: heading(1),
+  SetextHeading2: heading(2),
+  StrongEmphasis: between('cm-strong', 'EmphasisMark'),
+  Emphasis: between('cm-em', 'EmphasisMark'),
+  Strikethrough: between('cm-strike', 'StrikethroughMark'),
+  Highlight: between('cm-highlight', 'HighlightMark'),
+  Underline: between('cm-underline', 'UnderlineMark'),
+  InlineCode: between('cm-inline-code', 'CodeMark'),
+  Escape: (list, node) => list.hide(node.from, node.to, { from: node.from, to: node.from + 1 }),
+  Blockquote: quote,
+  QuoteMark: quoteMark,
+  ListItem: listItem,
+  FencedCode: code,
+  CodeBlock: (list, node) => list.lines(node.from, node.to, 'cm-code-block'),
+  Link: link,
+  URL: address,
+  WikiLink: wikiLink,
+  Image: image,
+  Table: table,
+  HorizontalRule: rule,
+  LinkReference: (list, node) => list.lines(node.from, node.to, 'cm-faint'),
+};

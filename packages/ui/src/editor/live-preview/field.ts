@@ -1,0 +1,49 @@
+import { syntaxTree } from '@codemirror/language';
+import { type EditorState, type Extension, StateEffect, StateField } from '@codemirror/state';
+import { type DecorationSet, EditorView } from '@codemirror/view';
+import { buildDecorations } from './decorations.ts';
+import { type NotePlace, notePlace } from './note-place.ts';
+
+interface Preview {
+  focused: boolean;
+  /** While the mouse is pressed or an input method composes, nothing may move under the hand. */
+  held: boolean;
+  decorations: DecorationSet;
+}
+
+const change = StateEffect.define<Partial<Pick<Preview, 'focused' | 'held'>>>();
+
+const preview = StateField.define<Preview>({
+  create: (state) => ({ focused: false, held: false, decorations: buildDecorations(state, false) }),
+  update(value, { state, startState, docChanged, selection, changes, effects }) {
+    const changed = effects.filter((effect) => effect.is(change));
+    const { focused, held } = Object.assign({}, value, ...changed.map((effect) => effect.value)) as Preview;
+    if (held) return { focused, held, decorations: value.decorations.map(changes) };
+    const parsed = syntaxTree(state) !== syntaxTree(startState);
+    if (!docChanged && !selection && changed.length === 0 && !parsed) return value;
+    return { focused, held, decorations: buildDecorations(state, focused) };
+  },
+  provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
+});
+
+/** Whether an editor with a live preview has the focus. */
+export const hasFocus = (state: EditorState): boolean => state.field(preview, false)?.focused ?? false;
+
+const hold = (view: EditorView, held: boolean) => view.dispatch({ effects: change.of({ held }) });
+
+/** Shows markdown constructs rendered in the text, and their source where the cursor is. */
+export const livePreview = (place: NotePlace = {}): Extension => [
+  notePlace.of(place),
+  preview,
+  EditorView.updateListener.of(({ focusChanged, view }) => {
+    if (focusChanged) view.dispatch({ effects: change.of({ focused: view.hasFocus }) });
+  }),
+  EditorView.domEventHandlers({
+    compositionstart: (_event, view) => hold(view, true),
+    compositionend: (_event, view) => void setTimeout(() => hold(view, false)),
+    mousedown(_event, view) {
+      hold(view, true);
+      document.addEventListener('mouseup', () => requestAnimationFrame(() => hold(view, false)), { once: true });
+    },
+  }),
+];

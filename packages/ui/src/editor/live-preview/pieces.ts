@@ -1,0 +1,68 @@
+import type { EditorState, Range } from '@codemirror/state';
+import { Decoration, type WidgetType } from '@codemirror/view';
+
+/** A construct that shows its source while the cursor touches it, and its meaning otherwise. */
+export interface Piece {
+  from: number;
+  to: number;
+  rendered: Range<Decoration>[];
+  source: Range<Decoration>[];
+}
+
+const hidden = Decoration.replace({});
+
+/** Gathers what an editor's text is decorated with. */
+export class PieceList {
+  readonly state: EditorState;
+  readonly pieces: Piece[] = [];
+  /** Decorations that stay wherever the cursor is. */
+  readonly always: Range<Decoration>[] = [];
+
+  constructor(state: EditorState) {
+    this.state = state;
+  }
+
+  /** Gives a range a class. */
+  style(from: number, to: number, name: string): void {
+    if (from < to) this.always.push(Decoration.mark({ class: name }).range(from, to));
+  }
+
+  /** Gives every line from one position to another a class. */
+  lines(from: number, to: number, name: string, attributes?: Record<string, string>): void {
+    const { doc } = this.state;
+    for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
+      this.always.push(Decoration.line({ class: name, ...(attributes && { attributes }) }).range(line.from));
+      if (line.to >= to || line.number === doc.lines) return;
+    }
+  }
+
+  /** Makes a range a link while it is rendered. `label` is what stays of it. */
+  link(from: number, to: number, label: { from: number; to: number }, attributes: Record<string, string>): void {
+    const name = attributes['data-target'] === undefined ? 'cm-link' : 'cm-wikilink';
+    const rendered = [Decoration.mark({ class: name, attributes }).range(label.from, label.to)];
+    if (from < label.from) rendered.push(hidden.range(from, label.from));
+    if (label.to < to) rendered.push(hidden.range(label.to, to));
+    const source = [Decoration.mark({ class: name }).range(label.from, label.to)];
+    this.pieces.push({ from, to, rendered, source });
+  }
+
+  /** Hides marks until the cursor touches the construct that they belong to. */
+  hide(from: number, to: number, ...marks: { from: number; to: number }[]): void {
+    const rendered = marks.filter((mark) => mark.from < mark.to).map((mark) => hidden.range(mark.from, mark.to));
+    if (rendered.length > 0) this.pieces.push({ from, to, rendered, source: [] });
+  }
+
+  /** Shows a widget in the place of a range, as a block of its own when the range fills whole lines. */
+  swap(from: number, to: number, widget: WidgetType, source: Range<Decoration>[] = []): void {
+    const { doc } = this.state;
+    const first = doc.lineAt(from);
+    const last = doc.lineAt(to);
+    const block = first !== last && /^\s*$/.test(doc.sliceString(first.from, from) + doc.sliceString(to, last.to));
+    const range = block ? { from: first.from, to: last.to } : { from, to };
+    this.pieces.push({
+      ...range,
+      rendered: [Decoration.replace({ widget, block }).range(range.from, range.to)],
+      source,
+    });
+  }
+}
