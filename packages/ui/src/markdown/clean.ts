@@ -33,7 +33,12 @@ const config: Config = {
 };
 
 let purifier: DOMPurify | undefined;
-let restore: (text: string) => string = (text) => text;
+
+/** Puts back what an attribute had where a formula was cut out of the text; addresses lose their backslashes. */
+export type RestoreSource = (value: string, isAddress: boolean) => string;
+
+const asItIs: RestoreSource = (value) => value;
+let restore = asItIs;
 
 const addClass = (element: Element, name: string): void => {
   if (!element.classList.contains(name)) element.setAttribute('class', `${element.className} ${name}`.trim());
@@ -58,12 +63,15 @@ function createPurifier(): DOMPurify {
     }
   });
   made.addHook('uponSanitizeAttribute', (_, data) => {
-    if (data.attrValue.includes('MATHPH')) data.attrValue = restore(data.attrValue);
-    if (data.attrName === 'class') {
+    const { attrName } = data;
+    if (data.attrValue.includes('MATHPH')) {
+      data.attrValue = restore(data.attrValue, attrName === 'href' || attrName === 'data-src');
+    }
+    if (attrName === 'class') {
       const kept = data.attrValue.split(/\s+/).filter((name) => classes.has(name) || /^language-./.test(name));
       data.attrValue = kept.join(' ');
       data.keepAttr = kept.length > 0;
-    } else if (data.attrName === 'style') {
+    } else if (attrName === 'style') {
       data.attrValue = data.attrValue
         .split(';')
         .filter((part) => declaration.test(part))
@@ -74,17 +82,14 @@ function createPurifier(): DOMPurify {
   return made;
 }
 
-/**
- * What may stay of the HTML that a parser made: an allow-list of elements, attributes, classes and colours. In
- * attributes, `restoreSource` puts back what the text had before formulas were cut out.
- */
-export function cleanHtml(html: string, restoreSource: (text: string) => string = (text) => text): string {
+/** What may stay of the HTML that a parser made: an allow-list of elements, attributes, classes and colours. */
+export function cleanHtml(html: string, restoreSource = asItIs): string {
   purifier ??= createPurifier();
   if (!purifier.isSupported) throw new Error('HTML can only be cleaned in a page');
   restore = restoreSource;
   try {
     return purifier.sanitize(html, config);
   } finally {
-    restore = (text) => text;
+    restore = asItIs;
   }
 }

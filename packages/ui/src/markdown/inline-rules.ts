@@ -4,8 +4,9 @@ type InlineRules = Rules['inline'];
 
 const asianMarks = '\\u3001-\\u303f\\uff01-\\uff0f\\uff1a-\\uff20\\uff3b-\\uff40\\uff5b-\\uff65“”‘’—…·';
 const asian = `[\\u1100-\\u11ff\\u3040-\\u9fff\\uac00-\\ud7af\\uf900-\\ufaff\\u{20000}-\\u{323af}${asianMarks}]`;
-const punctuation = `(?![~${asianMarks}])[\\p{P}\\p{S}]`;
-const letter = `(?:[^\\s\\p{P}\\p{S}]|[${asianMarks}])`;
+/** With the word joiner, which sets apart the marks that end a text still being written. */
+const punctuation = `(?![~${asianMarks}])[\\p{P}\\p{S}\\u2060]`;
+const letter = `(?:[^\\s\\p{P}\\p{S}\\u2060]|[${asianMarks}])`;
 
 /**
  * By the standard, `**` begins and ends a bold run only where blanks or punctuation set the words apart. Chinese has

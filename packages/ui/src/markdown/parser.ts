@@ -1,4 +1,4 @@
-import { Marked, type Token, type Tokens } from 'marked';
+import { Lexer, Marked, type Token, type Tokens } from 'marked';
 import { escapeHtml } from '../typeset/index.ts';
 import { calloutExtension } from './callouts.ts';
 import { diagramContainer } from './diagrams/diagram-html.ts';
@@ -16,7 +16,8 @@ const marked = new Marked({
     code({ text, lang }) {
       const language = lang?.trim().split(/\s/)[0]?.toLowerCase();
       if (language === 'mermaid') return diagramContainer(text);
-      return language === 'svg' && (svgImageHtml(text, false) ?? false);
+      const drawing = language === 'svg' && svgImageHtml(text, false);
+      return drawing ? `${drawing}\n` : false;
     },
     link({ href, title, text, tokens, autolink }) {
       const label = autolink ? escapeHtml(text) : this.parser.parseInline(tokens);
@@ -67,5 +68,5 @@ export function parseMarkdown(text: string, breaks: boolean): string {
   });
 }
 
-/** The top-level blocks of a markdown text. */
-export const lexBlocks = (text: string): Token[] => lexMarkdown(text, marked.defaults);
+/** The top-level blocks of a markdown text, what is inside them unread. */
+export const lexBlocks = (text: string): Token[] => new Lexer(marked.defaults).blockTokens(text);

@@ -2,10 +2,11 @@ import { escapeHtml, renderTex } from '../typeset/index.ts';
 import { decorateChatHtml } from './chat/decorate.ts';
 import { linkChatFiles } from './chat/files.ts';
 import { cleanHtml } from './clean.ts';
-import { cutFormulas, fillPlaceholders, findFormulas } from './formulas.ts';
+import { cutFormulas, type Formula, fillPlaceholders, findFormulas } from './formulas.ts';
 import { iconHtml, isIconName } from './icons.ts';
 import { indentListMath } from './list-formulas.ts';
 import { parseMarkdown } from './parser.ts';
+import { unfinishedDiagram } from './streaming/close-open-blocks.ts';
 
 export interface MarkdownOptions {
   /** Decorates tables, code, links and file names for conversations. */
@@ -16,24 +17,33 @@ export interface MarkdownOptions {
 
 const codeTagPlaceholder = /<code[ >][\s\S]*?<\/code>|<[^>"]*(?:"[^"]*"[^>"]*)*>|MATHPH(\d+)X/g;
 
+/** Puts the formulas where their placeholders are; code gets their source back. */
+const fillFormulas = (html: string, formulas: readonly Formula[]): string =>
+  html.replace(codeTagPlaceholder, (found, index) => {
+    if (found.startsWith('<code')) {
+      return fillPlaceholders(found, (at) => formulas[at] && escapeHtml(formulas[at].source));
+    }
+    if (index === undefined) return found;
+    const formula = formulas[index];
+    return formula ? renderTex(formula.tex, formula.display) : '';
+  });
+
+const fillIcons = (html: string): string =>
+  html.replace(/<i [^>]*data-icon="([a-z]+)"[^>]*><\/i>/g, (_, name) => (isIconName(name) ? iconHtml(name) : ''));
+
 /** The HTML of a markdown text, safe to insert. Images wait with their address in `data-src`. */
 export function mdToHtml(text: string, { chat = false, breaks = chat }: MarkdownOptions = {}): string {
   const formulas = findFormulas(text);
-  const source = (part: string): string => fillPlaceholders(part, (index) => formulas[index]?.source);
   const parsed = parseMarkdown(indentListMath(cutFormulas(text, formulas)), breaks);
-  let html = cleanHtml(parsed, source).replace(/<i [^>]*data-icon="([a-z]+)"[^>]*><\/i>/g, (_, name) =>
-    isIconName(name) ? iconHtml(name) : '',
+  const clean = cleanHtml(parsed, (value, isAddress) =>
+    fillPlaceholders(value, (index) => {
+      const source = formulas[index]?.source;
+      return isAddress ? source?.replace(/\\([!-/:-@[-`{-~])/g, '$1') : source;
+    }),
   );
-  if (html.includes('MATHPH')) {
-    html = html.replace(codeTagPlaceholder, (found, index) => {
-      if (index === undefined) return found.startsWith('<code') ? escapedSource(found) : found;
-      const formula = formulas[index];
-      return formula ? renderTex(formula.tex, formula.display) : '';
-    });
-  }
-  function escapedSource(code: string): string {
-    return fillPlaceholders(code, (index) => formulas[index] && escapeHtml(formulas[index].source));
-  }
+  let html = fillIcons(clean);
+  if (html.includes('MATHPH')) html = fillFormulas(html, formulas);
+  if (text.endsWith(unfinishedDiagram)) html = html.replace(/ mmd-busy(?![\s\S]* mmd-busy)/, '');
   html = html.replace(/<li>(?=(?:<p>)?\s*<input )/g, '<li class="md-task">');
   return chat ? linkChatFiles(decorateChatHtml(html)) : html;
 }

@@ -20,6 +20,14 @@ const token =
 
 const unprintable = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g;
 
+/** The root's attributes with a size in pixels, which an image needs and many drawings leave to their view box. */
+function sized(attributes: string): string {
+  const absolute = (name: string): boolean => new RegExp(` ${name}="[\\d.]+(?:px)?"`).test(attributes);
+  const box = / viewBox="[\s,]*[-\d.e]+[\s,]+[-\d.e]+[\s,]+([\d.e]+)[\s,]+([\d.e]+)/.exec(attributes);
+  if (!box || (absolute('width') && absolute('height'))) return attributes;
+  return `${attributes.replace(/ (?:width|height)="[^"]*"/g, '')} width="${box[1]}" height="${box[2]}"`;
+}
+
 /**
  * The drawing as well-formed XML that only draws: elements and attributes by allow-list, unclosed tags closed.
  * Nothing comes back when the source holds no drawing or defines entities.
@@ -50,7 +58,9 @@ export function sanitizeSvg(source: string): string | undefined {
       if (!svg && name !== 'svg') continue;
       const clean = name && cleanAttributes(attributes.replace(/\/\s*$/, ''), name);
       const kept = clean !== undefined;
-      if (kept && !dropped) svg += `<${name}${open.length === 0 ? ' xmlns="http://www.w3.org/2000/svg"' : ''}${clean}>`;
+      if (kept && !dropped) {
+        svg += svg ? `<${name}${clean}>` : `<svg xmlns="http://www.w3.org/2000/svg"${sized(clean)}>`;
+      }
       if (!kept) dropped++;
       open.push({ name: name ?? written, kept });
       if (/\/\s*$/.test(attributes)) close();

@@ -1,0 +1,61 @@
+import { findFormulas } from '../formulas.ts';
+
+const marks = /\*+|~~|==|__/g;
+const wordJoiner = '\u2060';
+
+/** The line with code, formulas and escaped signs replaced by letters, so that only real marks are left. */
+function withoutLiterals(line: string): string {
+  let masked = line.replace(/`[^`]*`|\\[\s\S]/g, (part) => 'x'.repeat(part.length));
+  for (const { from, to } of findFormulas(line)) {
+    masked = masked.slice(0, from) + 'x'.repeat(to - from) + masked.slice(to);
+  }
+  return masked;
+}
+
+function finishCode(line: string): string {
+  if ((line.split('`').length - 1) % 2 === 0) return line;
+  return line.trimEnd().endsWith('`') ? line.trimEnd().slice(0, -1).trimEnd() : `${line}\``;
+}
+
+/** Cuts a formula that has begun; a dollar sign before a digit or a blank is a price. */
+function cutOpenFormula(line: string): string {
+  const signs = [...withoutLiterals(line).matchAll(/(?<!\$)\$(?![$\s\d])/g)];
+  return signs.length % 2 === 1 ? line.slice(0, signs.at(-1)?.index).trimEnd() : line;
+}
+
+/** Closes the marks that are open at the end of the line and cuts one that has only just begun. */
+function finishMarks(line: string): string {
+  const plain = withoutLiterals(line);
+  const open: string[] = [];
+  let dangling = -1;
+  for (const { 0: run, index } of plain.matchAll(marks)) {
+    if (run[0] === '*' && run.length > 3) continue;
+    const before = plain.charAt(index - 1);
+    const after = plain.charAt(index + run.length);
+    const word = (char: string): boolean => run === '__' && /[\p{L}\p{N}]/u.test(char);
+    const opens = /\S/.test(after) && !word(before);
+    const closes = /\S/.test(before) && !word(after);
+    const signs = run === '***' ? ['**', '*'] : [run];
+    if (closes && signs.every((sign) => open.includes(sign))) {
+      for (const sign of signs) open.splice(open.lastIndexOf(sign), 1);
+    } else if (opens) open.push(...signs);
+    else if (!plain.slice(index + run.length).trim()) dangling = index;
+  }
+  const kept = dangling < 0 ? line : line.slice(0, dangling).trimEnd();
+  if (open.length === 0) return kept;
+  const closing = open
+    .reverse()
+    .map((sign, at) => (at > 0 && sign === '**' && open[at - 1] === '*' ? wordJoiner : '') + sign);
+  return kept.trimEnd() + closing.join('');
+}
+
+/** The last line of a text that is still being written, without half-written marks. */
+export function repairLastLine(line: string): string {
+  const linked = line
+    .replace(/!\[[^\]\n]*(?:\](?:\([^)\n]*)?)?$/, '')
+    .replace(/\[([^\]\n]*)\]\([^)\s]*$/, '$1')
+    .replace(/\[\[?([^[\]\n]*)$/, '$1')
+    .replace(/<\/?[a-z]{0,10}$/i, '')
+    .replace(/(?<!\\)((?:\\\\)*)\\$/, '$1');
+  return finishMarks(cutOpenFormula(finishCode(linked)));
+}
