@@ -66,7 +66,8 @@ export async function openStage(
   return open;
 }
 
-function greet(browser: Instance, { sessionId, targetInfo }: Fields): void {
+function greet(browser: Instance, { sessionId, targetInfo, waitingForDebugger }: Fields): void {
+  if (!waitingForDebugger) return;
   const welcome = expected.get(targetInfo.url);
   if (welcome) {
     expected.delete(targetInfo.url);

@@ -1,0 +1,59 @@
+import { mkdir, readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
+
+export interface Entry {
+  name: string;
+  path: string;
+  folder: boolean;
+}
+
+export interface Listing {
+  path: string;
+  parent: string | null;
+  entries: Entry[];
+}
+
+const isFolder = async (path: string) => (await stat(path).catch(() => null))?.isDirectory() ?? false;
+
+/** What a folder holds, folders first, without hidden entries. */
+export async function listFolder(folder: string): Promise<Listing> {
+  const path = resolve(folder);
+  const found = await readdir(path, { withFileTypes: true });
+  const entries = await Promise.all(
+    found
+      .filter(({ name }) => !name.startsWith('.'))
+      .map(async (entry): Promise<Entry> => {
+        const place = join(path, entry.name);
+        return {
+          name: entry.name,
+          path: place,
+          folder: entry.isDirectory() || (entry.isSymbolicLink() && (await isFolder(place))),
+        };
+      }),
+  );
+  const order = new Intl.Collator(undefined, { numeric: true });
+  entries.sort((one, other) => Number(other.folder) - Number(one.folder) || order.compare(one.name, other.name));
+  return { path, parent: dirname(path) === path ? null : dirname(path), entries };
+}
+
+/** Where a dialog begins: the folder of the default path when there is one, else the user's own. */
+export async function startingPlace(defaultPath = ''): Promise<{ folder: string; name: string }> {
+  const path = isAbsolute(defaultPath) ? defaultPath : join(homedir(), defaultPath);
+  if (await isFolder(path)) return { folder: path, name: '' };
+  const folder = (await isFolder(dirname(path))) ? dirname(path) : homedir();
+  return { folder, name: path.split(/[\\/]/).pop() ?? '' };
+}
+
+export async function createFolder(parent: string, name: string): Promise<string> {
+  if (!name || /[\\/]/.test(name) || name === '.' || name === '..') throw new Error(`Not a folder's name: ${name}`);
+  const path = join(parent, name);
+  await mkdir(path);
+  return path;
+}
+
+export const exists = (path: string): Promise<boolean> =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );

@@ -1,0 +1,120 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { hasDisplay } from '../browser/index.ts';
+import { powershell, quoted, run } from '../shell/index.ts';
+import type { FileFilter, OpenDialog, SaveDialog } from '../types.ts';
+
+/** File dialogs of the system, where a program shows them. */
+export interface SystemDialogs {
+  open(options: OpenDialog): Promise<string[]>;
+  save(options: SaveDialog): Promise<string | null>;
+}
+
+const lines = (text: string) => text.split(/\r?\n/).filter(Boolean);
+/** These programs end with an error when the user cancels. */
+const chosen = (answer: Promise<string>) => answer.then(lines, () => []);
+const first = async (answer: Promise<string[]>) => (await answer)[0] ?? null;
+
+export const zenityArgs = (options: OpenDialog & SaveDialog, saving: boolean): string[] => [
+  '--file-selection',
+  '--separator=\n',
+  ...(options.title ? [`--title=${options.title}`] : []),
+  ...(options.defaultPath ? [`--filename=${options.defaultPath}`] : []),
+  ...(options.multiple ? ['--multiple'] : []),
+  ...(options.folders ? ['--directory'] : []),
+  ...(saving ? ['--save'] : []),
+  ...(options.filters ?? []).map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions).join(' ')}`),
+];
+
+const patterns = (extensions: string[]) => extensions.map((extension) => `*.${extension}`);
+
+export function kdialogArgs(options: OpenDialog & SaveDialog, saving: boolean): string[] {
+  const kind = saving ? '--getsavefilename' : options.folders ? '--getexistingdirectory' : '--getopenfilename';
+  const filter = (options.filters ?? []).map(({ name, extensions }) => `${name} (${patterns(extensions).join(' ')})`);
+  return [
+    ...(options.title ? ['--title', options.title] : []),
+    ...(options.multiple ? ['--multiple', '--separate-output'] : []),
+    kind,
+    options.defaultPath ?? '.',
+    ...(filter.length > 0 ? [filter.join('\n')] : []),
+  ];
+}
+
+const fromProgram = (program: string, args: typeof zenityArgs): SystemDialogs => ({
+  open: (options) => chosen(run(program, args(options, false))),
+  save: (options) => first(chosen(run(program, args(options, true)))),
+});
+
+const script = (text: string) => JSON.stringify(text);
+
+const mac: SystemDialogs = {
+  open({ title, multiple, folders, filters, defaultPath }) {
+    const types = (filters ?? []).flatMap(({ extensions }) => extensions.map(script)).join(', ');
+    const command = [
+      folders ? 'choose folder' : 'choose file',
+      title && `with prompt ${script(title)}`,
+      !folders && types && `of type {${types}}`,
+      defaultPath && `default location POSIX file ${script(defaultPath)}`,
+      multiple && 'with multiple selections allowed',
+    ].filter(Boolean);
+    const each =
+      'set found to ""\nrepeat with one in chosen\nset found to found & POSIX path of one & linefeed\nend repeat';
+    return chosen(run('osascript', ['-e', `set chosen to (${command.join(' ')}) as list\n${each}\nreturn found`]));
+  },
+  save({ title, defaultPath = '' }) {
+    const prompt = title ? ` with prompt ${script(title)}` : '';
+    const name = script(defaultPath.split('/').pop() ?? '');
+    return first(chosen(run('osascript', ['-e', `POSIX path of (choose file name${prompt} default name ${name})`])));
+  },
+};
+
+const windowsFilter = (filters: FileFilter[] = []) =>
+  [...filters.map(({ name, extensions }) => `${name}|${patterns(extensions).join(';')}`), '*.*|*.*'].join('|');
+
+const windowsDialog = (type: string, fields: Record<string, string | boolean | undefined>, result: string) => {
+  const set = Object.entries(fields)
+    .filter(([, value]) => value !== undefined)
+    .map(([name, value]) => `$d.${name}=${typeof value === 'string' ? quoted(value) : `$${value}`}`);
+  const show = `if ($d.ShowDialog() -eq 'OK') { ${result} }`;
+  const prepare = '[Console]::OutputEncoding=[Text.Encoding]::UTF8; Add-Type -AssemblyName System.Windows.Forms';
+  return chosen(powershell([prepare, `$d=New-Object System.Windows.Forms.${type}`, ...set, show].join('; ')));
+};
+
+const windows: SystemDialogs = {
+  open({ title, multiple, folders, filters, defaultPath, create }) {
+    if (folders) {
+      const fields = { Description: title, SelectedPath: defaultPath, ShowNewFolderButton: create };
+      return windowsDialog('FolderBrowserDialog', fields, '$d.SelectedPath');
+    }
+    const fields = { Title: title, Multiselect: multiple, Filter: windowsFilter(filters), FileName: defaultPath };
+    return windowsDialog('OpenFileDialog', fields, '$d.FileNames');
+  },
+  save: ({ title, filters, defaultPath }) =>
+    first(
+      windowsDialog(
+        'SaveFileDialog',
+        { Title: title, Filter: windowsFilter(filters), FileName: defaultPath },
+        '$d.FileName',
+      ),
+    ),
+};
+
+function isInstalled(program: string): boolean {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+/** Null where only the application's own dialogs can be shown. */
+export function systemDialogs(): SystemDialogs | null {
+  if (!hasDisplay()) return null;
+  if (process.platform === 'darwin') return mac;
+  if (process.platform === 'win32') return windows;
+  if (isInstalled('zenity')) return fromProgram('zenity', zenityArgs);
+  return isInstalled('kdialog') ? fromProgram('kdialog', kdialogArgs) : null;
+}
