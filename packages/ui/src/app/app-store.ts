@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { isNarrow } from '../appearance/index.ts';
 import type { AppFields, AppState } from './app-state.ts';
 import { libraryActions } from './library-actions.ts';
 import { placeActions } from './place-actions.ts';
@@ -32,7 +33,7 @@ const initial: AppFields = {
 
   practice: null,
   feedAll: false,
-  sidebarOpen: true,
+  sidebarOpen: !isNarrow(),
   inspectorOpen: false,
   inspectorTab: 'card',
   searchOpen: false,

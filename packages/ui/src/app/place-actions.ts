@@ -51,9 +51,12 @@ export function placeActions(set: (fields: Partial<AppState>) => void, get: () =
     return now.source === source ? {} : { source, page: 1, pageCount: 0 };
   };
 
+  // In the narrow layout the sidebar lies over what was just chosen in it.
+  const uncovered = (): Partial<AppFields> => (isNarrow() ? { sidebarOpen: false } : {});
+
   return {
-    openSet: (id) => set(opening(id)),
-    openSource: (source) => set({ ...showing(source), view: withReader(get().view) }),
+    openSet: (id) => set({ ...opening(id), ...uncovered() }),
+    openSource: (source) => set({ ...showing(source), ...uncovered(), view: withReader(get().view) }),
     goLibrary: () => set({ screen: 'library' }),
 
     selectNode: (node) => set({ node, card: node === null ? null : nodeCard(get(), node) }),

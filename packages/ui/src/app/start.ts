@@ -3,6 +3,7 @@ import {
   installFontLoader,
   installWindowsFontFaces,
   isNarrow,
+  onLayoutChange,
   probeHighlightSupport,
   setAppearancePlatform,
 } from '../appearance/index.ts';
@@ -58,6 +59,12 @@ export function startFrame(platform: Platform, onReady: () => void): () => void 
   }
   ends.push(...runStartSteps('start', platform));
   ends.push(installGlobalKeys(), rememberPlaces());
+  // Panels that stood beside the page would cover it in the narrow layout.
+  ends.push(
+    onLayoutChange((narrow) => {
+      useAppStore.setState(narrow ? { sidebarOpen: false, inspectorOpen: false } : { sidebarOpen: true });
+    }),
+  );
   const offMenu = platform.onMenu?.((command) => {
     if (command === 'undo' || command === 'redo') void runUndo(command === 'redo');
     else if (command === 'close') closeTabOrWindow();

@@ -68,6 +68,24 @@ export function Picker<T extends string>({ value, options, onChange, disabled, t
   );
 }
 
+interface SectionProps {
+  title?: ReactNode;
+  /** Small text under the lines. */
+  note?: ReactNode;
+  children?: ReactNode;
+}
+
+/** Lines of settings that belong together. */
+export function Section({ title, note, children }: SectionProps) {
+  return (
+    <section className="section">
+      {title !== undefined && <h3>{title}</h3>}
+      <div className="rows">{children}</div>
+      {note !== undefined && <p className="note">{note}</p>}
+    </section>
+  );
+}
+
 interface RowProps {
   label: ReactNode;
   /** Small text under the label. */

@@ -8,7 +8,7 @@ export {
   type SheetState,
   showActionSheet,
 } from './action-sheet.ts';
-export { type Choice, Picker, PickerRow, Row, Segments, SwitchRow } from './choices.tsx';
+export { type Choice, Picker, PickerRow, Row, Section, Segments, SwitchRow } from './choices.tsx';
 export { copyText } from './clipboard.ts';
 export { ConfirmDialog, type ConfirmDialogProps, PromptDialog, type PromptDialogProps } from './dialogs.tsx';
 export { ErrorBoundary } from './ErrorBoundary.tsx';
