@@ -1,0 +1,124 @@
+import { act, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ConfirmDialog, ErrorBoundary, MenuLayer, Modal, PromptDialog, registerLayer } from './index.ts';
+
+(globalThis as { IS_REACT_ACT_ENVIRONMENT?: boolean }).IS_REACT_ACT_ENVIRONMENT = true;
+
+let unmount: () => void;
+const find = <E extends HTMLElement>(selector: string) => document.querySelector<E>(selector) as E;
+
+function show(element: React.ReactNode): void {
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  unmount = () => act(() => root.unmount());
+  act(() => root.render(element));
+}
+
+const press = (key: string, more: KeyboardEventInit = {}, target: Element = document.activeElement ?? document.body) =>
+  act(() => void target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more })));
+
+beforeEach(() => {
+  document.body.replaceChildren();
+});
+afterEach(() => unmount());
+
+describe('layers', () => {
+  it('closes only the topmost one by Escape, and none while an input method composes', () => {
+    const closed: string[] = [];
+    const Nest = () => {
+      const [open, setOpen] = useState(['outer', 'inner', 'menu']);
+      const close = (name: string) => () => {
+        closed.push(name);
+        setOpen((names) => names.filter((other) => other !== name));
+      };
+      return (
+        <>
+          {open.includes('outer') && <Modal title="outer" onClose={close('outer')} />}
+          {open.includes('inner') && <ConfirmDialog title="inner" message="" ok="ok" onDone={close('inner')} />}
+          {open.includes('menu') && (
+            <MenuLayer x={0} y={0} onClose={close('menu')}>
+              <button type="button">item</button>
+            </MenuLayer>
+          )}
+        </>
+      );
+    };
+    show(<Nest />);
+    press('Escape', { isComposing: true });
+    press('Escape', { keyCode: 229 });
+    expect(closed).toEqual([]);
+    press('Escape');
+    expect(closed).toEqual(['menu']);
+    press('Escape', {}, document.body);
+    press('Escape');
+    expect(closed).toEqual(['menu', 'inner', 'outer']);
+  });
+
+  it('leaves Escape to what used it inside a dialog, and keeps its keys from the view behind', () => {
+    const onClose = vi.fn();
+    const behind = vi.fn();
+    show(
+      // biome-ignore lint/a11y/noStaticElementInteractions: stands for a view with keys of its own
+      <div onKeyDown={behind}>
+        <Modal title="" onClose={onClose}>
+          <input onKeyDown={(event) => event.key === 'Escape' && event.preventDefault()} />
+        </Modal>
+      </div>,
+    );
+    press('Escape', {}, find('input'));
+    press('Backspace', {}, find('input'));
+    expect(onClose).not.toHaveBeenCalled();
+    expect(behind).not.toHaveBeenCalled();
+  });
+
+  it('passes over layers that are not open', () => {
+    show(null);
+    const [open, shut] = [vi.fn(), vi.fn()];
+    const ends = [registerLayer(null, () => true, open), registerLayer(null, () => false, shut)];
+    press('Escape', {}, document.body);
+    expect([open.mock.calls.length, shut.mock.calls.length]).toEqual([1, 0]);
+    for (const end of ends) end();
+  });
+});
+
+describe('PromptDialog', () => {
+  const answer = (text: string) => {
+    const onDone = vi.fn();
+    show(<PromptDialog title="" initial="old" ok="ok" onDone={onDone} />);
+    expect(document.activeElement).toBe(find('input'));
+    find<HTMLInputElement>('input').value = text;
+    act(() => find('button[type=submit]').click());
+    return onDone.mock.calls;
+  };
+  it('gives the trimmed text', () => expect(answer(' new ')).toEqual([['new']]));
+  it('gives null for blanks', () => expect(answer('  ')).toEqual([[null]]));
+});
+
+describe('ErrorBoundary', () => {
+  it('shows one panel’s failure in its place, and tries again', () => {
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+    let broken = true;
+    const Panel = () => {
+      if (broken) throw new Error('out of order');
+      return <p>fine</p>;
+    };
+    show(
+      <>
+        <ErrorBoundary label="阅读器">
+          <Panel />
+        </ErrorBoundary>
+        <p id="other">other</p>
+      </>,
+    );
+    const box = find('[data-crashed="阅读器"]');
+    expect(box.textContent).toContain('阅读器出了点问题');
+    expect(box.textContent).toContain('out of order');
+    expect(find('#other')).toBeTruthy();
+    expect(logged.mock.calls.some(([first]) => first === '[阅读器]')).toBe(true);
+    broken = false;
+    act(() => box.querySelector('button')?.click());
+    expect(find('p').textContent).toBe('fine');
+    logged.mockRestore();
+  });
+});
