@@ -13,7 +13,8 @@ export interface PageOptions {
   focused: boolean;
   /** Gives orders while the page still stands before its first request. */
   prepare(page: Page): Promise<unknown>[];
-  hear(event: ProtocolEvent): void;
+  /** Events of the page, and of the frames that run apart from it. */
+  hear(event: ProtocolEvent, fromFrame: boolean): void;
   gone(): void;
 }
 
@@ -64,7 +65,7 @@ function welcome(browser: Stage['browser'], { id, session }: Target, options: Pa
       begin(params.sessionId);
       return;
     }
-    if (method !== 'Target.detachedFromTarget') return options.hear(event);
+    if (method !== 'Target.detachedFromTarget') return options.hear(event, event.sessionId !== session);
     stops.get(params.sessionId)?.();
     stops.delete(params.sessionId);
     if (params.sessionId !== session) return;

@@ -65,9 +65,9 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
           followTheme(page),
         ];
       },
-      hear(event) {
+      hear(event, fromFrame) {
         guard(event);
-        hear(event);
+        if (!fromFrame) hear(event);
       },
       gone,
     });

@@ -1,0 +1,61 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { becomeReady, onApp } from './events.ts';
+import { setFolder } from './folders.ts';
+import { systemLocales } from './identity.ts';
+import { lockAddress, takeInstanceLock } from './lock.ts';
+import { autostartEntry } from './login-item.ts';
+import { quit } from './quit.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+it('gives a data folder to one application and tells it about further launches', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'lock-'));
+  setFolder('userData', folder);
+  // What a killed application leaves behind: a socket that nobody listens to.
+  const dead = spawn(process.execPath, [
+    '-e',
+    `require('net').createServer().listen(${JSON.stringify(lockAddress(folder))}, () => process.kill(process.pid, 'SIGKILL'))`,
+  ]);
+  await new Promise((resolve) => dead.on('exit', resolve));
+  expect(await takeInstanceLock()).toBe(true);
+
+  becomeReady();
+  const told = new Promise((resolve) => onApp('secondLaunch', resolve));
+  expect(await takeInstanceLock({ quiet: true })).toBe(false);
+  expect(await told).toEqual({ args: process.argv.slice(1), folder: process.cwd(), data: { quiet: true } });
+  rmSync(folder, { recursive: true });
+});
+
+it('quits when nobody holds it, and a holder may quit again later', async () => {
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
+  const seen: boolean[] = [];
+  let working = true;
+  onApp('beforeQuit', (event) => {
+    if (!working) return;
+    event.hold();
+    // Within the same turn this would be undone.
+    quit();
+    setTimeout(() => {
+      working = false;
+      quit();
+    });
+  });
+  onApp('beforeQuit', (event) => seen.push(event.held));
+  quit();
+  expect(exit).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
+  expect(seen).toEqual([true, false]);
+});
+
+it('reads the user’s languages in their order', () => {
+  const env = { LANGUAGE: 'zh_CN:en', LANG: 'en_US.UTF-8' };
+  expect(systemLocales('linux', env)).toEqual(['zh-CN', 'en', 'en-US']);
+});
+
+it('writes program lines that survive odd paths', () => {
+  expect(autostartEntry(['/a b/$x', '100%'])).toContain('Exec="/a b/\\\\$x" "100%%"\n');
+});
