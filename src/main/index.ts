@@ -3,6 +3,7 @@ import './language/index.ts';
 // Remote access will load here: it wraps the handlers that are registered after it.
 
 import { registerBackground, trayRowsChanged } from './background/index.ts';
+import { reportUnanswered } from './capabilities/index.ts';
 import { registerExport } from './exporting/index.ts';
 import { registerLanguage, rereadLanguage } from './language/index.ts';
 import { changed, registerLibrary, resolveInVault } from './library/index.ts';
@@ -56,6 +57,7 @@ await startUp({
     { name: 'semantic search' },
     { name: 'music' },
     { name: 'background mode', register: () => registerBackground(() => void createWindow()) },
+    { name: 'check of the capabilities', register: reportUnanswered },
   ],
   quickOpenReady: () => false,
   openQuickFromArgv: () => false,
