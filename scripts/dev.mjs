@@ -15,5 +15,14 @@ const application = spawn(process.execPath, [program, ...programArguments()], {
   stdio: 'inherit',
   env: { ...process.env, KQ_PAGES: address },
 });
-// The application may have started itself anew, in another language for instance, and still needs the pages.
-application.on('exit', () => console.log('Lumivane has ended. The pages are still served; Ctrl+C ends that too.'));
+let ending = false;
+for (const signal of ['SIGINT', 'SIGTERM'])
+  process.on(signal, () => {
+    ending = true;
+    if (!application.kill(signal)) process.exit(0);
+  });
+application.on('exit', (code) => {
+  if (ending) process.exit(code ?? 0);
+  // It may have started itself anew, in another language for instance, and still needs the pages.
+  console.log('Lumivane has ended. The pages are still served; Ctrl+C ends that too.');
+});
