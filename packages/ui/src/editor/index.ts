@@ -11,3 +11,4 @@ export { markdownEditing } from './markdown-editing.ts';
 export { alignBreak, insertSnippet, mathContextAt, mathTab, mathTyping } from './math-typing/index.ts';
 export { NoteEditor, type NoteEditorProps } from './note-editor.tsx';
 export { findEnclosingMark, peelMarks, toggleMark } from './toggle-mark.ts';
+export { type EditorViewOptions, useEditorView } from './use-editor-view.ts';

@@ -2,10 +2,10 @@ import { redo, redoDepth, undo, undoDepth } from '@codemirror/commands';
 import { Compartment, EditorState } from '@codemirror/state';
 import { EditorView, placeholder as placeholderText } from '@codemirror/view';
 import { tx } from '@lumivane/core/i18n';
-import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useRef } from 'react';
 import { refreshUndo, registerUndoScope } from '../app/index.ts';
 import { markdownEditing } from './markdown-editing.ts';
-import { OutsideText } from './outside-text.ts';
+import { useEditorView } from './use-editor-view.ts';
 
 export interface NoteEditorProps {
   /** The markdown text. A new value from outside replaces only what differs, so the cursor stays where it is. */
@@ -28,7 +28,9 @@ export interface NoteEditorProps {
   editorRef?: Ref<EditorView | null>;
 }
 
-const changing = ({ readOnly = false, placeholder = '', label }: NoteEditorProps) => [
+type Changing = Pick<NoteEditorProps, 'readOnly' | 'placeholder' | 'label'>;
+
+const changing = ({ readOnly = false, placeholder = '', label }: Changing) => [
   EditorState.readOnly.of(readOnly),
   EditorView.editable.of(!readOnly),
   placeholderText(placeholder),
@@ -50,57 +52,30 @@ const undoScope = (view: EditorView) => ({
 export const NoteEditor = (props: NoteEditorProps) => <EditorOfSet key={props.set} {...props} />;
 
 function EditorOfSet(props: NoteEditorProps) {
-  const { value, readOnly, placeholder, label, className } = props;
-  const box = useRef<HTMLDivElement>(null);
-  const view = useRef<EditorView | null>(null);
-  const outside = useRef<OutsideText>(null);
+  const { value, onChange, onFocus, onBlur, set, imageAddress, readOnly, placeholder, label, className } = props;
   const settings = useRef(new Compartment());
-  const latest = useRef(props);
-  latest.current = props;
-
-  useLayoutEffect(() => {
-    const { value: text, set, imageAddress, autoFocus } = latest.current;
-    const known = new OutsideText(text);
-    const editor = new EditorView({
-      parent: box.current!,
-      state: EditorState.create({
-        doc: text,
-        extensions: [
-          settings.current.of(changing(latest.current)),
-          markdownEditing({ set, ...(imageAddress && { imageAddress }) }),
-          EditorView.updateListener.of((update) => {
-            if (update.docChanged && !known.isFromOutside(update)) {
-              const now = update.state.doc.toString();
-              known.sent(now);
-              latest.current.onChange(now);
-            }
-            if (update.docChanged || update.focusChanged) refreshUndo();
-            if (update.focusChanged) (editor.hasFocus ? latest.current.onFocus : latest.current.onBlur)?.();
-          }),
-        ],
+  const { box, view } = useEditorView({
+    value,
+    onChange,
+    onFocus,
+    onBlur,
+    extensions: () => [
+      settings.current.of(changing(props)),
+      markdownEditing({ set, imageAddress }),
+      EditorView.updateListener.of(({ docChanged, focusChanged }) => {
+        if (docChanged || focusChanged) refreshUndo();
       }),
-    });
-    view.current = editor;
-    outside.current = known;
-    const unregister = registerUndoScope(undoScope(editor));
-    if (autoFocus) editor.focus();
-    return () => {
-      unregister();
-      view.current = null;
-      editor.destroy();
-    };
-  }, []);
-
-  useImperativeHandle<EditorView | null, EditorView | null>(props.editorRef, () => view.current, []);
+    ],
+    onCreate(editor) {
+      if (props.autoFocus) editor.focus();
+      return registerUndoScope(undoScope(editor));
+    },
+  });
+  useImperativeHandle<EditorView | null, EditorView | null>(props.editorRef, () => view.current, [view]);
 
   useEffect(() => {
-    if (view.current) outside.current?.receive(view.current, value);
-  }, [value]);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what `changing` reads
-  useEffect(() => {
-    view.current?.dispatch({ effects: settings.current.reconfigure(changing(latest.current)) });
-  }, [readOnly, placeholder, label]);
+    view.current?.dispatch({ effects: settings.current.reconfigure(changing({ readOnly, placeholder, label })) });
+  }, [view, readOnly, placeholder, label]);
 
   return <div ref={box} className={className ? `note-editor ${className}` : 'note-editor'} />;
 }

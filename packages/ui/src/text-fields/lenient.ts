@@ -42,11 +42,26 @@ export function renderMathLenient(tex: string, display: boolean): LenientFormula
 }
 
 function repair(source: string, message: string, position: number, length: number): string {
-  const closer = /expected '([}\]])'/i.exec(message)?.[1];
-  if (/^Unexpected end of input/.test(message) || (closer && position === source.length))
-    return source + (closer ?? '}');
+  const missing =
+    /^Unexpected end of input/.test(message) || position === source.length ? closing(source, message) : '';
+  if (missing) return source + missing;
   const end = length > 0 ? position + length : source.length;
   return source.slice(0, position) + asWritten(source.slice(position, end)) + source.slice(end);
+}
+
+/** What the formula lacks at its end. */
+function closing(source: string, message: string): string {
+  const bracket = /expected '([}\]])'/i.exec(message)?.[1];
+  if (bracket === ']') return bracket;
+  if (bracket || /^Unexpected end of input/.test(message)) {
+    const count = (brace: string) => source.replace(/\\[\s\S]/g, '').split(brace).length;
+    return count('{') > count('}') ? '}' : '{}';
+  }
+  if (/expected '\\right'/i.test(message)) return '\\right.';
+  const open: string[] = [];
+  for (const [, edge, name] of source.matchAll(/\\(begin|end)\{([^}]*)\}/g))
+    edge === 'begin' ? open.push(name!) : open.pop();
+  return /\\end\b/.test(message) && open.length > 0 ? `\\end{${open.at(-1)}}` : '';
 }
 
 const named: Record<string, string> = {

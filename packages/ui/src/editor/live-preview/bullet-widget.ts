@@ -8,7 +8,6 @@ export class BulletWidget extends WidgetType {
   override toDOM(): HTMLElement {
     const bullet = document.createElement('span');
     bullet.className = 'cm-bullet';
-    bullet.textContent = '•';
     return bullet;
   }
 

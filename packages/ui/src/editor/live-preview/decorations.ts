@@ -1,6 +1,7 @@
-import { syntaxTree } from '@codemirror/language';
+import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import { type EditorState, RangeSet, type Text } from '@codemirror/state';
 import type { Decoration, DecorationSet } from '@codemirror/view';
+import type { Tree } from '@lezer/common';
 import { findFormulas } from '../../markdown/index.ts';
 import { constructs } from './constructs.ts';
 import { MathWidget } from './formula-widget.ts';
@@ -9,7 +10,7 @@ import { PropsWidget } from './props-widget.ts';
 
 const frontMatter = /^---[ \t]*\n(?:[^\n]*\n)*?---[ \t]*(?=\n|$)/;
 
-function collect(state: EditorState): PieceList {
+function collect(state: EditorState, tree: Tree): PieceList {
   const list = new PieceList(state);
   const text = state.doc.toString();
   const head = frontMatter.exec(text)?.[0];
@@ -22,7 +23,7 @@ function collect(state: EditorState): PieceList {
   }
 
   let next = 0;
-  syntaxTree(state).iterate({
+  tree.iterate({
     from: head?.length ?? 0,
     enter(node) {
       // What looks like a mark inside a formula is part of the formula.
@@ -38,18 +39,21 @@ function collect(state: EditorState): PieceList {
 
 interface Collected {
   doc: Text;
-  tree: unknown;
+  tree: Tree;
   list: PieceList;
 }
 
 let last: Collected[] = [];
 
+/** How long a text may hold up the page to be read to its end; the rest follows in the background. */
+const patience = 40;
+
 /** Moving the cursor changes which constructs show their source, but not where they are. */
 function piecesOf(state: EditorState): PieceList {
-  const tree = syntaxTree(state);
+  const tree = ensureSyntaxTree(state, state.doc.length, patience) ?? syntaxTree(state);
   const known = last.find((each) => each.doc === state.doc && each.tree === tree);
   if (known) return known.list;
-  const list = collect(state);
+  const list = collect(state, tree);
   last = [{ doc: state.doc, tree, list }, ...last.slice(0, 3)];
   return list;
 }

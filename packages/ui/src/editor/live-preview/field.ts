@@ -1,8 +1,9 @@
 import { syntaxTree } from '@codemirror/language';
 import { type EditorState, type Extension, StateEffect, StateField } from '@codemirror/state';
-import { type DecorationSet, EditorView } from '@codemirror/view';
+import { type DecorationSet, EditorView, keymap } from '@codemirror/view';
 import { buildDecorations } from './decorations.ts';
 import { type NotePlace, notePlace } from './note-place.ts';
+import { stepKeys } from './step-inside.ts';
 
 interface Preview {
   focused: boolean;
@@ -35,6 +36,7 @@ const hold = (view: EditorView, held: boolean) => view.dispatch({ effects: chang
 export const livePreview = (place: NotePlace = {}): Extension => [
   notePlace.of(place),
   preview,
+  keymap.of(stepKeys),
   EditorView.updateListener.of(({ focusChanged, view }) => {
     if (focusChanged) view.dispatch({ effects: change.of({ focused: view.hasFocus }) });
   }),

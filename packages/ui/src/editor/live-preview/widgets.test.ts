@@ -1,0 +1,63 @@
+import { EditorState } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
+import { afterEach, expect, test } from 'vitest';
+import { markdownLanguage } from '../markdown-language.ts';
+import { livePreview } from './index.ts';
+import { readProperties } from './props-widget.ts';
+
+let view: EditorView;
+
+function open(doc: string): void {
+  view = new EditorView({
+    parent: document.body,
+    state: EditorState.create({ doc, extensions: [markdownLanguage(), livePreview()] }),
+  });
+}
+
+// Before it measures, which this test environment can't do.
+afterEach(() => view?.destroy());
+
+test('a click ticks a task, another takes the tick away, and the cursor stays', () => {
+  open('text\n\n- [ ] task');
+  const click = () => view.dom.querySelector('.cm-task')!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  click();
+  expect(view.state.doc.toString()).toBe('text\n\n- [x] task');
+  click();
+  expect(view.state.doc.toString()).toBe('text\n\n- [ ] task');
+  expect(view.state.selection.main.head).toBe(0);
+});
+
+test('marks are hidden, and what they mean shows', () => {
+  open('a\n# Title\n**bold** ~~old~~ [[Name|label]] [link](https://example.org) \\*\n> [!done]\n> text');
+  const line = (index: number) => view.dom.querySelectorAll('.cm-line')[index]!;
+  expect([1, 2, 3, 4].map((index) => line(index).textContent)).toEqual([
+    'Title',
+    'bold old label link *',
+    '完成',
+    'text',
+  ]);
+  expect(line(1).classList).toContain('cm-h1');
+  expect(line(2).querySelector('.cm-strong')?.textContent).toBe('bold');
+  expect(line(2).querySelector<HTMLElement>('.cm-wikilink')?.dataset.target).toBe('Name');
+  expect(line(3).querySelector<HTMLElement>('.cm-callout-badge')?.dataset.callout).toBe('success');
+});
+
+test('properties show readable values', () => {
+  const head = [
+    '---',
+    'title: 讲义: one',
+    '"the \\"key\\"": "text"',
+    'tags: ["a", {"b": 1}]',
+    'source: {"page": 3, "parts": [1, 2]}',
+    'broken: [a, b',
+    ' no property',
+    '---',
+  ];
+  expect(readProperties(head.join('\n')).map(({ key, value }) => `${key}=${value}`)).toEqual([
+    'title=讲义: one',
+    'the "key"=text',
+    'tags=a, {"b":1}',
+    'source=page: 3 · parts: 1, 2',
+    'broken=[a, b',
+  ]);
+});
