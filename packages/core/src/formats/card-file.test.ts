@@ -82,6 +82,13 @@ My *note*
   });
 });
 
+it.each([' \n', 'a\n\n', `end\r\n \n\n${'long '.repeat(9)}`])(
+  'keeps the white space of %j in front matter',
+  (layout) => {
+    expect(parseCard(cardToMarkdown(card({ extra: { layout } })), 'S')?.extra).toEqual({ layout });
+  },
+);
+
 describe('parseCard', () => {
   const file = (head: string, body: string) => `---\nid: k1\n${head}created: ${created}\n---\n\n${body}\n`;
 

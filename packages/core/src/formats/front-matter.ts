@@ -42,6 +42,8 @@ const WRITE_OPTIONS = {
   lineWidth: 0,
   flowCollectionPadding: false,
   aliasDuplicateObjects: false,
+  // Broken over several lines, some quoted texts would read back differently.
+  doubleQuotedMinMultiLineLength: Number.MAX_SAFE_INTEGER,
 } as const;
 
 export const writeAnyYaml = (record: JsonRecord): string => stringify(record, WRITE_OPTIONS);

@@ -33,5 +33,6 @@ it('drops malformed free nodes but refuses a malformed tree', () => {
   });
   expect(read({ floats: 'none' })).not.toHaveProperty('floats');
   expect(read({ root: { ...root, children: [{ node: 'b' }] } })).toBeNull();
-  expect(parseMapJson(`{"id":"m","root":${'{"node":"a","card":"k","children":['.repeat(1e5)}`, 'S')).toBeNull();
+  const deep = `${'{"node":"a","card":"k","children":['.repeat(2e4)}${']}'.repeat(2e4)}`;
+  expect(parseMapJson(`{"id":"m","root":${deep}}`, 'S')).toBeNull();
 });

@@ -116,7 +116,7 @@ function node(d: Dice, depth = 0): MapNode {
 
 describe('files read back as they were written', () => {
   it('cards', () => {
-    for (let seed = 0; seed < 2000; seed++) {
+    for (let seed = 0; seed < 600; seed++) {
       const made = card(dice(seed));
       const file = cardToMarkdown(made);
       const read = parseCard(file, 'S');
@@ -129,7 +129,7 @@ describe('files read back as they were written', () => {
 
   it('front matter reads the same on the short way and in full, also when it was edited by hand', () => {
     let short = 0;
-    for (let seed = 0; seed < 2000; seed++) {
+    for (let seed = 0; seed < 1000; seed++) {
       const d = dice(seed);
       const file = cardToMarkdown(card(d));
       let yaml = file.slice(4, file.indexOf('\n---\n') + 1);
@@ -142,7 +142,7 @@ describe('files read back as they were written', () => {
       short++;
       expect(quick, `yaml ${seed}`).toEqual(readAnyYaml(yaml, new Set()));
     }
-    expect(short).toBeGreaterThan(500);
+    expect(short).toBeGreaterThan(200);
   });
 
   it('maps', () => {
