@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -19,19 +19,22 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-/** A data folder of its own, which is gone after the test. */
-export function isolatedData(): string {
+/** Where to leave what must be cleaned up; by default the end of the running test. */
+export type CleanUp = (job: () => void) => void;
+
+/** A data folder of its own. */
+export function isolatedData(cleanUp: CleanUp = onTestFinished): string {
   const data = mkdtempSync(join(tmpdir(), 'lumivane-test-'));
-  onTestFinished(() => rmSync(data, { recursive: true, force: true, maxRetries: 5 }));
+  cleanUp(() => rmSync(data, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }));
   return data;
 }
 
-export function launch(data: string, env: Record<string, string> = {}, args: string[] = []): ChildProcess {
-  const child = spawn(process.execPath, [program('./with-duty.ts'), ...args], {
+export function launch(data: string, env: Record<string, string> = {}, cleanUp: CleanUp = onTestFinished) {
+  const child = spawn(process.execPath, [program('./with-duty.ts')], {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, KQ_WINDOW_QUIET: '1', KQ_USER_DATA: data, ...env },
   });
-  onTestFinished(() => void child.kill('SIGKILL'));
+  cleanUp(() => void child.kill('SIGKILL'));
   return child;
 }
 
@@ -40,16 +43,39 @@ export const ended = async (child: ChildProcess): Promise<number | null> => {
   return child.exitCode;
 };
 
+export interface Bridge {
+  newWindow(): Promise<void>;
+  closeWindow(): Promise<void>;
+  openFiles(): Promise<{ name: string; path?: string; data?: Uint8Array }[]>;
+  copyIn(source: string, target: string): Promise<void>;
+  onVaultChanged(listener: (paths: string[]) => void): void;
+  vault: { current(): Promise<string>; choose(): Promise<string | null> };
+  fs: { writeText(path: string, text: string): Promise<void>; readText(path: string): Promise<string | null> };
+  exporter: { pdf(html: string): Promise<Uint8Array>; save(name: string, bytes: Uint8Array): Promise<string | null> };
+}
+
+declare global {
+  interface Window {
+    kq: Bridge;
+  }
+}
+
 export interface Application {
   process: ChildProcess;
   library: string;
   pages(count: number): Promise<Page[]>;
 }
 
-/** Starts the real application off-screen and opens its pages to the test. */
-export async function startApplication(data: string, args: string[] = []): Promise<Application> {
+/** Starts the real application off-screen and opens its pages to the test. Dialogs take the answers in their order. */
+export async function startApplication(
+  data: string,
+  answers: unknown[] = [],
+  cleanUp: CleanUp = onTestFinished,
+): Promise<Application> {
   const port = await freePort();
-  const child = launch(data, { KQ_DEBUG_PORT: String(port) }, args);
+  const script = join(data, 'answers.json');
+  writeFileSync(script, JSON.stringify(answers));
+  const child = launch(data, { KQ_DEBUG_PORT: String(port), KQ_DIALOG_ANSWERS: script }, cleanUp);
   let browser: Browser | undefined;
   while (!browser) {
     if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}`);

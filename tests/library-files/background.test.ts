@@ -5,8 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { ended, isolatedData, launch, startApplication } from './application.ts';
 
-const close = (page: Page) =>
-  page.evaluate(() => void (window as unknown as { kq: { closeWindow(): void } }).kq.closeWindow());
+const close = (page: Page) => page.evaluate(() => void window.kq.closeWindow());
 
 it('goes on without a window while there is work, and brings the same page back', async () => {
   const data = isolatedData();

@@ -1,16 +1,21 @@
 import { rm } from 'node:fs/promises';
-import { getFolder, quit, relaunch, systemLocales } from '@lumivane/runtime';
+import { getFolder, systemLocales } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { unsettledDataFolder } from '../data-folder/index.ts';
+import { restart } from '../quitting/index.ts';
 import { makeFolder, saveFile, saveFileNow } from '../save/index.ts';
 import { useChosenLang, useFirstLang } from './choice.ts';
+import { translateDialogs } from './dialogs.ts';
 import { languageRequests } from './requests.ts';
 
 // Loading this folder settles the language, so that whatever loads later may compute texts at once.
 useFirstLang(unsettledDataFolder(), systemLocales);
 
 /** Reads the choice again, now that the data folder is in its place. */
-export const rereadLanguage = (): void => useChosenLang(getFolder('userData'));
+export function rereadLanguage(): void {
+  useChosenLang(getFolder('userData'));
+  translateDialogs();
+}
 
 export function registerLanguage(changed: () => void): void {
   const requests = languageRequests({
@@ -19,13 +24,11 @@ export function registerLanguage(changed: () => void): void {
     saveFile,
     saveFileNow,
     removeFile: (path) => rm(path, { force: true }),
-    restart: () => {
-      setTimeout(() => {
-        relaunch();
-        quit();
-      }, 300);
+    restart: () => void setTimeout(restart, 300),
+    changed: () => {
+      translateDialogs();
+      changed();
     },
-    changed,
   });
   handle('i18n:set', (_, lang, restart) => requests.set(lang, restart));
   handle('i18n:savePack', (_, lang, json) => requests.savePack(lang, json));

@@ -11,6 +11,15 @@ export default {
   原文: 'Sources',
   只能导入刚选的文件: 'Only files that were just picked can be imported',
 
+  // Dialogs
+  打开: 'Open',
+  保存: 'Save',
+  名称: 'Name',
+  新建文件夹: 'New Folder',
+  全部文件: 'All Files',
+  这里没有可选的: 'Nothing to choose here',
+  替换已有的文件: 'Replace the existing file',
+
   // Commands
   文件: 'File',
   编辑: 'Edit',
