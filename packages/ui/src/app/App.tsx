@@ -5,6 +5,7 @@ import type { Platform } from '../platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { Inspector } from './Inspector.tsx';
+import { ImageMenu } from './image-menu.tsx';
 import { LoadErrorScreen } from './LoadErrorScreen.tsx';
 import { MainArea } from './MainArea.tsx';
 import { Sidebar } from './Sidebar.tsx';
@@ -57,6 +58,7 @@ function Frame() {
         <Boundary key={view.id} view={view} />
       ))}
       {settingsOpen && <SettingsPage />}
+      <ImageMenu />
       <UndoConflictDialog />
       <ActionSheet />
       <Toast />

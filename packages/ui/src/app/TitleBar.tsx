@@ -6,6 +6,7 @@ import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { toggleInspector, toggleSearch } from './global-keys.ts';
 import { ModeSwitch } from './ModeSwitch.tsx';
+import { useSettingsPages } from './settings/registry.ts';
 import { UndoButtons } from './undo/UndoButtons.tsx';
 import { useViews } from './views.ts';
 import { openSettings } from './window-actions.ts';
@@ -15,6 +16,7 @@ export function TitleBar() {
   const [sidebar] = useViews('sidebar');
   const [inspector] = useViews('inspector');
   const [search] = useViews('search');
+  const [settings] = useSettingsPages();
   const starts = useViews('bar-start');
   const items = useViews('bar');
   const sidebarOpen = useAppStore((app) => app.sidebarOpen);
@@ -50,9 +52,11 @@ export function TitleBar() {
           <Search size={16} aria-hidden />
         </IconButton>
       )}
-      <IconButton label={tx('设置（⌘,）')} onClick={() => openSettings()}>
-        <Settings size={16} aria-hidden />
-      </IconButton>
+      {settings && (
+        <IconButton label={tx('设置（⌘,）')} onClick={() => openSettings()}>
+          <Settings size={16} aria-hidden />
+        </IconButton>
+      )}
       {inspector && (
         <IconButton label={tx('检查器')} pressed={inspectorOpen} onClick={toggleInspector}>
           <PanelRight size={16} aria-hidden />

@@ -1,19 +1,21 @@
-import type { ComponentType } from 'react';
+import { tx } from '@lumivane/core/i18n';
+import { BookOpen } from 'lucide-react';
 import type { AppMode, AppState, Screen } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { loadDeferredLibrary } from './open-library.ts';
+import type { Icon } from './views.ts';
 
 /** A mode that the window can be switched to. */
 export interface ModeEntry {
   id: AppMode;
   label: () => string;
-  icon: ComponentType<{ size?: number | string; strokeWidth?: number | string }>;
+  icon: Icon;
   /** Whether it is offered now; always when left out. */
   when?: (app: AppState) => boolean;
 }
 
 const ORDER: readonly AppMode[] = ['reading', 'zarize', 'browser', 'bot', 'music'];
-const modes = new Map<AppMode, ModeEntry>();
+const modes = new Map<AppMode, ModeEntry>([['reading', { id: 'reading', label: () => tx('阅读'), icon: BookOpen }]]);
 
 /** Offers a mode. Its screens are registered as views of the place `main`. */
 export function registerMode(mode: ModeEntry): void {

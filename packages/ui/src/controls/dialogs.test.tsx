@@ -23,28 +23,29 @@ beforeEach(() => {
 });
 afterEach(() => unmount());
 
+function Nest({ onClosed }: { onClosed: (name: string) => void }) {
+  const [open, setOpen] = useState(['outer', 'inner', 'menu']);
+  const close = (name: string) => () => {
+    onClosed(name);
+    setOpen((names) => names.filter((other) => other !== name));
+  };
+  return (
+    <>
+      {open.includes('outer') && <Modal title="outer" onClose={close('outer')} />}
+      {open.includes('inner') && <ConfirmDialog title="inner" message="" ok="ok" onDone={close('inner')} />}
+      {open.includes('menu') && (
+        <MenuLayer x={0} y={0} onClose={close('menu')}>
+          <button type="button">item</button>
+        </MenuLayer>
+      )}
+    </>
+  );
+}
+
 describe('layers', () => {
   it('closes only the topmost one by Escape, and none while an input method composes', () => {
     const closed: string[] = [];
-    const Nest = () => {
-      const [open, setOpen] = useState(['outer', 'inner', 'menu']);
-      const close = (name: string) => () => {
-        closed.push(name);
-        setOpen((names) => names.filter((other) => other !== name));
-      };
-      return (
-        <>
-          {open.includes('outer') && <Modal title="outer" onClose={close('outer')} />}
-          {open.includes('inner') && <ConfirmDialog title="inner" message="" ok="ok" onDone={close('inner')} />}
-          {open.includes('menu') && (
-            <MenuLayer x={0} y={0} onClose={close('menu')}>
-              <button type="button">item</button>
-            </MenuLayer>
-          )}
-        </>
-      );
-    };
-    show(<Nest />);
+    show(<Nest onClosed={(name) => closed.push(name)} />);
     press('Escape', { isComposing: true });
     press('Escape', { keyCode: 229 });
     expect(closed).toEqual([]);
@@ -95,18 +96,19 @@ describe('PromptDialog', () => {
   it('gives null for blanks', () => expect(answer('  ')).toEqual([[null]]));
 });
 
+function Panel({ state }: { state: { broken: boolean } }) {
+  if (state.broken) throw new Error('out of order');
+  return <p>fine</p>;
+}
+
 describe('ErrorBoundary', () => {
   it('shows one panel’s failure in its place, and tries again', () => {
     const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-    let broken = true;
-    const Panel = () => {
-      if (broken) throw new Error('out of order');
-      return <p>fine</p>;
-    };
+    const state = { broken: true };
     show(
       <>
         <ErrorBoundary label="阅读器">
-          <Panel />
+          <Panel state={state} />
         </ErrorBoundary>
         <p id="other">other</p>
       </>,
@@ -116,7 +118,7 @@ describe('ErrorBoundary', () => {
     expect(box.textContent).toContain('out of order');
     expect(find('#other')).toBeTruthy();
     expect(logged.mock.calls.some(([first]) => first === '[阅读器]')).toBe(true);
-    broken = false;
+    state.broken = false;
     act(() => box.querySelector('button')?.click());
     expect(find('p').textContent).toBe('fine');
     logged.mockRestore();

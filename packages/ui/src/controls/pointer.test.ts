@@ -42,6 +42,12 @@ describe('swallowNextClick', () => {
   it('gives up after 3 s', () => expect(clicksAfter(() => vi.advanceTimersByTime(3001))).toBe(1));
 });
 
+function Popover({ onOutside }: { onOutside: () => void }) {
+  const box = useRef<HTMLDivElement>(null);
+  useOutsideClick(box, true, onOutside);
+  return createElement('div', { ref: box });
+}
+
 describe('useOutsideClick', () => {
   it.each([
     ['a tap beside it', { x: 10, time: 600 }, 1, 0],
@@ -50,13 +56,8 @@ describe('useOutsideClick', () => {
   ])('%s', (_, release, closes, clicks) => {
     const onOutside = vi.fn();
     const clicked = vi.fn();
-    const Popover = () => {
-      const box = useRef<HTMLDivElement>(null);
-      useOutsideClick(box, true, onOutside);
-      return createElement('div', { ref: box });
-    };
     const root = createRoot(document.body.appendChild(document.createElement('div')));
-    act(() => root.render(createElement(Popover)));
+    act(() => root.render(createElement(Popover, { onOutside })));
     under().addEventListener('click', clicked);
     pointer('pointerdown');
     pointer('pointerup', release);

@@ -18,6 +18,7 @@ export function SettingsPage() {
   useLayer(box, true, close);
   useFocusInside(box);
   const page = pages.find(({ id }) => id === wanted) ?? pages[0];
+  if (!page) return null;
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the backdrop only repeats what Escape does
@@ -36,7 +37,7 @@ export function SettingsPage() {
             <button
               key={id}
               type="button"
-              aria-current={id === page?.id ? 'page' : undefined}
+              aria-current={id === page.id ? 'page' : undefined}
               onClick={() => {
                 patch({ settingsPage: id });
                 setInPage(true);
@@ -48,7 +49,7 @@ export function SettingsPage() {
             </button>
           ))}
         </nav>
-        {page && <Page page={page} onBack={() => setInPage(false)} />}
+        <Page page={page} onBack={() => setInPage(false)} />
         <IconButton className="settings-close" label={tx('关闭')} onClick={close}>
           <X size={16} aria-hidden />
         </IconButton>

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../app-store.ts';
 import { cleanErrorText } from '../error-text.ts';
 import { askConflict } from './conflict.ts';
-import { activeScope, refreshUndo } from './scopes.ts';
+import { activeScope, refreshUndo, type UndoScope } from './scopes.ts';
 
 /** Undoes the library's next step, after asking when that would overwrite what another window changed. */
 async function undoLibrary(redo: boolean): Promise<string> {
@@ -24,6 +24,11 @@ async function undoLibrary(redo: boolean): Promise<string> {
   return step?.label ?? '';
 }
 
+function undoIn(scope: UndoScope, redo: boolean): string {
+  if (redo) return scope.canRedo() ? scope.redo() : '';
+  return scope.canUndo() ? scope.undo() : '';
+}
+
 let running = false;
 
 /**
@@ -36,7 +41,7 @@ export async function runUndo(redo: boolean, fromKeyboard = false): Promise<void
   const { showToast } = useAppStore.getState();
   try {
     const scope = activeScope(redo);
-    const label = scope ? (redo ? scope.redo() : scope.undo()) : await undoLibrary(redo);
+    const label = scope ? undoIn(scope, redo) : await undoLibrary(redo);
     if (fromKeyboard && label) showToast(redo ? tx('重做了：{label}', { label }) : tx('撤销了：{label}', { label }));
   } catch (error) {
     showToast(cleanErrorText(error));
