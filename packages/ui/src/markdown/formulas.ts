@@ -28,8 +28,10 @@ function unquote(tex: string, text: string, from: number): string {
   return depth === 1 ? tex : tex.replace(new RegExp(`\\n(?: {0,3}> ?){1,${depth - 1}}`, 'g'), '\n');
 }
 
-function findBetween(text: string, start: number, end: number, found: Formula[]): void {
+/** Adds the formulas of a part without code; gives the place of the first sign that opens one which never ends. */
+function findBetween(text: string, start: number, end: number, found: Formula[]): number | undefined {
   const missing = new Set<string>();
+  let open: number | undefined;
   const add = (from: number, inner: number, close: number, to: number, display: boolean): void => {
     const tex = unquote(text.slice(inner, close), text, from);
     found.push({ from, to, source: text.slice(from, to), tex, display });
@@ -41,8 +43,10 @@ function findBetween(text: string, start: number, end: number, found: Formula[])
     const pair = pairs[sign];
     if (pair && !missing.has(sign)) {
       const close = text.indexOf(pair.close, inner);
-      if (close < 0 || close + 2 > end) missing.add(sign);
-      else {
+      if (close < 0 || close + 2 > end) {
+        missing.add(sign);
+        open ??= match.index;
+      } else {
         if (text.slice(inner, close).trim()) add(match.index, inner, close, close + 2, pair.display);
         opener.lastIndex = close + 2;
       }
@@ -55,20 +59,28 @@ function findBetween(text: string, start: number, end: number, found: Formula[])
       }
     }
   }
+  return open;
 }
 
-/** Every formula of a markdown text in order; code is left alone. */
-export function findFormulas(text: string): Formula[] {
-  const found: Formula[] = [];
-  if (!/\$|\\[([]/.test(text)) return found;
+export interface FoundFormulas {
+  formulas: Formula[];
+  /** Where a formula begins that is still open at the end of the text. */
+  open?: number;
+}
+
+/** Every formula of a markdown text in order, and the one that is not finished; code is left alone. */
+export function scanFormulas(text: string): FoundFormulas {
+  const formulas: Formula[] = [];
+  if (!/\$|\\[([]/.test(text)) return { formulas };
   let from = 0;
   for (const code of codeRanges(text)) {
-    if (code.from > from) findBetween(text, from, code.from, found);
+    findBetween(text, from, code.from, formulas);
     from = code.to;
   }
-  findBetween(text, from, text.length, found);
-  return found;
+  return { formulas, open: findBetween(text, from, text.length, formulas) };
 }
+
+export const findFormulas = (text: string): Formula[] => scanFormulas(text).formulas;
 
 /** The text with a placeholder in the place of each formula, counted from 0. */
 export function cutFormulas(text: string, formulas: readonly Formula[]): string {

@@ -1,10 +1,10 @@
-import { closesFence, openedFence } from './cut-open-math.ts';
+import { fenceOf, openFence } from './fences.ts';
 import { repairLastLine } from './repair-last-line.ts';
 
 /** Follows a diagram whose source is still growing: it shows as source and is not drawn yet. */
 export const unfinishedDiagram = '<!--unfinished-diagram-->';
 
-const blockOpener = /^\s*(?:`{1,2}|~{1,2}|[-*+]|\d{1,9}[.)]?|#{1,6}|[-=*_]{1,2}|>)\s*$/;
+const blockOpener = /^[\s>]*(?:`{1,2}|~{1,2}|[-*+]|\d{1,9}[.)]|#{1,6}|[-=*_]{1,2}|>)\s*$/;
 const delimiterRow = /^\s*\|?(?:\s*:?-+:?\s*\|)*\s*(?::?-+:?\s*)?$/;
 
 function cells(row: string): string[] {
@@ -31,26 +31,16 @@ function finishTable(lines: string[]): string[] {
 /** A text that is still being written, with its open blocks and marks closed so that it renders as it is meant. */
 export function closeOpenBlocks(text: string): string {
   const lines = text.split('\n');
-  let fence: { run: string; line: string } | undefined;
-  for (const line of lines) {
-    if (fence) {
-      if (closesFence(line, fence.run)) fence = undefined;
-      continue;
-    }
-    const run = openedFence(line);
-    if (run) fence = { run, line };
-  }
+  const fence = openFence(lines);
   if (fence) {
-    const { run, line } = fence;
-    const [prefix, info] = line.split(run, 2) as [string, string];
-    const diagram = info.trim().toLowerCase() === 'mermaid' ? `\n${unfinishedDiagram}` : '';
-    return `${text}${text.endsWith('\n') ? '' : '\n'}${prefix}${run}${diagram}`;
+    const diagram = fence.info.toLowerCase() === 'mermaid' ? `\n${unfinishedDiagram}` : '';
+    return `${text}${text.endsWith('\n') ? '' : '\n'}${fence.prefix}${fence.run}${diagram}`;
   }
   while (lines.length > 1 && !lines.at(-1)?.trim()) lines.pop();
   if (blockOpener.test(lines.at(-1) as string)) lines.pop();
   const last = lines.at(-1);
   if (last === undefined) return '';
   const unfinishedRow = lines.length > 1 && /^[\s:|-]+$/.test(last) && last.includes('|');
-  if (!openedFence(last) && !unfinishedRow) lines[lines.length - 1] = repairLastLine(last);
+  if (!fenceOf(last) && !unfinishedRow) lines[lines.length - 1] = repairLastLine(last);
   return finishTable(lines).join('\n');
 }

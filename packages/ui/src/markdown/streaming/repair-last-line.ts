@@ -41,6 +41,9 @@ function finishMarks(line: string): string {
     } else if (opens) open.push(...signs);
     else if (!plain.slice(index + run.length).trim()) dangling = index;
   }
+  // Half of a closing mark: `~~gone~`.
+  const half = /([~=_])\s*$/.exec(plain);
+  if (half && dangling < 0 && open.includes(`${half[1]}${half[1]}`)) dangling = half.index;
   const kept = dangling < 0 ? line : line.slice(0, dangling).trimEnd();
   if (open.length === 0) return kept;
   const closing = open
