@@ -46,12 +46,3 @@ export const fingerprint = (text: string): string => `${hashText(text).toString(
 
 /** The fingerprint by which devices tell whether they hold the same handwriting. */
 export const inkHash = (document: unknown): string => fingerprint(canonicalText(document));
-
-/** What a document holds, in whatever order it was written; an empty list says as much as none. */
-export function contentText(document: object): string {
-  const filled = ([, value]: [string, unknown]) =>
-    typeof value !== 'object' || value === null || Object.keys(value).length > 0;
-  return canonicalText(Object.fromEntries(Object.entries(document).filter(filled)));
-}
-
-export const sameInk = (a: object, b: object): boolean => a === b || contentText(a) === contentText(b);

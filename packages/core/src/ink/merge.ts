@@ -1,8 +1,9 @@
 import { isRecord, type JsonRecord, parseJson } from '../formats/index.ts';
 import { isAnnotationPath } from '../library/index.ts';
 import { deletedSet, uniteDeleted } from './deleted.ts';
-import { contentText, inkHash } from './hash.ts';
+import { inkHash } from './hash.ts';
 import { latest, mergeList, mergeOptionalList, type Sides } from './merge-lists.ts';
+import { sameInk } from './same.ts';
 
 /** Whether a library path names handwriting: a notebook, a canvas or what is written over a source. */
 export const mergeableInk = (path: string): boolean =>
@@ -84,12 +85,11 @@ export function mergeIncomingInk(path: string, stored: string | null, incoming: 
   if (!isRecord(mine)) return { text: inkText(theirs), changed: true, behind: false, hash: inkHash(theirs) };
   const merged = mergeInkDoc(path, mine, theirs, true);
   if (!merged) return null;
-  const content = contentText(merged);
-  const changed = content !== contentText(mine);
+  const changed = !sameInk(merged, mine);
   return {
     text: inkText(merged),
     changed,
-    behind: content !== contentText(theirs),
+    behind: !sameInk(merged, theirs),
     hash: inkHash(changed ? merged : mine),
   };
 }

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../formats/index.ts';
 import { deletedSet, uniteDeleted } from './deleted.ts';
 import type { InkDoc } from './documents.ts';
-import { canonicalText } from './hash.ts';
+import { sameValue } from './same.ts';
 
 const LISTS = ['ink', 'texts', 'items', 'folds', 'bands', 'pages'];
 
@@ -26,10 +26,9 @@ function missing(holder: JsonRecord, present: ReadonlyMap<string, unknown>): str
   });
 }
 
-const ownText = (element: JsonRecord): string =>
-  canonicalText(
-    Object.fromEntries(Object.entries(element).filter(([key]) => key !== 'updatedAt' && !LISTS.includes(key))),
-  );
+/** What an element says itself, without its time and the elements that it holds. */
+const ownFields = (element: JsonRecord): JsonRecord =>
+  Object.fromEntries(Object.entries(element).filter(([key]) => key !== 'updatedAt' && !LISTS.includes(key)));
 
 /** The holder with a new time on each element that differs from its former version. */
 function stampChanges(holder: JsonRecord, before: ReadonlyMap<string, JsonRecord>, now: number): JsonRecord {
@@ -38,7 +37,7 @@ function stampChanges(holder: JsonRecord, before: ReadonlyMap<string, JsonRecord
     if (!isRecord(element) || !former || former === element) return element;
     const inner = stampChanges(element, before, now);
     const since = Number(former.updatedAt) || 0;
-    if (Number(inner.updatedAt) > since || ownText(element) === ownText(former)) return inner;
+    if (Number(inner.updatedAt) > since || sameValue(ownFields(element), ownFields(former))) return inner;
     return { ...inner, updatedAt: Math.max(now, since + 1) };
   };
   const changes = LISTS.flatMap((key): [string, unknown[]][] => {
@@ -66,6 +65,6 @@ export function reconcileInk<T extends InkDoc>(previous: T, next: T, now: number
   const back = [...deletedSet(known)].flatMap((id): [string, number][] => (after.has(id) ? [[id, -later(id)]] : []));
   const deleted = Object.fromEntries([...Object.entries(known), ...gone, ...back]);
   const result = stampChanges(theirs, before, now);
-  const same = canonicalText(deleted) === canonicalText(theirs.deleted ?? {});
+  const same = sameValue(deleted, theirs.deleted ?? {});
   return (same ? result : { ...result, deleted }) as unknown as T;
 }
