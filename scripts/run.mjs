@@ -20,7 +20,10 @@ function installPackages() {
   console.log('Installing packages (only after a change of package-lock.json)…');
   // npm runs as a child of itself here; without this it would inherit the outer run's script settings.
   const windows = process.platform === 'win32';
-  const status = run(windows ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund'], { shell: windows });
+  // Later installs only change what differs: "ci" would first delete every package, also under a running instance.
+  const install = existsSync(join(root, 'node_modules', '.package-lock.json')) ? ['install', '--no-save'] : ['ci'];
+  const quiet = ['--no-audit', '--no-fund', '--loglevel=error'];
+  const status = run(windows ? 'npm.cmd' : 'npm', [...install, ...quiet], { shell: windows });
   if (status !== 0) process.exit(status);
   writeFileSync(stamp, lock);
 }
