@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { firstPaint } from './scripts/pages/first-paint.ts';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
 import { pagePolicy } from './scripts/pages/policy.ts';
 import { touchStyles } from './scripts/pages/touch-styles.ts';
@@ -14,7 +15,7 @@ export default defineConfig({
   root: at('src/renderer'),
   base: './',
   cacheDir: at('node_modules/.vite'),
-  plugins: [react(), pagePolicy(), pdfAssets()],
+  plugins: [react(), pagePolicy(), firstPaint(), pdfAssets()],
   css: { postcss: { plugins: [touchStyles()] } },
   define: { 'import.meta.env.LUMIVANE_BUILD': JSON.stringify(`${version}+${minute}`) },
   server: { port: 5199, strictPort: true, host: '127.0.0.1', fs: { allow: [at('.')] } },

@@ -1,5 +1,9 @@
+import { installAppearance } from './appearance/index.ts';
 import './features.ts';
 
 export { App } from './app/index.ts';
 export { BUILD, hostOutdated, installTapRescue, parseBuild } from './boot/index.ts';
 export { installHaptics } from './controls/index.ts';
+
+// At once, so that the first thing painted already has the chosen look.
+installAppearance();

@@ -193,7 +193,10 @@ describe('runUndo', () => {
       registerUndoScope({
         canUndo: () => can,
         canRedo: () => false,
-        undo: () => ran.push(name) && name,
+        undo: () => {
+          ran.push(name);
+          return name;
+        },
         redo: () => '',
         ...(exclusive !== undefined && { exclusive: () => exclusive }),
       });
