@@ -10,8 +10,7 @@ import { answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from '.
 export async function startRuntime(options: StartOptions): Promise<void> {
   setBridge(options.bridge);
   answerOwnRequests();
-  const offScreen = !hasDisplay();
-  if (offScreen) {
+  if (!hasDisplay()) {
     const port = debugPort();
     const look = port
       ? `chrome://inspect of any Chromium shows them on port ${port}`
@@ -20,7 +19,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   }
   await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');
-  const { browser } = await openStage({ profile, port: serverPort() }, (news) => hearHelper(news, offScreen));
+  const { browser } = await openStage({ profile, port: serverPort() }, hearHelper);
   endWith({
     async closeWindows() {
       await leaveAll();

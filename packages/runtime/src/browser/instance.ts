@@ -36,7 +36,13 @@ export function launch(options: LaunchOptions): Instance {
   const protocol = connect(input, output);
   const ended = new Promise<Exit>((resolve) => {
     child.on('error', (error) => resolve({ code: null, signal: null, said: error.message }));
-    child.on('exit', (code, signal) => resolve({ code, signal, said: said.trim() }));
+    // What it says about missing parts of the desktop is of no use to anybody.
+    const telling = () =>
+      said
+        .split('\n')
+        .filter((line) => line && !/dbus/i.test(line))
+        .join('\n');
+    child.on('exit', (code, signal) => resolve({ code, signal, said: telling() }));
   });
   return {
     ...protocol,

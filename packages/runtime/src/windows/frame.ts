@@ -44,7 +44,9 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     const page = await arrived;
     const found = await browser.send('Browser.getWindowForTarget', { targetId: page.id }).catch(() => null);
     if (!found) return;
+    const first = id === undefined;
     id = found.windowId;
+    if (first && !visible && found.bounds.windowState !== 'minimized') return order({ windowState: 'minimized' });
     const { left, top, width, height, windowState } = found.bounds;
     if (windowState !== 'minimized') bounds = { x: left, y: top, width, height };
     if (!visible || windowState === state) return;

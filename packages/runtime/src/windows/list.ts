@@ -1,5 +1,6 @@
 import { isQuitting, tellApp } from '../application/index.ts';
 import type { AppWindow, WindowOptions } from '../types.ts';
+import { stage } from './stage.ts';
 import { createWindow, type OwnWindow } from './window.ts';
 
 type All = () => AppWindow[];
@@ -31,6 +32,7 @@ export function replaceWindowList(list: {
 /** Opens at once as far as the caller sees; what is asked of the window waits until it is there. */
 export function openWindow(options: WindowOptions): AppWindow {
   const window = createWindow(++count, options, {
+    arrived: findFocus,
     focused: (on) => moveFocus(on.frame.browserId()),
     gone(gone) {
       windows.delete(gone.id);
@@ -43,26 +45,34 @@ export function openWindow(options: WindowOptions): AppWindow {
 
 function moveFocus(browserId: number | undefined): void {
   const list = [...windows.values()];
-  const next = list.find((window) => browserId !== undefined && window.frame.browserId() === browserId);
+  const next = list.find((window) => window.isVisible() && window.frame.browserId() === browserId);
   for (const window of list) if (window !== next) window.setFocused(false);
   next?.setFocused(true);
+}
+
+/** Reports of the focus flicker while windows open and ask, so the browser is asked when they settle. */
+async function findFocus(): Promise<void> {
+  const { helper, offScreen } = await stage;
+  if (offScreen) return;
+  const ask = 'chrome.windows.getAll().then((all) => all.find((one) => one.focused)?.id)';
+  moveFocus((await helper.evaluate(ask)) as number | undefined);
 }
 
 let settling: NodeJS.Timeout | undefined;
 
 /** What the helper reports about the browser's windows. */
-export function hearHelper({ name, value }: { name: string; value: unknown }, offScreen: boolean): void {
+export function hearHelper({ name, value }: { name: string; value: unknown }): void {
+  const look = (id?: number) => {
+    for (const window of windows.values()) if (!id || window.frame.browserId() === id) window.frame.look();
+  };
   if (name === 'onBoundsChanged') {
-    const { id } = value as { id: number };
-    for (const window of windows.values()) if (window.frame.browserId() === id) window.frame.look();
+    look((value as { id: number }).id);
     return;
   }
-  // Without a desktop only gains are true. On one, the focus flickers while windows open and ask.
-  if (offScreen && value === -1) return;
   clearTimeout(settling);
   settling = setTimeout(() => {
-    moveFocus(value as number);
-    for (const window of windows.values()) window.frame.look();
+    findFocus().catch(() => {});
+    look();
   }, 30);
 }
 

@@ -29,13 +29,17 @@ export async function openPage(stage: Stage, options: PageOptions): Promise<Page
   return options.background ? openUnseen(stage, options) : openInWindow(stage, options);
 }
 
-async function openInWindow({ browser, helper }: Stage, options: PageOptions): Promise<Page> {
+async function openInWindow({ browser, helper, offScreen }: Stage, options: PageOptions): Promise<Page> {
   const ticket = ticketFor(options.address);
   const arrived = new Promise<Page>((resolve) => {
     expectPage(ticket, (target) => resolve(welcome(browser, target, options).page));
   });
   const { x, y, width, height } = options.bounds;
-  const place = options.hidden ? { state: 'minimized' } : { left: x, top: y, width, height, focused: options.focused };
+  // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
+  const place =
+    options.hidden && !offScreen
+      ? { state: 'minimized' }
+      : { left: x, top: y, width, height, focused: options.focused };
   await helper.evaluate(
     `chrome.windows.create(${JSON.stringify({ type: 'popup', url: ticket, ...place })}).then(() => 0)`,
   );

@@ -20,6 +20,8 @@ export interface OwnWindow extends AppWindow {
 }
 
 export interface Surroundings {
+  /** The window is there; news of it may have come before. */
+  arrived(): Promise<void>;
   /** Puts the focus on a window where no system does. */
   focused(window: OwnWindow): void;
   gone(window: OwnWindow): void;
@@ -73,6 +75,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     });
     arrived.resolve(page);
     await frame.look();
+    await around.arrived();
     if (frame.isVisible() && there.offScreen) around.focused(window);
   };
 
