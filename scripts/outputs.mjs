@@ -1,83 +1,86 @@
-import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { build } from 'vite';
-import { preparePhonePage } from './pages/phone-page.ts';
+import { join, relative } from 'node:path';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
-const shared = ['package-lock.json', 'scripts/outputs.mjs'];
+const filesIn = (folder) => readdirSync(join(root, folder)).map((name) => join(folder, name));
 
-/** The program files that the application loads at run time, and what each is made from. */
+// Vite loads only when there is something to build, since every start comes through here.
 const outputs = {
   pages: {
     file: 'pages/index.html',
-    sources: ['packages/core/src', 'packages/runtime/src/page', 'packages/ui/src', 'src/bridge', 'src/renderer'],
-    settings: ['vite.config.ts', 'scripts/pages'],
-    async make() {
-      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+    settings: ['vite.config.ts', 'src/renderer/icon.svg', ...filesIn('scripts/pages')],
+    async make(plugins) {
+      const { build } = await import('vite');
+      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', plugins });
+      const { preparePhonePage } = await import('./pages/phone-page.ts');
       await preparePhonePage(join(dist, 'pages'));
     },
   },
   'bridge script': {
     file: 'bridge.js',
-    sources: [
-      'packages/core/src/capabilities',
-      'packages/core/src/channels',
-      'packages/runtime/src/page',
-      'src/bridge',
-    ],
     settings: [],
-    make: () =>
-      build({
+    async make(plugins) {
+      const { build } = await import('vite');
+      const lib = { entry: join(root, 'src/bridge/desktop.ts'), formats: ['iife'], name: 'bridge' };
+      await build({
         configFile: false,
         root,
         logLevel: 'warn',
+        plugins,
         build: {
           outDir: dist,
           emptyOutDir: false,
           target: 'chrome140',
-          lib: {
-            entry: join(root, 'src/bridge/desktop.ts'),
-            formats: ['iife'],
-            name: 'bridge',
-            fileName: () => 'bridge.js',
-          },
+          lib: { ...lib, fileName: () => 'bridge.js' },
         },
-      }),
+      });
+    },
   },
 };
 
-const isTest = (name) => /\.test\.tsx?$/.test(name);
+/** Notes every source file that a build reads. */
+const noteSources = (files) => ({
+  name: 'note-sources',
+  buildEnd() {
+    for (const id of this.getModuleIds()) {
+      const file = id.split('?')[0];
+      if (file.startsWith(root) && !file.includes('node_modules')) files.add(file);
+    }
+  },
+});
 
-function* filesOf(path) {
-  if (statSync(path).isFile()) yield path;
-  else
-    for (const entry of readdirSync(path, { recursive: true, withFileTypes: true }))
-      if (entry.isFile() && !isTest(entry.name)) yield join(entry.parentPath, entry.name);
+function stateOf(file) {
+  const { size, mtimeMs } = statSync(join(root, file), { throwIfNoEntry: false }) ?? {};
+  return `${size} ${mtimeMs}`;
 }
 
-/** Changes with every edit of the given files and folders. */
-function fingerprint(paths) {
-  const hash = createHash('sha256');
-  for (const file of paths.flatMap((path) => [...filesOf(join(root, path))]).sort()) {
-    const { size, mtimeMs } = statSync(file);
-    hash.update(`${file}\0${size}\0${mtimeMs}\n`);
-  }
-  return hash.digest('hex');
+/** Whether an output stands and no file has changed that it was made from. */
+function isCurrent(file, stamp) {
+  if (!existsSync(join(dist, file)) || !existsSync(stamp)) return false;
+  const sources = JSON.parse(readFileSync(stamp, 'utf8'));
+  return Object.entries(sources).every(([source, state]) => stateOf(source) === state);
 }
 
-/** Builds the named outputs (all of them when none is named) as far as their sources have changed since. */
+/** Builds what the application loads at run time, or the named outputs only, as far as it is out of date. */
 export async function buildOutputs({ names = Object.keys(outputs), force = false } = {}) {
   mkdirSync(dist, { recursive: true });
   for (const name of names) {
-    const { file, sources, settings, make } = outputs[name];
-    const stamp = join(dist, `.${name.replace(' ', '-')}.stamp`);
-    const current = fingerprint([...sources, ...settings, ...shared]);
-    const built = existsSync(join(dist, file)) && existsSync(stamp) ? readFileSync(stamp, 'utf8') : '';
-    if (built === current && !force) continue;
+    const { file, settings, make } = outputs[name];
+    const stamp = join(dist, `.${file.replace('/', '-')}.sources`);
+    if (!force && isCurrent(file, stamp)) continue;
     console.log(`Building the ${name}…`);
-    await make();
-    writeFileSync(stamp, current);
+    const before = Date.now();
+    const files = new Set();
+    await make([noteSources(files)]);
+    const sources = [
+      'package-lock.json',
+      'scripts/outputs.mjs',
+      ...settings,
+      ...[...files].map((path) => relative(root, path)),
+    ];
+    // A file saved while the build ran may have been read before: it counts as changed.
+    const state = (source) => (statSync(join(root, source)).mtimeMs >= before ? 'changed' : stateOf(source));
+    writeFileSync(stamp, JSON.stringify(Object.fromEntries(sources.map((source) => [source, state(source)]))));
   }
 }
