@@ -102,7 +102,7 @@ describe('parseCard', () => {
 
   it('reads files that other programs saved', () => {
     const edited = file('kind: topic\ntitle: 1.10\ntags: one # mine\nphone: 12345678901234567890\n', 'line\nline');
-    const read = parseCard(`\ufeff${edited.replaceAll('\n', '\r\n')}`, 'S');
+    const read = parseCard(`\ufeff${edited.replaceAll('---\n', '--- \n').replaceAll('\n', '\r\n')}`, 'S');
     expect(read).toMatchObject({ title: '1.10', tags: ['one'], note: 'line\nline' });
     expect(read?.extra).toEqual({ phone: '12345678901234567890' });
   });

@@ -110,22 +110,26 @@ function cardOf(record: JsonRecord, set: string): Card | null {
   return card;
 }
 
+const OPENING = /^---[ \t]*\n/;
+const CLOSING = /\n---[ \t]*(?:\n|$)/g;
+
 /** The front matter and the body of a markdown file, or undefined when it has none. */
 function splitFile(file: string): { yaml: string; body: string } | undefined {
-  if (!file.startsWith('---\n')) return undefined;
-  let end = file.indexOf('\n---', 3);
-  while (end >= 0 && end + 4 < file.length && file[end + 4] !== '\n') end = file.indexOf('\n---', end + 1);
-  if (end < 0) return undefined;
-  let start = end + 5;
-  if (file[start] === '\n') start++;
-  const last = file.endsWith('\n') ? file.length - 1 : file.length;
-  return { yaml: file.slice(4, end + 1), body: file.slice(start, Math.max(start, last)) };
+  const head = OPENING.exec(file)?.[0].length;
+  if (head === undefined) return undefined;
+  CLOSING.lastIndex = head - 1;
+  const closing = CLOSING.exec(file);
+  if (!closing) return undefined;
+  const start = closing.index + closing[0].length;
+  const body = file[start] === '\n' ? start + 1 : start;
+  const end = file.endsWith('\n') ? file.length - 1 : file.length;
+  return { yaml: file.slice(head, closing.index + 1), body: file.slice(body, Math.max(body, end)) };
 }
 
 /** Our own files begin with a bare line feed after the first dashes, so these come from other programs. */
 const normalise = (file: string): string => {
   const plain = file.charCodeAt(0) === 0xfeff ? file.slice(1) : file;
-  return plain.startsWith('---\r\n') ? plain.replaceAll('\r\n', '\n') : plain;
+  return /^---[ \t]*\r\n/.test(plain) ? plain.replaceAll('\r\n', '\n') : plain;
 };
 
 /** The card in a file's text, or null for a text that is no card. */

@@ -4,6 +4,7 @@ export { cardToMarkdown, parseCard } from './card-file.ts';
 export * from './id.ts';
 export { isRecord, type JsonRecord, parseJson } from './json.ts';
 export {
+  groupKey,
   isUnreadableLib,
   LIB_FILE,
   type LibDoc,
