@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { escapeHtml } from '../typeset/index.ts';
+import { holdsJapanese, tagHanLang } from './cards/han-lang.ts';
 import { connectMarkdown, type MarkdownPlace } from './connect.ts';
 
 /** Shows rendered markdown in the element that gets the reference; `fitted` may follow its size and gives a stop function. */
@@ -11,7 +12,9 @@ export function useMarkdownHtml(
   const reference = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const element = reference.current;
-    if (element) element.innerHTML = html;
+    if (!element) return;
+    element.innerHTML = html;
+    if (holdsJapanese(html)) tagHanLang(element);
   }, [html]);
   useLayoutEffect(
     () => (reference.current && html ? connectMarkdown(reference.current, { set }) : undefined),
