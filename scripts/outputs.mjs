@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { isAbsolute, join, relative } from 'node:path';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
@@ -45,15 +45,15 @@ const noteSources = (files) => ({
   buildEnd() {
     for (const id of this.getModuleIds()) {
       const file = id.split('?')[0];
-      if (file.startsWith(root) && !file.includes('node_modules')) files.add(file);
+      const path = isAbsolute(file) ? relative(root, file) : '..';
+      if (!path.startsWith('..') && !path.includes('node_modules')) files.add(path);
     }
   },
 });
 
-function stateOf(file) {
-  const { size, mtimeMs } = statSync(join(root, file), { throwIfNoEntry: false }) ?? {};
-  return `${size} ${mtimeMs}`;
-}
+const infoOf = (file) => statSync(join(root, file), { throwIfNoEntry: false });
+const stateOf = (file) => `${infoOf(file)?.size} ${infoOf(file)?.mtimeMs}`;
+const savedSince = (file, time) => (infoOf(file)?.mtimeMs ?? time) >= time;
 
 /** Whether an output stands and no file has changed that it was made from. */
 function isCurrent(file, stamp) {
@@ -72,15 +72,11 @@ export async function buildOutputs({ names = Object.keys(outputs), force = false
     console.log(`Building the ${name}…`);
     const before = Date.now();
     const files = new Set();
+    rmSync(stamp, { force: true });
     await make([noteSources(files)]);
-    const sources = [
-      'package-lock.json',
-      'scripts/outputs.mjs',
-      ...settings,
-      ...[...files].map((path) => relative(root, path)),
-    ];
+    const sources = ['package-lock.json', 'scripts/outputs.mjs', ...settings, ...files];
     // A file saved while the build ran may have been read before: it counts as changed.
-    const state = (source) => (statSync(join(root, source)).mtimeMs >= before ? 'changed' : stateOf(source));
-    writeFileSync(stamp, JSON.stringify(Object.fromEntries(sources.map((source) => [source, state(source)]))));
+    const states = sources.map((source) => [source, savedSince(source, before) ? 'changed' : stateOf(source)]);
+    writeFileSync(stamp, JSON.stringify(Object.fromEntries(states)));
   }
 }
