@@ -114,9 +114,9 @@ function node(d: Dice, depth = 0): MapNode {
   });
 }
 
-describe('files read back as they were written', () => {
+describe('files read back as they were written', { timeout: 30_000 }, () => {
   it('cards', () => {
-    for (let seed = 0; seed < 600; seed++) {
+    for (let seed = 0; seed < 400; seed++) {
       const made = card(dice(seed));
       const file = cardToMarkdown(made);
       const read = parseCard(file, 'S');

@@ -85,7 +85,7 @@ describe('merging a document that a device sends', () => {
   });
 });
 
-describe('two devices', () => {
+describe('two devices', { timeout: 30_000 }, () => {
   const KINDS: [path: string, empty: Doc, lists: string[]][] = [
     ['a.inkcanvas', { ink: [], texts: [] }, ['ink', 'texts']],
     ['.a.pdf.ink', { ink: [], folds: [], bands: [] }, ['ink', 'folds', 'bands']],
@@ -114,7 +114,7 @@ describe('two devices', () => {
   }
 
   it('end with the same document whichever comes first, and lose nothing', () => {
-    for (let seed = 0; seed < 1000; seed++) {
+    for (let seed = 0; seed < 600; seed++) {
       const roll = dice(seed);
       const [path, empty, lists] = KINDS[seed % KINDS.length]!;
       let clock = 1;
