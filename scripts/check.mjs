@@ -55,9 +55,24 @@ function borderFaults() {
   return faults;
 }
 
+/** Texts that two dictionary files translate: one would silently win. */
+async function doubledTexts() {
+  const folder = new URL('../packages/core/src/i18n/en/', import.meta.url);
+  const owners = new Map();
+  const faults = [];
+  for (const file of readdirSync(folder).filter((name) => name !== 'index.ts')) {
+    const { default: texts } = await import(new URL(file, folder).href);
+    for (const key of Object.keys(texts)) {
+      if (owners.has(key)) faults.push(`dictionary: "${key}" stands in ${owners.get(key)} and in ${file}`);
+      owners.set(key, file);
+    }
+  }
+  return faults;
+}
+
 async function dictionaryFaults() {
   const { english } = await import(new URL('../packages/core/src/i18n/en/index.ts', import.meta.url).href);
-  const faults = [];
+  const faults = await doubledTexts();
   const used = /\btx\(\s*(?:'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)"|`((?:[^`\\$]|\\.)*)`)/g;
   for (const { file } of sources) {
     if (/\.test\.tsx?$/.test(file)) continue;
