@@ -1,5 +1,6 @@
 import type { BotFrame, BotLinks, Ipc, LinkBridge, LinkInfo, LinkState } from '@lumivane/core/capabilities';
 import { resultOf, sendOnly } from './bots.ts';
+import { subscribe } from './subscribe.ts';
 import { Subscribers } from './subscribers.ts';
 
 interface Link {
@@ -58,11 +59,7 @@ export function makeBotLinks(ipc: Ipc): BotLinks {
       for (const info of infos) linkOf(info.id).state ??= info.state;
       return infos;
     },
-    onChanged(handler) {
-      const listener = () => handler();
-      ipc.on('botc:changed', listener);
-      return () => ipc.off('botc:changed', listener);
-    },
+    onChanged: (handler) => subscribe(ipc, { 'botc:changed': () => handler() }),
     bridge(id) {
       const link = linkOf(id);
       link.bridge ??= Object.freeze(makeBridge(ipc, id, link));

@@ -1,9 +1,9 @@
-import type { Features, Ipc, MadeMembers, MessageEvent } from '@lumivane/core/capabilities';
-import type { Events } from '@lumivane/core/channels';
+import type { Features, Ipc, MadeMembers } from '@lumivane/core/capabilities';
 import { makeBotLinks } from './bot-links.ts';
 import { botFrames, botInput, botNotices, botRpc, botSecret } from './bots.ts';
 import { onCliTurn } from './cli-turns.ts';
 import { livePicture } from './live-picture.ts';
+import { subscribe } from './subscribe.ts';
 
 /** Address of a project file, from its absolute path on any system. */
 export function fileUrl(path: string): string {
@@ -21,35 +21,18 @@ const libPathFor =
     }
   };
 
-const mirrorEvents = {
-  request: 'chat:request',
-  approvalDone: 'agent:approval-done',
-  windows: 'chat:windows',
-  op: 'chat:op',
-} as const;
-
 /** What windows tell each other about open conversations. */
 const onMirror =
   (ipc: Ipc): MadeMembers['agent.sync.on'] =>
-  (handlers) => {
-    const listeners = Object.entries(mirrorEvents).map(([name, channel]) => {
-      const handler = handlers[name as keyof typeof mirrorEvents] as ((...args: unknown[]) => void) | undefined;
-      return { channel: channel as string, listener: (_event: MessageEvent, ...args: unknown[]) => handler?.(...args) };
+  ({ state, request, approvalDone, windows, op }) =>
+    subscribe(ipc, {
+      'chat:state': (chat: string, value: unknown, revision: unknown) =>
+        typeof revision === 'number' ? state?.(chat, value, revision) : state?.(chat, value),
+      'chat:request': request,
+      'agent:approval-done': approvalDone,
+      'chat:windows': windows,
+      'chat:op': op,
     });
-    const { state } = handlers;
-    listeners.push({
-      channel: 'chat:state',
-      listener: (_event, ...args) => {
-        const [chat, value, revision] = args as Events['chat:state'];
-        if (typeof revision === 'number') state?.(chat, value, revision);
-        else state?.(chat, value);
-      },
-    });
-    for (const { channel, listener } of listeners) ipc.on(channel, listener);
-    return () => {
-      for (const { channel, listener } of listeners) ipc.off(channel, listener);
-    };
-  };
 
 /** Makes each computed member; called only for those that the page gets, since some start listening at once. */
 export const makers = (ipc: Ipc, features: Features): { [N in keyof MadeMembers]: () => MadeMembers[N] } => ({

@@ -1,9 +1,16 @@
-import type { MessageEvent, OnlyMember, Place } from '@lumivane/core/capabilities';
-import { type Api, capabilities, type Features, type Group, type Ipc, type Member } from '@lumivane/core/capabilities';
+import {
+  type Api,
+  capabilities,
+  type Features,
+  type Group,
+  type Ipc,
+  type Member,
+  type OnlyMember,
+  type Place,
+} from '@lumivane/core/capabilities';
 import { sendOnly } from './bots.ts';
 import { makers } from './computed.ts';
-
-type Handler = (...args: unknown[]) => void;
+import { type Handler, subscribe } from './subscribe.ts';
 
 /**
  * The capability object over a channel to the main process. `os` is the computer's system as Node names it; with
@@ -12,17 +19,6 @@ type Handler = (...args: unknown[]) => void;
 export function makeApi(ipc: Ipc, os: string, features: Features = {}): Api {
   const place = (features.remote ? 'phone' : os) as Place;
   const made = makers(ipc, features);
-
-  const subscribe = (pairs: { channel: string; handler: Handler | undefined }[]) => {
-    const listeners = pairs.map(({ channel, handler }) => {
-      const listener = (_event: MessageEvent, ...args: unknown[]) => handler?.(...args);
-      ipc.on(channel, listener);
-      return { channel, listener };
-    });
-    return () => {
-      for (const { channel, listener } of listeners) ipc.off(channel, listener);
-    };
-  };
 
   function makeMember(member: Member): unknown {
     switch (member.kind) {
@@ -33,13 +29,16 @@ export function makeApi(ipc: Ipc, os: string, features: Features = {}): Api {
           ipc.invoke(member.channel, Object.fromEntries(member.fields.map((field, index) => [field, args[index]])));
       case 'event':
         return (handler: Handler) => {
-          const unsubscribe = subscribe([{ channel: member.channel, handler }]);
+          const unsubscribe = subscribe(ipc, { [member.channel]: handler });
           if (member.announce) sendOnly(ipc, member.announce);
           return unsubscribe;
         };
       case 'events':
         return (handlers: Record<string, Handler | undefined>) =>
-          subscribe(Object.entries(member.channels).map(([name, channel]) => ({ channel, handler: handlers[name] })));
+          subscribe(
+            ipc,
+            Object.fromEntries(Object.entries(member.channels).map(([name, channel]) => [channel, handlers[name]])),
+          );
       case 'made':
         return made[member.name]();
     }
