@@ -3,6 +3,7 @@ import { becomeReady, endWith, finish, getFolder, isQuitting, quit } from './app
 import { debugPort, hasDisplay } from './browser/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { openPages, serverPort, startServer } from './server/index.ts';
+import { prepareTray } from './tray/index.ts';
 import type { StartOptions } from './types.ts';
 import { answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from './windows/index.ts';
 
@@ -19,7 +20,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   }
   await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');
-  const { browser } = await openStage({ profile, port: serverPort() }, hearHelper);
+  const [{ browser }] = await Promise.all([openStage({ profile, port: serverPort() }, hearHelper), prepareTray()]);
   endWith({
     async closeWindows() {
       await leaveAll();

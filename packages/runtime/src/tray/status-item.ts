@@ -1,0 +1,89 @@
+import { type EventEmitter, once } from 'node:events';
+import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next';
+import type { Tray } from '../types.ts';
+import { menuService } from './dbus-menu.ts';
+import type { TrayOptions } from './index.ts';
+import { readPicture } from './picture.ts';
+import { offer, type Service } from './service.ts';
+
+const itemPath = '/StatusNotifierItem';
+const menuPath = '/Menu';
+const watcher = { destination: 'org.kde.StatusNotifierWatcher', path: '/StatusNotifierWatcher' };
+let count = 0;
+
+export type TrayHost = (options: TrayOptions) => Tray;
+
+/** What shows an icon on this desktop; null when the desktop has no place for such icons. */
+export async function findTrayHost(): Promise<TrayHost | null> {
+  try {
+    const bus = sessionBus();
+    const events: EventEmitter = bus;
+    await once(events, 'connect');
+    events.on('error', (error) => console.error('The desktop’s message bus failed:', error.message));
+    const ask = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
+    const body = [watcher.destination, 'IsStatusNotifierHostRegistered'];
+    const answer = await bus.call(new Message({ ...watcher, ...ask, body }));
+    if ((answer?.body[0] as Variant | undefined)?.value) return (options) => showItem(bus, options);
+    bus.disconnect();
+  } catch {
+    // No desktop, or one without such icons.
+  }
+  return null;
+}
+
+function showItem(bus: MessageBus, { images, tooltip, menu: items, click }: TrayOptions): Tray {
+  const pictures = images.map(({ png }) => {
+    const { width, height, pixels } = readPicture(png);
+    return [width, height, pixels];
+  });
+  let text = tooltip;
+  const item: Service = {
+    name: 'org.kde.StatusNotifierItem',
+    properties: {
+      Category: ['s', () => 'ApplicationStatus'],
+      Id: ['s', () => 'lumivane'],
+      Title: ['s', () => 'Lumivane'],
+      Status: ['s', () => 'Active'],
+      WindowId: ['i', () => 0],
+      IconName: ['s', () => ''],
+      IconPixmap: ['a(iiay)', () => pictures],
+      ToolTip: ['(sa(iiay)ss)', () => ['', [], text, '']],
+      ItemIsMenu: ['b', () => false],
+      Menu: ['o', () => menuPath],
+    },
+    methods: {
+      Activate: [
+        '',
+        () => {
+          click?.();
+          return [];
+        },
+      ],
+    },
+  };
+  const menu = menuService();
+  menu.setMenu(items);
+  const withdraw = offer(bus, { [itemPath]: item, [menuPath]: menu.service });
+
+  const name = `org.kde.StatusNotifierItem-${process.pid}-${++count}`;
+  const register = { interface: watcher.destination, member: 'RegisterStatusNotifierItem', signature: 's' };
+  const registered = bus
+    .requestName(name)
+    .then(() => bus.call(new Message({ ...watcher, ...register, body: [name] })))
+    .catch((error) => console.error('The desktop shows no icon:', error.message));
+  return {
+    setTooltip(changed) {
+      text = changed;
+      bus.send(Message.newSignal(itemPath, item.name, 'NewToolTip'));
+    },
+    setMenu(changed) {
+      const revision = menu.setMenu(changed);
+      bus.send(Message.newSignal(menuPath, menu.service.name, 'LayoutUpdated', 'ui', [revision, 0]));
+    },
+    async destroy() {
+      await registered;
+      withdraw();
+      await bus.releaseName(name);
+    },
+  };
+}
