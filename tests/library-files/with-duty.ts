@@ -6,7 +6,7 @@ import { onApp, quit } from '@lumivane/runtime';
 import { provideDuties } from '../../src/main/background/index.ts';
 
 const own = (name: string) => join(process.env.KQ_USER_DATA as string, name);
-provideDuties({ scheduled: () => existsSync(own('duty')) });
+provideDuties({ scheduleDuties: () => existsSync(own('duty')) });
 
 let held = false;
 onApp('beforeQuit', (event) => {

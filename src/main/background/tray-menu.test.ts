@@ -40,7 +40,7 @@ it('counts a duty that cannot tell as none', async () => {
     throw new Error('unknown');
   };
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  expect(await anyDuty({ ...noDuties, bots: broken })).toBe(false);
-  expect(await anyDuty({ ...noDuties, bots: broken, scheduled: async () => true })).toBe(true);
+  expect(await anyDuty({ ...noDuties, botDuties: broken })).toBe(false);
+  expect(await anyDuty({ ...noDuties, botDuties: broken, scheduleDuties: async () => true })).toBe(true);
   log.mockRestore();
 });

@@ -23,7 +23,7 @@ const note = (label: string): MenuItem => ({ label, disabled: true });
 
 export async function trayState(duties: Duties, atLogin: boolean): Promise<TrayState> {
   const tasks = await duties.upcomingTasks();
-  return { tasks, timers: duties.timers(), commands: duties.commands(), bots: duties.botTray(), atLogin };
+  return { tasks, timers: duties.timerCount(), commands: duties.bgRunning(), bots: duties.botTray(), atLogin };
 }
 
 function timeOf(next: number, now: number): string {

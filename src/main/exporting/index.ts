@@ -1,16 +1,17 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { PdfOpts } from '@lumivane/core/channels';
 import { getFolder, printHtml, showSaveDialog } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { saveFile } from '../save/index.ts';
-import { type ContentSize, pdfLayout } from './layout.ts';
+import { pdfLayout } from './layout.ts';
 
-async function htmlToPdf(html: string, size?: ContentSize): Promise<Uint8Array> {
+async function htmlToPdf(html: string, options?: PdfOpts): Promise<Uint8Array> {
   const folder = await mkdtemp(join(getFolder('temp'), 'lumivane-export-'));
   try {
     const file = join(folder, 'document.html');
     await writeFile(file, html);
-    return await printHtml(file, pdfLayout(size));
+    return await printHtml(file, pdfLayout(options));
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
@@ -24,5 +25,5 @@ export function registerExport(): void {
     if (path) await saveFile(path, bytes);
     return path || null;
   });
-  handle('export:pdf', (_, html, size) => htmlToPdf(html, size));
+  handle('export:pdf', (_, html, options) => htmlToPdf(html, options));
 }

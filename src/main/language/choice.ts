@@ -6,13 +6,17 @@ export const choiceFile = (data: string) => join(data, 'lang.json');
 export const packFolder = (data: string) => join(data, 'languages');
 export const packFile = (data: string, lang: Lang) => join(packFolder(data), `${lang}.json`);
 
-/** Makes a language current, with its downloaded texts where there are any. */
-export function useLang(data: string, lang: Lang): void {
+/** Takes a language's downloaded texts, where there are any. */
+function loadPack(data: string, lang: Lang): void {
   try {
     setPack(lang, parsePack(readFileSync(packFile(data, lang), 'utf8')));
   } catch {
     setPack(lang, null);
   }
+}
+
+export function useLang(data: string, lang: Lang): void {
+  loadPack(data, lang);
   setLang(lang);
 }
 

@@ -65,7 +65,7 @@ export function broadcastChanged(paths: string[]): void {
   broadcast('vault:changed', paths);
 }
 
-function watch(root: string): void {
+function watchLibrary(root: string): void {
   watchSources(root, (paths) => {
     broadcast('vault:changed', paths);
     changeNews.tell({ paths, by: 'outside' });
@@ -77,7 +77,7 @@ async function openCurrent(sender: Sender): Promise<string> {
   if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
   const root = roots.open(sender);
   await makeFolder(root);
-  watch(root);
+  watchLibrary(root);
   return root;
 }
 
@@ -91,7 +91,7 @@ async function choose(sender: Sender): Promise<string | null> {
   if (!folder) return null;
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
-  watch(root);
+  watchLibrary(root);
   for (const other of allWindows()) if (other.id !== sender.page && other.role !== 'uihost') void other.reload();
   rootNews.tell(root);
   return root;

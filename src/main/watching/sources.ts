@@ -2,7 +2,7 @@ import type { Watch } from './directory.ts';
 
 type Start = (root: string, changed: (path: string) => void, failed: () => void) => Watch;
 
-const ownFor = 3000;
+const OWN_MS = 3000;
 const batchAfter = 400;
 
 /** Folders that can lead to a set's sources. */
@@ -28,7 +28,7 @@ export function createSourceWatch(start: Start, toLibraryPath: (path: string) =>
 
   /** Also what lies in a folder that was just moved, and a folder that was just made for something written. */
   function isOwn(path: string): boolean {
-    const since = Date.now() - ownFor;
+    const since = Date.now() - OWN_MS;
     for (const [marked, at] of own) if (at > since && touches(marked, path)) return true;
     return false;
   }
@@ -46,7 +46,7 @@ export function createSourceWatch(start: Start, toLibraryPath: (path: string) =>
     markOwn(paths: string[]): void {
       const now = Date.now();
       for (const path of paths) own.set(path, now);
-      if (own.size > 2000) for (const [path, at] of own) if (now - at > ownFor) own.delete(path);
+      if (own.size > 2000) for (const [path, at] of own) if (now - at > OWN_MS) own.delete(path);
     },
 
     /** Follows one library; another root takes its place. */

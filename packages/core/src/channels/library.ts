@@ -8,6 +8,12 @@ export interface ListEntry {
 /** A file picked for import: its bytes, or for large files and media its place on the computer. */
 export type PickedFile = { name: string; data: Uint8Array } | { name: string; path: string };
 
+/** Size of the content in CSS pixels. With both, the PDF is one page of that size; otherwise it has A4 pages. */
+export interface PdfOpts {
+  width?: number;
+  height?: number;
+}
+
 export interface LibraryRequests {
   'vault:current': () => string;
   'vault:choose': () => string | null;
@@ -24,7 +30,7 @@ export interface LibraryRequests {
   'fs:copyIn': (source: string, target: string) => void;
   'dialog:openFiles': () => PickedFile[];
   'export:save': (name: string, bytes: Uint8Array) => string | null;
-  'export:pdf': (html: string, size?: { width: number; height: number }) => Uint8Array;
+  'export:pdf': (html: string, options?: PdfOpts) => Uint8Array;
 }
 
 export interface LibraryEvents {
