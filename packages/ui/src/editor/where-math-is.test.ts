@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { findFormulas, mdToHtml } from '../markdown/index.ts';
 import { findMathContext } from '../text-fields/index.ts';
 import { loadTypesetter } from '../typeset/index.ts';
-import { buildDecorations } from './live-preview/decorations.ts';
+import { buildBlocks, buildLines } from './live-preview/decorations.ts';
 import { MathWidget } from './live-preview/formula-widget.ts';
 import { markdownLanguage } from './markdown-language.ts';
 
@@ -11,12 +11,12 @@ beforeAll(loadTypesetter);
 
 function inEditor(doc: string): string[] {
   const state = EditorState.create({ doc, extensions: markdownLanguage() });
-  const found: string[] = [];
-  for (const cursor = buildDecorations(state, false).iter(); cursor.value; cursor.next()) {
-    const { widget } = cursor.value.spec;
-    if (widget instanceof MathWidget) found.push(widget.tex.trim());
-  }
-  return found;
+  const found: { from: number; tex: string }[] = [];
+  for (const decorations of [buildBlocks(state, false), buildLines(state, false, 0, doc.length)])
+    decorations.between(0, doc.length, (from, _to, { spec }) => {
+      if (spec.widget instanceof MathWidget) found.push({ from, tex: spec.widget.tex.trim() });
+    });
+  return found.sort((a, b) => a.from - b.from).map(({ tex }) => tex);
 }
 
 function inReading(text: string): string[] {

@@ -135,7 +135,8 @@ const image: Construct = (list, node) => {
   return false;
 };
 
-const table: Construct = (list, node) => {
+/** A table that stands alone is shown whole. */
+export const table: Construct = (list, node) => {
   const line = list.state.doc.lineAt(node.from);
   if (/\S/.test(list.state.sliceDoc(line.from, node.from)) || node.node.parent?.name !== 'Document') return;
   list.swap(node.from, node.to, new TableWidget(list.state.sliceDoc(node.from, node.to), node.from));
@@ -175,7 +176,7 @@ export const constructs: Record<string, Construct> = {
   URL: address,
   WikiLink: wikiLink,
   Image: image,
-  Table: table,
+  Table: (_list, node) => node.node.parent?.name !== 'Document',
   HorizontalRule: rule,
   LinkReference: (list, node) => list.lines(node.from, node.to, 'cm-faint'),
 };

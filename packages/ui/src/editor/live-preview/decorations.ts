@@ -1,69 +1,71 @@
 import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
-import { type EditorState, RangeSet, type Text } from '@codemirror/state';
+import { type EditorState, RangeSet } from '@codemirror/state';
 import type { Decoration, DecorationSet } from '@codemirror/view';
 import type { Tree } from '@lezer/common';
-import { findFormulas } from '../../markdown/index.ts';
-import { constructs } from './constructs.ts';
+import type { Formula } from '../../markdown/index.ts';
+import { documentMath } from '../document-math.ts';
+import { constructs, table } from './constructs.ts';
 import { MathWidget } from './formula-widget.ts';
 import { PieceList } from './pieces.ts';
 import { PropsWidget } from './props-widget.ts';
 
-const frontMatter = /^---[ \t]*\n(?:[^\n]*\n)*?---[ \t]*(?=\n|$)/;
+/** How long a text may hold up the page to be parsed; the rest follows in the background. */
+const patience = 25;
 
-function collect(state: EditorState, tree: Tree): PieceList {
-  const list = new PieceList(state);
-  const text = state.doc.toString();
-  const head = frontMatter.exec(text)?.[0];
-  if (head) list.swap(0, head.length, new PropsWidget(head));
+const parsed = (state: EditorState, to: number): Tree => ensureSyntaxTree(state, to, patience) ?? syntaxTree(state);
 
-  const formulas = findFormulas(text).filter(({ from }) => from >= (head?.length ?? 0));
+const showFormulas = (list: PieceList, formulas: Formula[]) => {
   for (const { from, to, tex, display } of formulas) {
     list.style(from, to, 'cm-tex');
     list.swap(from, to, new MathWidget(tex, display));
   }
+};
 
-  let next = 0;
-  tree.iterate({
-    from: head?.length ?? 0,
+const spansLines = ({ source }: Formula) => source.includes('\n');
+
+/** What fills lines of its own: properties, tables and formulas over several lines. */
+export function buildBlocks(state: EditorState, focused: boolean): DecorationSet {
+  const list = new PieceList(state);
+  const { start, formulas } = documentMath(state.doc);
+  if (start > 0) list.swap(0, start, new PropsWidget(state.sliceDoc(0, start)));
+  showFormulas(list, formulas.filter(spansLines));
+  parsed(state, state.doc.length).iterate({
+    from: start,
+    enter(node) {
+      if (node.name === 'Table' && node.from >= start) table(list, node);
+      return node.name === 'Document';
+    },
+  });
+  return shown(list, focused);
+}
+
+/** What is drawn within the lines of a range, as far as it is in sight. */
+export function buildLines(state: EditorState, focused: boolean, from: number, to: number): DecorationSet {
+  const list = new PieceList(state);
+  const { start, formulas } = documentMath(state.doc);
+  const near = formulas.filter((formula) => formula.from < to && formula.to > from);
+  showFormulas(
+    list,
+    near.filter((formula) => !spansLines(formula)),
+  );
+  parsed(state, to).iterate({
+    from: Math.max(from, start),
+    to,
     enter(node) {
       // What looks like a mark inside a formula is part of the formula.
-      while (next < formulas.length && formulas[next]!.to <= node.from) next++;
-      const formula = formulas[next];
-      if (formula && formula.from <= node.from && node.to > node.from && node.from < formula.to) return false;
-      if (head && node.from < head.length && node.name !== 'Document') return false;
+      if (near.some((formula) => formula.from <= node.from && node.from < formula.to)) return false;
+      if (node.from < start && node.name !== 'Document') return false;
       return constructs[node.name]?.(list, node) !== false;
     },
   });
-  return list;
+  return shown(list, focused);
 }
 
-interface Collected {
-  doc: Text;
-  tree: Tree;
-  list: PieceList;
-}
-
-let last: Collected[] = [];
-
-/** How long a text may hold up the page to be read to its end; the rest follows in the background. */
-const patience = 40;
-
-/** Moving the cursor changes which constructs show their source, but not where they are. */
-function piecesOf(state: EditorState): PieceList {
-  const tree = ensureSyntaxTree(state, state.doc.length, patience) ?? syntaxTree(state);
-  const known = last.find((each) => each.doc === state.doc && each.tree === tree);
-  if (known) return known.list;
-  const list = collect(state, tree);
-  last = [{ doc: state.doc, tree, list }, ...last.slice(0, 3)];
-  return list;
-}
-
-/** What is shown in place of the text: everything rendered but the constructs that the cursor touches. */
-export function buildDecorations(state: EditorState, focused: boolean): DecorationSet {
-  const { pieces, always } = piecesOf(state);
+/** Everything rendered but the constructs that the cursor touches. */
+function shown({ state, pieces, always }: PieceList, focused: boolean): DecorationSet {
   const { ranges } = state.selection;
   const touched = (from: number, to: number) =>
     focused && !state.readOnly && ranges.some((range) => range.from <= to && range.to >= from);
-  const shown = pieces.flatMap(({ from, to, rendered, source }) => (touched(from, to) ? source : rendered));
-  return RangeSet.of([...always, ...shown] as ReturnType<Decoration['range']>[], true);
+  const chosen = pieces.flatMap(({ from, to, rendered, source }) => (touched(from, to) ? source : rendered));
+  return RangeSet.of([...always, ...chosen] as ReturnType<Decoration['range']>[], true);
 }

@@ -1,7 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
 import { type EditorState, type Extension, StateEffect, StateField } from '@codemirror/state';
-import { type DecorationSet, EditorView, keymap } from '@codemirror/view';
-import { buildDecorations } from './decorations.ts';
+import { type DecorationSet, EditorView, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view';
+import { buildBlocks, buildLines } from './decorations.ts';
 import { type NotePlace, notePlace } from './note-place.ts';
 import { stepKeys } from './step-inside.ts';
 
@@ -9,23 +9,43 @@ interface Preview {
   focused: boolean;
   /** While the mouse is pressed or an input method composes, nothing may move under the hand. */
   held: boolean;
-  decorations: DecorationSet;
+  blocks: DecorationSet;
 }
 
 const change = StateEffect.define<Partial<Pick<Preview, 'focused' | 'held'>>>();
 
 const preview = StateField.define<Preview>({
-  create: (state) => ({ focused: false, held: false, decorations: buildDecorations(state, false) }),
+  create: (state) => ({ focused: false, held: false, blocks: buildBlocks(state, false) }),
   update(value, { state, startState, docChanged, selection, changes, effects }) {
     const changed = effects.filter((effect) => effect.is(change));
     const { focused, held } = Object.assign({}, value, ...changed.map((effect) => effect.value)) as Preview;
-    if (held) return { focused, held, decorations: value.decorations.map(changes) };
+    if (held) return { focused, held, blocks: value.blocks.map(changes) };
     const parsed = syntaxTree(state) !== syntaxTree(startState);
     if (!docChanged && !selection && changed.length === 0 && !parsed) return value;
-    return { focused, held, decorations: buildDecorations(state, focused) };
+    return { focused, held, blocks: buildBlocks(state, focused) };
   },
-  provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
+  provide: (field) => EditorView.decorations.from(field, ({ blocks }) => blocks),
 });
+
+/** Draws only what is in sight, so that long documents stay quick to type in. */
+class LinePreview {
+  decorations: DecorationSet;
+
+  constructor(view: EditorView) {
+    this.decorations = this.build(view);
+  }
+
+  update({ view, state, startState, changes, docChanged, selectionSet, viewportChanged }: ViewUpdate): void {
+    const now = state.field(preview);
+    if (now.held) this.decorations = this.decorations.map(changes);
+    else if (docChanged || selectionSet || viewportChanged || now !== startState.field(preview, false))
+      this.decorations = this.build(view);
+  }
+
+  private build({ state, viewport }: EditorView): DecorationSet {
+    return buildLines(state, state.field(preview).focused, viewport.from, viewport.to);
+  }
+}
 
 /** Whether an editor with a live preview has the focus. */
 export const hasFocus = (state: EditorState): boolean => state.field(preview, false)?.focused ?? false;
@@ -36,6 +56,7 @@ const hold = (view: EditorView, held: boolean) => view.dispatch({ effects: chang
 export const livePreview = (place: NotePlace = {}): Extension => [
   notePlace.of(place),
   preview,
+  ViewPlugin.fromClass(LinePreview, { decorations: ({ decorations }) => decorations }),
   keymap.of(stepKeys),
   EditorView.updateListener.of(({ focusChanged, view }) => {
     if (focusChanged) view.dispatch({ effects: change.of({ focused: view.hasFocus }) });

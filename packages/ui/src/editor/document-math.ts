@@ -1,0 +1,35 @@
+import type { Text } from '@codemirror/state';
+import { type Formula, findFormulas } from '../markdown/index.ts';
+
+export interface DocumentMath {
+  /** Where the text begins, after the properties at its head. */
+  start: number;
+  formulas: Formula[];
+  /** Whether a "$$" stands anywhere that belongs to none of them. */
+  unpaired: boolean;
+}
+
+const frontMatter = /^---[ \t]*\n(?:[^\n]*\n)*?---[ \t]*(?=\n|$)/;
+const known = new WeakMap<Text, DocumentMath>();
+
+/** The formulas of a document, found once for each state of its text. */
+export function documentMath(doc: Text): DocumentMath {
+  let math = known.get(doc);
+  if (!math) {
+    const text = doc.toString();
+    const start = frontMatter.exec(text)?.[0].length ?? 0;
+    const formulas = findFormulas(text).filter(({ from }) => from >= start);
+    math = { start, formulas, unpaired: hasUnpaired(text, formulas) };
+    known.set(doc, math);
+  }
+  return math;
+}
+
+function hasUnpaired(text: string, formulas: Formula[]): boolean {
+  let sign = text.indexOf('$$');
+  for (const { from, to } of formulas) {
+    if (sign < 0 || sign < from) break;
+    if (sign < to) sign = text.indexOf('$$', to);
+  }
+  return sign >= 0;
+}
