@@ -27,6 +27,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 2,
+          // Browsers start when the quick tests are done, and with their own number of workers.
+          sequence: { groupOrder: 1 },
         },
       },
     ],
