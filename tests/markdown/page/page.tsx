@@ -1,16 +1,21 @@
 import '@lumivane/ui/appearance';
 import * as markdown from '@lumivane/ui/markdown';
 import * as typeset from '@lumivane/ui/typeset';
-import { createElement } from 'react';
+import { createElement, type ReactElement } from 'react';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 
 const root = createRoot(document.querySelector('main') as HTMLElement);
 
+const show = (view: ReactElement) => flushSync(() => root.render(view));
+
 const page = {
   ...markdown,
   ...typeset,
-  show: (text: string, chat = false) => root.render(createElement(markdown.MarkdownView, { text, chat })),
-  showCard: (text: string) => root.render(createElement(markdown.MarkdownCard, { text })),
+  show: (text: string) => show(createElement(markdown.MarkdownView, { text })),
+  showChat: (text: string) => show(createElement(markdown.MarkdownView, { text, chat: true })),
+  showCard: (text: string) => show(createElement(markdown.MarkdownCard, { text })),
+  showTitle: (text: string) => show(createElement(markdown.InlineMarkdown, { text })),
 };
 
 export type MarkdownPage = typeof page;

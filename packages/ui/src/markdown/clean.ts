@@ -58,7 +58,8 @@ function createPurifier(): DOMPurify {
       if (element.getAttribute('type')?.toLowerCase() !== 'checkbox') element.remove();
       else element.setAttribute('disabled', '');
     } else if (tagName === 'button') {
-      if (element.className === 'img-copy') element.innerHTML = iconMark('copy');
+      const belongs = element.className === 'img-copy' && element.parentElement?.classList.contains('md-img-wrap');
+      if (belongs) element.innerHTML = iconMark('copy');
       else element.replaceWith(...element.childNodes);
     }
   });

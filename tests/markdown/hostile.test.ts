@@ -1,0 +1,74 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { hostileTexts } from './hostile-texts.ts';
+import { type MarkdownBrowser, openMarkdownPage } from './open-page.ts';
+
+let opened: MarkdownBrowser;
+beforeAll(async () => {
+  opened = await openMarkdownPage();
+});
+afterAll(() => opened?.close());
+
+test('hostile texts leave nothing active and nothing laid over the page', async () => {
+  const { page } = opened;
+  const requests: string[] = [];
+  page.on('request', (request) => request.url().includes('example.invalid') && requests.push(request.url()));
+  await page.addStyleTag({
+    content: 'body{overflow:auto} main{position:absolute;left:300px;top:300px;width:300px;overflow-wrap:anywhere}',
+  });
+  const found = await page.evaluate(async (texts) => {
+    const hits: string[] = [];
+    let current = '';
+    Object.assign(window, { hit: () => hits.push(current) });
+    // The application opens web addresses outside; here they stay unopened.
+    addEventListener('click', (event) => {
+      if ((event.target as Element).closest('a')?.protocol.startsWith('http')) event.preventDefault();
+    });
+    await window.page.loadTypesetter();
+    const main = document.querySelector('main') as HTMLElement;
+    const faults: string[] = [];
+    const look = (): void => {
+      const report = (what: string) => faults.push(`${what}: ${current}`);
+      const active =
+        'script, style, link, meta, base, iframe, object, embed, form, select, textarea, dialog, video, audio';
+      for (const element of document.body.querySelectorAll('main *')) {
+        const name = element.localName;
+        if (element.matches(active)) report(`<${name}>`);
+        if (element.matches('input:not([type=checkbox][disabled]), button:not(.img-copy, .md-pre-copy)'))
+          report(`<${name}>`);
+        if (element.matches('svg:not(.md-icon)')) report('live drawing');
+        if (element.id || element.hasAttribute('name')) report('a name that the page could read');
+        for (const attribute of element.attributes) {
+          if (attribute.name.startsWith('on')) report(attribute.name);
+          if (
+            /^(?:href|src|action|formaction)$/.test(attribute.name) &&
+            /^\W*(?:java|vb)script:|^\W*data:text/i.test(attribute.value)
+          )
+            report(`${attribute.name}=${attribute.value}`);
+        }
+        if (!element.closest('.katex, .md-img-wrap') && getComputedStyle(element).position !== 'static')
+          report(`position of <${name}>`);
+      }
+      const box = main.getBoundingClientRect();
+      for (let x = 5; x < innerWidth; x += 60) {
+        for (let y = 5; y < innerHeight; y += 60) {
+          const outside = x < box.left - 8 || x > box.right + 8 || y < box.top - 8 || y > box.bottom + 8;
+          if (outside && main.contains(document.elementFromPoint(x, y))) report(`laid over ${x}, ${y}`);
+        }
+      }
+    };
+    for (const show of [window.page.show, window.page.showChat, window.page.showCard, window.page.showTitle]) {
+      for (const text of texts) {
+        current = text;
+        show(text);
+        do await new Promise((resolve) => setTimeout(resolve));
+        while (main.querySelector('.mmd-busy'));
+        for (const link of main.querySelectorAll<HTMLElement>('a, summary')) link.click();
+        look();
+      }
+    }
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return { hits, faults: [...new Set(faults)] };
+  }, hostileTexts);
+  expect(found).toEqual({ hits: [], faults: [] });
+  expect(requests.filter((url) => !url.endsWith('.png'))).toEqual([]);
+});
