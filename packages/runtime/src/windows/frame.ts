@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Bounds, WindowOptions } from '../types.ts';
+import { concealWindow } from './conceal.ts';
 import type { Tell } from './emitter.ts';
 import type { Page } from './page.ts';
 import { stage } from './stage.ts';
@@ -26,14 +27,17 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   let state: State = 'normal';
   let visible = !options.hidden && !options.background;
   let bounds: Bounds = { x: 0, y: 0, width: 1280, height: 800, ...options.bounds };
-  /** A window that was never shown gets its place when it is. */
-  let wanted = options.hidden ? options.bounds : undefined;
+  /** How and where a hidden window stands when it comes back. */
   let before: State = 'normal';
+  let place: Partial<Bounds> = options.bounds ?? {};
+  /** Puts a window back on the desktop that has been taken off it. */
+  let bringBack: (() => Promise<void>) | null = null;
+  /** Where nothing better hides a window it is minimised, and the user can bring it back as well. */
+  let minimised: 'no' | 'asked' | 'seen' = 'no';
 
   const order = async (change: Record<string, unknown>) => {
     const { browser } = await stage;
-    await arrived;
-    await look();
+    if (id === undefined) await look();
     if (id === undefined) return;
     await browser.send('Browser.setWindowBounds', { windowId: id, bounds: change });
   };
@@ -46,8 +50,10 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     if (!found) return;
     const first = id === undefined;
     id = found.windowId;
-    if (first && !visible && found.bounds.windowState !== 'minimized') return order({ windowState: 'minimized' });
     const { left, top, width, height, windowState } = found.bounds;
+    if (first && !visible) return sink();
+    if (minimised === 'asked' && windowState === 'minimized') minimised = 'seen';
+    else if (minimised === 'seen' && windowState !== 'minimized') rise();
     if (windowState !== 'minimized') bounds = { x: left, y: top, width, height };
     if (!visible || windowState === state) return;
     const old = state;
@@ -70,6 +76,22 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     }
   };
 
+  const sink = async () => {
+    bringBack = await concealWindow(await arrived);
+    if (bringBack) return;
+    minimised = 'asked';
+    await order({ windowState: 'minimized' });
+    await look();
+  };
+
+  const rise = () => {
+    if (visible) return;
+    visible = true;
+    minimised = 'no';
+    state = 'normal';
+    tell('show');
+  };
+
   const setBounds = ({ x, y, width, height }: Partial<Bounds>) => order({ left: x, top: y, width, height }).then(look);
 
   return {
@@ -81,20 +103,21 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     setState,
     async show() {
       if (options.background || visible) return;
+      minimised = 'no';
+      await bringBack?.();
+      bringBack = null;
       await order({ windowState: 'normal' });
-      if (wanted) await setBounds(wanted);
-      wanted = undefined;
-      visible = true;
-      state = 'normal';
+      if (Object.keys(place).length > 0) await setBounds(place);
+      rise();
       if (before !== 'normal') await setState(before);
-      tell('show');
     },
     async hide() {
       if (!visible) return;
+      const last = state;
+      if (last === 'maximized' || last === 'fullscreen') await setState('normal');
+      [before, place] = [last === 'minimized' ? 'normal' : last, bounds];
       visible = false;
-      before = state === 'minimized' ? 'normal' : state;
-      if (state === 'maximized' || state === 'fullscreen') await order({ windowState: 'normal' });
-      await order({ windowState: 'minimized' });
+      await sink();
       tell('hide');
     },
     look,

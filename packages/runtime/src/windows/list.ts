@@ -1,4 +1,5 @@
 import { isQuitting, tellApp } from '../application/index.ts';
+import { hasDisplay } from '../browser/index.ts';
 import type { AppWindow, WindowOptions } from '../types.ts';
 import { stage } from './stage.ts';
 import { createWindow, type OwnWindow } from './window.ts';
@@ -32,8 +33,7 @@ export function replaceWindowList(list: {
 /** Opens at once as far as the caller sees; what is asked of the window waits until it is there. */
 export function openWindow(options: WindowOptions): AppWindow {
   const window = createWindow(++count, options, {
-    arrived: findFocus,
-    focused: (on) => moveFocus(on.frame.browserId()),
+    focused: (on) => (hasDisplay() ? findFocus() : moveFocus(on.frame.browserId())),
     gone(gone) {
       windows.delete(gone.id);
       if (windows.size === 0 && !isQuitting()) tellApp('windowsGone');
@@ -50,30 +50,27 @@ function moveFocus(browserId: number | undefined): void {
   next?.setFocused(true);
 }
 
-/** Reports of the focus flicker while windows open and ask, so the browser is asked when they settle. */
-async function findFocus(): Promise<void> {
-  const { helper, offScreen } = await stage;
-  if (offScreen) return;
-  const ask = 'chrome.windows.getAll().then((all) => all.find((one) => one.focused)?.id)';
-  moveFocus((await helper.evaluate(ask)) as number | undefined);
-}
-
 let settling: NodeJS.Timeout | undefined;
+
+/** Reports of the focus flicker while windows open and ask, so the browser is asked once they have settled. */
+function findFocus(): void {
+  clearTimeout(settling);
+  settling = setTimeout(async () => {
+    const { helper } = await stage;
+    const ask = 'chrome.windows.getAll().then((all) => all.find((one) => one.focused)?.id)';
+    helper.evaluate(ask).then(
+      (id) => moveFocus(id as number | undefined),
+      () => {},
+    );
+  }, 30);
+}
 
 /** What the helper reports about the browser's windows. */
 export function hearHelper({ name, value }: { name: string; value: unknown }): void {
-  const look = (id?: number) => {
-    for (const window of windows.values()) if (!id || window.frame.browserId() === id) window.frame.look();
-  };
-  if (name === 'onBoundsChanged') {
-    look((value as { id: number }).id);
-    return;
-  }
-  clearTimeout(settling);
-  settling = setTimeout(() => {
-    findFocus().catch(() => {});
-    look();
-  }, 30);
+  if (name === 'onFocusChanged' && hasDisplay()) findFocus();
+  const changed = name === 'onBoundsChanged' ? (value as { id: number }).id : undefined;
+  for (const window of windows.values())
+    if (changed === undefined || window.frame.browserId() === changed) window.frame.look();
 }
 
 /** Lets every page say its last words, then closes all windows. */

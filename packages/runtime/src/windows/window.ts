@@ -20,9 +20,7 @@ export interface OwnWindow extends AppWindow {
 }
 
 export interface Surroundings {
-  /** The window is there; news of it may have come before. */
-  arrived(): Promise<void>;
-  /** Puts the focus on a window where no system does. */
+  /** The window has come to the front. */
   focused(window: OwnWindow): void;
   gone(window: OwnWindow): void;
 }
@@ -37,6 +35,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
   let leaving: Promise<void> | undefined;
   let navigating = false;
   let here = '';
+  let { title } = options;
 
   const gone = () => {
     if (destroyed) return;
@@ -75,8 +74,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     });
     arrived.resolve(page);
     await frame.look();
-    await around.arrived();
-    if (frame.isVisible() && there.offScreen) around.focused(window);
+    if (frame.isVisible()) around.focused(window);
   };
 
   const hear = async ({ method, params }: ProtocolEvent) => {
@@ -98,6 +96,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
         break;
       case 'Page.loadEventFired':
         if (!here.startsWith(origins.app)) break;
+        if (title) window.setTitle(title);
         await askSystemTheme(page);
         tell('loaded');
         break;
@@ -143,8 +142,9 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     isFullScreen: () => frame.is('fullscreen'),
     bounds: frame.bounds,
     setBounds: frame.setBounds,
-    setTitle(title) {
-      arrived.promise.then((page) => page.evaluate(`document.title = ${JSON.stringify(title)}`)).catch(() => {});
+    setTitle(text) {
+      title = text;
+      arrived.promise.then((page) => page.evaluate(`document.title = ${JSON.stringify(text)}`)).catch(() => {});
     },
     async show({ focus = true } = {}) {
       await frame.show();
@@ -155,10 +155,10 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       window.setFocused(false);
     },
     async focus() {
-      const { browser, offScreen } = await stage;
+      const { browser } = await stage;
       const page = await arrived.promise;
       await browser.send('Target.activateTarget', { targetId: page.id });
-      if (offScreen) around.focused(window);
+      around.focused(window);
     },
     minimise: () => frame.setState('minimized'),
     restore: () => frame.setState('normal'),

@@ -1,0 +1,32 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { returnWindow, withdrawWindow } from '../x11/index.ts';
+import type { Page } from './page.ts';
+
+/** Only X11 lets a program take another's window off the desktop; elsewhere a hidden window is a minimised one. */
+const onX11 = () => process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY;
+
+/** Takes the page's window off the desktop while the page goes on; gives what brings it back, where that can be done. */
+export async function concealWindow(page: Page): Promise<(() => Promise<void>) | null> {
+  if (!onX11()) return null;
+  // The page and the desktop share no other name for the window than its title.
+  const mark = randomUUID();
+  let title = '';
+  try {
+    for (let tries = 0; tries < 40; tries++) {
+      // A page that is still loading takes its own title again.
+      const before = await page.evaluate(
+        `(() => { const { title } = document; document.title = '${mark}'; return title; })()`,
+      );
+      if (before !== mark) title = String(before);
+      const window = await withdrawWindow(mark);
+      if (window !== undefined) return () => returnWindow(window);
+      await sleep(20);
+    }
+  } catch (error) {
+    console.error('The window is minimised, not hidden:', (error as Error).message);
+  } finally {
+    await page.evaluate(`document.title = ${JSON.stringify(title)}`).catch(() => {});
+  }
+  return null;
+}
