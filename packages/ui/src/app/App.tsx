@@ -9,6 +9,7 @@ import { ImageMenu } from './image-menu.tsx';
 import { LoadErrorScreen } from './LoadErrorScreen.tsx';
 import { MainArea } from './MainArea.tsx';
 import { Sidebar } from './Sidebar.tsx';
+import { useSettingsPages } from './settings/registry.ts';
 import { SettingsPage } from './settings/SettingsPage.tsx';
 import { startFrame } from './start.ts';
 import { TitleBar } from './TitleBar.tsx';
@@ -28,6 +29,8 @@ export function App({ platform }: { platform: Platform }) {
 
 /** A large library takes a moment; a small one is there before this shows. */
 function Opening() {
+  // A window that never opens a library has nothing to say.
+  const opening = useAppStore((app) => app.platform !== null);
   const [slow, setSlow] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setSlow(true), 500);
@@ -35,7 +38,7 @@ function Opening() {
   }, []);
   return (
     <div className="opening" role="status">
-      {slow && tx('正在打开书库…')}
+      {slow && opening && tx('正在打开书库…')}
     </div>
   );
 }
@@ -46,6 +49,7 @@ function Frame() {
   const searchOpen = useAppStore((app) => app.searchOpen);
   const mode = useAppStore((app) => app.mode);
   const [search] = useViews('search');
+  const [settings] = useSettingsPages();
   const layers = useViews('layer');
   return (
     <div className={immersive ? 'app immersive' : 'app'} data-app-mode={mode}>
@@ -57,7 +61,7 @@ function Frame() {
       {layers.map((view) => (
         <Boundary key={view.id} view={view} />
       ))}
-      {settingsOpen && <SettingsPage />}
+      {settingsOpen && settings && <SettingsPage />}
       <ImageMenu />
       <UndoConflictDialog />
       <ActionSheet />

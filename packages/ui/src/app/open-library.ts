@@ -4,7 +4,7 @@ import type { Platform } from '../platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
 import { startsInFeed } from './phone-start.ts';
-import { noSelection } from './place-actions.ts';
+import { nowhere } from './place-actions.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
 
 /** Name of the event that tells which library files changed outside this window. */
@@ -33,7 +33,12 @@ function defersLibrary(platform: Platform): boolean {
 
 function follow(vault: Vault, platform: Platform): void {
   dropSubscriptions();
-  const offEngine = vault.subscribe(() => useAppStore.setState({ rev: vault.rev }));
+  const offEngine = vault.subscribe(() => {
+    const { vault: open, set } = useAppStore.getState();
+    if (open !== vault) return;
+    const gone = set !== null && !vault.sets.has(set);
+    useAppStore.setState({ rev: vault.rev, ...(gone && { ...nowhere, screen: 'library' }) });
+  });
   const offChanges = platform.onVaultChanged?.((paths) => {
     loads
       .get(vault)
@@ -54,19 +59,18 @@ export async function openLibrary(path: string): Promise<void> {
   const vault = new Vault(platform.fs, platform.bots !== undefined);
   const phoneNavigates = platform.viaRemote?.phoneNav !== undefined;
   const deferred = !phoneNavigates && defersLibrary(platform);
-  if (!phoneNavigates && !deferred) await load(vault);
+  const loading = phoneNavigates || deferred ? undefined : load(vault);
+  // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
+  await loading;
   useAppStore.setState({
-    ...noSelection,
+    ...nowhere,
     vault,
     vaultName: libraryName(path),
     rev: vault.rev,
     localReadingDeferred: deferred,
     loadError: null,
     screen: 'library',
-    set: null,
-    source: null,
-    map: null,
   });
   if (phoneNavigates) return;
   if (deferred) markRestored();

@@ -23,7 +23,7 @@ export const nextNonce = (): number => {
   return requests;
 };
 
-export const noSelection = {
+const noSelection = {
   node: null,
   card: null,
   editing: null,
@@ -33,6 +33,8 @@ export const noSelection = {
   colorFilter: [],
   navTarget: null,
 } satisfies Partial<AppFields>;
+
+export const nowhere = { ...noSelection, set: null, source: null, map: null } satisfies Partial<AppFields>;
 
 /** The view in which the source shows as well. */
 const withReader = (view: AppFields['view']): AppFields['view'] =>

@@ -1,3 +1,4 @@
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import { useAppStore } from './app-store.ts';
 
 let closeTab: (() => void) | null = null;
@@ -16,9 +17,10 @@ export function closeTabOrWindow(): void {
 
 /** Hides or shows the top bar, and with it the window's own buttons where the system lets a page do so. */
 export function toggleImmersive(): void {
-  const { immersive, platform, patch } = useAppStore.getState();
+  const { immersive, platform, patch, showToast } = useAppStore.getState();
   patch({ immersive: !immersive });
   void platform?.windowButtons?.(immersive);
+  if (!immersive) showToast(glyphShortcuts(tx('顶栏藏起来了：把指针移到窗口顶端，或再按一次 ⇧⌘F')));
 }
 
 /** Opens the settings at one of their pages. */

@@ -2,6 +2,9 @@
 const IN_SUBSETS =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/gu;
 
+/** The range of a font file that holds some of them. */
+const SUBSET_RANGE = /U\+([3-9A-D][0-9A-F]{3}|[12][0-9A-F]{4})/i;
+
 const FONT_VARIABLES = ['--font', '--font-title', '--card-font', '--card-title-font'];
 const PAUSE = 200;
 
@@ -12,11 +15,15 @@ const resolved = new Map<string, string | null>();
 
 const unquoted = (family: string): string => family.trim().replace(/^(['"])(.*)\1$/, '$2');
 
-/** The first family of a font list that the document loads by itself. */
+/** The first family of a font list that comes in subsets. */
 function loadedFamily(list: string): string | null {
   const known = resolved.get(list);
   if (known !== undefined) return known;
-  const loadable = new Set([...document.fonts].map(({ family }) => unquoted(family)));
+  const loadable = new Set(
+    [...document.fonts]
+      .filter(({ unicodeRange }) => SUBSET_RANGE.test(unicodeRange))
+      .map(({ family }) => unquoted(family)),
+  );
   const family =
     list
       .split(',')

@@ -17,7 +17,9 @@ export function ActionSheet() {
 function Sheet({ title, options, current, pick }: SheetState) {
   const box = useRef<HTMLDivElement>(null);
   useFocusInside(box);
-  useEffect(() => box.current?.querySelector('.sheet-row.on')?.scrollIntoView({ block: 'center' }), []);
+  useEffect(() => {
+    box.current?.querySelector('.sheet-row.on')?.scrollIntoView({ block: 'center' });
+  }, []);
   const groups = Map.groupBy(
     options.map((option, index) => ({ ...option, index })),
     ({ group }) => group ?? '',

@@ -22,8 +22,12 @@ export const useActionSheet = create<{ sheet: SheetState | null }>()(() => ({ sh
 export const showActionSheet = (sheet: SheetState | null): void => useActionSheet.setState({ sheet });
 
 function titleOf(select: HTMLSelectElement): string {
-  const label = select.getAttribute('aria-label') ?? select.title;
-  return (label || select.labels?.[0]?.textContent || '').trim();
+  const own = select.getAttribute('aria-label') || select.title;
+  if (own) return own;
+  // The text of a label around the select also holds its options.
+  const label = select.labels?.[0]?.cloneNode(true) as Element | undefined;
+  label?.querySelector('select')?.remove();
+  return (label?.querySelector('.row-label') ?? label)?.textContent?.trim() ?? '';
 }
 
 /** Opens the sheet with the options of a select, and chooses in it as a user would. */

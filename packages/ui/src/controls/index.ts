@@ -20,7 +20,7 @@ export { MenuLayer, type MenuLayerProps } from './MenuLayer.tsx';
 export { Modal, type ModalProps } from './Modal.tsx';
 export { swallowNextClick, useOutsideClick } from './outside-click.ts';
 export { type MenuAction, type MenuItem, PopupMenu, type PopupMenuProps } from './PopupMenu.tsx';
-export { clampMenu, fitPopover, installMenuClamp, installMenuFitting, safeAreaTop } from './popover-place.ts';
+export { clampMenu, fitPopover, installMenuClamp, installMenuFitting } from './popover-place.ts';
 export { QrView } from './QrView.tsx';
 export { RangeSlider, type RangeSliderProps } from './RangeSlider.tsx';
 export { panelWidth, ResizableEdge } from './ResizableEdge.tsx';

@@ -1,17 +1,8 @@
+import { safeAreaTop } from '../appearance/index.ts';
+import { installEscape } from './layers.ts';
+
 /** How far menus and popovers stay from the window's edges, in pixels. */
 const MARGIN = 8;
-
-/** The height that a phone's status bar covers at the top of the page, in pixels. */
-export function safeAreaTop(): number {
-  const root = document.documentElement;
-  if (!root.classList.contains('mobile')) return 0;
-  const probe = document.createElement('div');
-  probe.style.cssText = 'position:fixed;top:0;left:0;width:0;height:var(--sat,0px);visibility:hidden';
-  root.append(probe);
-  const { height } = probe.getBoundingClientRect();
-  probe.remove();
-  return height;
-}
 
 /** Moves a fixed or absolute popover into the window, and limits what is larger than it. */
 export function fitPopover(element: HTMLElement): void {
@@ -93,6 +84,7 @@ let fitting = false;
 export function installMenuFitting(): void {
   if (fitting || typeof MutationObserver === 'undefined') return;
   fitting = true;
+  installEscape();
   const fit = (menus: Iterable<HTMLElement>) => {
     for (const menu of menus) fitPopover(menu);
   };

@@ -33,4 +33,6 @@ export default {
   跳过这一步: 'Skip this step',
   '仍然{what}': '{what} anyway',
   '书库里没有「{v0}」': 'The library has no “{v0}”',
+  '顶栏藏起来了：把指针移到窗口顶端，或再按一次 ⇧⌘F':
+    'The top bar is hidden: move the pointer to the top of the window, or press ⇧⌘F again',
 } satisfies Record<string, string>;
