@@ -1,0 +1,64 @@
+import type { PageRect } from '@lumivane/core/formats';
+import type { PdfDocument } from '../document/open.ts';
+import { type Match, matchQuote } from './match.ts';
+import { cleanQuote, normalise } from './normalise.ts';
+import { pageTextIndex, rangeRects } from './page-index.ts';
+
+export interface PageRects {
+  page: number;
+  rects: PageRect[];
+}
+
+export interface QuoteOnPage extends PageRects {
+  how: Match['how'];
+  /** The next page, when the quotation runs over the page break. */
+  more?: PageRects[];
+}
+
+/** Shorter quotations are never looked for, and those up to the second length only near the hinted page. */
+export const SHORTEST = 4;
+const SHORTEST_ANYWHERE = 15;
+const MOST_PAGES = 1500;
+
+/** Finds a quotation in a PDF: first near the hinted page, then anywhere when it is long enough to be sure. */
+export async function findQuoteInPdf(opened: PdfDocument, quote: string, hint?: number): Promise<QuoteOnPage | null> {
+  const wanted = normalise(cleanQuote(quote)).norm;
+  if (wanted.length < SHORTEST) return null;
+  const inside = (page: number) => Number.isInteger(page) && page >= 1 && page <= opened.numPages;
+  const near = hint !== undefined && inside(hint) ? [0, 1, -1, 2, -2].map((step) => hint + step).filter(inside) : [];
+
+  const onPage = async (page: number, exactly: boolean): Promise<QuoteOnPage | null> => {
+    const index = await pageTextIndex(opened, page);
+    if (exactly && !index.norm.includes(wanted)) return null;
+    const match = matchQuote(index.norm, wanted);
+    const rects = match ? rangeRects(index, match.start, match.end) : [];
+    return match && rects.length > 0 ? { page, rects, how: match.how } : null;
+  };
+  const overBreak = async (page: number): Promise<QuoteOnPage | null> => {
+    const [index, next] = await Promise.all([pageTextIndex(opened, page), pageTextIndex(opened, page + 1)]);
+    const length = index.norm.length;
+    const match = matchQuote(index.norm + next.norm, wanted);
+    if (!match || match.start >= length || match.end <= length) return null;
+    const rects = rangeRects(index, match.start, length);
+    const rest = rangeRects(next, 0, match.end - length);
+    if (rects.length === 0) return null;
+    return { page, rects, how: match.how, ...(rest.length > 0 && { more: [{ page: page + 1, rects: rest }] }) };
+  };
+
+  for (const exactly of [true, false])
+    for (const page of near) {
+      const found = await onPage(page, exactly);
+      if (found) return found;
+    }
+  if (near.length > 0)
+    for (const page of [hint!, hint! - 1]) {
+      const found = inside(page) && inside(page + 1) ? await overBreak(page) : null;
+      if (found) return found;
+    }
+  if (wanted.length < SHORTEST_ANYWHERE || opened.numPages > MOST_PAGES) return null;
+  for (let page = 1; page <= opened.numPages; page++) {
+    const found = near.includes(page) ? null : await onPage(page, true);
+    if (found) return found;
+  }
+  return null;
+}
