@@ -1,6 +1,7 @@
 import '@lumivane/ui/appearance';
 import * as markdown from '@lumivane/ui/markdown';
 import * as typeset from '@lumivane/ui/typeset';
+import { marked } from 'marked';
 import { createElement, type ReactElement } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
@@ -9,9 +10,21 @@ const root = createRoot(document.querySelector('main') as HTMLElement);
 
 const show = (view: ReactElement) => flushSync(() => root.render(view));
 
+/** Milliseconds that a job usually takes. */
+function median(times: number, job: () => void): number {
+  const measured = Array.from({ length: times }, () => {
+    const start = performance.now();
+    job();
+    return performance.now() - start;
+  });
+  return measured.sort((a, b) => a - b)[times >> 1] as number;
+}
+
 const page = {
   ...markdown,
   ...typeset,
+  median,
+  plainParse: (text: string) => marked.parse(text, { async: false }),
   show: (text: string) => show(createElement(markdown.MarkdownView, { text })),
   showChat: (text: string) => show(createElement(markdown.MarkdownView, { text, chat: true })),
   showCard: (text: string) => show(createElement(markdown.MarkdownCard, { text })),

@@ -1,7 +1,7 @@
 import { type MarkdownOptions, mdToHtml } from '../render.ts';
 import { closeOpenBlocks } from './close-open-blocks.ts';
 import { cutOpenMath } from './cut-open-math.ts';
-import { type StreamState, splitStreamBlocks } from './split-blocks.ts';
+import { type StreamState, splitStreamBlocks, stablePart } from './split-blocks.ts';
 
 export { closeOpenBlocks } from './close-open-blocks.ts';
 export { cutOpenMath } from './cut-open-math.ts';
@@ -20,16 +20,25 @@ export interface StreamedMarkdown {
  * changed are rendered again.
  */
 export function streamMarkdown(options?: MarkdownOptions): (text: string, done?: boolean) => StreamedMarkdown {
-  let state: StreamState | undefined;
+  let state: StreamState = { text: '', blocks: [], frozen: 0, stableLen: 0 };
   let sources: string[] = [];
   let html: string[] = [];
   return (text, done = false) => {
-    const stable = state && text.startsWith(state.text.slice(0, state.stableLen)) ? state.stableLen : 0;
-    state = splitStreamBlocks(done ? text : text.slice(0, stable) + cutOpenMath(text.slice(stable)), state);
-    const { blocks, frozen } = state;
-    const shown = blocks.map((block, at) => (done || at < blocks.length - 1 ? block : closeOpenBlocks(block)));
-    html = shown.map((source, at) => (source === sources[at] ? (html[at] as string) : mdToHtml(source, options)));
+    const stable = stablePart(text, state);
+    const end = done ? text.length : stable + cutOpenMath(text.slice(stable)).length;
+    const next = splitStreamBlocks(text.slice(0, end), state);
+    const kept = stable > 0 && next.frozen >= state.frozen ? state.frozen : 0;
+    const shown = sources.slice(0, kept);
+    const rendered = html.slice(0, kept);
+    for (let at = kept; at < next.blocks.length; at++) {
+      const block = next.blocks[at] as string;
+      const source = done || at < next.blocks.length - 1 ? block : closeOpenBlocks(block);
+      rendered.push(source === sources[at] ? (html[at] as string) : mdToHtml(source, options));
+      shown.push(source);
+    }
+    state = next;
     sources = shown;
-    return { html, frozen };
+    html = rendered;
+    return { html, frozen: next.frozen };
   };
 }

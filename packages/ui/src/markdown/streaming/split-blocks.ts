@@ -75,12 +75,15 @@ function hangsTogether(text: string): boolean {
     });
 }
 
+/** How much of the text the frozen blocks still cover: all or nothing. */
+export const stablePart = (text: string, { text: former, stableLen }: StreamState): number =>
+  text.slice(0, stableLen) === former.slice(0, stableLen) ? stableLen : 0;
+
 /** The blocks of a growing text. Those that were fixed before are kept, and only the rest is read again. */
 export function splitStreamBlocks(written: string, previous?: StreamState): StreamState {
   const text = written.includes('\r') ? written.replace(/\r\n?/g, '\n') : written;
-  const reusable = previous && previous.frozen > 0 && text.startsWith(previous.text.slice(0, previous.stableLen));
-  const kept = reusable ? previous.blocks.slice(0, previous.frozen) : [];
-  const stableLen = reusable ? previous.stableLen : 0;
+  const stableLen = previous ? stablePart(text, previous) : 0;
+  const kept = stableLen > 0 && previous ? previous.blocks.slice(0, previous.frozen) : [];
   const rest = text.slice(stableLen);
   if (hangsTogether(rest)) return { text, blocks: text.trim() ? [text] : [], frozen: 0, stableLen: 0 };
   const { blocks, lastStart, tail } = splitBlocks(rest);

@@ -1,0 +1,65 @@
+import { openMarkdownPage } from '../tests/markdown/open-page.ts';
+
+const section = (number: number): string => `## ${number}. 一节 with a heading
+
+A paragraph of **bold**, *italic* and \`code\` words with a [link](https://example.com/${number}) and a formula $x_{${number}}^2 + y$,
+over two lines. 接下来是中文：**“重点”**后面还有字，价格是 $${number}。
+
+- first point about item ${number}
+- second point
+  - with a nested one, ~~old~~ and new
+
+| name | value | note |
+| --- | ---: | --- |
+| a${number} | ${number * 3} | short |
+| b${number} | ${number * 7} | a longer note in a cell |
+
+\`\`\`js
+export const value${number} = compute(${number}, { fast: true });
+\`\`\`
+
+`;
+
+function document(length: number): string {
+  let text = '';
+  for (let number = 1; text.length < length; number++) text += section(number);
+  return text.slice(0, length);
+}
+
+export default async function* markdownBench() {
+  const { page, close } = await openMarkdownPage();
+  try {
+    await page.evaluate(() => window.page.loadTypesetter());
+    const render = await page.evaluate((text) => {
+      const { mdToHtml, plainParse, median } = window.page;
+      return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
+    }, document(200_000));
+    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 8 };
+
+    const stream = (text: string, pieces: number) =>
+      page.evaluate(
+        ([source, count]) => {
+          const { median, mdToHtml, streamMarkdown } = window.page;
+          const growing = () => {
+            const update = streamMarkdown({ chat: true });
+            for (let piece = 1; piece < count; piece++) update(source.slice(0, (source.length * piece) / count));
+            update(source, true);
+          };
+          return { pieces: median(3, growing), once: median(9, () => mdToHtml(source, { chat: true })) };
+        },
+        [text, pieces] as const,
+      );
+    const answer = await stream(document(50_000), 2000);
+    const double = await stream(document(100_000), 4000);
+    yield {
+      name: '50 KB in 2,000 pieces, against once',
+      value: answer.pieces,
+      baseline: answer.once,
+      unit: 'ms',
+      aim: 60,
+    };
+    yield { name: 'twice as long an answer', value: double.pieces, baseline: answer.pieces, unit: 'ms', aim: 2.6 };
+  } finally {
+    await close();
+  }
+}
