@@ -1,8 +1,9 @@
-import { Annotation, Transaction } from '@codemirror/state';
+import { Annotation, type ChangeSet, type Text, Transaction } from '@codemirror/state';
 import type { EditorView, ViewUpdate } from '@codemirror/view';
 
 const fromOutside = Annotation.define<true>();
-const remembered = 40;
+const notUndoable = Transaction.addToHistory.of(false);
+const remembered = 1000;
 
 /** The one stretch in which two texts differ. */
 function difference(before: string, after: string): { from: number; to: number; insert: string } {
@@ -19,37 +20,42 @@ function difference(before: string, after: string): { from: number; to: number; 
  * undo what was typed since.
  */
 export class OutsideText {
-  private known: string[];
+  /** Texts that were reported and have not come back yet. */
+  private awaited: Text[] = [];
+  /** A change that came while an input method was composing, which any other change would break off. */
+  private waiting: ChangeSet | null = null;
 
-  constructor(text: string) {
-    this.known = [text];
-  }
-
-  /** The editor has reported this text. */
-  sent(text: string): void {
-    this.known = [...this.known.slice(1 - remembered), text];
+  /** Follows the editor, and says whether it has changed its text by itself. */
+  follow({ state, changes, docChanged, transactions }: ViewUpdate): boolean {
+    if (!docChanged) return false;
+    this.waiting = this.waiting?.map(changes) ?? null;
+    const own = transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromOutside));
+    if (own) this.awaited = [...this.awaited.slice(1 - remembered), state.doc];
+    return own;
   }
 
   receive(view: EditorView, value: string): void {
-    if (this.known.includes(value)) return;
-    if (view.composing) {
-      // Changing the text now would break the input method off.
-      view.contentDOM.addEventListener('compositionend', () => setTimeout(() => this.receive(view, value)), {
-        once: true,
-      });
+    const own = this.awaited.findIndex((text) => text.length === value.length && text.toString() === value);
+    if (own >= 0) {
+      this.awaited.splice(0, own + 1);
       return;
     }
-    this.known = [value];
     const text = value.replace(/\r\n?/g, '\n');
     const now = view.state.doc.toString();
     if (text === now) return;
-    view.dispatch({
-      changes: difference(now, text),
-      annotations: [fromOutside.of(true), Transaction.addToHistory.of(false)],
-    });
+    const changes = view.state.changes(difference(now, text));
+    this.awaited = [];
+    if (!view.composing) view.dispatch({ changes, annotations: [fromOutside.of(true), notUndoable] });
+    else {
+      this.waiting = changes;
+      view.contentDOM.addEventListener('compositionend', () => setTimeout(() => this.catchUp(view)), { once: true });
+    }
   }
 
-  isFromOutside({ transactions }: ViewUpdate): boolean {
-    return transactions.every((transaction) => !transaction.docChanged || transaction.annotation(fromOutside) === true);
+  /** Both sides have changed the text by now, so the result is reported like typed text. */
+  private catchUp(view: EditorView): void {
+    const changes = this.waiting;
+    this.waiting = null;
+    if (changes) view.dispatch({ changes, annotations: notUndoable });
   }
 }

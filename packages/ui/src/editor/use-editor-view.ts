@@ -31,13 +31,9 @@ export function useEditorView(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another kind of text needs another editor
   useLayoutEffect(() => {
-    const known = new OutsideText(latest.current.value);
+    const known = new OutsideText();
     const follow = EditorView.updateListener.of((update) => {
-      if (update.docChanged && !known.isFromOutside(update)) {
-        const text = update.state.doc.toString();
-        known.sent(text);
-        latest.current.onChange(text);
-      }
+      if (known.follow(update)) latest.current.onChange(update.state.doc.toString());
       if (update.focusChanged) (update.view.hasFocus ? latest.current.onFocus : latest.current.onBlur)?.();
     });
     const editor = new EditorView({

@@ -28,7 +28,10 @@ function textWithTex(range: Range): string | null {
   // biome-ignore lint/performance/useDomNodeTextContent: only what is laid out knows where its lines end
   const text = box.innerText ?? box.textContent;
   box.remove();
-  return text.replace(/\u200b/g, '').trim();
+  return text
+    .replace(/\u200b/g, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 }
 
 function copy(event: ClipboardEvent): void {

@@ -1,0 +1,64 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type EditorBrowser, openEditorPage } from './open-page.ts';
+
+let open: EditorBrowser;
+beforeAll(async () => {
+  open = await openEditorPage();
+});
+afterAll(() => open?.close());
+
+test('a title is formatted by key and by bar, and the browser’s undo takes each step back', async () => {
+  const { page } = open;
+  const title = page.locator('#title');
+  const selected = () =>
+    title.evaluate((field: HTMLInputElement) => field.value.slice(field.selectionStart!, field.selectionEnd!));
+  await title.click();
+  await page.keyboard.type('one two');
+  await page.keyboard.press('Control+Shift+ArrowLeft');
+  await page.keyboard.press('Control+b');
+  expect(await title.inputValue()).toBe('one **two**');
+  expect(await selected()).toBe('two');
+  await page.click('.input-format-bar button[title="高亮"]');
+  expect(await title.inputValue()).toBe('one **==two==**');
+  await page.keyboard.press('Control+b');
+  expect(await title.inputValue()).toBe('one ==two==');
+  for (const before of ['one **==two==**', 'one **two**', 'one two']) {
+    await page.keyboard.press('Control+z');
+    expect(await title.inputValue()).toBe(before);
+  }
+});
+
+test('a title expands mathematics, shows it, and stays inside the window', async () => {
+  const { page, devtools } = open;
+  const title = page.locator('#title');
+  await title.fill('');
+  await title.click();
+  await page.keyboard.type('$@a+//1');
+  expect(await title.inputValue()).toBe('$\\alpha+\\frac{1}{}');
+  await page.waitForSelector('.input-math-preview .mfrac');
+  await page.keyboard.press('End');
+  await devtools.send('Input.imeSetComposition', { text: 'sum', selectionStart: 3, selectionEnd: 3 });
+  expect(await title.inputValue()).toMatch(/\}sum$/);
+  await devtools.send('Input.insertText', { text: 'sum' });
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('#title')!.value.endsWith('\\sum'));
+  await title.fill(`${'long words '.repeat(20)}$x+y$`);
+  await page.keyboard.press('ArrowLeft');
+  await page.waitForSelector('.input-math-preview:not([hidden])');
+  const box = (await page.locator('.input-math-preview').boundingBox())!;
+  expect(box.x + box.width).toBeLessThanOrEqual(892);
+});
+
+test('copying part of a formula copies its TeX', async () => {
+  const copied = await open.page.evaluate(() => {
+    const card = document.querySelector('.md-card')!;
+    const range = document.createRange();
+    range.setStart(card.querySelector('p')!.firstChild!, 0);
+    range.setEnd(card.querySelector('.katex-display .mfrac')!, 1);
+    getSelection()!.removeAllRanges();
+    getSelection()!.addRange(range);
+    const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+    card.dispatchEvent(event);
+    return event.clipboardData!.getData('text/plain');
+  });
+  expect(copied).toBe('before $E = mc^2$ after\n\n$$\\frac12$$');
+});

@@ -1,0 +1,52 @@
+import '@lumivane/ui/appearance';
+import type { EditorView } from '@codemirror/view';
+import { NoteEditor } from '@lumivane/ui/editor';
+import { MarkdownCard } from '@lumivane/ui/markdown';
+import { installFieldMath, installInputFormatting, installMathCopy } from '@lumivane/ui/text-fields';
+import { loadTypesetter } from '@lumivane/ui/typeset';
+import { useState } from 'react';
+import { createRoot } from 'react-dom/client';
+
+installFieldMath();
+installInputFormatting();
+installMathCopy();
+
+let view: EditorView | null = null;
+let setNote: (text: string) => void;
+let saved = '';
+
+const keepView = (made: EditorView | null) => {
+  view = made;
+};
+
+function Editors() {
+  const [note, set] = useState('');
+  const [title, setTitle] = useState('');
+  setNote = set;
+  saved = note;
+  return (
+    <div style={{ display: 'grid', gap: 12, padding: 12 }}>
+      <input id="title" data-latex="" value={title} onChange={(event) => setTitle(event.target.value)} />
+      <NoteEditor value={note} onChange={set} editorRef={keepView} />
+      <MarkdownCard text={'before $E = mc^2$ after\n\n$$\n\\frac12\n$$'} />
+    </div>
+  );
+}
+
+const page = {
+  ready: () => view !== null,
+  /** The note with "¦" at the cursor. */
+  note() {
+    const { doc, selection } = view!.state;
+    return `${doc.sliceString(0, selection.main.head)}¦${doc.sliceString(selection.main.head)}`;
+  },
+  saved: () => saved,
+  /** Gives the editor another text from outside. */
+  show: (text: string) => setNote(text),
+};
+
+export type EditorPage = typeof page;
+
+await loadTypesetter();
+createRoot(document.querySelector('main')!).render(<Editors />);
+Object.assign(window, { editors: page });

@@ -1,0 +1,84 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type EditorBrowser, openEditorPage } from './open-page.ts';
+
+let open: EditorBrowser;
+beforeAll(async () => {
+  open = await openEditorPage();
+});
+afterAll(() => open?.close());
+
+const note = () => open.page.evaluate(() => window.editors.note());
+const type = (text: string) => open.page.keyboard.type(text);
+const press = async (...keys: string[]) => {
+  for (const key of keys) await open.page.keyboard.press(key);
+};
+
+/** Composes a text as an input method does, letter by letter, and puts in what it stands for. */
+async function compose(letters: string, result: string): Promise<void> {
+  for (let end = 1; end <= letters.length; end++) {
+    const text = letters.slice(0, end);
+    await open.devtools.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+  }
+  await open.devtools.send('Input.insertText', { text: result });
+  await open.page.waitForTimeout(50);
+}
+
+beforeEach(async () => {
+  await open.page.evaluate(() => window.editors.show(''));
+  await open.page.waitForFunction(() => window.editors.note() === '¦');
+  await open.page.click('.cm-content');
+});
+
+test('a formula is typed with triggers, places and a preview', async () => {
+  await type('so mk@a=//1');
+  expect(await note()).toBe('so $\\alpha=\\frac{1¦}{}$');
+  await open.page.waitForSelector('.cm-math-preview .mfrac');
+  await press('Tab');
+  await type('x');
+  await press('Tab', 'Tab');
+  await type(' costs $5 and sum');
+  expect(await note()).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum¦');
+  expect(await open.page.locator('.cm-math .katex').count()).toBe(1);
+  expect(await open.page.evaluate(() => window.editors.saved())).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum');
+});
+
+test('a matrix grows by Tab and Enter', async () => {
+  await type('dmpmata');
+  await press('Tab');
+  await type('b');
+  await press('Enter');
+  await type('c');
+  expect(await note()).toBe('$$\n\\begin{pmatrix}\na & b \\\\\nc¦\n\\end{pmatrix}\n$$');
+  await press('Shift+Enter');
+  expect(await note()).toContain('\\end{pmatrix}¦');
+});
+
+test('repeated places fill together, and undo goes back to what was typed', async () => {
+  await type('mktaylg');
+  await press('Tab');
+  await type('a');
+  expect(await note()).toMatch(/^\$g\(a¦ \+ h\) = g\(a\) \+ g'\(a\)h/);
+  for (let step = 0; step < 3; step++) await press('Control+z');
+  expect(await note()).toBe('$tayl¦$');
+});
+
+test('an input method is never disturbed', async () => {
+  await type('**粗** ');
+  await compose("sum'pi", '和');
+  await type('mk');
+  await compose('pi', 'pi');
+  await type('"');
+  await compose('and', '且');
+  expect(await note()).toBe('**粗** 和$\\pi\\text{且¦}$');
+});
+
+test('a change from elsewhere waits for the input method, and both are kept', async () => {
+  await type('ab');
+  await open.devtools.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await open.page.evaluate(() => window.editors.show(`new ${window.editors.saved()}`));
+  await open.devtools.send('Input.imeSetComposition', { text: 'nih', selectionStart: 3, selectionEnd: 3 });
+  expect(await note()).toBe('abnih¦');
+  await open.devtools.send('Input.insertText', { text: '你' });
+  await open.page.waitForFunction(() => window.editors.saved() === 'new ab你');
+  expect(await note()).toBe('new ab你¦');
+});
