@@ -50,6 +50,7 @@ function Frame() {
   const mode = useAppStore((app) => app.mode);
   const [search] = useViews('search');
   const [settings] = useSettingsPages();
+  const feet = useViews('foot');
   const layers = useViews('layer');
   return (
     <div className={immersive ? 'app immersive' : 'app'} data-app-mode={mode}>
@@ -57,6 +58,13 @@ function Frame() {
       <Sidebar />
       <MainArea />
       <Inspector />
+      {feet.length > 0 && (
+        <footer className="foot">
+          {feet.map((view) => (
+            <Boundary key={view.id} view={view} />
+          ))}
+        </footer>
+      )}
       {searchOpen && search && <Boundary view={search} />}
       {layers.map((view) => (
         <Boundary key={view.id} view={view} />

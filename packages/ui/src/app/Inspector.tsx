@@ -1,6 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
-import { IconButton, panelWidth, ResizableEdge } from '../controls/index.ts';
+import { useRef } from 'react';
+import { useNarrow } from '../appearance/index.ts';
+import { IconButton, panelWidth, ResizableEdge, useLayer } from '../controls/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { useViews } from './views.ts';
@@ -15,13 +17,16 @@ export function Inspector() {
   const patch = useAppStore((app) => app.patch);
   const width = panelWidth('inspector', WIDTH).use();
   const shown = views.find(({ id }) => id === tab) ?? views[0];
-  if (!shown || !open) return null;
+  const panel = useRef<HTMLElement>(null);
   const close = () => patch({ inspectorOpen: false });
+  const over = useNarrow();
+  useLayer(panel, over && open && shown !== undefined, close);
+  if (!shown || !open) return null;
   return (
     <>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the panel's own button does the same */}
-      <div className="sb-scrim insp-scrim" onMouseDown={close} />
-      <aside className="inspector" aria-label={shown.label()} style={{ width }}>
+      {/* biome-ignore lint/a11y: the panel's own button does the same */}
+      <div className="sb-scrim insp-scrim" onClick={close} />
+      <aside ref={panel} className="inspector" aria-label={shown.label()} style={{ width }}>
         <ResizableEdge name="inspector" side="left" initial={WIDTH} min={240} max={560} />
         <div className="insp-head">
           {views.length > 1 ? (

@@ -5,12 +5,13 @@ import { Segments } from '../controls/index.ts';
 import { useAppStore } from './app-store.ts';
 import { availableModes, switchMode } from './modes.ts';
 
-/** One button per mode; nothing while there is only one. */
+/** One button per mode; nothing while there is only one, nor on a phone, which has a bar of its own for them. */
 export function ModeSwitch() {
   const modes = useAppStore(useShallow(availableModes));
   const mode = useAppStore((app) => app.mode);
+  const onPhone = useAppStore((app) => app.platform?.shell === 'mobile');
   const narrow = useNarrow();
-  if (modes.length < 2) return null;
+  if (modes.length < 2 || onPhone) return null;
   return (
     <Segments
       className="mode-switch"

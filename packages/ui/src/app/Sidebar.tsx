@@ -1,4 +1,6 @@
-import { panelWidth, ResizableEdge } from '../controls/index.ts';
+import { useRef } from 'react';
+import { useNarrow } from '../appearance/index.ts';
+import { panelWidth, ResizableEdge, useLayer } from '../controls/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { useViews } from './views.ts';
@@ -11,15 +13,19 @@ export function Sidebar() {
   const open = useAppStore((app) => app.sidebarOpen);
   const patch = useAppStore((app) => app.patch);
   const width = panelWidth('sidebar', WIDTH).use();
+  const panel = useRef<HTMLElement>(null);
+  const close = () => patch({ sidebarOpen: false });
+  const over = useNarrow();
+  useLayer(panel, over && open && view !== undefined, close);
   if (!view || !open) return null;
   return (
     <>
-      <aside className="sidebar" aria-label={view.label()} style={{ width }}>
+      <aside ref={panel} className="sidebar" aria-label={view.label()} style={{ width }}>
         <Boundary view={view} />
         <ResizableEdge name="sidebar" side="right" initial={WIDTH} min={180} max={420} />
       </aside>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the top bar does the same */}
-      <div className="sb-scrim" onMouseDown={() => patch({ sidebarOpen: false })} />
+      {/* biome-ignore lint/a11y: the button in the top bar does the same */}
+      <div className="sb-scrim" onClick={close} />
     </>
   );
 }

@@ -81,8 +81,8 @@ export interface AppFields {
   inspectorTab: string;
   searchOpen: boolean;
   settingsOpen: boolean;
-  /** The settings page that shows. */
-  settingsPage: string;
+  /** The settings page that shows; null for the first one, or in the narrow layout for the list of them. */
+  settingsPage: string | null;
   /** An open bot's settings panel. */
   botSettings: Record<string, unknown> | null;
   /** The top bar is hidden. */

@@ -38,7 +38,7 @@ const initial: AppFields = {
   inspectorTab: 'card',
   searchOpen: false,
   settingsOpen: false,
-  settingsPage: 'general',
+  settingsPage: null,
   botSettings: null,
   immersive: false,
   undoConflict: null,

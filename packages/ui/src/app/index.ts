@@ -18,7 +18,9 @@ export {
   registerSettingsPage,
   registerSettingsSection,
   type SettingsPageEntry,
+  type SettingsRow,
   type SettingsSection,
+  setSettingsIndex,
 } from './settings/registry.ts';
 export { shortUrl } from './short-url.ts';
 export { registerStartStep, type StartMoment, type StartStep, setStartGate } from './start-steps.ts';

@@ -11,9 +11,10 @@ export type Icon = ComponentType<{ size?: number | string; strokeWidth?: number 
  * - `inspector`: tabs of the side panel, whose `id` is the store's `inspectorTab`;
  * - `bar-start`, `bar`: every one that fits, in the top bar beside the mode switch and before the undo buttons;
  * - `search`: what the search key and button open;
+ * - `foot`: every one that fits, below the page: the phone's mode bar;
  * - `layer`: whatever lies over the page, always mounted while it fits.
  */
-export type Place = 'main' | 'sidebar' | 'inspector' | 'bar-start' | 'bar' | 'search' | 'layer';
+export type Place = 'main' | 'sidebar' | 'inspector' | 'bar-start' | 'bar' | 'search' | 'foot' | 'layer';
 
 export interface View {
   id: string;

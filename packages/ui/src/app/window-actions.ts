@@ -23,7 +23,7 @@ export function toggleImmersive(): void {
   if (!immersive) showToast(glyphShortcuts(tx('顶栏藏起来了：把指针移到窗口顶端，或再按一次 ⇧⌘F')));
 }
 
-/** Opens the settings at one of their pages. */
+/** Opens the settings at one of their pages, or where they were. */
 export function openSettings(page?: string): void {
   useAppStore
     .getState()

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useId, useRef 
 import { createPortal } from 'react-dom';
 import { useFocusInside } from './focus.ts';
 import { closeTopLayer, isComposing, useLayer } from './layers.ts';
+import { swallowNextClick } from './outside-click.ts';
 
 export interface ModalProps {
   title: ReactNode;
@@ -37,7 +38,9 @@ export function Modal({ title, children, onClose, closeButton = false, width = 4
       className="modal-backdrop"
       onMouseDown={(event) => {
         event.stopPropagation();
-        if (event.button === 0) onClose();
+        if (event.button !== 0) return;
+        if (event.nativeEvent.isTrusted) swallowNextClick();
+        onClose();
       }}
       onClick={stop}
       onDoubleClick={stop}

@@ -1,12 +1,15 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useMemo, useRef } from 'react';
 
 interface Layer {
+  /** Rises with every opening. */
+  order: number;
   element: Element | null;
   isOpen: () => boolean;
   close: () => void;
 }
 
 const layers: Layer[] = [];
+let openings = 0;
 
 /** Whether a key belongs to an input method that is composing text. */
 export const isComposing = (event: { isComposing?: boolean; keyCode?: number; nativeEvent?: KeyboardEvent }): boolean =>
@@ -27,10 +30,16 @@ export const hasOpenLayer = (): boolean =>
  * Lets Escape close something that lies over the page. Register it when it opens: the latest one is on top.
  * Gives the function that takes it off again.
  */
-export function registerLayer(element: Element | null, isOpen: () => boolean, close: () => void): () => void {
+export function registerLayer(
+  element: Element | null,
+  isOpen: () => boolean,
+  close: () => void,
+  order = ++openings,
+): () => void {
   installEscape();
-  const layer: Layer = { element, isOpen, close };
+  const layer: Layer = { order, element, isOpen, close };
   layers.push(layer);
+  layers.sort((a, b) => a.order - b.order);
   return () => {
     const at = layers.indexOf(layer);
     if (at >= 0) layers.splice(at, 1);
@@ -41,14 +50,17 @@ export function registerLayer(element: Element | null, isOpen: () => boolean, cl
 export function useLayer(ref: RefObject<Element | null>, open: boolean, close: () => void): void {
   const latest = useRef(close);
   latest.current = close;
+  // Counted while rendering, where an outer layer comes before one inside it; effects run the other way round.
+  const order = useMemo(() => (open ? ++openings : 0), [open]);
   useEffect(() => {
     if (!open) return;
     return registerLayer(
       ref.current,
       () => true,
       () => latest.current(),
+      order,
     );
-  }, [open, ref]);
+  }, [open, ref, order]);
 }
 
 let installed = false;

@@ -1,31 +1,43 @@
 import { tx } from '@lumivane/core/i18n';
 import { ChevronLeft, ChevronRight, X } from 'lucide-react';
-import { useId, useRef, useState } from 'react';
-import { isNarrow } from '../../appearance/index.ts';
-import { ErrorBoundary, IconButton, useFocusInside, useLayer } from '../../controls/index.ts';
+import { type MouseEvent, useId, useRef } from 'react';
+import { useNarrow } from '../../appearance/index.ts';
+import { ErrorBoundary, IconButton, swallowNextClick, useFocusInside, useLayer } from '../../controls/index.ts';
 import { useAppStore } from '../app-store.ts';
-import { type SettingsPageEntry, useSettingsPages, useSettingsSections } from './registry.ts';
+import { type SettingsPageEntry, settingsIndex, useSettingsPages, useSettingsSections } from './registry.ts';
 
 /** The settings: a list of pages beside the chosen one, or on a narrow window first the list and then the page. */
 export function SettingsPage() {
   const pages = useSettingsPages();
   const wanted = useAppStore((app) => app.settingsPage);
   const patch = useAppStore((app) => app.patch);
-  const [inPage, setInPage] = useState(() => !isNarrow() || wanted !== 'general');
+  const narrow = useNarrow();
   const box = useRef<HTMLDivElement>(null);
   const title = useId();
   const close = () => patch({ settingsOpen: false });
+  const pressBeside = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return;
+    swallowNextClick();
+    close();
+  };
   useLayer(box, true, close);
   useFocusInside(box);
   const page = pages.find(({ id }) => id === wanted) ?? pages[0];
   if (!page) return null;
+  const PhoneIndex = settingsIndex();
+  const rows = pages.map(({ id, label, icon }) => ({
+    id,
+    name: label(),
+    icon,
+    open: () => patch({ settingsPage: id }),
+  }));
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the backdrop only repeats what Escape does
-    <div className="settings-backdrop" onMouseDown={(event) => event.target === event.currentTarget && close()}>
+    <div className="settings-backdrop" onMouseDown={pressBeside}>
       <div
         ref={box}
-        className={inPage ? 'settings in-page' : 'settings'}
+        className={wanted === null ? 'settings' : 'settings in-page'}
         role="dialog"
         aria-modal="true"
         aria-labelledby={title}
@@ -33,23 +45,19 @@ export function SettingsPage() {
       >
         <nav className="settings-pages" aria-label={tx('设置')}>
           <h1 id={title}>{tx('设置')}</h1>
-          {pages.map(({ id, label, icon: PageIcon }) => (
-            <button
-              key={id}
-              type="button"
-              aria-current={id === page.id ? 'page' : undefined}
-              onClick={() => {
-                patch({ settingsPage: id });
-                setInPage(true);
-              }}
-            >
-              <PageIcon size={16} aria-hidden />
-              <span>{label()}</span>
-              <ChevronRight className="only-narrow" size={16} aria-hidden />
-            </button>
-          ))}
+          {narrow && PhoneIndex ? (
+            <PhoneIndex rows={rows} />
+          ) : (
+            rows.map(({ id, name, icon: PageIcon, open }) => (
+              <button key={id} type="button" aria-current={id === page.id ? 'page' : undefined} onClick={open}>
+                <PageIcon size={16} aria-hidden />
+                <span>{name}</span>
+                <ChevronRight className="only-narrow" size={16} aria-hidden />
+              </button>
+            ))
+          )}
         </nav>
-        <Page page={page} onBack={() => setInPage(false)} />
+        <Page page={page} onBack={() => patch({ settingsPage: null })} />
         <IconButton className="settings-close" label={tx('关闭')} onClick={close}>
           <X size={16} aria-hidden />
         </IconButton>

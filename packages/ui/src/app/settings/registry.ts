@@ -23,6 +23,25 @@ export interface SettingsSection {
   order?: number;
 }
 
+/** One page in the list that a narrow window shows first. */
+export interface SettingsRow {
+  id: string;
+  /** Rows of the same group that follow one another stand together. */
+  group?: string;
+  name: string;
+  icon: Icon;
+  open: () => void;
+}
+
+type Index = ComponentType<{ rows: SettingsRow[] }>;
+let phoneIndex: Index | null = null;
+
+/** Sets what lists the pages on a phone. */
+export function setSettingsIndex(index: Index): void {
+  phoneIndex = index;
+}
+export const settingsIndex = (): Index | null => phoneIndex;
+
 const pages = new Map<string, SettingsPageEntry>();
 const sections: SettingsSection[] = [];
 
