@@ -52,8 +52,10 @@ export function buildLines(state: EditorState, focused: boolean, from: number, t
     from: Math.max(from, start),
     to,
     enter(node) {
-      // What looks like a mark inside a formula is part of the formula.
-      if (near.some((formula) => formula.from <= node.from && node.from < formula.to)) return false;
+      // What looks like a mark inside a formula is part of the formula. A paragraph may begin with one, though.
+      const isInside = ({ from, to }: Formula) =>
+        from < node.from ? node.from < to : from === node.from && node.to <= to;
+      if (near.some(isInside)) return false;
       if (node.from < start && node.name !== 'Document') return false;
       return constructs[node.name]?.(list, node) !== false;
     },

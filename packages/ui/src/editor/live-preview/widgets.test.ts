@@ -28,11 +28,11 @@ test('a click ticks a task, another takes the tick away, and the cursor stays', 
 });
 
 test('marks are hidden, and what they mean shows', () => {
-  open('a\n# Title\n**bold** ~~old~~ [[Name|label]] [link](https://example.org) \\*\n> [!done]\n> text');
+  open('a\n# Title\n$x$ **bold** ~~old~~ [[Name|label]] [link](https://example.org) \\*\n> [!done]\n> text');
   const line = (index: number) => view.dom.querySelectorAll('.cm-line')[index]!;
   expect([1, 2, 3, 4].map((index) => line(index).textContent)).toEqual([
     'Title',
-    'bold old label link *',
+    'x bold old label link *',
     '完成',
     'text',
   ]);
