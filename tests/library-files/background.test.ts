@@ -26,6 +26,16 @@ it('goes on without a window while there is work, and brings the same page back'
   expect(await ended(application.process)).toBe(0);
 });
 
+it('ends with its last window although one works for bots in the background', async () => {
+  const data = isolatedData();
+  writeFileSync(join(data, 'host'), '');
+  const application = await startApplication(data);
+  const [page] = await application.pages(1);
+  while (!existsSync(join(data, 'at work'))) await wait(20);
+  await close(page!);
+  expect(await ended(application.process)).toBe(0);
+});
+
 it('waits for whoever holds the quit', async () => {
   const data = isolatedData();
   writeFileSync(join(data, 'hold'), '');

@@ -1,9 +1,10 @@
-// The application with work that the test can give it: it must go on while the file `duty` is in its data folder, and
-// it holds a quit for a moment while there is a file `hold`.
+// The application with what the test asks for by files in its data folder: `duty` is work that must go on, `hold`
+// holds a quit for a moment, `host` opens the library window that works for bots.
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onApp, quit } from '@lumivane/runtime';
 import { provideDuties } from '../../src/main/background/index.ts';
+import { createWindow } from '../../src/main/windows/index.ts';
 
 const own = (name: string) => join(process.env.KQ_USER_DATA as string, name);
 provideDuties({ scheduleDuties: () => existsSync(own('duty')) });
@@ -20,3 +21,4 @@ onApp('beforeQuit', (event) => {
 });
 
 await import('../../src/main/index.ts');
+if (existsSync(own('host'))) createWindow({ role: 'uihost' }).on('loaded', () => writeFileSync(own('at work'), ''));

@@ -9,7 +9,7 @@ export interface LanguagePorts {
   removeFile(path: string): Promise<void>;
   /** Starts the application anew: texts for models were fixed when it started. */
   restart(): void;
-  /** Menus are in the new language from now on. */
+  /** Texts that the main process shows are other ones from now on. */
   changed(): void;
 }
 
@@ -38,7 +38,9 @@ export function languageRequests(ports: LanguagePorts) {
       parsePack(json);
       await ports.makeFolder(packFolder(ports.data()));
       await ports.saveFile(packFile(ports.data(), lang), json);
-      if (lang === getLang()) useLang(ports.data(), lang);
+      if (lang !== getLang()) return;
+      useLang(ports.data(), lang);
+      ports.changed();
     },
 
     async deletePack(lang: string): Promise<void> {

@@ -45,15 +45,14 @@ function openFirstWindow(openedFiles: boolean): void {
   if (hidden) startInBackground();
 }
 
-/** A step that failed has been reported; it must not take the user's open windows with it. */
+/** Once the user has windows open, one feature's fault must not take them away. */
 function surviveFaults(): void {
-  process.on('unhandledRejection', (error) => console.error(error));
+  process.on('uncaughtException', (error) => console.error(error));
   // The terminal that started the application may be closed before it.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 }
 
 export async function startUp({ early, whenReady, quickOpenReady, openQuickFromArgv }: StartUp): Promise<void> {
-  surviveFaults();
   settleDataFolder();
   readSwitches();
   for (const { register } of early) register?.();
@@ -68,6 +67,7 @@ export async function startUp({ early, whenReady, quickOpenReady, openQuickFromA
   await startRuntime({ pages: server ? { server } : { folder: built('pages') }, bridge: built('bridge.js') });
   setAppName('Lumivane');
   for (const { register } of whenReady) register?.();
+  surviveFaults();
   openFirstWindow(quickOpenReady());
   onApp('activate', bringBack);
 }
