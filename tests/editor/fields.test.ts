@@ -48,9 +48,22 @@ test('a title expands mathematics, shows it, and stays inside the window', async
   expect(box.x + box.width).toBeLessThanOrEqual(892);
 });
 
+test('the formula buttons wrap the selection, and undo takes them back', async () => {
+  const { page } = open;
+  const area = page.locator('.math-input textarea');
+  await area.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(5, 6));
+  await page.click('.math-input button:text-is("√")');
+  expect(await area.inputValue()).toBe('area $\\sqrt{x}$');
+  await page.keyboard.type('+1');
+  expect(await area.inputValue()).toBe('area $\\sqrt{x+1}$');
+  await page.waitForSelector('.math-input .md-card .sqrt');
+  for (let step = 0; step < 3; step++) await page.keyboard.press('Control+z');
+  expect(await area.inputValue()).toBe('area x');
+});
+
 test('copying part of a formula copies its TeX', async () => {
   const copied = await open.page.evaluate(() => {
-    const card = document.querySelector('.md-card')!;
+    const card = [...document.querySelectorAll('.md-card')].at(-1)!;
     const range = document.createRange();
     range.setStart(card.querySelector('p')!.firstChild!, 0);
     range.setEnd(card.querySelector('.katex-display .mfrac')!, 1);

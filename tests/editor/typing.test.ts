@@ -53,6 +53,13 @@ test('a matrix grows by Tab and Enter', async () => {
   expect(await note()).toContain('\\end{pmatrix}¦');
 });
 
+test('nothing expands in code', async () => {
+  await type('```');
+  await press('Enter');
+  await type('mk $x and');
+  expect(await note()).toBe('```\nmk $x and¦');
+});
+
 test('repeated places fill together, and undo goes back to what was typed', async () => {
   await type('mktaylg');
   await press('Tab');

@@ -2,7 +2,7 @@ import '@lumivane/ui/appearance';
 import type { EditorView } from '@codemirror/view';
 import { NoteEditor } from '@lumivane/ui/editor';
 import { MarkdownCard } from '@lumivane/ui/markdown';
-import { installFieldMath, installInputFormatting, installMathCopy } from '@lumivane/ui/text-fields';
+import { installFieldMath, installInputFormatting, installMathCopy, MathInput } from '@lumivane/ui/text-fields';
 import { loadTypesetter } from '@lumivane/ui/typeset';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -22,12 +22,14 @@ const keepView = (made: EditorView | null) => {
 function Editors() {
   const [note, set] = useState('');
   const [title, setTitle] = useState('');
+  const [excerpt, setExcerpt] = useState('area x');
   setNote = set;
   saved = note;
   return (
     <div style={{ display: 'grid', gap: 12, padding: 12 }}>
       <input id="title" data-latex="" value={title} onChange={(event) => setTitle(event.target.value)} />
       <NoteEditor value={note} onChange={set} editorRef={keepView} />
+      <MathInput value={excerpt} onChange={setExcerpt} rows={2} />
       <MarkdownCard text={'before $E = mc^2$ after\n\n$$\n\\frac12\n$$'} />
     </div>
   );

@@ -1,7 +1,7 @@
 import { endsInCommand, expandTyped } from '@lumivane/core/math';
 import { isTextField, isWritable, replaceInField, type TextField, textLeft } from './field-text.ts';
 import { latexSuite } from './latex-suite.ts';
-import { findMathContext } from './math-context.ts';
+import { findMathContext, isInCode } from './math-context.ts';
 import { showMathPreview } from './math-preview.ts';
 import { activeSnippets } from './snippet-table.ts';
 
@@ -16,14 +16,15 @@ export function expandInField(field: TextField): void {
   const position = field.selectionStart;
   if (!latexSuite.get() || position === null || position === 0 || position !== field.selectionEnd) return;
   const text = field.value;
+  const math = findMathContext(text, position);
   const found = expandTyped(activeSnippets(), {
     text,
     position,
-    math: findMathContext(text, position),
+    math,
     afterCommand: commandEnds.get(field) === position - 1,
   });
   commandEnds.delete(field);
-  if (!found) return;
+  if (!found || (!math && isInCode(text, position))) return;
   const from = position - found.remove;
   replaceInField(field, from, position, found.text);
   const place = found.stops[0]?.[0] ?? { from: found.text.length, to: found.text.length };

@@ -1,6 +1,12 @@
 import type { MathContext } from '@lumivane/core/math';
 import { codeRanges, findFormulas } from '../markdown/index.ts';
 
+const withLetter = (text: string, position: number) => `${text.slice(0, position)}x${text.slice(position)}`;
+
+/** Whether a letter typed at this position would stand in code. */
+export const isInCode = (text: string, position: number): boolean =>
+  codeRanges(withLetter(text, position)).some(({ from, to }) => from <= position && position < to);
+
 const dollars = /\\[\s\S]|\$\$?/g;
 
 /**
@@ -9,9 +15,9 @@ const dollars = /\\[\s\S]|\$\$?/g;
  */
 export function findMathContext(text: string, position: number): MathContext | null {
   if (!text.includes('$')) return null;
-  const withLetter = `${text.slice(0, position)}x${text.slice(position)}`;
+  const typed = withLetter(text, position);
   const back = (at: number) => (at > position ? at - 1 : at);
-  const formulas = findFormulas(withLetter);
+  const formulas = findFormulas(typed);
   const formula = formulas.find(({ from, to }) => from < position && position < to);
   if (formula) {
     const delimiter = /^\$\$?/.exec(formula.source)?.[0].length;
@@ -25,7 +31,7 @@ export function findMathContext(text: string, position: number): MathContext | n
       closed: true,
     };
   }
-  const taken = [...formulas, ...codeRanges(withLetter)].sort((a, b) => a.from - b.from);
+  const taken = [...formulas, ...codeRanges(typed)].sort((a, b) => a.from - b.from);
   if (taken.some(({ from, to }) => from <= position && position < to)) return null;
   return openFormula(text, position, taken);
 }

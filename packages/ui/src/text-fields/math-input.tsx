@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { findFormulas, MarkdownCard } from '../markdown/index.ts';
+import { replaceInField } from './field-text.ts';
 import { findMathContext } from './math-context.ts';
 
 export interface MathInputProps {
@@ -70,7 +71,7 @@ export function MathInput({ value, onChange, rows = 4, placeholder, inputRef }: 
     const [before, after = ''] = snippet.split('|') as [string, string?];
     const selected = snippet.includes('|') ? value.slice(start, end) : '';
     cursor.current = start + before.length + selected.length;
-    onChange(value.slice(0, start) + before + selected + after + value.slice(end));
+    replaceInField(area.current!, start, end, before + selected + after);
   };
 
   const keepFromPage = (event: KeyboardEvent) => {

@@ -10,6 +10,8 @@ export interface Piece {
 }
 
 const hidden = Decoration.replace({});
+/** Code and TeX are full of words that no dictionary knows. */
+const unchecked = { spellcheck: 'false' };
 
 /** Gathers what an editor's text is decorated with. */
 export class PieceList {
@@ -24,14 +26,16 @@ export class PieceList {
 
   /** Gives a range a class. */
   style(from: number, to: number, name: string): void {
-    if (from < to) this.always.push(Decoration.mark({ class: name }).range(from, to));
+    const attributes = /code|tex/.test(name) ? unchecked : undefined;
+    if (from < to) this.always.push(Decoration.mark({ class: name, attributes }).range(from, to));
   }
 
   /** Gives every line from one position to another a class. */
   lines(from: number, to: number, name: string, attributes?: Record<string, string>): void {
     const { doc } = this.state;
+    const given = name === 'cm-code-block' ? unchecked : attributes;
     for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
-      this.always.push(Decoration.line({ class: name, ...(attributes && { attributes }) }).range(line.from));
+      this.always.push(Decoration.line({ class: name, attributes: given }).range(line.from));
       if (line.to >= to || line.number === doc.lines) return;
     }
   }

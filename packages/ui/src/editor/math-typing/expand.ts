@@ -1,24 +1,30 @@
+import type { EditorState } from '@codemirror/state';
 import { EditorView, type ViewUpdate } from '@codemirror/view';
 import { expandTyped, wrapWithSnippet } from '@lumivane/core/math';
-import { activeSnippets, latexSuite } from '../../text-fields/index.ts';
+import { activeSnippets, isInCode, latexSuite } from '../../text-fields/index.ts';
+import { documentMath } from '../document-math.ts';
 import { mathContextAt } from './context.ts';
 import { insertSnippet, isExpansion } from './tabstops.ts';
 
 /** Where an expansion has just left a command, per editor. */
 const commandEnds = new WeakMap<EditorView, number>();
 
+/** Code and the properties at the head of a document are no text in which a formula could begin. */
+const isPlain = ({ doc }: EditorState, text: string, position: number) =>
+  position < documentMath(doc).start || isInCode(text, position);
+
 /** Expands the snippet that ends at the cursor. Runs after text input, never while an input method composes. */
 export function autoExpandSnippet(view: EditorView): boolean {
   const { state } = view;
   const { ranges, main } = state.selection;
   if (!latexSuite.get() || view.composing || state.readOnly || ranges.length !== 1 || !main.empty) return false;
-  const found = expandTyped(activeSnippets(), {
-    text: state.doc.toString(),
-    position: main.head,
-    math: mathContextAt(state, main.head),
-    afterCommand: commandEnds.get(view) === main.head - 1,
-  });
-  return found !== null && insertSnippet(view, main.head - found.remove, main.head, found);
+  const text = state.doc.toString();
+  const position = main.head;
+  const math = mathContextAt(state, position);
+  const afterCommand = commandEnds.get(view) === position - 1;
+  const found = expandTyped(activeSnippets(), { text, position, math, afterCommand });
+  if (!found || (!math && isPlain(state, text, position))) return false;
+  return insertSnippet(view, position - found.remove, position, found);
 }
 
 function afterInput({ view, transactions, docChanged, selectionSet }: ViewUpdate): void {
