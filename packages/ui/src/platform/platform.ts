@@ -62,6 +62,8 @@ export interface Platform {
   chooseVault: Api['vault']['choose'];
   openFiles: Api['openFiles'];
   copyIn?: Api['copyIn'];
+  /** Writes a blob to a library path without reading it into the page's memory. */
+  writeBlob?(path: string, blob: Blob): Promise<void>;
   onVaultChanged?: Api['onVaultChanged'];
   /** Shows a library file in the computer's file manager. */
   reveal?: Api['vault']['reveal'];

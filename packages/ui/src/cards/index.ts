@@ -1,0 +1,3 @@
+export { type AddedCard, addExcerptCard, addTopicCard, type Excerpt } from './add-card.ts';
+export { type ImportFile, importSourceFile } from './import-file.ts';
+export { type CardPlace, freePlace, newCardPlace, pastePlace } from './placement.ts';
