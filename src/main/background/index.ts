@@ -44,7 +44,7 @@ const mode = createBackgroundMode({
   mustStay: async () => loginItemOn() || anyDuty(duties),
   showWayBack() {
     const images = trayImages(process.platform);
-    tray = createTray({ ...images, tooltip: 'Lumivane', menu: [], click: actions.open });
+    tray = createTray({ ...images, tooltip: 'Lumivane', menu: [], click: images.template ? undefined : actions.open });
     // Where no desktop shows such icons, a second launch brings the window back.
     if (!tray) console.log('Lumivane goes on in the background. Start it again to bring its window back.');
     void refreshTray();
