@@ -1,0 +1,32 @@
+import { tx } from '@lumivane/core/i18n';
+import type { SourceEntry } from '@lumivane/core/library';
+import { cleanErrorText, useAppStore } from '../app/index.ts';
+import { type ImportFile, importSourceFile } from './import-file.ts';
+
+/** Imports several files and says which ones could not be taken. */
+export async function importFiles(set: string, files: readonly ImportFile[], folder?: string): Promise<SourceEntry[]> {
+  const taken: SourceEntry[] = [];
+  const refused = new Set<string>();
+  for (const file of files) {
+    try {
+      taken.push(await importSourceFile(set, file, folder));
+    } catch (error) {
+      refused.add(cleanErrorText(error));
+    }
+  }
+  const { showToast } = useAppStore.getState();
+  if (refused.size > 0) showToast([...refused].join('\n'));
+  else if (taken.length > 1) showToast(tx('已导入 {n} 份原文', { n: taken.length }));
+  return taken;
+}
+
+/** Lets the user choose files of the computer and imports them. */
+export async function importPickedFiles(set: string, folder?: string): Promise<SourceEntry[]> {
+  const { platform, showToast } = useAppStore.getState();
+  try {
+    return await importFiles(set, (await platform?.openFiles()) ?? [], folder);
+  } catch (error) {
+    showToast(cleanErrorText(error));
+    return [];
+  }
+}

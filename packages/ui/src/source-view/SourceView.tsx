@@ -1,0 +1,37 @@
+import { tx } from '@lumivane/core/i18n';
+import { joinPath } from '@lumivane/core/library';
+import { FileQuestion } from 'lucide-react';
+import { Suspense } from 'react';
+import { useAppStore } from '../app/index.ts';
+import { ErrorBoundary } from '../controls/index.ts';
+import { type ReaderProps, readerFor } from '../reading/index.ts';
+
+/** A source in the reader for its kind. One that fails says so in its own place. */
+export function SourceView({ set, source, pane }: ReaderProps) {
+  const entry = readerFor(source);
+  if (!entry) return <Unreadable set={set} source={source} />;
+  const { reader: Reader, label } = entry;
+  return (
+    <ErrorBoundary key={joinPath(set, source.path)} label={label()}>
+      <Suspense fallback={<div className="pane-waiting" aria-busy="true" />}>
+        <Reader set={set} source={source} pane={pane} />
+      </Suspense>
+    </ErrorBoundary>
+  );
+}
+
+function Unreadable({ set, source }: ReaderProps) {
+  const reveal = useAppStore((app) => app.platform?.reveal);
+  return (
+    <div className="empty">
+      <FileQuestion size={32} strokeWidth={1.4} aria-hidden />
+      <strong>{source.name}</strong>
+      <p>{tx('这种文件还不能在这里阅读。')}</p>
+      {reveal && (
+        <button type="button" className="btn s" onClick={() => void reveal(joinPath(set, source.path))}>
+          {tx('在文件夹里显示')}
+        </button>
+      )}
+    </div>
+  );
+}

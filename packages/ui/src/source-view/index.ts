@@ -1,0 +1,21 @@
+import './source-view.css';
+import { tx } from '@lumivane/core/i18n';
+import { registerStartStep, registerView } from '../app/index.ts';
+import { registerSetPane } from '../reading/index.ts';
+import { followApp } from './follow-app.ts';
+import { SourcePane } from './SourcePane.tsx';
+import { SplitButton } from './SplitButton.tsx';
+
+export { SourceView } from './SourceView.tsx';
+export { reportPanePage, useSplitStore } from './split-store.ts';
+
+registerSetPane('source', SourcePane);
+registerStartStep('start', () => followApp());
+registerView('bar', {
+  id: 'split-reading',
+  label: () => tx('分屏'),
+  component: SplitButton,
+  when: ({ mode, screen, set, view }) =>
+    mode === 'reading' && screen === 'set' && set !== null && (view === 'read' || view === 'split'),
+  order: 10,
+});
