@@ -10,6 +10,8 @@ export const codeColors = syntaxHighlighting(
     { tag: [tags.comment, tags.docComment], class: 'tok-comment' },
     { tag: [tags.function(tags.variableName), tags.definition(tags.variableName)], class: 'tok-name' },
     { tag: [tags.typeName, tags.className, tags.tagName], class: 'tok-type' },
+    // Marks of markdown look like text until the live preview knows what they are.
+    { tag: tags.processingInstruction, class: 'tok-mark' },
     { tag: [tags.meta, tags.annotation], class: 'tok-meta' },
   ]),
 );

@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import { Decoration } from '@codemirror/view';
 import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
 import { calloutTitle, calloutType } from '../../markdown/index.ts';
@@ -8,6 +9,20 @@ import { notePlace } from './note-place.ts';
 import type { PieceList } from './pieces.ts';
 import { TableWidget } from './table-widget.ts';
 import { TaskWidget } from './task-widget.ts';
+
+const definition = /^ {0,3}(\[[^\]\n]+\]):[ \t]*<?([^\s>]+)/gm;
+const labelKey = (label: string) => label.toLowerCase().replace(/\s+/g, ' ');
+const definitions = new WeakMap<Text, Map<string, string>>();
+
+/** The addresses that a text gives for its reference links, by their labels. */
+function linkAddresses(doc: Text): Map<string, string> {
+  let found = definitions.get(doc);
+  if (!found) {
+    found = new Map(Array.from(doc.toString().matchAll(definition), ([, label, href]) => [labelKey(label!), href!]));
+    definitions.set(doc, found);
+  }
+  return found;
+}
 
 /** Returns false when what stands inside the node needs nothing more. */
 type Construct = (list: PieceList, node: SyntaxNodeRef) => unknown;
@@ -32,8 +47,10 @@ const heading =
     list.lines(node.from, node.from, `cm-h cm-h${level}`);
     const marks = marksOf(node, 'HeaderMark');
     for (const mark of marks) {
-      if (mark.from > line.to) list.lines(mark.from, mark.from, 'cm-faint');
-      else if (mark === marks[0])
+      if (mark.from > line.to) {
+        list.hide(node.from, node.to, mark);
+        list.shrink(node.from, node.to, mark.from);
+      } else if (mark === marks[0])
         list.hide(line.from, line.to, { from: mark.from, to: Math.min(mark.to + 1, line.to) });
       else list.hide(line.from, line.to, { from: mark.from - 1, to: mark.to });
     }
@@ -66,16 +83,36 @@ const quoteMark: Construct = (list, node) => {
   list.hide(line.from, line.to, { from: node.from, to: node.to + blank });
 };
 
+const depthOf = (node: SyntaxNode): number => {
+  let depth = 0;
+  for (let outer: SyntaxNode | null = node; outer; outer = outer.parent) if (/List$/.test(outer.name)) depth++;
+  return depth;
+};
+
+const indentOf = (text: string) => /^[ \t]*/.exec(text)![0].length;
+
+/** The lines of a list item after its first one stand under its text. */
+const paragraph: Construct = (list, node) => {
+  const item = node.node.parent;
+  if (item?.name !== 'ListItem') return;
+  const { doc } = list.state;
+  const first = doc.lineAt(item.from).number;
+  const last = doc.lineAt(node.to).number;
+  for (let number = Math.max(first + 1, doc.lineAt(node.from).number); number <= last; number++) {
+    const { from, text } = doc.line(number);
+    list.lines(from, from, 'cm-li-more', { style: `--depth:${depthOf(item)}` });
+    list.hide(from, from + indentOf(text), { from, to: from + indentOf(text) });
+  }
+};
+
 const listItem: Construct = (list, node) => {
   const { doc } = list.state;
   const mark = node.node.getChild('ListMark');
   if (!mark) return;
-  let depth = 0;
-  for (let outer = node.node.parent; outer; outer = outer.parent) if (/List$/.test(outer.name)) depth++;
   const line = doc.lineAt(mark.from);
-  const indent = /^[ \t]*/.exec(line.text)![0].length;
+  const indent = indentOf(line.text);
   const end = Math.min(mark.to + 1, line.to);
-  list.lines(mark.from, mark.from, 'cm-li', { style: `--depth:${depth}` });
+  list.lines(mark.from, mark.from, 'cm-li', { style: `--depth:${depthOf(node.node)}` });
   if (line.from + indent === mark.from && indent > 0) list.hide(line.from, mark.to, { from: line.from, to: mark.from });
   const task = node.node.getChild('Task')?.getChild('TaskMarker');
   if (task) {
@@ -86,29 +123,35 @@ const listItem: Construct = (list, node) => {
   else list.style(mark.from, end, 'cm-li-number');
 };
 
+const codeLines: Construct = (list, { from, to }) => {
+  list.lines(from, to, 'cm-code-block');
+  list.lines(from, from, 'cm-code-first');
+  list.lines(to, to, 'cm-code-last');
+};
+
 const code: Construct = (list, node) => {
   const { doc } = list.state;
+  codeLines(list, node);
   const first = doc.lineAt(node.from);
   const last = doc.lineAt(node.to);
-  list.lines(node.from, node.to, 'cm-code-block');
-  list.lines(node.from, node.from, 'cm-code-first');
-  list.lines(node.to, node.to, 'cm-code-last');
   const marks = marksOf(node, 'CodeMark');
   const info = node.node.getChild('CodeInfo');
   if (info) list.style(info.from, info.to, 'cm-code-info');
   const fences = marks.map((mark) => ({ from: mark.from, to: mark === marks[0] ? (info?.from ?? first.to) : last.to }));
   list.hide(node.from, node.to, ...fences);
-  const thin = Decoration.line({ class: 'cm-fence' });
-  const empty = fences.filter((_, index) => index > 0 || !info).map(({ from }) => thin.range(doc.lineAt(from).from));
-  list.pieces.push({ from: node.from, to: node.to, rendered: empty, source: [] });
+  list.shrink(node.from, node.to, ...fences.slice(info ? 1 : 0).map(({ from }) => from));
   return false;
 };
 
 const link: Construct = (list, node) => {
+  const { state } = list;
   const address = node.node.getChild('URL');
   const [open, close] = marksOf(node, 'LinkMark');
-  if (!address || !open || !close || open.to === close.from) return;
-  const href = list.state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, '$1');
+  if (!open || !close || open.to === close.from) return;
+  const label = node.node.getChild('LinkLabel') ?? { from: open.from, to: close.to };
+  const written = address && state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, '$1');
+  const href = written ?? linkAddresses(state.doc).get(labelKey(state.sliceDoc(label.from, label.to)));
+  if (!href) return;
   list.link(node.from, node.to, { from: open.to, to: close.from }, { 'data-href': href });
 };
 
@@ -167,11 +210,12 @@ export const constructs: Record<string, Construct> = {
   Underline: between('cm-underline', 'UnderlineMark'),
   InlineCode: between('cm-inline-code', 'CodeMark'),
   Escape: (list, node) => list.hide(node.from, node.to, { from: node.from, to: node.from + 1 }),
+  Paragraph: paragraph,
   Blockquote: quote,
   QuoteMark: quoteMark,
   ListItem: listItem,
   FencedCode: code,
-  CodeBlock: (list, node) => list.lines(node.from, node.to, 'cm-code-block'),
+  CodeBlock: codeLines,
   Link: link,
   URL: address,
   WikiLink: wikiLink,

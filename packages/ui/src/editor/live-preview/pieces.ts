@@ -10,6 +10,8 @@ export interface Piece {
 }
 
 const hidden = Decoration.replace({});
+const faint = Decoration.mark({ class: 'cm-faint' });
+const thin = Decoration.line({ class: 'cm-thin' });
 /** Code and TeX are full of words that no dictionary knows. */
 const unchecked = { spellcheck: 'false' };
 
@@ -52,8 +54,16 @@ export class PieceList {
 
   /** Hides marks until the cursor touches the construct that they belong to. */
   hide(from: number, to: number, ...marks: { from: number; to: number }[]): void {
-    const rendered = marks.filter((mark) => mark.from < mark.to).map((mark) => hidden.range(mark.from, mark.to));
-    if (rendered.length > 0) this.pieces.push({ from, to, rendered, source: [] });
+    const shown = marks.filter((mark) => mark.from < mark.to);
+    if (shown.length === 0) return;
+    const [rendered, source] = [hidden, faint].map((look) => shown.map((mark) => look.range(mark.from, mark.to)));
+    this.pieces.push({ from, to, rendered: rendered!, source: source! });
+  }
+
+  /** Makes lines that hold nothing but marks small while the marks are hidden. */
+  shrink(from: number, to: number, ...lines: number[]): void {
+    const rendered = lines.map((at) => thin.range(this.state.doc.lineAt(at).from));
+    this.pieces.push({ from, to, rendered, source: [] });
   }
 
   /** Shows a widget in the place of a range, as a block of its own when the range fills whole lines. */
@@ -61,7 +71,8 @@ export class PieceList {
     const { doc } = this.state;
     const first = doc.lineAt(from);
     const last = doc.lineAt(to);
-    const block = first !== last && /^\s*$/.test(doc.sliceString(first.from, from) + doc.sliceString(to, last.to));
+    const block =
+      first.number !== last.number && /^\s*$/.test(doc.sliceString(first.from, from) + doc.sliceString(to, last.to));
     const range = block ? { from: first.from, to: last.to } : { from, to };
     this.pieces.push({
       ...range,
