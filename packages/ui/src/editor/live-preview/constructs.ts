@@ -1,33 +1,12 @@
-import type { Text } from '@codemirror/state';
 import { Decoration } from '@codemirror/view';
-import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
+import type { SyntaxNode } from '@lezer/common';
 import { calloutTitle, calloutType } from '../../markdown/index.ts';
 import { BulletWidget } from './bullet-widget.ts';
 import { CalloutBadge } from './callout-badge.ts';
-import { ImageWidget } from './image-widget.ts';
-import { notePlace } from './note-place.ts';
-import type { PieceList } from './pieces.ts';
+import { address, image, link, wikiLink } from './links.ts';
+import { type Construct, marksOf } from './pieces.ts';
 import { TableWidget } from './table-widget.ts';
 import { TaskWidget } from './task-widget.ts';
-
-const definition = /^ {0,3}(\[[^\]\n]+\]):[ \t]*<?([^\s>]+)/gm;
-const labelKey = (label: string) => label.toLowerCase().replace(/\s+/g, ' ');
-const definitions = new WeakMap<Text, Map<string, string>>();
-
-/** The addresses that a text gives for its reference links, by their labels. */
-function linkAddresses(doc: Text): Map<string, string> {
-  let found = definitions.get(doc);
-  if (!found) {
-    found = new Map(Array.from(doc.toString().matchAll(definition), ([, label, href]) => [labelKey(label!), href!]));
-    definitions.set(doc, found);
-  }
-  return found;
-}
-
-/** Returns false when what stands inside the node needs nothing more. */
-type Construct = (list: PieceList, node: SyntaxNodeRef) => unknown;
-
-const marksOf = (node: SyntaxNodeRef, name: string): SyntaxNode[] => node.node.getChildren(name);
 
 /** Words between two marks. */
 const between =
@@ -140,41 +119,6 @@ const code: Construct = (list, node) => {
   const fences = marks.map((mark) => ({ from: mark.from, to: mark === marks[0] ? (info?.from ?? first.to) : last.to }));
   list.hide(node.from, node.to, ...fences);
   list.shrink(node.from, node.to, ...fences.slice(info ? 1 : 0).map(({ from }) => from));
-  return false;
-};
-
-const link: Construct = (list, node) => {
-  const { state } = list;
-  const address = node.node.getChild('URL');
-  const [open, close] = marksOf(node, 'LinkMark');
-  if (!open || !close || open.to === close.from) return;
-  const label = node.node.getChild('LinkLabel') ?? { from: open.from, to: close.to };
-  const written = address && state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, '$1');
-  const href = written ?? linkAddresses(state.doc).get(labelKey(state.sliceDoc(label.from, label.to)));
-  if (!href) return;
-  list.link(node.from, node.to, { from: open.to, to: close.from }, { 'data-href': href });
-};
-
-const address: Construct = (list, node) => {
-  if (/^(?:Link|Image|LinkReference)$/.test(node.node.parent?.name ?? '')) return;
-  list.link(node.from, node.to, node, { 'data-href': list.state.sliceDoc(node.from, node.to) });
-};
-
-const wikiLink: Construct = (list, node) => {
-  const inner = list.state.sliceDoc(node.from + 2, node.to - 2);
-  const bar = inner.indexOf('|');
-  const target = (bar < 0 ? inner : inner.slice(0, bar)).trim();
-  list.link(node.from, node.to, { from: node.from + 3 + bar, to: node.to - 2 }, { 'data-target': target });
-};
-
-const image: Construct = (list, node) => {
-  const source = node.node.getChild('URL');
-  const [open, close] = marksOf(node, 'LinkMark');
-  if (!source || !open || !close) return;
-  const { state } = list;
-  const written = state.sliceDoc(source.from, source.to).replace(/^<(.*)>$/, '$1');
-  const widget = new ImageWidget(written, state.facet(notePlace).set, state.sliceDoc(open.to, close.from));
-  list.swap(node.from, node.to, widget, [Decoration.widget({ widget, side: 1 }).range(node.to)]);
   return false;
 };
 

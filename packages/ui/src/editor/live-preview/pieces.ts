@@ -1,5 +1,6 @@
 import type { EditorState, Range } from '@codemirror/state';
 import { Decoration, type WidgetType } from '@codemirror/view';
+import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
 
 /** A construct that shows its source while the cursor touches it, and its meaning otherwise. */
 export interface Piece {
@@ -81,3 +82,8 @@ export class PieceList {
     });
   }
 }
+
+/** Says how one kind of syntax is shown. False when what stands inside the node needs nothing more. */
+export type Construct = (list: PieceList, node: SyntaxNodeRef) => unknown;
+
+export const marksOf = (node: SyntaxNodeRef, name: string): SyntaxNode[] => node.node.getChildren(name);
