@@ -1,0 +1,41 @@
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { useEffect } from 'react';
+import { type MenuAction, PopupMenu } from '../controls/index.ts';
+import { copyCards, pasteCards, useCardClipboard } from './clipboard.ts';
+
+interface CardNodeMenuProps {
+  map: string;
+  node: string;
+  /** The map's root can't be cut. */
+  root: boolean;
+  x: number;
+  y: number;
+  onClose: () => void;
+}
+
+/** The clipboard commands of a map's node, for its menus. */
+export function useCardNodeActions(map: string, node: string, root: boolean): MenuAction[] {
+  const clip = useCardClipboard((clipboard) => clipboard.clip);
+  const paste = (asCopy: boolean) => void pasteCards(map, asCopy, { parent: node });
+  return [
+    { id: 'cut', label: tx('剪切（⌘X）'), disabled: root, run: () => copyCards(map, [node], true) },
+    { id: 'copy', label: tx('复制（⌘C）'), run: () => copyCards(map, [node]) },
+    {
+      id: 'paste',
+      label: clip?.cut ? tx('把剪下的卡片挪到这张下面') : tx('粘贴到这张下面'),
+      disabled: !clip,
+      run: () => paste(false),
+    },
+    ...(clip && !clip.cut ? [{ id: 'paste-copy', label: tx('粘贴为副本'), run: () => paste(true) }] : []),
+  ].map((action) => ({ ...action, label: glyphShortcuts(action.label) }));
+}
+
+/** The menu of a card in a map. */
+export function CardNodeMenu({ map, node, root, x, y, onClose }: CardNodeMenuProps) {
+  const items = useCardNodeActions(map, node, root);
+  useEffect(() => {
+    window.addEventListener('wheel', onClose, { passive: true, once: true });
+    return () => window.removeEventListener('wheel', onClose);
+  }, [onClose]);
+  return <PopupMenu x={x} y={y} className="card-node-menu" items={items} onClose={onClose} />;
+}
