@@ -2,3 +2,4 @@
 import './reading/index.ts';
 import './math-typing/index.ts';
 import './source-view/index.ts';
+import './map/index.ts';

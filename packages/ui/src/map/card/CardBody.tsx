@@ -1,0 +1,52 @@
+import type { Card } from '@lumivane/core/formats';
+import { lazy, Suspense } from 'react';
+import { MarkdownCard } from '../../markdown/index.ts';
+import { CardPicture } from './CardPicture.tsx';
+import { type CardText, textOf } from './change-card.ts';
+
+const CardTextEditor = lazy(() => import('./CardTextEditor.tsx'));
+
+export interface CardBodyProps {
+  card: Card;
+  /** Called with the text that the user wants to edit. */
+  onEdit?: (text: CardText) => void;
+  /** The text that is being edited in its place. */
+  editing?: CardText | null;
+  /** The editor was left; its text is saved. */
+  onEdited?: () => void;
+  /** Only for measuring: pictures keep their place but are not loaded. */
+  still?: boolean;
+}
+
+/** What stands on a card below its title: the excerpt and picture, what was merged into it, and the note. */
+export function CardBody({ card, onEdit, editing = null, onEdited, still }: CardBodyProps) {
+  const show = (text: CardText, className: string) => {
+    const value = textOf(card, text);
+    if (editing === text)
+      return (
+        <Suspense fallback={<MarkdownCard className={className} set={card.set} text={value} />}>
+          <CardTextEditor card={card} text={text} className={className} onEnd={onEdited} />
+        </Suspense>
+      );
+    if (!value.trim()) return null;
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: the card's menu and keys do the same
+      <div className="card-text" onDoubleClick={onEdit && (() => onEdit(text))}>
+        <MarkdownCard className={className} set={card.set} text={value} />
+      </div>
+    );
+  };
+  return (
+    <>
+      {show('excerpt', 'card-excerpt')}
+      {card.image && <CardPicture set={card.set} path={card.image} still={still} />}
+      {card.parts?.map((part, index) => (
+        <div key={index} className="card-part">
+          {show(index, 'card-excerpt')}
+          {part.image && <CardPicture set={card.set} path={part.image} still={still} />}
+        </div>
+      ))}
+      {show('note', 'card-note')}
+    </>
+  );
+}

@@ -1,0 +1,37 @@
+import { tx } from '@lumivane/core/i18n';
+import { findNode, mergeIntoParent, moveNode, moveNodes, nodesToFloats } from '@lumivane/core/library';
+import { cleanErrorText, useAppStore } from '../../app/index.ts';
+import type { Point } from '../canvas/camera.ts';
+import type { DragRecord, DropTarget } from './drop-target.ts';
+
+/** Does what the drop meant, as one step to undo. Without a target only a free-standing card stays where it was put. */
+export async function applyDrop(
+  map: string,
+  target: DropTarget | null,
+  { node, group }: DragRecord,
+  place: Point,
+): Promise<void> {
+  const { edit, vault, selectNode, showToast } = useAppStore.getState();
+  const now = vault?.map(map);
+  if (!now) return;
+  try {
+    if (target?.mode === 'merge') {
+      const parent = await edit(tx('合并卡片'), (overlay) => mergeIntoParent(overlay, map, node));
+      selectNode(parent);
+    } else if (target?.mode === 'into') {
+      await edit(tx('移动卡片'), (overlay) => moveNodes(overlay, map, group, target.target));
+    } else if (target?.mode === 'reorder') {
+      const { parent, index } = target;
+      await edit(tx('移动卡片'), (overlay) => {
+        if (group.length === 1) return moveNode(overlay, map, node, parent, index);
+        const siblings = findNode(now, parent)?.node.children ?? [];
+        const before = siblings.slice(index).find((sibling) => !group.includes(sibling.node));
+        moveNodes(overlay, map, group, parent, before?.node);
+      });
+    } else if (now.floats?.some((float) => float.node === node)) {
+      await edit(tx('移动卡片'), (overlay) => nodesToFloats(overlay, map, [{ node, ...place }]));
+    }
+  } catch (error) {
+    showToast(cleanErrorText(error));
+  }
+}

@@ -1,0 +1,40 @@
+import type { Camera, Viewport } from '../canvas/camera.ts';
+import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
+
+const MARGIN = 40;
+const READABLE = 0.6;
+const FIRST = 0.9;
+
+/** How a map is first seen: whole when it can be read then, else from its top card on. */
+export function openingView(camera: Camera, { bounds, nodes }: Arrangement, remembered?: Viewport): Viewport {
+  if (remembered) {
+    const { w, h } = camera.size;
+    const { x, y, zoom } = remembered;
+    const view = { x: -x / zoom, y: -y / zoom, w: w / zoom, h: h / zoom };
+    if (nodes.some(({ box }) => touches(box, view))) return remembered;
+  }
+  const whole = camera.viewOf(bounds, 1, READABLE, MARGIN);
+  const fits = bounds.w * whole.zoom <= camera.size.w && bounds.h * whole.zoom <= camera.size.h;
+  const [root] = nodes;
+  if (fits || !root) return whole;
+  return { x: MARGIN - root.box.x * FIRST, y: camera.size.h / 2 - (root.box.y + root.box.h / 2) * FIRST, zoom: FIRST };
+}
+
+/** Moves the view just so far that a card is in it and can be read. */
+export function bringIntoView(camera: Camera, { box }: PlacedNode, least = READABLE): void {
+  const { w, h } = camera.size;
+  const { view } = camera;
+  if (view.zoom < least) {
+    const zoom = Math.max(least, FIRST);
+    camera.glideTo({ x: w / 2 - (box.x + box.w / 2) * zoom, y: h / 2 - (box.y + box.h / 2) * zoom, zoom });
+    return;
+  }
+  const shift = (at: number, size: number, room: number) => {
+    if (size > room - 2 * MARGIN || at < MARGIN) return MARGIN - at;
+    return Math.min(0, room - MARGIN - at - size);
+  };
+  const { x, y, zoom } = view;
+  const dx = shift(box.x * zoom + x, box.w * zoom, w);
+  const dy = shift(box.y * zoom + y, box.h * zoom, h);
+  if (Math.abs(dx) >= 1 || Math.abs(dy) >= 1) camera.glideTo({ x: x + dx, y: y + dy, zoom });
+}

@@ -1,0 +1,95 @@
+import type { MindMap } from '@lumivane/core/formats';
+import { type RefObject, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useAppStore } from '../../app/index.ts';
+import type { Point } from '../canvas/camera.ts';
+import { applyDrop } from '../drag/apply-drop.ts';
+import { type PlacedNode, touches } from '../scene/arrangement.ts';
+import type { Detail } from '../scene/scene.ts';
+import { recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
+import { anchorOf } from './anchor.ts';
+import { useEditedText } from './edited-text.ts';
+import { openingView } from './places.ts';
+import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
+import { spreadOut, useArrangement, useCardWidth } from './use-arrangement.ts';
+import { useSight } from './use-sight.ts';
+
+export interface MapSurfaceOptions {
+  mapKey: string;
+  map: MindMap;
+  floating?: boolean;
+  slot?: string;
+  clickNode: (node: string) => void;
+  openMenu: (node: string | undefined, at: Point, flow: Point) => void;
+}
+
+type Refs = { [Name in keyof SurfaceElements]: RefObject<SurfaceElements[Name] | null> };
+
+function useRefs(): Refs {
+  const [refs] = useState<Refs>(() => {
+    const ref = () => ({ current: null });
+    return { stage: ref(), world: ref(), lines: ref(), moving: ref(), dropPath: ref(), dropLine: ref(), frame: ref() };
+  });
+  return refs;
+}
+
+/** The living canvas of a map: what is laid out where, and which cards are near enough to be drawn. */
+export function useMapSurface(options: MapSurfaceOptions) {
+  const { mapKey, map, floating, slot } = options;
+  const refs = useRefs();
+  const [surface, setSurface] = useState<Surface | null>(null);
+  const [measured, measure] = useReducer((times: number) => times + 1, 0);
+  const width = useCardWidth(map.set);
+  const banded = spreadOut.use();
+  const arrangement = useArrangement(map, width, banded, surface?.heights, measured);
+  const latest = useRef({ ...options, arrangement });
+  latest.current = { ...options, arrangement };
+
+  useLayoutEffect(() => {
+    const elements = Object.fromEntries(Object.entries(refs).map(([name, ref]) => [name, ref.current]));
+    const place = { floating, slot };
+    const made = openSurface(elements as unknown as SurfaceElements, {
+      root: () => latest.current.map.root.node,
+      // Before the frame is painted, so that no card is seen in a wrong place.
+      measured: () => flushSync(measure),
+      click: (node) => latest.current.clickNode(node),
+      menu: (node, at) => latest.current.openMenu(node, at, made.camera.toCanvas(at)),
+      drop: (target, record, at) => applyDrop(mapKey, target, record, at),
+      dragging: () => {},
+    });
+    made.camera.set(openingView(made.camera, latest.current.arrangement, recallMapViewport(mapKey, place)));
+    made.camera.listen((view) => rememberMapViewport(mapKey, view, place));
+    setSurface(made);
+    return made.stop;
+  }, [refs, mapKey, floating, slot]);
+
+  const sight = useSight(surface?.camera ?? null);
+  const detail: Detail = sight?.detail ?? 'cards';
+  const editing = useAppStore((app) => app.editing);
+  const selected = useAppStore((app) => app.node);
+  const edited = useEditedText(({ node }) => node);
+  const shown = useMemo((): PlacedNode[] => {
+    if (!sight) return [];
+    const always = new Set([editing, edited, selected]);
+    return arrangement.nodes.filter(
+      ({ id, box }) => always.has(id) || (sight.detail !== 'blocks' && touches(box, sight.box)),
+    );
+  }, [arrangement, sight, editing, edited, selected]);
+
+  const drawn = useRef<{ map: MindMap; banded: boolean }>(null);
+  useLayoutEffect(() => {
+    if (!surface || !sight) return;
+    const { scene, camera } = surface;
+    const before = scene.arrangement;
+    const vault = useAppStore.getState().vault;
+    const glide = drawn.current !== null && (drawn.current.map !== map || drawn.current.banded !== banded);
+    const anchor =
+      before && before !== arrangement
+        ? anchorOf(before, arrangement, camera.sight, useAppStore.getState().node)
+        : undefined;
+    scene.show(arrangement, sight, ({ card }) => vault?.card(card)?.color, { anchor, glide });
+    drawn.current = { map, banded };
+  });
+
+  return { surface, refs, shown, detail };
+}
