@@ -1,0 +1,69 @@
+import { type Card, cardKey } from '@lumivane/core/formats';
+import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import { type CardText, textOf } from '../map/index.ts';
+import { CardDraft } from './card-draft.ts';
+
+/** What is being written in this window, and what could not be saved yet. */
+const drafts = new Map<string, CardDraft>();
+const listeners = new Set<() => void>();
+
+function changed(): void {
+  for (const listener of [...listeners]) listener();
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Saves at once what is being written in cards. */
+export const saveDrafts = (): Promise<unknown> => Promise.all([...drafts.values()].map((draft) => draft.save()));
+
+let listening = false;
+
+/** The page may go before the next pause in typing. */
+function saveOnLeaving(): void {
+  if (listening) return;
+  listening = true;
+  window.addEventListener('pagehide', () => void saveDrafts());
+  document.addEventListener('visibilitychange', () => document.hidden && void saveDrafts());
+}
+
+async function end(id: string): Promise<void> {
+  const draft = drafts.get(id);
+  await draft?.end();
+  if (draft?.saved && drafts.get(id) === draft) drafts.delete(id);
+  changed();
+}
+
+export interface CardTextField {
+  value: string;
+  onChange: (text: string) => void;
+  /** The field was left. */
+  onBlur: () => void;
+}
+
+/** One of a card's texts for an editor, saved while it is written. */
+export function useCardDraft(card: Card, text: CardText): CardTextField {
+  const key = cardKey(card);
+  const id = `${key} ${text}`;
+  const stored = textOf(card, text);
+  const typed = useSyncExternalStore(subscribe, () => drafts.get(id)?.value);
+  const value = typed ?? stored;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new stored text is what there is to follow
+  useEffect(() => drafts.get(id)?.follow(), [id, stored]);
+  // The editor's own effect, which takes the value in, runs before this one.
+  useEffect(() => drafts.get(id)?.shown(value), [id, value]);
+  useEffect(() => void drafts.get(id)?.save(), [id]);
+  const onBlur = useCallback(() => void end(id), [id]);
+  useEffect(() => onBlur, [onBlur]);
+
+  const onChange = (next: string) => {
+    saveOnLeaving();
+    const draft = drafts.get(id) ?? new CardDraft(key, text, value, changed);
+    drafts.set(id, draft);
+    draft.type(next);
+  };
+  return { value, onChange, onBlur };
+}
