@@ -1,6 +1,6 @@
-import type { MapNode } from '@lumivane/core/formats';
+import { type MapNode, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { changeNodes, deleteNode, findNode, topmostNodes } from '@lumivane/core/library';
+import { changeNodes, createMap, deleteNode, findNode, topmostNodes } from '@lumivane/core/library';
 import { useAppStore } from '../app/index.ts';
 
 const edit: ReturnType<typeof useAppStore.getState>['edit'] = (...given) => useAppStore.getState().edit(...given);
@@ -32,9 +32,9 @@ export const unfoldTo = (map: string, id: string): Promise<void> =>
   });
 
 /** Deletes nodes with what hangs under them, and selects what stands nearest. */
-export async function deleteNodes(mapKey: string, ids: readonly string[]): Promise<void> {
+export async function deleteNodes(key: string, ids: readonly string[]): Promise<void> {
   const { vault, selectNode, patch, showToast } = useAppStore.getState();
-  const map = vault?.map(mapKey);
+  const map = vault?.map(key);
   if (!map) return;
   const tops = topmostNodes(map, new Set(ids));
   const [first] = tops;
@@ -43,8 +43,45 @@ export async function deleteNodes(mapKey: string, ids: readonly string[]): Promi
   const siblings = parent?.children.filter((node) => !tops.includes(node)) ?? [];
   const next = siblings[Math.min(index, siblings.length - 1)] ?? parent;
   await edit(tx('删除卡片'), (overlay) => {
-    for (const { node } of tops) deleteNode(overlay, mapKey, node);
+    for (const { node } of tops) deleteNode(overlay, key, node);
   });
   patch({ multi: [] });
   selectNode(next?.node ?? null);
 }
+
+/** Makes a map in a set; gives its key. */
+export const addMap = (set: string, title: string): Promise<string> =>
+  edit(tx('新建脑图'), (overlay) => mapKey(createMap(overlay, set, title)));
+
+/** Renames a map, and its top card when that has the same name. */
+export const renameMap = (key: string, title: string): Promise<void> =>
+  edit(tx('重命名脑图'), (overlay) => {
+    const map = overlay.map(key);
+    if (!map) return;
+    const card = overlay.card(map.root.card);
+    if (card && card.title === map.title) overlay.putCard({ ...card, title, updated: new Date().toISOString() });
+    overlay.putMap({ ...map, title });
+  });
+
+/** Deletes a map with the cards that no other one shows. */
+export const deleteMap = (key: string): Promise<void> =>
+  edit(tx('删除脑图'), (overlay) => {
+    const map = overlay.map(key);
+    if (!map) return;
+    // Hung under nothing, the whole map goes the way of any deleted card.
+    const trees = [map.root, ...(map.floats ?? [])];
+    overlay.putMap({ ...map, root: { node: '', card: '', children: trees }, floats: undefined });
+    for (const { node } of trees) deleteNode(overlay, key, node);
+    overlay.deleteMap(key);
+  });
+
+/** Gives the cards of these nodes a colour, or none. */
+export const colorNodes = (key: string, ids: readonly string[], color: string | undefined): Promise<void> =>
+  edit(tx('修改颜色'), (overlay) => {
+    const map = overlay.map(key);
+    for (const id of ids) {
+      const found = map && findNode(map, id);
+      const card = found && overlay.card(found.node.card);
+      if (card && card.color !== color) overlay.putCard({ ...card, color, updated: new Date().toISOString() });
+    }
+  });

@@ -1,16 +1,22 @@
 import type { MindMap } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type MouseEvent, useState } from 'react';
+import { type MouseEvent, useCallback, useRef, useState } from 'react';
 import { useAppStore } from '../../app/index.ts';
-import { freePlace } from '../../cards/index.ts';
+import { CardNodeMenu, freePlace } from '../../cards/index.ts';
 import { cardToPdf } from '../../reading/index.ts';
 import type { Point } from '../canvas/camera.ts';
+import { CardBar } from '../controls/CardBar.tsx';
+import { MapBar } from '../controls/MapBar.tsx';
+import { PaneMenu } from '../controls/PaneMenu.tsx';
+import { ZoomBar } from '../controls/ZoomBar.tsx';
 import { clickCounter } from '../presses/click-count.ts';
 import { CONTROLS } from '../presses/presses.ts';
 import { addFreeCard, HALF_ROW } from './add-cards.ts';
+import { EmptyHint } from './EmptyHint.tsx';
 import { MapCard } from './MapCard.tsx';
 import { onMapKey } from './map-keys.ts';
 import { bringIntoView } from './places.ts';
+import { useClipboardKeys } from './use-clipboard-keys.ts';
 import { useMapSurface } from './use-map-surface.ts';
 import { useReveal } from './use-reveal.ts';
 
@@ -44,6 +50,9 @@ function clickNode(id: string, event?: MouseEvent): void {
 export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
   const [menu, setMenu] = useState<Menu | null>(null);
   const selected = useAppStore((state) => state.node);
+  const editing = useAppStore((state) => state.editing);
+  const view = useRef<HTMLDivElement>(null);
+  const closeMenu = useCallback(() => setMenu(null), []);
   const [clicks] = useState(clickCounter);
 
   const openMenu = (node: string | undefined, at: Point, flow: Point) => {
@@ -62,6 +71,7 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
     if (surface && node) bringIntoView(surface.camera, node);
   };
   useReveal(mapKey, surface);
+  useClipboardKeys(mapKey, view);
 
   const at = (event: MouseEvent) => ({ x: event.clientX, y: event.clientY });
   const onClick = (event: MouseEvent) => {
@@ -93,7 +103,7 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
   };
 
   return (
-    <div className="mindmap">
+    <div ref={view} className="mindmap">
       <div
         ref={refs.stage}
         className="map-stage"
@@ -137,6 +147,20 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
           <div ref={refs.frame} className="map-frame" />
         </div>
       </div>
+      {map.root.children.length === 0 && !map.floats?.length && editing === null && <EmptyHint />}
+      {!floating && <MapBar mapKey={mapKey} map={map} />}
+      <CardBar mapKey={mapKey} map={map} />
+      {surface && <ZoomBar camera={surface.camera} onShowAll={showAll} />}
+      {menu && 'flow' in menu && <PaneMenu mk={mapKey} at={{ ...menu.at, flow: menu.flow }} onClose={closeMenu} />}
+      {menu && 'node' in menu && (
+        <CardNodeMenu
+          map={mapKey}
+          node={menu.node}
+          root={menu.node === map.root.node}
+          {...menu.at}
+          onClose={closeMenu}
+        />
+      )}
     </div>
   );
 }

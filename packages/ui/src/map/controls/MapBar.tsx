@@ -1,0 +1,49 @@
+import type { MindMap } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { walkMapNodes } from '@lumivane/core/library';
+import { Plus } from 'lucide-react';
+import { useMemo } from 'react';
+import { addTopicCard, newCardPlace } from '../../cards/index.ts';
+import { newNodeTitle } from '../card/placeholder-titles.ts';
+import { spreadOut, useCardWidth } from '../view/use-arrangement.ts';
+import { CardWidthPopover } from './CardWidthPopover.tsx';
+import { LevelMenu } from './LevelMenu.tsx';
+import { MapExportMenu } from './MapExportMenu.tsx';
+import { MapSwitch } from './MapSwitch.tsx';
+
+interface MapBarProps {
+  mapKey: string;
+  map: MindMap;
+}
+
+function deepestLevel(map: MindMap): number {
+  let deepest = 0;
+  walkMapNodes(map, (_, { depth }) => {
+    deepest = Math.max(deepest, depth);
+  });
+  return deepest;
+}
+
+/** The map's name and what can be done with it as a whole. */
+export function MapBar({ mapKey, map }: MapBarProps) {
+  const depth = useMemo(() => deepestLevel(map), [map]);
+  const width = useCardWidth(map.set);
+  const on = spreadOut.use();
+  return (
+    <div className="map-bar">
+      <MapSwitch map={map} />
+      <button
+        type="button"
+        className="map-pill"
+        title={tx('新建卡片')}
+        onClick={() => void addTopicCard(mapKey, (overlay) => newCardPlace(overlay, mapKey), newNodeTitle())}
+      >
+        <Plus size={14} aria-hidden />
+        <span>{tx('卡片')}</span>
+      </button>
+      <LevelMenu mk={mapKey} depth={depth} spread={{ on, set: spreadOut.set }} />
+      <MapExportMenu mk={mapKey} />
+      <CardWidthPopover set={map.set} value={width} />
+    </div>
+  );
+}
