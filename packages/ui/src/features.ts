@@ -3,3 +3,5 @@ import './reading/index.ts';
 import './math-typing/index.ts';
 import './source-view/index.ts';
 import './map/index.ts';
+import './inspector/index.ts';
+import './pdf/index.ts';

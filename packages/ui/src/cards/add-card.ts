@@ -75,3 +75,13 @@ export const addTopicCard = (
     selectNode(node);
     return node;
   });
+
+/** Shows a card in one more map. */
+export const addToMap = (map: string, card: string): Promise<boolean | null> =>
+  orSay(async () => {
+    const { vault, edit, showToast } = useAppStore.getState();
+    const node = await edit(tx('放进脑图'), (overlay) => addNodeAt(overlay, map, newCardPlace(overlay, map), card));
+    rememberAdded(map, node);
+    showToast(tx('已放进「{map}」', { map: vault?.map(map)?.title ?? '' }));
+    return true;
+  });

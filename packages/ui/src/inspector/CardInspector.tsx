@@ -1,0 +1,32 @@
+import { tx } from '@lumivane/core/i18n';
+import { StickyNote } from 'lucide-react';
+import { lazy, Suspense } from 'react';
+import { useAppStore } from '../app/index.ts';
+
+const CardEditor = lazy(() => import('./CardEditor.tsx'));
+
+/** The side panel's tab of the selected card. */
+export function CardInspector() {
+  useAppStore((app) => app.rev);
+  const key = useAppStore((app) => app.card);
+  const card = useAppStore((app) => (key === null ? undefined : app.vault?.card(key)));
+  const phone = useAppStore((app) => app.platform?.shell === 'mobile');
+  const patch = useAppStore((app) => app.patch);
+  if (card) {
+    return (
+      <Suspense fallback={<div className="pane-waiting" aria-busy="true" />}>
+        <CardEditor key={key} card={card} />
+      </Suspense>
+    );
+  }
+  return (
+    <div className="empty">
+      <StickyNote size={28} strokeWidth={1.4} aria-hidden />
+      <strong>{tx('没有选中卡片')}</strong>
+      {phone && <p>{tx('在节点里点一张卡片，或在原文里点一处高亮')}</p>}
+      <button type="button" className="btn s" onClick={() => patch({ inspectorOpen: false })}>
+        {tx('返回工作区')}
+      </button>
+    </div>
+  );
+}

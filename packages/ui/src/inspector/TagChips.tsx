@@ -1,0 +1,60 @@
+import { tx } from '@lumivane/core/i18n';
+import { X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { isComposing } from '../controls/index.ts';
+
+interface TagChipsProps {
+  tags: readonly string[];
+  onChange: (tags: string[]) => void;
+}
+
+/** A card's tags, and the field that adds more. */
+export function TagChips({ tags, onChange }: TagChipsProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const add = () => {
+    if (!field.current) return;
+    const tag = field.current.value.trim().replace(/^#/, '').trim();
+    field.current.value = '';
+    if (tag !== '' && !tags.includes(tag)) onChange([...tags, tag]);
+  };
+  const latest = useRef(add);
+  latest.current = add;
+  useEffect(() => {
+    const save = () => latest.current();
+    window.addEventListener('pagehide', save);
+    return () => window.removeEventListener('pagehide', save);
+  }, []);
+
+  return (
+    <div className="tag-chips">
+      {tags.map((tag) => (
+        <span key={tag} className="tag-chip">
+          #{tag}
+          <button
+            type="button"
+            aria-label={tx('移除标签 {tag}', { tag })}
+            onClick={() => onChange(tags.filter((other) => other !== tag))}
+          >
+            <X size={11} aria-hidden />
+          </button>
+        </span>
+      ))}
+      <input
+        ref={field}
+        placeholder={tags.length > 0 ? '' : tx('加标签')}
+        aria-label={tx('加标签')}
+        autoComplete="off"
+        onBlur={add}
+        onKeyDown={(event) => {
+          if (isComposing(event)) return;
+          if (event.key === 'Enter' || event.key === ',') {
+            event.preventDefault();
+            add();
+          } else if (event.key === 'Backspace' && event.currentTarget.value === '' && tags.length > 0) {
+            onChange(tags.slice(0, -1));
+          }
+        }}
+      />
+    </div>
+  );
+}
