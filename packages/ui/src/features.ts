@@ -5,3 +5,4 @@ import './source-view/index.ts';
 import './map/index.ts';
 import './inspector/index.ts';
 import './pdf/index.ts';
+import './image-viewer/index.ts';

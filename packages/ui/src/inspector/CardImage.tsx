@@ -1,7 +1,22 @@
+import { tx } from '@lumivane/core/i18n';
+import { openImage } from '../image-viewer/index.ts';
 import { useAssetUrl } from '../markdown/index.ts';
 
-/** A picture of a card. A click shows it large, as for every picture in content. */
+/** A picture of a card; pressing it shows it large. */
 export function CardImage({ set, path }: { set: string; path: string }) {
   const url = useAssetUrl(set, path);
-  return <div className="insp-picture">{url && <img className="content-image" src={url} alt="" />}</div>;
+  return (
+    <button
+      type="button"
+      className="insp-picture"
+      title={tx('看大图')}
+      disabled={url === null}
+      onClick={(event) => {
+        const image = event.currentTarget.querySelector('img');
+        if (image) openImage(image);
+      }}
+    >
+      {url && <img src={url} alt="" data-src={path} />}
+    </button>
+  );
 }

@@ -19,21 +19,33 @@ export function CardPlaces({ card }: { card: Card }) {
   return (
     <div className="card-places">
       {source && (
-        <button type="button" disabled={!source.go} title={tx('在原文里查看')} onClick={source.go}>
+        <button
+          type="button"
+          className="place-row"
+          disabled={!source.go}
+          title={tx('在原文里查看')}
+          onClick={source.go}
+        >
           <FileText size={14} aria-hidden />
           <span>{source.name}</span>
           {source.place && <small>{source.place}</small>}
         </button>
       )}
       {maps.map((map) => (
-        <button key={mapKey(map)} type="button" title={tx('在脑图里查看')} onClick={() => showInMap(map, key)}>
+        <button
+          key={mapKey(map)}
+          type="button"
+          className="place-row"
+          title={tx('在脑图里查看')}
+          onClick={() => showInMap(map, key)}
+        >
           <Network size={14} aria-hidden />
           <span>{mapTitle(vault, map, openSet)}</span>
         </button>
       ))}
       <button
         type="button"
-        className="more"
+        className="place-row more"
         aria-haspopup="menu"
         onClick={(event) => {
           const { left, bottom } = event.currentTarget.getBoundingClientRect();

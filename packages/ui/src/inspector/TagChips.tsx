@@ -32,6 +32,7 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
           #{tag}
           <button
             type="button"
+            className="tag-remove"
             aria-label={tx('移除标签 {tag}', { tag })}
             onClick={() => onChange(tags.filter((other) => other !== tag))}
           >

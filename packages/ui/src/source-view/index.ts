@@ -1,7 +1,7 @@
 import './source-view.css';
 import { tx } from '@lumivane/core/i18n';
 import { registerStartStep, registerView } from '../app/index.ts';
-import { registerSetPane } from '../reading/index.ts';
+import { registerReader, registerSetPane } from '../reading/index.ts';
 import { followApp } from './follow-app.ts';
 import { SourcePane } from './SourcePane.tsx';
 import { SplitButton } from './SplitButton.tsx';
@@ -10,6 +10,11 @@ export { SourceView } from './SourceView.tsx';
 export { reportPanePage, useSplitStore } from './split-store.ts';
 
 registerSetPane('source', SourcePane);
+registerReader(
+  ['web'],
+  () => tx('网页'),
+  () => import('./WebLinkReader.tsx'),
+);
 registerStartStep('start', () => followApp());
 registerView('bar', {
   id: 'split-reading',

@@ -37,6 +37,10 @@ export default {
   还没有原文: 'No sources yet',
   '导入要读的文件。在里面选中文字，就能做成卡片放进脑图。':
     'Import what you want to read. Select text in it to make a card in the mind map.',
+  在浏览器里打开: 'Open in the browser',
+  这个网页链接读不出来: 'This web link can’t be read',
+  '网页在系统的浏览器里打开。把它存在这里，是为了和这个集合的其他原文放在一起。':
+    'The page opens in your system’s browser. It is kept here with the other sources of this set.',
   空白窗格: 'Empty pane',
   关闭这一格: 'Close this pane',
   拖动调整窗格大小: 'Drag to resize the panes',
@@ -61,4 +65,15 @@ export default {
   '放进另一张脑图…': 'Add to another mind map…',
   '已放进「{map}」': 'Added to “{map}”',
   未命名脑图: 'Untitled mind map',
+
+  图片: 'Picture',
+  图片无法复制: 'The picture can’t be copied',
+  已复制图片: 'Picture copied',
+  存到书库: 'Save to library',
+  存图片: 'Save picture',
+  先建一个集合: 'Create a set first',
+  '已存到「{name}」': 'Saved to “{name}”',
+  下载图片: 'Download picture',
+  显示整张图片: 'Show the whole picture',
+  看大图: 'View large',
 } satisfies Record<string, string>;
