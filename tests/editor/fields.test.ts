@@ -33,6 +33,9 @@ test('a title expands mathematics, shows it, and stays inside the window', async
   const title = page.locator('#title');
   await title.fill('');
   await title.click();
+  await page.keyboard.type('$x_1$ mk');
+  expect(await title.inputValue()).toBe('$x_{1}$ $$');
+  await title.fill('');
   await page.keyboard.type('$@a+//1');
   expect(await title.inputValue()).toBe('$\\alpha+\\frac{1}{}');
   await page.waitForSelector('.input-math-preview .mfrac');

@@ -42,6 +42,20 @@ test('a formula is typed with triggers, places and a preview', async () => {
   expect(await open.page.evaluate(() => window.editors.saved())).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum');
 });
 
+test('formulas written by hand, as in plain TeX, come out as meant', async () => {
+  await type('$x_1 + x_2$, $f(x)$ mk(a_i$ and $a$.');
+  expect(await note()).toBe('$x_{1} + x_{2}$, $f(x)$ $(a_{i})$ and $a$.¦');
+});
+
+test('places wait while others inside them are filled', async () => {
+  await type('mk//@a+x_i');
+  await press('Tab', 'Tab');
+  await type('sinx');
+  await press('Tab', 'Tab');
+  await type(' end');
+  expect(await note()).toBe('$\\frac{\\alpha+x_{i}}{\\sin x}$ end¦');
+});
+
 test('a matrix grows by Tab and Enter', async () => {
   await type('dmpmata');
   await press('Tab');

@@ -15,6 +15,13 @@ export { type Expansion, parseTabstops, type TextRange } from './snippets/tabsto
 export { mathTokenEnd } from './snippets/token-end.ts';
 export { type CjkSpacing, spaceCjk } from './space-cjk.ts';
 export { inAlignment } from './tex-context.ts';
-export { endsInCommand, expandOnTab, expandTyped, type MathContext, type TypedPlace } from './typing.ts';
+export {
+  expandOnTab,
+  expandTyped,
+  type MathContext,
+  type TypedMatch,
+  type TypedPlace,
+  type TypingMemory,
+} from './typing.ts';
 export { unicodeMathToLatex } from './unicode-to-tex.ts';
 export { wrapMathRuns } from './wrap-math.ts';

@@ -40,9 +40,6 @@ export function inAlignment(tex: string): boolean {
   return alignment.test(openAt(tex).at(-1)?.environment ?? '');
 }
 
-/** Whether the end of this TeX stands in a superscript or subscript. */
-export const inScript = (tex: string): boolean => openAt(tex).some(({ of }) => of === '^' || of === '_');
-
 const plain =
   /^\\(?:text[a-z]*|mathrm|operatorname\*?|mbox|hbox|[fh]box|label|ref|eqref|tag\*?|color|colorbox|fcolorbox|href|url|begin|end|includegraphics|htmlClass|htmlId|htmlData|htmlStyle|class|cssId|style|unicode)$/;
 const escapedSign = /(?<!\\)(?:\\\\)*\\[^A-Za-z\s\\]$/;

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import {
   defaultSnippets,
-  endsInCommand,
   expandOnTab,
   expandTyped,
   type MathContext,
   type SnippetRule,
+  type TypingMemory,
 } from './index.ts';
 
 const formula = (text: string, block: boolean): MathContext => ({
@@ -21,16 +21,16 @@ const formula = (text: string, block: boolean): MathContext => ({
 function typeKeys(keys: string, { block = false, math = true, start = '¦' } = {}): string {
   let position = start.indexOf('¦');
   let text = start.replace('¦', '');
-  let afterCommand = false;
+  let memory: TypingMemory = {};
   for (const key of keys) {
     text = text.slice(0, position) + key + text.slice(position++);
-    const place = { text, position, math: math ? formula(text, block) : null, afterCommand };
-    const found = expandTyped(defaultSnippets, place);
-    afterCommand = found !== null && endsInCommand(found);
-    if (!found) continue;
-    const from = position - found.remove;
-    text = text.slice(0, from) + found.text + text.slice(position);
-    position = from + (found.stops[0]?.[0]?.to ?? found.text.length);
+    const typed = expandTyped(defaultSnippets, { text, position, math: math ? formula(text, block) : null, memory });
+    memory = typed.memory;
+    if (!typed.match) continue;
+    const { remove, removeAfter = 0, text: written, stops } = typed.match;
+    const from = position - remove;
+    text = text.slice(0, from) + written + text.slice(position + removeAfter);
+    position = from + (stops[0]?.[0]?.to ?? written.length);
   }
   return `${text.slice(0, position)}¦${text.slice(position)}`;
 }
@@ -72,13 +72,18 @@ test.each([
   ['\\frac12', '\\frac12¦'],
   // Fractions
   ['//', '\\frac{¦}{}'],
-  ['(a+b)/2', '\\frac{a+b}{2¦}'],
-  ['2pi r/', '\\frac{2\\pi r}{¦}'],
-  ['e^{x/2}', 'e^{x/2}¦'],
+  ['(a+b)//2', '\\frac{a+b}{2¦}'],
+  ['2pi r//', '\\frac{2\\pi r}{¦}'],
+  ['(n/e)^n', '(n/e)^n¦'],
   // Brackets close themselves, and typing them all the same does no harm.
   ['f(x)+1', 'f(x)+1¦'],
   ['x_{1}+y', 'x_{1}+y¦'],
   ['\\{', '\\{¦'],
+  // TeX as others write it comes out as they mean it.
+  ['x_1 + x_2^2', 'x_{1} + x_{2}^2¦'],
+  ['f(x_i), y_n+1', 'f(x_{i}), y_{n+1¦}'],
+  ['\\frac{x_1}{2}', '\\frac{x_{1}}{2}¦'],
+  ['\\sum_{i = 1}^n', '\\sum_{i = 1}^n¦'],
   // Words are not mathematics.
   ['"and', '\\text{and¦}'],
   ['land', '\\land¦'],
@@ -103,9 +108,9 @@ test('text stays text, apart from the two triggers that open a formula', () => {
 test('prose after a forgotten "$$" is left alone', () => {
   const text = 'x = 1\n\nthis and';
   const math = { ...formula(text, true), closed: false };
-  const place = { text, position: text.length, afterCommand: false };
-  expect(expandTyped(defaultSnippets, { ...place, math })).toBeNull();
-  expect(expandTyped(defaultSnippets, { ...place, math: { ...math, closed: true } })?.text).toBe('\\cap');
+  const place = { text, position: text.length };
+  expect(expandTyped(defaultSnippets, { ...place, math }).match).toBeNull();
+  expect(expandTyped(defaultSnippets, { ...place, math: { ...math, closed: true } }).match?.text).toBe('\\cap');
 });
 
 test('Tab expands what would be in the way while typing', () => {

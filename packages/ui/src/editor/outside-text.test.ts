@@ -3,19 +3,31 @@ import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import { OutsideText } from './outside-text.ts';
 
-test('a late echo of typed text undoes nothing, a change from elsewhere keeps the cursor', () => {
-  const known = new OutsideText();
-  const follow = EditorView.updateListener.of((update) => void known.follow(update));
+test('late echoes undo nothing, and changes from elsewhere join what was typed', () => {
+  const outside = new OutsideText('one two');
+  const reported: string[] = [];
+  const follow = EditorView.updateListener.of((update) => {
+    if (outside.follow(update)) reported.push(update.state.doc.toString());
+  });
   const state = EditorState.create({ doc: 'one two', selection: { anchor: 7 }, extensions: follow });
   const view = new EditorView({ state });
+  const text = () => view.state.doc.toString();
   for (const typed of ['!', '?'])
-    view.dispatch({ changes: { from: view.state.doc.length, insert: typed }, selection: { anchor: 8 } });
-  known.receive(view, 'one two!');
-  expect(view.state.doc.toString()).toBe('one two!?');
-  known.receive(view, 'zero one two!?');
-  expect(view.state.doc.toString()).toBe('zero one two!?');
-  expect(view.state.selection.main.head).toBe(13);
-  known.receive(view, 'one two!');
-  expect(view.state.doc.toString()).toBe('one two!');
+    view.dispatch({ changes: { from: text().length, insert: typed }, selection: { anchor: text().length + 1 } });
+
+  outside.receive(view, 'one two!');
+  expect(text()).toBe('one two!?');
+
+  // The owner changed the text without knowing of the question mark, and learns of the joined text.
+  outside.receive(view, 'zero one two!');
+  expect(text()).toBe('zero one two!?');
+  expect(view.state.selection.main.head).toBe(14);
+  expect(reported.at(-1)).toBe('zero one two!?');
+  outside.receive(view, 'zero one two!?');
+
+  // Now that both agree, an earlier text is a change like any other.
+  outside.receive(view, 'one two!');
+  expect(text()).toBe('one two!');
+  expect(reported).toHaveLength(3);
   view.destroy();
 });

@@ -1,58 +1,78 @@
-import { Annotation, type ChangeSet, type Text, Transaction } from '@codemirror/state';
+import { Annotation, ChangeSet, type Text, Transaction } from '@codemirror/state';
 import type { EditorView, ViewUpdate } from '@codemirror/view';
 
-const fromOutside = Annotation.define<true>();
+interface Report {
+  text: Text;
+  /** What led to it from the text before. */
+  changes: ChangeSet;
+}
+
+/** Marks a change from outside, with what the editor still has to report on top of it. */
+const fromOutside = Annotation.define<ChangeSet | null>();
 const notUndoable = Transaction.addToHistory.of(false);
-const remembered = 1000;
+
+const withPlainLineEnds = (text: string) => text.replace(/\r\n?/g, '\n');
 
 /** The one stretch in which two texts differ. */
-function difference(before: string, after: string): { from: number; to: number; insert: string } {
+function difference(before: string, after: string): ChangeSet {
   const shorter = Math.min(before.length, after.length);
   let from = 0;
   while (from < shorter && before[from] === after[from]) from++;
   let tail = 0;
   while (tail < shorter - from && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
-  return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
+  const insert = after.slice(from, after.length - tail);
+  return ChangeSet.of({ from, to: before.length - tail, insert }, before.length);
 }
 
 /**
- * Tells a text that was changed elsewhere from the editor's own text coming back, which may happen late and must not
- * undo what was typed since.
+ * Brings together what is typed in an editor and what changes its text elsewhere. The owner of the text may give typed
+ * text back late, and may change it before it knows of the latest key: neither undoes what was typed.
  */
 export class OutsideText {
-  /** Texts that were reported and have not come back yet. */
-  private awaited: Text[] = [];
+  /** What the owner had when it last gave a text. */
+  private known: string;
+  /** Texts that were reported since and have not come back. */
+  private reports: Report[] = [];
   /** A change that came while an input method was composing, which any other change would break off. */
   private waiting: ChangeSet | null = null;
 
-  /** Follows the editor, and says whether it has changed its text by itself. */
+  constructor(text: string) {
+    this.known = withPlainLineEnds(text);
+  }
+
+  /** Follows the editor, and says whether its owner must hear of the new text. */
   follow({ state, changes, docChanged, transactions }: ViewUpdate): boolean {
     if (!docChanged) return false;
     this.waiting = this.waiting?.map(changes) ?? null;
-    const own = transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromOutside));
-    if (own) this.awaited = [...this.awaited.slice(1 - remembered), state.doc];
-    return own;
+    const onTop = transactions.find((transaction) => transaction.docChanged)?.annotation(fromOutside);
+    if (onTop === undefined) this.reports.push({ text: state.doc, changes });
+    else this.reports = onTop ? [{ text: state.doc, changes: onTop }] : [];
+    return onTop !== null;
   }
 
-  receive(view: EditorView, value: string): void {
-    const own = this.awaited.findIndex((text) => text.length === value.length && text.toString() === value);
+  receive(view: EditorView, given: string): void {
+    const value = withPlainLineEnds(given);
+    const own = this.reports.findIndex(({ text }) => text.length === value.length && text.toString() === value);
     if (own >= 0) {
-      this.awaited.splice(0, own + 1);
+      this.reports.splice(0, own + 1);
+      this.known = value;
       return;
     }
-    const text = value.replace(/\r\n?/g, '\n');
-    const now = view.state.doc.toString();
-    if (text === now) return;
-    const changes = view.state.changes(difference(now, text));
-    this.awaited = [];
-    if (!view.composing) view.dispatch({ changes, annotations: [fromOutside.of(true), notUndoable] });
-    else {
+    if (value === this.known) return;
+    const outside = difference(this.known, value);
+    const typed = this.reports
+      .map(({ changes }) => changes)
+      .reduce<ChangeSet | null>((all, changes) => all?.compose(changes) ?? changes, null);
+    const changes = typed ? outside.map(typed) : outside;
+    if (view.composing) {
       this.waiting = changes;
       view.contentDOM.addEventListener('compositionend', () => setTimeout(() => this.catchUp(view)), { once: true });
+      return;
     }
+    this.known = value;
+    view.dispatch({ changes, annotations: [fromOutside.of(typed?.map(outside, true) ?? null), notUndoable] });
   }
 
-  /** Both sides have changed the text by now, so the result is reported like typed text. */
   private catchUp(view: EditorView): void {
     const changes = this.waiting;
     this.waiting = null;

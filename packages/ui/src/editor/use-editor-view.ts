@@ -31,7 +31,7 @@ export function useEditorView(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another kind of text needs another editor
   useLayoutEffect(() => {
-    const known = new OutsideText();
+    const known = new OutsideText(latest.current.value);
     const follow = EditorView.updateListener.of((update) => {
       if (known.follow(update)) latest.current.onChange(update.state.doc.toString());
       if (update.focusChanged) (update.view.hasFocus ? latest.current.onFocus : latest.current.onBlur)?.();

@@ -1,35 +1,27 @@
-import { endsInCommand, expandTyped } from '@lumivane/core/math';
+import type { TypingMemory } from '@lumivane/core/math';
+import { expandAt } from './expand-at.ts';
 import { isTextField, isWritable, replaceInField, type TextField, textLeft } from './field-text.ts';
 import { latexSuite } from './latex-suite.ts';
-import { findMathContext, isInCode } from './math-context.ts';
+import { findMathContext } from './math-context.ts';
 import { showMathPreview } from './math-preview.ts';
-import { activeSnippets } from './snippet-table.ts';
 
 const takesMath = (target: unknown): target is TextField =>
   isTextField(target) && isWritable(target) && target.hasAttribute('data-latex');
 
-/** Where an expansion has just left a command, per field. */
-const commandEnds = new WeakMap<TextField, number>();
+const memories = new WeakMap<TextField, TypingMemory>();
 
 /** Expands the snippet that ends at a field's cursor. */
 export function expandInField(field: TextField): void {
   const position = field.selectionStart;
   if (!latexSuite.get() || position === null || position === 0 || position !== field.selectionEnd) return;
-  const text = field.value;
-  const math = findMathContext(text, position);
-  const found = expandTyped(activeSnippets(), {
-    text,
-    position,
-    math,
-    afterCommand: commandEnds.get(field) === position - 1,
-  });
-  commandEnds.delete(field);
-  if (!found || (!math && isInCode(text, position))) return;
-  const from = position - found.remove;
-  replaceInField(field, from, position, found.text);
-  const place = found.stops[0]?.[0] ?? { from: found.text.length, to: found.text.length };
-  field.setSelectionRange(from + place.from, from + place.to);
-  if (endsInCommand(found)) commandEnds.set(field, from + found.text.length);
+  const { match, memory } = expandAt({ text: field.value, position, memory: memories.get(field) });
+  if (match) {
+    const from = position - match.remove;
+    replaceInField(field, from, position + (match.removeAfter ?? 0), match.text);
+    const place = match.stops[0]?.[0] ?? { from: match.text.length, to: match.text.length };
+    field.setSelectionRange(from + place.from, from + place.to);
+  }
+  memories.set(field, memory);
 }
 
 let preview: { box: HTMLElement; body: HTMLElement } | null = null;

@@ -1,6 +1,7 @@
 import './text-fields.css';
 
 export { mathErrorHint } from './error-hints.ts';
+export { expandAt } from './expand-at.ts';
 export { expandInField, fieldMathPreview, installFieldMath } from './field-math.ts';
 export {
   findFormatMarks,
@@ -12,7 +13,7 @@ export {
 export { enclosingFormat, peelFormats, type TextFormat, textFormats } from './format-marks.ts';
 export { latexSuite } from './latex-suite.ts';
 export { type LenientFormula, renderMathLenient } from './lenient.ts';
-export { findMathContext, isInCode } from './math-context.ts';
+export { findMathContext } from './math-context.ts';
 export { installMathCopy } from './math-copy.ts';
 export { MathInput, type MathInputProps } from './math-input.tsx';
 export { showMathPreview } from './math-preview.ts';

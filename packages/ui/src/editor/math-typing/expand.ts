@@ -1,38 +1,34 @@
-import type { EditorState } from '@codemirror/state';
 import { EditorView, type ViewUpdate } from '@codemirror/view';
-import { expandTyped, wrapWithSnippet } from '@lumivane/core/math';
-import { activeSnippets, isInCode, latexSuite } from '../../text-fields/index.ts';
+import { type TypingMemory, wrapWithSnippet } from '@lumivane/core/math';
+import { activeSnippets, expandAt, latexSuite } from '../../text-fields/index.ts';
 import { documentMath } from '../document-math.ts';
 import { mathContextAt } from './context.ts';
 import { insertSnippet, isExpansion } from './tabstops.ts';
 
-/** Where an expansion has just left a command, per editor. */
-const commandEnds = new WeakMap<EditorView, number>();
-
-/** Code and the properties at the head of a document are no text in which a formula could begin. */
-const isPlain = ({ doc }: EditorState, text: string, position: number) =>
-  position < documentMath(doc).start || isInCode(text, position);
+const memories = new WeakMap<EditorView, TypingMemory>();
 
 /** Expands the snippet that ends at the cursor. Runs after text input, never while an input method composes. */
 export function autoExpandSnippet(view: EditorView): boolean {
   const { state } = view;
   const { ranges, main } = state.selection;
   if (!latexSuite.get() || view.composing || state.readOnly || ranges.length !== 1 || !main.empty) return false;
-  const text = state.doc.toString();
   const position = main.head;
-  const math = mathContextAt(state, position);
-  const afterCommand = commandEnds.get(view) === position - 1;
-  const found = expandTyped(activeSnippets(), { text, position, math, afterCommand });
-  if (!found || (!math && isPlain(state, text, position))) return false;
-  return insertSnippet(view, position - found.remove, position, found);
+  if (position <= documentMath(state.doc).start) return false;
+  const { match, memory } = expandAt({
+    text: state.doc.toString(),
+    position,
+    memory: memories.get(view),
+    contextAt: (at) => mathContextAt(state, at),
+  });
+  if (match) insertSnippet(view, position - match.remove, position + (match.removeAfter ?? 0), match);
+  memories.set(view, memory);
+  return match !== null;
 }
 
 function afterInput({ view, transactions, docChanged, selectionSet }: ViewUpdate): void {
-  if (!docChanged && !selectionSet) return;
-  const expansion = transactions.at(-1)?.annotation(isExpansion);
-  if (!expansion && transactions.some((transaction) => transaction.isUserEvent('input.type'))) autoExpandSnippet(view);
-  else if (expansion?.endsInCommand) commandEnds.set(view, view.state.selection.main.head);
-  else commandEnds.delete(view);
+  if ((!docChanged && !selectionSet) || transactions.some((transaction) => transaction.annotation(isExpansion))) return;
+  if (transactions.some((transaction) => transaction.isUserEvent('input.type'))) autoExpandSnippet(view);
+  else memories.delete(view);
 }
 
 /** Lets triggers expand while typing, and signs typed over a selection wrap it. */
