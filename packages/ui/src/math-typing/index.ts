@@ -2,11 +2,7 @@ import { lazy } from 'react';
 import { registerSettingsSection, registerStartStep } from '../app/index.ts';
 
 registerStartStep('ready', () => {
-  void import('../text-fields/index.ts').then(({ installFieldMath, installInputFormatting, installMathCopy }) => {
-    installInputFormatting();
-    installFieldMath();
-    installMathCopy();
-  });
+  void import('./install.ts').then(({ installTyping }) => installTyping());
   return undefined;
 });
 
