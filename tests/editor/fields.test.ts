@@ -64,6 +64,18 @@ test('the formula buttons wrap the selection, and undo takes them back', async (
   expect(await area.inputValue()).toBe('area x');
 });
 
+test.each(['#title', '.cm-content', '#words'])('a marker goes around what is selected in %s', async (place) => {
+  const { page } = open;
+  if (place !== '#words') await page.fill(place, 'some words');
+  await page.click(place);
+  await page.keyboard.press('End');
+  await page.keyboard.press('Control+Shift+ArrowLeft');
+  expect(await page.evaluate(() => window.editors.wrapSelection('=='))).toBe(true);
+  await page.keyboard.type('sign');
+  const text = await page.$eval(place, (element) => (element as HTMLInputElement).value ?? element.textContent);
+  expect(text?.trim()).toBe('some ==sign==');
+});
+
 test('copying part of a formula copies its TeX', async () => {
   const copied = await open.page.evaluate(() => {
     const card = [...document.querySelectorAll('.md-card')].at(-1)!;

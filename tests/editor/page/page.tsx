@@ -2,7 +2,13 @@ import '@lumivane/ui/appearance';
 import type { EditorView } from '@codemirror/view';
 import { NoteEditor } from '@lumivane/ui/editor';
 import { MarkdownCard } from '@lumivane/ui/markdown';
-import { installFieldMath, installInputFormatting, installMathCopy, MathInput } from '@lumivane/ui/text-fields';
+import {
+  installFieldMath,
+  installInputFormatting,
+  installMathCopy,
+  MathInput,
+  wrapSelection,
+} from '@lumivane/ui/text-fields';
 import { loadTypesetter } from '@lumivane/ui/typeset';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -30,6 +36,9 @@ function Editors() {
       <input id="title" data-latex="" value={title} onChange={(event) => setTitle(event.target.value)} />
       <NoteEditor value={note} onChange={set} editorRef={keepView} />
       <MathInput value={excerpt} onChange={setExcerpt} rows={2} />
+      <div id="words" contentEditable suppressContentEditableWarning>
+        some words
+      </div>
       <MarkdownCard text={'before $E = mc^2$ after\n\n$$\n\\frac12\n$$'} />
     </div>
   );
@@ -43,6 +52,7 @@ const page = {
     return `${doc.sliceString(0, selection.main.head)}¦${doc.sliceString(selection.main.head)}`;
   },
   saved: () => saved,
+  wrapSelection: (marker: string) => wrapSelection(document.activeElement as HTMLElement, marker),
   /** Gives the editor another text from outside. */
   show: (text: string) => setNote(text),
 };
