@@ -1,5 +1,14 @@
+import { tx } from '@lumivane/core/i18n';
+import { registerReader } from '../reading/index.ts';
+
 export { closePdf, type OpenPdfOptions, openPdf, type PdfDocument } from './document/open.ts';
 export { type PageText, pageText, type TextRun, textInRect } from './document/page-text.ts';
 export { pageJpegBlob, renderPageRegion, stitchCrops } from './document/pictures.ts';
 export { findQuoteInDoc, type QuoteInSection } from './quotes/in-document.ts';
 export { findQuoteInPdf, type PageRects, type QuoteOnPage } from './quotes/in-pdf.ts';
+
+registerReader(
+  ['pdf'],
+  () => tx('阅读器'),
+  () => import('./reader/PdfReader.tsx'),
+);

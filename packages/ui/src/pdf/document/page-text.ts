@@ -1,25 +1,16 @@
 import type { PageRect } from '@lumivane/core/formats';
 import type { PdfDocument } from './open.ts';
 
-type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
-
+type TextContent = Awaited<ReturnType<Awaited<ReturnType<PdfDocument['getPage']>>['getTextContent']>>;
 /** A piece of text that the PDF draws in one go: often a line, sometimes a word or a sign. */
-export interface TextRun {
-  str: string;
-  /** Text matrix in document units; e and f are the start of the baseline. */
-  transform: Matrix;
-  /** Advance along the baseline. */
-  width: number;
-  height: number;
-  /** The font family that stands in for the run's font. */
-  family: string;
-  /** A line ends behind it. */
-  endsLine: boolean;
-}
+export type TextRun = Extract<TextContent['items'][number], { str: string }>;
+type Matrix = readonly number[];
 
 export interface PageText {
-  /** In the order of the page's content; none is empty. */
+  /** In the order of the page's content. An empty run can still end a line. */
   runs: TextRun[];
+  styles: TextContent['styles'];
+  lang: string | null;
   /** The page's size at scale 1. */
   width: number;
   height: number;
@@ -28,9 +19,18 @@ export interface PageText {
 }
 
 /** A point in document units as fractions of the page. */
-export function onPage({ toPage: [a, b, c, d, e, f], width, height }: PageText, x: number, y: number) {
+export function onPage(
+  { toPage, width, height }: Pick<PageText, 'toPage' | 'width' | 'height'>,
+  x: number,
+  y: number,
+): { x: number; y: number } {
+  const [a = 1, b = 0, c = 0, d = -1, e = 0, f = 0] = toPage;
   return { x: (a * x + c * y + e) / width, y: (b * x + d * y + f) / height };
 }
+
+/** Where a run's baseline starts. */
+export const startOf = (text: PageText, { transform }: TextRun): { x: number; y: number } =>
+  onPage(text, transform[4], transform[5]);
 
 const texts = new WeakMap<PdfDocument, Map<number, Promise<PageText>>>();
 
@@ -46,43 +46,31 @@ export function pageText(opened: PdfDocument, number: number): Promise<PageText>
   return reading;
 }
 
+/** Signs that look like Chinese characters; many programs write them into PDFs in place of those. */
+const LOOKALIKES = /[\u2e80-\u2fdf\uf900-\ufaff]/g;
+
 async function read(opened: PdfDocument, number: number): Promise<PageText> {
   const page = await opened.getPage(number);
-  const { items, styles } = await page.getTextContent();
+  const { items, styles, lang } = await page.getTextContent();
   const { width, height, transform } = page.getViewport({ scale: 1 });
-  const runs: TextRun[] = [];
-  for (const item of items) {
-    if (!('str' in item)) continue;
-    const last = runs.at(-1);
-    if (item.str === '') {
-      if (last && item.hasEOL) last.endsLine = true;
-      continue;
-    }
-    runs.push({
-      str: item.str,
-      transform: item.transform as unknown as Matrix,
-      width: item.width,
-      height: item.height,
-      family: styles[item.fontName]?.fontFamily || 'serif',
-      endsLine: item.hasEOL,
-    });
-  }
-  return { runs, width, height, toPage: transform as unknown as Matrix };
+  const runs = items.filter((item) => 'str' in item);
+  for (const run of runs) run.str = run.str.replace(LOOKALIKES, (sign) => sign.normalize('NFKC'));
+  return { runs, styles, lang, width, height, toPage: transform };
 }
 
 /** How far left of a rectangle and below it a run may start and still belong to it. */
 const LEFT = 0.01;
 const BELOW = 0.02;
 
-/** The text whose lines start inside a rectangle of the page. */
+/** The text whose runs start inside a rectangle of the page. */
 export async function textInRect(opened: PdfDocument, number: number, [x, y, w, h]: PageRect): Promise<string> {
   const text = await pageText(opened, number);
   return text.runs
-    .filter(({ str, transform }) => {
-      const start = onPage(text, transform[4], transform[5]);
-      return str.trim() && start.x >= x - LEFT && start.x <= x + w && start.y >= y && start.y <= y + h + BELOW;
+    .filter((run) => {
+      const start = startOf(text, run);
+      return run.str.trim() && start.x >= x - LEFT && start.x <= x + w && start.y >= y && start.y <= y + h + BELOW;
     })
-    .map(({ str, endsLine }) => str + (endsLine ? '\n' : ' '))
+    .map(({ str, hasEOL }) => str + (hasEOL ? '\n' : ' '))
     .join('')
     .trim();
 }

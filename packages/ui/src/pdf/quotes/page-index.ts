@@ -53,8 +53,8 @@ function measure(family: string, text: string): number {
   return measuring.measureText(text).width;
 }
 
-/** The share of a run's width that lies before its character `k`. */
-export function glyphOffset({ str, family }: Pick<TextRun, 'str' | 'family'>, k: number): number {
+/** The share of an item's width that lies before its character `k`, in the font family that stands in for its own. */
+export function glyphOffset({ str, family }: { str: string; family: string }, k: number): number {
   if (k <= 0) return 0;
   if (k >= str.length) return 1;
   const whole = measure(family, str);
@@ -69,12 +69,13 @@ const clamp = (value: number): number => Math.min(1, Math.max(0, value));
 
 /** Where the characters `first` to `last` of a run stand on the page; none when they take no room. */
 export function glyphRect(text: PageText, run: TextRun, first: number, last: number): PageRect | null {
-  const [a, b, c, d, e, f] = run.transform;
+  const [a, b, c, d, e, f] = run.transform as number[] as [number, number, number, number, number, number];
+  const item = { str: run.str, family: text.styles[run.fontName]?.fontFamily || 'serif' };
   const [along, up] = [Math.hypot(a, b) || 1, Math.hypot(c, d) || 1];
   const height = run.height || Math.hypot(c, d);
   const corners = [first, last + 1].flatMap((k) => {
-    const x = e + (a / along) * run.width * glyphOffset(run, k);
-    const y = f + (b / along) * run.width * glyphOffset(run, k);
+    const far = run.width * glyphOffset(item, k);
+    const [x, y] = [e + (a / along) * far, f + (b / along) * far];
     return [-DESCENT, ASCENT].map((rise) => onPage(text, x + (c / up) * height * rise, y + (d / up) * height * rise));
   });
   const [xs, ys] = [corners.map(({ x }) => clamp(x)), corners.map(({ y }) => clamp(y))];

@@ -1,0 +1,112 @@
+/** A run of a text layer, in pixels from the layer's top-left corner. */
+export interface RunBox {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+}
+
+const outside = (value: number, from: number, to: number): number => Math.max(from - value, 0, value - to);
+const byFirst = (one: readonly number[], other: readonly number[]): number => one[0]! - other[0]!;
+
+/**
+ * The run that is meant by a point beside the text: of the line at its height the nearest run of the same column, else
+ * the nearest line above or below. A column is recognised by what stands straight above or below the point.
+ */
+export function nearestRun(boxes: readonly RunBox[], x: number, y: number): number {
+  const away = boxes.map((box, index) => ({
+    index,
+    box,
+    dx: outside(x, box.left, box.right),
+    dy: outside(y, box.top, box.bottom),
+  }));
+  const nearest = (list: typeof away, distance: (run: (typeof away)[number]) => number) =>
+    list.map((run) => [distance(run), run.index] as const).sort(byFirst)[0]?.[1];
+
+  const straight = away.filter(({ dx }) => dx === 0);
+  const above = boxes[nearest(straight, ({ dy }) => dy) ?? -1];
+  const row = away.filter(({ dy }) => dy === 0);
+  const inColumn = above ? row.filter(({ box }) => box.left < above.right && box.right > above.left) : row;
+  return (
+    nearest(inColumn, ({ dx }) => dx) ??
+    nearest(straight, ({ dy }) => dy) ??
+    nearest(away, ({ dx, dy }) => Math.hypot(dx, 4 * dy)) ??
+    -1
+  );
+}
+
+export interface Caret {
+  node: Text;
+  offset: number;
+}
+
+const rangeBox = (node: Text, from: number, to: number): DOMRect => {
+  const range = document.createRange();
+  range.setStart(node, from);
+  range.setEnd(node, to);
+  return range.getBoundingClientRect();
+};
+
+/** The place between two characters of a text that is nearest to a point of the window, however the text runs. */
+function caretIn(node: Text, x: number, y: number): Caret {
+  const { length } = node;
+  const whole = rangeBox(node, 0, length);
+  const [first, last] = [rangeBox(node, 0, 1), rangeBox(node, length - 1, length)];
+  const [across, down] = [last.x - first.x, last.y - first.y];
+  const upright = Math.abs(down) > Math.abs(across);
+  const backwards = (upright ? down : across) < 0;
+  const [from, to, at] = upright ? [whole.top, whole.bottom, y] : [whole.left, whole.right, x];
+  const wanted = backwards ? to - at : at - from;
+  const upTo = (count: number) => (count === 0 ? 0 : rangeBox(node, 0, count)[upright ? 'height' : 'width']);
+  let [low, high] = [0, length];
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (upTo(middle) <= wanted) low = middle;
+    else high = middle;
+  }
+  const offset = wanted - upTo(low) > upTo(high) - wanted ? high : low;
+  // Never between the two halves of a character outside the basic plane.
+  return { node, offset: /[\uDC00-\uDFFF]/.test(node.data[offset] ?? '') ? offset + 1 : offset };
+}
+
+interface Runs {
+  width: number;
+  count: number;
+  texts: Text[];
+  boxes: RunBox[];
+}
+const measured = new WeakMap<Element, Runs>();
+
+/** The runs that a slice shows, measured again when its text or size has changed. */
+function runsOf(slice: Element): Runs {
+  const known = measured.get(slice);
+  const frame = slice.getBoundingClientRect();
+  const spans = [...slice.querySelectorAll('.pdf-text span')];
+  if (known?.width === frame.width && known.count === spans.length) return known;
+  const runs: Runs = { width: frame.width, count: spans.length, texts: [], boxes: [] };
+  for (const span of spans) {
+    const { left, right, top, bottom } = span.getBoundingClientRect();
+    if (!(span.firstChild instanceof Text) || bottom <= frame.top || top >= frame.bottom) continue;
+    runs.texts.push(span.firstChild);
+    runs.boxes.push({
+      left: left - frame.left,
+      right: right - frame.left,
+      top: top - frame.top,
+      bottom: bottom - frame.top,
+    });
+  }
+  measured.set(slice, runs);
+  return runs;
+}
+
+/** The place in the text of the pages that a point of the window means; none where no text is. */
+export function caretNear(pages: Element, x: number, y: number): Caret | null {
+  const slices = [...pages.querySelectorAll('.pdf-slice')].filter((slice) => runsOf(slice).texts.length > 0);
+  const frames = slices.map((slice) => slice.getBoundingClientRect());
+  const distances = frames.map(({ top, bottom }) => outside(y, top, bottom));
+  const at = distances.indexOf(Math.min(...distances));
+  if (!slices[at] || !frames[at]) return null;
+  const { texts, boxes } = runsOf(slices[at]);
+  const text = texts[nearestRun(boxes, x - frames[at].left, y - frames[at].top)];
+  return text ? caretIn(text, x, y) : null;
+}

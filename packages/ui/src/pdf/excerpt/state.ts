@@ -1,0 +1,32 @@
+import type { PageRect } from '@lumivane/core/formats';
+
+/** A part of an area that falls on one slice of a page. */
+export interface Segment {
+  page: number;
+  rect: PageRect;
+}
+
+/** An area while it is drawn, in pixels from the top-left corner of the column of pages. */
+export interface AreaBox {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+interface AtPointer {
+  /** In pixels of the window. */
+  x: number;
+  y: number;
+}
+
+export interface AreaPopupState extends AtPointer {
+  segments: Segment[];
+  color?: string;
+}
+
+export interface SelectionPopupState extends AtPointer {
+  page: number;
+  rects: PageRect[];
+  text: string;
+}

@@ -1,0 +1,43 @@
+import { type Card, type CardAnchor, cardKey, type PageRect } from '@lumivane/core/formats';
+
+/** What a card marks on one page. */
+export interface Highlight {
+  card: string;
+  color?: string;
+  /** A picture was cut out here, not a text. */
+  isArea: boolean;
+  rects: PageRect[];
+}
+
+/** The highlights of each page, counted from 1. */
+export type HighlightsByPage = ReadonlyMap<number, readonly Highlight[]>;
+
+const isRect = (rect: unknown): rect is PageRect =>
+  Array.isArray(rect) && rect.length === 4 && rect.every((value) => Number.isFinite(value));
+
+/** Every place of a card in a source, also those of the excerpts that were joined into it. */
+const anchorsIn = (card: Card, source: string): (CardAnchor | undefined)[] =>
+  [card, ...(card.parts ?? [])].filter((part) => part.source === source).map(({ anchor }) => anchor);
+
+export function highlightsOf(cards: Iterable<Card>, set: string, source: string): HighlightsByPage {
+  const pages = new Map<number, Highlight[]>();
+  for (const card of cards) {
+    if (card.set !== set) continue;
+    for (const anchor of anchorsIn(card, source)) {
+      if (anchor?.type !== 'pdf') continue;
+      for (const { page, rects } of [anchor, ...(anchor.more ?? [])]) {
+        const valid = Array.isArray(rects) ? rects.filter(isRect) : [];
+        if (valid.length === 0) continue;
+        const highlight = { card: cardKey(card), color: card.color, isArea: anchor.quote === undefined, rects: valid };
+        pages.set(page, [...(pages.get(page) ?? []), highlight]);
+      }
+    }
+  }
+  return pages;
+}
+
+/** The first highlight at a point of the page. */
+export const highlightAt = (highlights: readonly Highlight[], x: number, y: number): Highlight | undefined =>
+  highlights.find(({ rects }) =>
+    rects.some(([left, top, w, h]) => x >= left && x <= left + w && y >= top && y <= top + h),
+  );

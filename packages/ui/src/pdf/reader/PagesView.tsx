@@ -1,0 +1,124 @@
+import { useEffect, useLayoutEffect, useMemo } from 'react';
+import { useAppStore } from '../../app/index.ts';
+import { AreaOutline } from '../excerpt/AreaLayer.tsx';
+import { ExcerptPopups } from '../excerpt/ExcerptPopups.tsx';
+import { onPageClick, onPageMouseDown, onPagePointerDown } from '../excerpt/pages-events.ts';
+import { type Highlight, type HighlightsByPage, highlightsOf } from '../pages/highlights.ts';
+import { PageColumn } from './PageColumn.tsx';
+import { TEMPORARY, useReader, useReaderState } from './reader.ts';
+import { lookAround, relayout, restoreScrollAnchor } from './scrolling.ts';
+import { zoomByGesture } from './zoom.ts';
+
+/** The pages in their scroll view. */
+export function PagesView() {
+  const reader = useReader();
+  const layout = useReaderState((state) => state.layout);
+  const areaMode = useReaderState((state) => state.areaMode);
+  const { cards, highlights } = useHighlights();
+  useView();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when a new layout shows
+  useLayoutEffect(() => {
+    restoreScrollAnchor(reader);
+    lookAround(reader);
+  }, [reader, layout]);
+
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <div ref={reader.view} className={areaMode ? 'pdf-view drawing' : 'pdf-view'} tabIndex={0}>
+      {/* biome-ignore lint/a11y: what a press does here has its buttons and keys elsewhere */}
+      <div
+        ref={reader.column}
+        className="pdf-column"
+        style={{ width: layout?.width, height: layout?.height }}
+        onPointerDown={({ nativeEvent }) => onPagePointerDown(reader, nativeEvent)}
+        onMouseDown={({ nativeEvent }) => onPageMouseDown(reader, nativeEvent)}
+        onClick={({ nativeEvent }) => onPageClick(reader, nativeEvent, cards)}
+      >
+        <NearPages highlights={highlights} />
+        <AreaOutline />
+        <ExcerptPopups />
+      </div>
+    </div>
+  );
+}
+
+const none: readonly Highlight[] = [];
+
+/** Only the pages near the view are there; the others are room in the column. */
+function NearPages({ highlights }: { highlights: HighlightsByPage }) {
+  const opened = useReaderState((state) => state.opened);
+  const layout = useReaderState((state) => state.layout);
+  const { first, last } = useReaderState((state) => state.near);
+  const flashed = useReaderState((state) => state.flashed);
+  if (!opened || !layout) return null;
+  return Array.from({ length: last - first + 1 }, (_, at) => {
+    const index = first + at;
+    const size = layout.sizes[index];
+    const scale = layout.scaleOf(index);
+    return size ? (
+      <PageColumn
+        key={index}
+        opened={opened}
+        page={index + 1}
+        top={layout.tops[index]!}
+        width={layout.width}
+        height={size.h * scale}
+        scale={scale}
+        pieces={layout.segsByPage[index]!}
+        highlights={highlights.get(index + 1) ?? none}
+        flashed={flashed}
+      />
+    ) : null;
+  });
+}
+
+/** Follows the view's size, its scrolling and its gestures. */
+function useView(): void {
+  const reader = useReader();
+  useLayoutEffect(() => {
+    const view = reader.view.current;
+    if (!view) return;
+    const measure = () => relayout(reader, { room: view.clientWidth });
+    measure();
+    const watching = new ResizeObserver(measure);
+    watching.observe(view);
+    return () => watching.disconnect();
+  }, [reader]);
+
+  useEffect(() => {
+    const view = reader.view.current;
+    if (!view) return;
+    const listening = new AbortController();
+    const options = { passive: true, signal: listening.signal };
+    const arrived = () => {
+      reader.aim = null;
+    };
+    view.addEventListener('scroll', () => lookAround(reader), options);
+    for (const event of ['scrollend', 'wheel', 'pointerdown', 'keydown'])
+      view.addEventListener(event, arrived, options);
+    const endGestures = zoomByGesture(reader, view);
+    return () => {
+      listening.abort();
+      endGestures();
+    };
+  }, [reader]);
+}
+
+/** What the set's cards mark in this source, and that together with the temporary highlights. */
+function useHighlights(): { cards: HighlightsByPage; highlights: HighlightsByPage } {
+  const { set, path } = useReader();
+  const vault = useAppStore((app) => app.vault);
+  const rev = useAppStore((app) => app.rev);
+  const temporary = useReaderState((state) => state.temporary);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the library's cards change with `rev`
+  const cards = useMemo(() => highlightsOf(vault?.allCards() ?? [], set, path), [vault, rev, set, path]);
+  const highlights = useMemo(() => {
+    if (temporary.length === 0) return cards;
+    const all = new Map(cards);
+    for (const { page, rects } of temporary)
+      all.set(page, [...(all.get(page) ?? []), { card: TEMPORARY, isArea: false, rects }]);
+    return all;
+  }, [cards, temporary]);
+  return { cards, highlights };
+}

@@ -1,0 +1,116 @@
+import { createContext, createRef, type RefObject, useContext } from 'react';
+import { createStore, type StoreApi, useStore } from 'zustand';
+import type { PdfDocument } from '../document/open.ts';
+import type { AreaBox, AreaPopupState, SelectionPopupState } from '../excerpt/state.ts';
+import type { PageLayout, PageSize, ScrollAnchor } from '../pages/layout.ts';
+import type { PageRects } from '../quotes/in-pdf.ts';
+import type { SearchState } from '../search/state.ts';
+import { DrawQueue } from './draw-queue.ts';
+
+export type DrawerTab = 'contents' | 'search';
+
+export interface ReaderState {
+  opened: PdfDocument | null;
+  sizes: (PageSize | undefined)[];
+  /** 1 shows pages as wide as the view, up to a comfortable width. */
+  zoom: number;
+  /** The width of the view that pages can use. */
+  room: number;
+  layout: PageLayout | null;
+  /** The pages that are shown, counted from 0. */
+  near: { first: number; last: number };
+  /** The page being read, counted from 1. */
+  page: number;
+
+  drawer: DrawerTab | null;
+  search: SearchState;
+  /** Rises whenever the text of a page was laid out. */
+  texts: number;
+  /** The card whose highlights are emphasised for a moment; `TEMPORARY` for the temporary ones. */
+  flashed: string | null;
+  /** Shown without being a card's. */
+  temporary: PageRects[];
+
+  /** Every press on a page draws an area. */
+  areaMode: boolean;
+  /** This press became an area by being held. */
+  longPress: boolean;
+  area: AreaBox | null;
+  areaPopup: AreaPopupState | null;
+  selectionPopup: SelectionPopupState | null;
+}
+
+/** The key of the temporary highlight among the cards'. */
+export const TEMPORARY = '__temp';
+
+/** One open PDF. It is made anew for another source. */
+export interface Reader {
+  readonly set: string;
+  readonly path: string;
+  /** The pane of split reading that shows it. */
+  readonly pane?: string;
+  readonly store: StoreApi<ReaderState>;
+  readonly drawings: DrawQueue;
+  /** The scroll view, and the column of pages in it. */
+  readonly view: RefObject<HTMLDivElement | null>;
+  readonly column: RefObject<HTMLDivElement | null>;
+  /** The reading place to return to once a changed layout shows; `at` is how far below the view's top it was. */
+  pending: { anchor: ScrollAnchor; at: number } | null;
+  /** The share of the pages' width that stays `x` pixels right of the view's left edge in a zoom. */
+  across: { share: number; x: number } | null;
+  /** Where a scrolling under way leads: a changed layout must not end it elsewhere. */
+  aim: { anchor: ScrollAnchor; at: number; top: number } | null;
+  /** The last navigation target that was acted on. */
+  followed: number;
+  /** Ends the emphasis of a highlight. */
+  flashing: ReturnType<typeof setTimeout> | undefined;
+}
+
+export function createReader(set: string, path: string, pane: string | undefined, zoom: number): Reader {
+  const store = createStore<ReaderState>(() => ({
+    opened: null,
+    sizes: [],
+    zoom,
+    room: 0,
+    layout: null,
+    near: { first: 0, last: -1 },
+    page: 1,
+    drawer: null,
+    search: { query: '', hits: [], current: -1, searched: 0 },
+    texts: 0,
+    flashed: null,
+    temporary: [],
+    areaMode: false,
+    longPress: false,
+    area: null,
+    areaPopup: null,
+    selectionPopup: null,
+  }));
+  return {
+    set,
+    path,
+    pane,
+    store,
+    drawings: new DrawQueue((page) => {
+      const { first, last } = store.getState().near;
+      return Math.abs(page - 1 - (first + last) / 2);
+    }),
+    view: createRef(),
+    column: createRef(),
+    pending: null,
+    across: null,
+    aim: null,
+    followed: 0,
+    flashing: undefined,
+  };
+}
+
+export const ReaderContext = createContext<Reader | null>(null);
+
+export function useReader(): Reader {
+  const reader = useContext(ReaderContext);
+  if (!reader) throw new Error('outside of a PDF reader');
+  return reader;
+}
+
+export const useReaderState = <T>(select: (state: ReaderState) => T): T => useStore(useReader().store, select);

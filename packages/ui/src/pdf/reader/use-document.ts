@@ -1,0 +1,96 @@
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useState } from 'react';
+import { cleanErrorText, useAppStore } from '../../app/index.ts';
+import { closePdf, openPdf, type PdfDocument } from '../document/open.ts';
+import type { PageSize } from '../pages/layout.ts';
+import { placeOf } from './places.ts';
+import type { Reader } from './reader.ts';
+import { relayout, sameSize } from './scrolling.ts';
+
+export type Opening =
+  | { state: 'reading' | 'open' }
+  | { state: 'locked'; wrong: boolean; answer: (password: string | null) => void }
+  | { state: 'failed'; message: string };
+
+async function readBytes(set: string, path: string): Promise<Uint8Array> {
+  const bytes = await useAppStore.getState().vault?.readSource(set, path);
+  if (!bytes) throw new Error(tx('找不到原文文件'));
+  return bytes;
+}
+
+async function sizeOf(opened: PdfDocument, number: number): Promise<PageSize> {
+  const { width, height } = (await opened.getPage(number)).getViewport({ scale: 1 });
+  return { w: width, h: height };
+}
+
+/** Pages that are measured between two looks at what else there is to do. */
+const BATCH = 40;
+
+/** Measures the other pages once the first one shows. Most books have one size, so that nothing moves. */
+async function measureAll(reader: Reader, opened: PdfDocument, signal: AbortSignal): Promise<void> {
+  for (let from = 1; from <= opened.numPages; from += BATCH) {
+    const batch = Array.from({ length: Math.min(BATCH, opened.numPages - from + 1) }, (_, index) => from + index);
+    const measured = await Promise.all(batch.map((page) => sizeOf(opened, page)));
+    if (signal.aborted) return;
+    const sizes = [...reader.store.getState().sizes];
+    if (measured.every((size, index) => sameSize(size, sizes[from - 1 + index]))) continue;
+    sizes.splice(from - 1, measured.length, ...measured);
+    relayout(reader, { sizes });
+  }
+}
+
+/** Opens the reader's source, and opens it again whenever its file was replaced. */
+export function useDocument(reader: Reader): Opening & { retry: () => void } {
+  const { set, path, store } = reader;
+  const version = useAppStore((app) => app.vault?.sourceVersion(set, path) ?? 0);
+  const [attempt, setAttempt] = useState(0);
+  const [opening, setOpening] = useState<Opening>({ state: 'reading' });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version and another attempt open it again
+  useEffect(() => {
+    const leaving = new AbortController();
+    const { signal } = leaving;
+    const password = (wrong: boolean) =>
+      new Promise<string | null>((answer) => setOpening({ state: 'locked', wrong, answer }));
+    const show = async (opened: PdfDocument) => {
+      const former = store.getState().opened;
+      const place = former ? null : placeOf(set, path);
+      const start = Math.min(place?.page ?? store.getState().page, opened.numPages);
+      const sizes: (PageSize | undefined)[] = Array.from({ length: opened.numPages });
+      sizes[start - 1] = await sizeOf(opened, start);
+      signal.throwIfAborted();
+      if (place) reader.pending = { anchor: { i: start - 1, y: place.y, rest: 0 }, at: 0 };
+      store.setState({ opened });
+      relayout(reader, { sizes });
+      setOpening({ state: 'open' });
+      if (former) await closePdf(former);
+    };
+    const open = async () => {
+      const opened = await openPdf(readBytes(set, path), { password, signal });
+      await show(opened).catch((error) => {
+        if (store.getState().opened !== opened) void closePdf(opened);
+        throw error;
+      });
+      await reader.drawings.idle();
+      await measureAll(reader, opened, signal);
+    };
+    open().catch((error) => {
+      if (!signal.aborted) setOpening({ state: 'failed', message: cleanErrorText(error) });
+    });
+    return () => leaving.abort();
+  }, [reader, version, attempt]);
+
+  useEffect(
+    () => () => {
+      const { opened } = store.getState();
+      if (opened) void closePdf(opened);
+    },
+    [store],
+  );
+
+  const retry = () => {
+    setOpening({ state: 'reading' });
+    setAttempt((count) => count + 1);
+  };
+  return { ...opening, retry };
+}

@@ -1,0 +1,76 @@
+import { occurrences, searchedFor, searchText } from './search-text.ts';
+import type { SearchHit } from './state.ts';
+
+const ALL = 'kq-search';
+const CURRENT = 'kq-search-cur';
+
+interface Written {
+  text: string;
+  nodes: { node: Text; start: number }[];
+}
+
+/** The text of a page's layer and where each of its text nodes begins; a line break counts as a character. */
+function readLayer(layer: Element): Written {
+  const walker = document.createTreeWalker(layer, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  const written: Written = { text: '', nodes: [] };
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (node instanceof Text) {
+      written.nodes.push({ node, start: written.text.length });
+      written.text += node.data;
+    } else if (node instanceof HTMLBRElement) written.text += '\n';
+  }
+  return written;
+}
+
+function pointAt({ nodes }: Written, position: number): [node: Text, offset: number] | null {
+  const found = nodes.findLast(({ start }) => start <= position);
+  return found ? [found.node, Math.min(position - found.start, found.node.length)] : null;
+}
+
+/**
+ * Marks a searched text on the pages that are shown, and gives the box of the current hit in the window. The marks are
+ * named highlights, which leave the text layers as they are.
+ */
+export function highlightPdfMatches(
+  pages: Element,
+  query: string,
+  current: Pick<SearchHit, 'page' | 'idx'> | null,
+): DOMRect | null {
+  if (typeof Highlight === 'undefined' || !CSS.highlights) return null;
+  const wanted = searchedFor(query);
+  if (!wanted) {
+    clearPdfMatches();
+    return null;
+  }
+  const ranges: Range[] = [];
+  const counts = new Map<number, number>();
+  let marked: Range | null = null;
+  for (const slice of pages.querySelectorAll<HTMLElement>('.pdf-slice')) {
+    const layer = slice.querySelector('.pdf-text');
+    if (!layer) continue;
+    const page = Number(slice.dataset.page);
+    const written = readLayer(layer);
+    const { lower, at } = searchText(written.text);
+    for (const position of occurrences(lower, wanted)) {
+      const idx = counts.get(page) ?? 0;
+      counts.set(page, idx + 1);
+      const start = pointAt(written, at[position]!);
+      const end = pointAt(written, at[position + wanted.length - 1]!);
+      if (!start || !end) continue;
+      const range = document.createRange();
+      range.setStart(...start);
+      range.setEnd(end[0], Math.min(end[1] + 1, end[0].length));
+      ranges.push(range);
+      if (page === current?.page && idx === current.idx) marked = range;
+    }
+  }
+  CSS.highlights.set(ALL, new Highlight(...ranges));
+  if (marked) CSS.highlights.set(CURRENT, new Highlight(marked));
+  else CSS.highlights.delete(CURRENT);
+  return marked?.getBoundingClientRect() ?? null;
+}
+
+export function clearPdfMatches(): void {
+  CSS.highlights?.delete(ALL);
+  CSS.highlights?.delete(CURRENT);
+}

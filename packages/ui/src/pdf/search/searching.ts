@@ -1,0 +1,94 @@
+import { useEffect } from 'react';
+import type { PdfDocument } from '../document/open.ts';
+import { pageText, startOf } from '../document/page-text.ts';
+import { PLACE } from '../reader/follow-jump.ts';
+import { type Reader, useReader, useReaderState } from '../reader/reader.ts';
+import { scrollToPlace } from '../reader/scrolling.ts';
+import { clearPdfMatches, highlightPdfMatches } from './highlight-matches.ts';
+import { pageSearchText, searchPdfText } from './search-pdf.ts';
+import { occurrences, searchedFor } from './search-text.ts';
+import type { SearchHit } from './state.ts';
+
+/** How often a running search shows what it has found, in milliseconds. */
+const PAUSE = 120;
+
+const running = new WeakMap<Reader, AbortController>();
+
+/** Looks for a text in the whole document, in place of what was searched before. */
+export async function searchFor(reader: Reader, typed: string): Promise<void> {
+  const { store } = reader;
+  const { opened, search } = store.getState();
+  const query = typed.trim();
+  if (!opened || query === search.query) return;
+  running.get(reader)?.abort();
+  const leaving = new AbortController();
+  running.set(reader, leaving);
+  const { signal } = leaving;
+  const found: SearchHit[] = [];
+  let searched = 0;
+  const show = () => {
+    if (signal.aborted) return;
+    const { search } = store.getState();
+    store.setState({ search: { ...search, query, hits: [...found], searched } });
+  };
+  store.setState({ search: { query, hits: [], current: -1, searched } });
+  const onPage = (page: number, hits: SearchHit[]) => {
+    searched = page;
+    found.push(...hits);
+  };
+  const showing = setInterval(show, PAUSE);
+  try {
+    await searchPdfText(opened, query, undefined, { signal, onPage });
+    searched = opened.numPages;
+  } catch {
+    // The document was closed meanwhile.
+  } finally {
+    clearInterval(showing);
+    show();
+  }
+}
+
+/** The height of a hit on its page, as a share of the page's height. */
+async function heightOf(opened: PdfDocument, query: string, { page, idx }: SearchHit): Promise<number> {
+  const text = await pageText(opened, page);
+  const { lower, at } = pageSearchText(text);
+  const position = at[[...occurrences(lower, searchedFor(query))][idx] ?? 0] ?? 0;
+  let end = 0;
+  const run = text.runs.find(({ str, hasEOL }) => {
+    end += str.length + (hasEOL ? 1 : 0);
+    return position < end;
+  });
+  return run ? startOf(text, run).y : 0;
+}
+
+/** Makes a hit the current one and shows it. */
+export async function goToHit(reader: Reader, index: number): Promise<void> {
+  const { opened, search } = reader.store.getState();
+  const hit = search.hits[index];
+  if (!opened || !hit) return;
+  reader.store.setState({ search: { ...search, current: index } });
+  scrollToPlace(reader, hit.page, await heightOf(opened, search.query, hit), PLACE);
+}
+
+/** Steps to the next or the previous hit; at first from the page that is being read. */
+export function stepHit(reader: Reader, by: 1 | -1): void {
+  const { search, page } = reader.store.getState();
+  const { hits, current } = search;
+  if (hits.length === 0) return;
+  const ahead = hits.findIndex((hit) => hit.page >= page);
+  const from = current >= 0 ? current : (ahead < 0 ? hits.length : ahead) - (by > 0 ? 1 : 0);
+  void goToHit(reader, (from + by + hits.length) % hits.length);
+}
+
+/** Marks the searched text on the pages that show, while the drawer is open. */
+export function useMatches(): void {
+  const { column } = useReader();
+  const { query, hits, current } = useReaderState((state) => state.search);
+  const texts = useReaderState((state) => state.texts);
+  const hit = hits[current] ?? null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: pages that come into sight bring new texts
+  useEffect(() => {
+    if (column.current) highlightPdfMatches(column.current, query, hit);
+  }, [column, query, hit, texts]);
+  useEffect(() => clearPdfMatches, []);
+}

@@ -1,0 +1,71 @@
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib';
+import type { Browser } from 'playwright-core';
+
+const margin = { top: '22mm', bottom: '22mm', left: '20mm', right: '20mm' };
+
+async function print(browser: Browser, html: string): Promise<Uint8Array> {
+  const page = await browser.newPage();
+  await page.setContent(html);
+  const bytes = await page.pdf({ format: 'A4', margin, outline: true, tagged: true, printBackground: true });
+  await page.close();
+  return bytes;
+}
+
+const paragraph = (topic: string, count: number): string =>
+  Array.from(
+    { length: count },
+    (_, n) =>
+      `Sentence ${n + 1} on ${topic} says that a reader who marks a line will want to find that very line ` +
+      'again, however far the page has been scrolled or enlarged since then.',
+  ).join(' ');
+
+/** A paper in two columns, with a title over both and contents. */
+export const paper = (browser: Browser): Promise<Uint8Array> =>
+  print(
+    browser,
+    `<style>body { margin: 0; font: 10pt/1.35 serif; text-align: justify; hyphens: none }
+      h1 { font-size: 18pt; text-align: center } h2 { font-size: 12pt } .two { columns: 2; column-gap: 8mm }</style>
+    <h1>On Finding Lines Again</h1>
+    <div class="two">${['memory', 'margins', 'light', 'ink', 'return']
+      .map((topic, n) => `<h2>${n + 1} Of ${topic}</h2><p>${paragraph(topic, 9)}</p><p>${paragraph(topic, 4)}</p>`)
+      .join('')}</div>`,
+  );
+
+const verses = [
+  '清晨的雾还没有散，渡口已经有人等船。',
+  '老人把书翻到昨天折角的那一页，轻声念了起来。',
+  '「读过的句子要能找得回来，」他说，「不然就像没有读过。」',
+  '船家听不懂，只笑着点头，把缆绳收进舱里。',
+];
+
+const chinese = `<style>body { margin: 0; font: 13pt/1.9 "Noto Serif CJK SC", serif; text-align: justify }
+  h1 { font-size: 20pt; text-align: center }</style>
+  <h1>渡口读书记</h1>${Array.from({ length: 9 }, () => `<p>　　${verses.join('')}</p>`).join('')}`;
+
+/** A Chinese text as it is printed, with its text. */
+export const essay = (browser: Browser): Promise<Uint8Array> => print(browser, chinese);
+
+/** The same text as pictures of its pages, as a scanner gives them. */
+export async function scan(browser: Browser, pages = 3): Promise<Uint8Array> {
+  const page = await browser.newPage({ viewport: { width: 794, height: 1123 }, deviceScaleFactor: 2 });
+  await page.setContent(`${chinese}<style>body { padding: 60px 70px; background: #f6f1e4; rotate: 0.3deg }</style>`);
+  const picture = await page.screenshot({ type: 'jpeg', quality: 70 });
+  await page.close();
+  const document = await PDFDocument.create();
+  const image = await document.embedJpg(picture);
+  for (let n = 0; n < pages; n++)
+    document.addPage([595, 842]).drawImage(image, { x: 0, y: 0, width: 595, height: 842 });
+  return document.save();
+}
+
+/** A book of many pages whose first line tells the page. */
+export async function book(pages: number): Promise<Uint8Array> {
+  const document = await PDFDocument.create();
+  const font = await document.embedFont(StandardFonts.TimesRoman);
+  const lines = paragraph('books', 30).match(/.{1,84}(?:\s|$)/g) ?? [];
+  for (let n = 1; n <= pages; n++) {
+    const text = [`Page ${n} of the long book`, '', ...lines.slice(n % 5, (n % 5) + 38)].join('\n');
+    document.addPage([595, 842]).drawText(text, { x: 62, y: 770, size: 11, lineHeight: 17, font });
+  }
+  return document.save();
+}
