@@ -6,3 +6,5 @@ import './map/index.ts';
 import './inspector/index.ts';
 import './pdf/index.ts';
 import './image-viewer/index.ts';
+import './sources/index.ts';
+import './shelf/index.ts';

@@ -22,6 +22,7 @@ import shelf from './shelf.ts';
 import shell from './shell.ts';
 import shortcuts from './shortcuts.ts';
 import sources from './sources.ts';
+import sourcesList from './sources-list.ts';
 import updates from './updates.ts';
 
 /** The built-in English dictionary: Chinese source text to English text. */
@@ -41,6 +42,7 @@ export const english: Record<string, string> = {
   ...notebook,
   ...diagrams,
   ...shelf,
+  ...sourcesList,
   ...cards,
   ...map,
   ...reader,

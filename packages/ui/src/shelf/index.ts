@@ -1,0 +1,55 @@
+import './shelf.css';
+import { LIB_FILE } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { onFilesChanged, registerStartStep, registerView, useAppStore } from '../app/index.ts';
+import { ShelfDialogs } from './dialogs/ShelfDialogs.tsx';
+import { FileDrop } from './file-drop/FileDrop.tsx';
+import { ShelfScreen } from './grid/ShelfScreen.tsx';
+import { loadLibFile } from './lib-file/load.ts';
+import { rememberOpened } from './remember-opened.ts';
+import { ShelfItemMenu } from './tree/ShelfItemMenu.tsx';
+import { ShelfSidebar } from './tree/ShelfSidebar.tsx';
+
+export { AddToSetRow, type AddToSetRowProps } from './AddToSetRow.tsx';
+export { uploadCover, useCoverUrl } from './covers/cover-url.ts';
+export { loadLibFile } from './lib-file/load.ts';
+export { MoveSourceToSetDialog } from './orphans/MoveSourceToSetDialog.tsx';
+export { setsWithOwnContent } from './own-content.ts';
+export { type SetRow, useSetList } from './set-list.ts';
+export { useShelfStore } from './shelf-store.ts';
+
+registerView('main', {
+  id: 'shelf',
+  label: () => tx('集合库'),
+  component: ShelfScreen,
+  when: ({ mode, screen, vault }) => mode === 'reading' && screen === 'library' && vault !== null,
+});
+registerView('sidebar', {
+  id: 'shelf',
+  label: () => tx('集合库'),
+  component: ShelfSidebar,
+  when: ({ mode, screen, vault }) => mode === 'reading' && screen === 'library' && !!vault && vault.sets.size > 0,
+});
+registerView('layer', { id: 'shelf-menu', label: () => tx('集合库'), component: ShelfItemMenu });
+registerView('layer', { id: 'shelf-dialogs', label: () => tx('集合库'), component: ShelfDialogs });
+registerView('layer', {
+  id: 'file-drop',
+  label: () => tx('导入原文'),
+  component: FileDrop,
+  when: ({ mode, vault }) => mode === 'reading' && vault !== null,
+});
+registerStartStep('start', () => {
+  const ends = [
+    rememberOpened(),
+    onFilesChanged(
+      (path) => path === LIB_FILE,
+      () => {
+        const { vault } = useAppStore.getState();
+        if (vault) void loadLibFile(vault);
+      },
+    ),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+});

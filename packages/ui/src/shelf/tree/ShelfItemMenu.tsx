@@ -1,0 +1,43 @@
+import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../../app/index.ts';
+import { type MenuItem, PopupMenu } from '../../controls/index.ts';
+import { dissolveGroup } from '../commands.ts';
+import { askInShelf } from '../dialogs/open-dialog.ts';
+import { showInShelf } from '../shelf-store.ts';
+import { useItemMenu } from './item-menu.ts';
+import { hasKids, isGroup } from './questions.ts';
+import { useShelf } from './use-shelf.ts';
+
+/** What can be done with a set or group of the shelf. */
+export function ShelfItemMenu() {
+  const menu = useItemMenu((state) => state.menu);
+  const shelf = useShelf();
+  if (!menu || !shelf) return null;
+  const { key, x, y } = menu;
+  const group = isGroup(shelf.tree, key);
+  const opens = group || !hasKids(shelf.tree, key) || shelf.own.has(key);
+  const items: MenuItem[] = [
+    ...(opens
+      ? [
+          {
+            id: 'open',
+            label: tx('打开'),
+            run: () => (group ? showInShelf(key) : useAppStore.getState().openSet(key)),
+          },
+        ]
+      : []),
+    { id: 'rename', label: tx('重命名…'), run: () => askInShelf({ kind: 'rename', key }) },
+    { separator: true },
+    ...(shelf.canKids(key)
+      ? [{ id: 'new', label: tx('在这里新建集合…'), run: () => askInShelf({ kind: 'new', parent: key }) }]
+      : []),
+    { id: 'move', label: tx('移到…'), run: () => askInShelf({ kind: 'move', keys: [key] }) },
+    ...(group ? [] : [{ id: 'cover', label: tx('换封面…'), run: () => askInShelf({ kind: 'cover', set: key }) }]),
+    { separator: true },
+    group
+      ? { id: 'remove', label: tx('删除集合集'), danger: true, run: () => void dissolveGroup(key) }
+      : { id: 'remove', label: tx('删除…'), danger: true, run: () => askInShelf({ kind: 'remove', key }) },
+  ];
+  const close = () => useItemMenu.setState({ menu: null });
+  return <PopupMenu key={`${key} ${x} ${y}`} x={x} y={y} items={items} className="shelf-menu" onClose={close} />;
+}
