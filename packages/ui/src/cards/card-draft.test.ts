@@ -44,7 +44,7 @@ it('keeps what is written while it saves, and what others write', async () => {
   const saving = draft.save();
   draft.type('The fox runs fa');
   await saving;
-  await elsewhere('The red fox runs f');
+  await elsewhere('The red fox runs fa');
   draft.type('The fox runs far');
   draft.follow();
   expect(draft.value).toBe('The red fox runs far');
@@ -55,6 +55,23 @@ it('keeps what is written while it saves, and what others write', async () => {
   await elsewhere('The red fox runs.');
   draft.follow();
   expect([draft.value, draft.saved]).toEqual(['The red fox runs.', true]);
+});
+
+it('looks at what another window wrote before it saves', async () => {
+  const path = `${key.replace('/', '/cards/')}.md`;
+  const text = (await vault.fs.readText(path))!;
+  draft.type('The fox runs far');
+  await vault.fs.writeText(path, text.replace('The fox', 'The red fox'));
+  await draft.save();
+  expect([note(), draft.value]).toEqual(['The red fox runs far', 'The red fox runs far']);
+});
+
+it('saves also while nobody pauses', async () => {
+  for (let typed = 'The fox runs'; typed.length < 24; typed += '!') {
+    draft.type(typed);
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(note()).toMatch(/runs!{7,}$/);
 });
 
 it('tries again when saving fails', async () => {

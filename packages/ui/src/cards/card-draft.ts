@@ -1,4 +1,4 @@
-import type { Card } from '@lumivane/core/formats';
+import { type Card, cardPath } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { UndoStep } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
@@ -6,6 +6,8 @@ import { cleanErrorText, useAppStore } from '../app/index.ts';
 import { type CardText, textOf } from '../map/index.ts';
 
 const PAUSE = 700;
+/** Who never pauses is saved all the same. */
+const MOST_UNSAVED = 4000;
 const RETRY = 5000;
 
 function withText(card: Card, text: CardText, value: string): Card {
@@ -31,6 +33,7 @@ export class CardDraft {
   #shown: string;
   #step: UndoStep | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #typedSince: number | undefined;
   #writing: Promise<void> | undefined;
 
   /** `changed` is called whenever `value` is another one, or has been saved. */
@@ -50,7 +53,8 @@ export class CardDraft {
   type(text: string): void {
     this.value = mergeTexts(this.#shown, text, this.value);
     this.#shown = text;
-    this.#saveIn(PAUSE);
+    this.#typedSince ??= Date.now();
+    this.#saveIn(Math.min(PAUSE, Math.max(0, this.#typedSince + MOST_UNSAVED - Date.now())));
     this.#changed();
   }
 
@@ -69,11 +73,12 @@ export class CardDraft {
     this.#changed();
   }
 
-  async save(): Promise<void> {
+  /** With `atOnce` there is no time left to look at what others wrote meanwhile. */
+  async save(atOnce = false): Promise<void> {
     clearTimeout(this.#timer);
     while (this.#writing) await this.#writing;
     if (this.saved) return;
-    this.#writing = this.#write();
+    this.#writing = this.#write(atOnce);
     await this.#writing;
   }
 
@@ -88,10 +93,14 @@ export class CardDraft {
     this.#timer = setTimeout(() => void this.save(), delay);
   }
 
-  async #write(): Promise<void> {
+  async #write(atOnce: boolean): Promise<void> {
     const { vault, edit, showToast } = useAppStore.getState();
-    const [base, mine] = [this.#base, this.value];
+    this.#typedSince = undefined;
     try {
+      // Another window's change may be on disk before it is heard of.
+      const known = vault?.card(this.#key);
+      if (known && !atOnce) await vault?.reloadPaths([cardPath(known)]);
+      const [base, mine] = [this.#base, this.value];
       const written = await edit(
         this.#text === 'note' ? tx('修改笔记') : tx('修改摘录'),
         (overlay) => {

@@ -9,5 +9,5 @@ export { importFiles, importPickedFiles } from './import-files.ts';
 export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';
 export { type CardPlace, freePlace, newCardPlace, pastePlace } from './placement.ts';
 export { ocrCard, ocrPdfExcerpt } from './recognise.ts';
-export { type CardTextField, saveDrafts, useCardDraft } from './use-card-draft.ts';
+export { type CardTextField, useCardDraft } from './use-card-draft.ts';
 export { saveWebLink } from './web-link.ts';

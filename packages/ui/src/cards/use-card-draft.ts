@@ -17,7 +17,9 @@ function subscribe(listener: () => void): () => void {
 }
 
 /** Saves at once what is being written in cards. */
-export const saveDrafts = (): Promise<unknown> => Promise.all([...drafts.values()].map((draft) => draft.save()));
+const saveDrafts = (): void => {
+  for (const draft of drafts.values()) void draft.save(true);
+};
 
 let listening = false;
 
@@ -25,8 +27,8 @@ let listening = false;
 function saveOnLeaving(): void {
   if (listening) return;
   listening = true;
-  window.addEventListener('pagehide', () => void saveDrafts());
-  document.addEventListener('visibilitychange', () => document.hidden && void saveDrafts());
+  window.addEventListener('pagehide', saveDrafts);
+  document.addEventListener('visibilitychange', () => document.hidden && saveDrafts());
 }
 
 async function end(id: string): Promise<void> {
