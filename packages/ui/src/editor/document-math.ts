@@ -9,6 +9,17 @@ export interface DocumentMath {
   unpaired: boolean;
 }
 
+let recent: { doc: Text; text: string }[] = [];
+
+/** A document as one string. Several ask for it after each key, so the latest are kept. */
+export function documentText(doc: Text): string {
+  const kept = recent.find((each) => each.doc === doc);
+  if (kept) return kept.text;
+  const text = doc.toString();
+  recent = [{ doc, text }, ...recent.slice(0, 3)];
+  return text;
+}
+
 const frontMatter = /^---[ \t]*\n(?:[^\n]*\n)*?---[ \t]*(?=\n|$)/;
 const known = new WeakMap<Text, DocumentMath>();
 
@@ -16,7 +27,7 @@ const known = new WeakMap<Text, DocumentMath>();
 export function documentMath(doc: Text): DocumentMath {
   let math = known.get(doc);
   if (!math) {
-    const text = doc.toString();
+    const text = documentText(doc);
     const start = frontMatter.exec(text)?.[0].length ?? 0;
     const formulas = findFormulas(text).filter(({ from }) => from >= start);
     math = { start, formulas, unpaired: hasUnpaired(text, formulas) };

@@ -1,6 +1,7 @@
 import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { documentText } from './document-math.ts';
 import { OutsideText } from './outside-text.ts';
 
 export interface EditorViewOptions {
@@ -33,7 +34,7 @@ export function useEditorView(
   useLayoutEffect(() => {
     const known = new OutsideText(latest.current.value);
     const follow = EditorView.updateListener.of((update) => {
-      if (known.follow(update)) latest.current.onChange(update.state.doc.toString());
+      if (known.follow(update)) latest.current.onChange(documentText(update.state.doc));
       if (update.focusChanged) (update.view.hasFocus ? latest.current.onFocus : latest.current.onBlur)?.();
     });
     const editor = new EditorView({

@@ -9,8 +9,9 @@ import { MathWidget } from './formula-widget.ts';
 import { PieceList } from './pieces.ts';
 import { PropsWidget } from './props-widget.ts';
 
-/** How long a text may hold up the page to be parsed; the rest follows in the background. */
+/** How long a text may hold up the page to be parsed. What is far below the lines in sight follows in the background. */
 const patience = 25;
+const atOnce = 50_000;
 
 const parsed = (state: EditorState, to: number): Tree => ensureSyntaxTree(state, to, patience) ?? syntaxTree(state);
 
@@ -29,7 +30,7 @@ export function buildBlocks(state: EditorState, focused: boolean): DecorationSet
   const { start, formulas } = documentMath(state.doc);
   if (start > 0) list.swap(0, start, new PropsWidget(state.sliceDoc(0, start)));
   showFormulas(list, formulas.filter(spansLines));
-  parsed(state, state.doc.length).iterate({
+  parsed(state, Math.min(state.doc.length, atOnce)).iterate({
     from: start,
     enter(node) {
       if (node.name === 'Table' && node.from >= start) table(list, node);

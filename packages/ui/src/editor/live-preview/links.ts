@@ -1,5 +1,6 @@
 import type { Text } from '@codemirror/state';
 import { Decoration } from '@codemirror/view';
+import { documentText } from '../document-math.ts';
 import { ImageWidget } from './image-widget.ts';
 import { notePlace } from './note-place.ts';
 import { type Construct, marksOf } from './pieces.ts';
@@ -12,7 +13,9 @@ const definitions = new WeakMap<Text, Map<string, string>>();
 function linkAddresses(doc: Text): Map<string, string> {
   let found = definitions.get(doc);
   if (!found) {
-    found = new Map(Array.from(doc.toString().matchAll(definition), ([, label, href]) => [labelKey(label!), href!]));
+    const text = documentText(doc);
+    const all = text.includes(']:') ? text.matchAll(definition) : [];
+    found = new Map(Array.from(all, ([, label, href]) => [labelKey(label!), href!]));
     definitions.set(doc, found);
   }
   return found;

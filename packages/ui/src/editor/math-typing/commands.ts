@@ -1,6 +1,7 @@
 import type { Command, EditorView } from '@codemirror/view';
 import { expandOnTab, inAlignment, type MathContext, mathTokenEnd } from '@lumivane/core/math';
 import { activeSnippets, latexSuite } from '../../text-fields/index.ts';
+import { documentText } from '../document-math.ts';
 import { mathContextAt } from './context.ts';
 import { insertSnippet, nextTabstop } from './tabstops.ts';
 
@@ -23,7 +24,7 @@ export const mathTab: Command = (view) => {
   const place = formulaAtCursor(view);
   if (!place) return false;
   const { math, head } = place;
-  const found = expandOnTab(activeSnippets(), state.doc.toString(), head, math);
+  const found = expandOnTab(activeSnippets(), documentText(state.doc), head, math);
   if (found) return insertSnippet(view, head - found.remove, head, found);
   if (inAlignment(state.sliceDoc(math.innerFrom, head))) {
     view.dispatch({ ...state.replaceSelection(' & '), userEvent: 'input', scrollIntoView: true });

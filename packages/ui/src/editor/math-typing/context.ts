@@ -1,7 +1,7 @@
 import type { EditorState, Text } from '@codemirror/state';
 import type { MathContext } from '@lumivane/core/math';
 import { findMathContext } from '../../text-fields/index.ts';
-import { documentMath } from '../document-math.ts';
+import { documentMath, documentText } from '../document-math.ts';
 
 let last: { doc: Text; position: number; found: MathContext | null } | null = null;
 
@@ -16,5 +16,5 @@ function find(doc: Text, position: number): MathContext | null {
   const { formulas, unpaired } = documentMath(doc);
   const near = formulas.some(({ from, to }) => from <= position && position <= to);
   const possible = near || unpaired || doc.lineAt(position).text.includes('$');
-  return possible ? findMathContext(doc.toString(), position) : null;
+  return possible ? findMathContext(documentText(doc), position) : null;
 }

@@ -1,7 +1,7 @@
 import { EditorView, type ViewUpdate } from '@codemirror/view';
 import { type TypingMemory, wrapWithSnippet } from '@lumivane/core/math';
 import { activeSnippets, expandAt, latexSuite } from '../../text-fields/index.ts';
-import { documentMath } from '../document-math.ts';
+import { documentMath, documentText } from '../document-math.ts';
 import { mathContextAt } from './context.ts';
 import { insertSnippet, isExpansion } from './tabstops.ts';
 
@@ -15,7 +15,7 @@ export function autoExpandSnippet(view: EditorView): boolean {
   const position = main.head;
   if (position <= documentMath(state.doc).start) return false;
   const { match, memory } = expandAt({
-    text: state.doc.toString(),
+    text: documentText(state.doc),
     position,
     memory: memories.get(view),
     contextAt: (at) => mathContextAt(state, at),

@@ -68,7 +68,8 @@ export function insertSnippet(view: EditorView, from: number, to: number, { text
     changes,
     selection: first ? select(first) : { anchor: end },
     effects: setTabstops.of(groups.length > 0 ? { groups, region } : null),
-    annotations: [isExpansion.of(true), isolateHistory.of('full')],
+    // Undo gives back what was typed; a blank or bracket that only helps along is undone with it.
+    annotations: [isExpansion.of(true), ...(first || text.includes('\\') ? [isolateHistory.of('full')] : [])],
     userEvent: 'input.type',
     scrollIntoView: true,
   });
