@@ -19,14 +19,3 @@ export async function importFiles(set: string, files: readonly ImportFile[], fol
   else if (taken.length > 1) showToast(tx('已导入 {n} 份原文', { n: taken.length }));
   return taken;
 }
-
-/** Lets the user choose files of the computer and imports them. */
-export async function importPickedFiles(set: string, folder?: string): Promise<SourceEntry[]> {
-  const { platform, showToast } = useAppStore.getState();
-  try {
-    return await importFiles(set, (await platform?.openFiles()) ?? [], folder);
-  } catch (error) {
-    showToast(cleanErrorText(error));
-    return [];
-  }
-}

@@ -5,7 +5,7 @@ export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt } 
 export { CardNodeMenu, useCardNodeActions } from './CardNodeMenu.tsx';
 export { type CardClip, copyCards, pasteCards, useCardClipboard } from './clipboard.ts';
 export { type ImportFile, importSourceFile } from './import-file.ts';
-export { importFiles, importPickedFiles } from './import-files.ts';
+export { importFiles } from './import-files.ts';
 export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';
 export { type CardPlace, freePlace, newCardPlace, pastePlace } from './placement.ts';
 export { ocrCard, ocrPdfExcerpt } from './recognise.ts';

@@ -15,6 +15,15 @@ export default function ImageViewer() {
   return image && createPortal(<Viewer key={image.src} image={image} />, document.body);
 }
 
+/** The ground that a transparent picture was drawn for. */
+function groundOf(image: HTMLImageElement): string {
+  for (let at: Element | null = image; at; at = at.parentElement) {
+    const { backgroundColor } = getComputedStyle(at);
+    if (!/^(?:transparent|rgba\(.*, 0\))$/.test(backgroundColor)) return backgroundColor;
+  }
+  return 'var(--card)';
+}
+
 const windowSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight });
 
 function Viewer({ image }: { image: HTMLImageElement }) {
@@ -30,6 +39,7 @@ function Viewer({ image }: { image: HTMLImageElement }) {
   const view = settled(moved ?? { x: 0, y: 0, scale: fit }, picture, seen);
   const latest = useRef(view);
   latest.current = view;
+  const [ground] = useState(() => groundOf(image));
   const fingers = useRef(new Map<number, { x: number; y: number }>());
   const dragged = useRef(false);
 
@@ -140,6 +150,7 @@ function Viewer({ image }: { image: HTMLImageElement }) {
         style={{
           width: picture.width,
           height: picture.height,
+          background: ground,
           transform: `translate(-50%, -50%) translate(${view.x}px, ${view.y}px) scale(${view.scale})`,
         }}
         onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => {

@@ -2,6 +2,7 @@ import { mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../app/index.ts';
 import { type MenuItem, PopupMenu } from '../controls/index.ts';
+import { useSetList } from '../shelf/index.ts';
 
 interface MapPickerMenuProps {
   x: number;
@@ -14,12 +15,14 @@ interface MapPickerMenuProps {
 export function MapPickerMenu({ x, y, onPick, onClose }: MapPickerMenuProps) {
   const vault = useAppStore((app) => app.vault);
   const open = useAppStore((app) => app.set);
-  const sets = [...(vault?.sets.values() ?? [])].sort((a, b) => Number(b.id === open) - Number(a.id === open));
-  const items = sets.flatMap((set): MenuItem[] => {
-    const maps = vault?.mapsOf(set.id) ?? [];
+  const sets = useSetList()
+    .filter(({ pick }) => pick)
+    .sort((a, b) => Number(b.key === open) - Number(a.key === open));
+  const items = sets.flatMap(({ key, name }): MenuItem[] => {
+    const maps = vault?.mapsOf(key) ?? [];
     if (maps.length === 0) return [];
     return [
-      { heading: set.meta.name || set.id },
+      { heading: name },
       ...maps.map((map) => ({
         id: mapKey(map),
         label: map.title || tx('未命名脑图'),

@@ -1,14 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
-import { Columns2, Grid2x2, Rows2 } from 'lucide-react';
+import { Grid2x2, Grid2x2Plus, type LucideIcon, SquareSplitHorizontal, SquareSplitVertical } from 'lucide-react';
 import { useState } from 'react';
 import { useAppStore } from '../app/index.ts';
 import { useNarrow } from '../appearance/index.ts';
 import { IconButton, type MenuItem, PopupMenu } from '../controls/index.ts';
 import { leaveSplit, type SplitLayout, setSplitLayout, useSplitStore } from './split-store.ts';
 
-const layouts: { id: SplitLayout; label: () => string; icon: typeof Columns2 }[] = [
-  { id: 'cols', label: () => tx('左右两格'), icon: Columns2 },
-  { id: 'rows', label: () => tx('上下两格'), icon: Rows2 },
+const layouts: { id: SplitLayout; label: () => string; icon: LucideIcon }[] = [
+  { id: 'cols', label: () => tx('左右两格'), icon: SquareSplitHorizontal },
+  { id: 'rows', label: () => tx('上下两格'), icon: SquareSplitVertical },
   { id: 'grid', label: () => tx('四格'), icon: Grid2x2 },
 ];
 
@@ -20,7 +20,7 @@ export function SplitButton() {
   const active = useSplitStore((split) => (split.on && split.set === set ? split.layout : null));
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   if (useNarrow()) return null;
-  const { icon: Icon } = layouts.find(({ id }) => id === active) ?? (layouts[0] as (typeof layouts)[number]);
+  const Icon = layouts.find(({ id }) => id === active)?.icon ?? Grid2x2Plus;
   const items: MenuItem[] = layouts.map(({ id, label, icon: LayoutIcon }) => ({
     id,
     label: label(),

@@ -1,9 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { X } from 'lucide-react';
-import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
+import { type KeyboardEvent, lazy, type PointerEvent, Suspense, useRef } from 'react';
 import { IconButton } from '../controls/index.ts';
-import { SourceChooser } from './SourceChooser.tsx';
 import { SourceView } from './SourceView.tsx';
 import {
   closeSplitPane,
@@ -13,6 +12,8 @@ import {
   showInSplit,
   useSplitStore,
 } from './split-store.ts';
+
+const SourceChooser = lazy(() => import('./SourceChooser.tsx'));
 
 const tracks = (split: boolean, at: number): string =>
   split ? `minmax(0, ${at}fr) minmax(0, ${1 - at}fr)` : 'minmax(0, 1fr)';
@@ -68,14 +69,16 @@ function Pane({ set, pane, taken, focused }: PaneProps) {
         {source ? (
           <SourceView set={set.id} source={source} pane={pane.id} />
         ) : (
-          <SourceChooser
-            set={set}
-            taken={taken}
-            onPick={(path) => {
-              focus();
-              showInSplit(path);
-            }}
-          />
+          <Suspense>
+            <SourceChooser
+              set={set}
+              taken={taken}
+              onPick={(path) => {
+                focus();
+                showInSplit(path);
+              }}
+            />
+          </Suspense>
         )}
       </div>
     </section>

@@ -41,10 +41,16 @@ function save(): void {
   if (set !== null) saved.set({ ...saved.get(), [set]: { on, layout, panes, focus, x, y } });
 }
 
-/** Changes the state and keeps it for the next visit. */
+let restoring = false;
+
+useSplitStore.subscribe((now, before) => {
+  const changed = (['on', 'layout', 'panes', 'focus'] as const).some((field) => now[field] !== before[field]);
+  if (changed && !restoring) save();
+});
+
+/** Changes the panes, and has the window show what the focused one does. */
 function change(fields: Partial<SplitState>): void {
   useSplitStore.setState(fields);
-  save();
   showFocused();
 }
 
@@ -59,6 +65,12 @@ export function showFocused(): void {
 
 /** Brings back the panes that the set had when it was left. */
 export function restoreSplit(set: string): void {
+  restoring = true;
+  useSplitStore.setState(splitBefore(set));
+  restoring = false;
+}
+
+function splitBefore(set: string): SplitState {
   const before = saved.get()[set];
   const sources =
     useAppStore
@@ -66,14 +78,11 @@ export function restoreSplit(set: string): void {
       .vault?.sets.get(set)
       ?.sources.map(({ path }) => path) ?? [];
   const dividers = { x: dividerAt(before?.x), y: dividerAt(before?.y) };
-  if (!before?.on || before.panes.length < 2) {
-    useSplitStore.setState({ ...off, ...dividers, set, pages: {} });
-    return;
-  }
+  if (!before?.on || before.panes.length < 2) return { ...off, ...dividers, set, pages: {} };
   const panes = restoredPanes(before.panes.slice(0, MOST), sources);
   const { layout } = before;
   const focus = panes.some(({ id }) => id === before.focus) ? before.focus : (panes[0]?.id ?? '');
-  useSplitStore.setState({ on: true, layout, panes, focus, ...dividers, set, pages: {} });
+  return { on: true, layout, panes, focus, ...dividers, set, pages: {} };
 }
 
 export function focusSplitPane(id: string): void {
