@@ -8,3 +8,4 @@ import './pdf/index.ts';
 import './image-viewer/index.ts';
 import './sources/index.ts';
 import './shelf/index.ts';
+import './set-views/index.ts';

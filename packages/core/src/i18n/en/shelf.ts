@@ -81,4 +81,12 @@ export default {
 
   '放开就导入到「{name}」': 'Drop to import into “{name}”',
   放开就放进一个新集合: 'Drop to put it into a new collection',
+
+  视图: 'View',
+  只看原文: 'Source only',
+  原文和脑图: 'Source and mind map',
+  只看脑图: 'Mind map only',
+  '从原文里摘出来的句子和你写的卡片，会在这里排成一篇笔记。':
+    'Sentences that you excerpt and cards that you write line up here as one set of notes.',
+  写一张新卡片: 'Write a new card',
 } satisfies Record<string, string>;
