@@ -75,10 +75,11 @@ export default async function* measure() {
     '<h1>Small</h1><script>requestAnimationFrame(() => setTimeout(() => ipc.invoke("painted")))</script>',
   );
   const window = openWindow({ address: '/index.html' });
+  const ready = loaded(window);
   const cold = (await painted) - start;
   yield { name: 'cold start to a painted window', value: cold, baseline: empty, unit: 'ms', aim: 1.5 };
 
-  await loaded(window);
+  await ready;
   await inPage(window, measurePage(port, 0, 200));
   const small = await inPage<Record<'channel' | 'bare', number[]>>(window, measurePage(port, 0, 2000));
   yield {

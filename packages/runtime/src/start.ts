@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { becomeReady, endWith, finish, getFolder, isQuitting, quit } from './application/index.ts';
+import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit } from './application/index.ts';
 import { debugPort, hasDisplay } from './browser/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { openPages, serverPort, startServer } from './server/index.ts';
 import { prepareTray } from './tray/index.ts';
 import type { StartOptions } from './types.ts';
-import { answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from './windows/index.ts';
+import { allWindows, answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from './windows/index.ts';
 
 /** Starts server and browser; windows can be opened from then on. */
 export async function startRuntime(options: StartOptions): Promise<void> {
@@ -20,7 +20,8 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   }
   await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');
-  const [{ browser }] = await Promise.all([openStage({ profile, port: serverPort() }, hearHelper), prepareTray()]);
+  const place = { profile, port: serverPort(), downloads: getFolder('downloads') };
+  const [{ browser }] = await Promise.all([openStage(place, hearHelper), prepareTray()]);
   endWith({
     async closeWindows() {
       await leaveAll();
@@ -35,7 +36,13 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     console.error(`The browser that shows Lumivane's windows has ended (${signal ?? `code ${code}`}).\n${said}`);
     finish(1);
   });
-  process.on('SIGINT', quit);
-  process.on('SIGTERM', quit);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => (isQuitting() ? exitNow(1) : quit()));
+  for (const fault of ['uncaughtException', 'unhandledRejection'] as const) process.on(fault, outlive);
   becomeReady();
+}
+
+/** A fault in one corner must not take down the windows with what is being written in them. */
+function outlive(fault: unknown): void {
+  console.error(fault);
+  if (allWindows().length === 0) finish(1);
 }

@@ -46,6 +46,9 @@ export function browserFlags({ profile, port, offScreen, main }: LaunchOptions, 
     '--disable-quic',
     '--disable-breakpad',
     '--no-pings',
+    // These profiles hold nothing secret, so no keychain need be opened for them.
+    '--password-store=basic',
+    '--use-mock-keychain',
     // A hidden page goes on with its work.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

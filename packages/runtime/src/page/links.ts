@@ -24,6 +24,7 @@ export function keepPage(ipc: Ipc): void {
   afterThePage('auxclick', follow);
   navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
-    if (!sameDocument && withoutPlace(url) !== withoutPlace(location.href)) event.preventDefault();
+    if (event.downloadRequest === null && !sameDocument && withoutPlace(url) !== withoutPlace(location.href))
+      event.preventDefault();
   });
 }

@@ -1,6 +1,7 @@
 import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
 import { debugPort, hasDisplay, launch, loadHelper } from '../browser/index.ts';
 import { key, origins } from '../server/index.ts';
+import { keepDownloads } from './downloads.ts';
 
 /** The running browser with the application's windows. */
 export interface Stage {
@@ -34,8 +35,19 @@ export function hearSession(session: string, listener: Listener): () => void {
   return () => sessions.delete(session);
 }
 
+/** What the application's pages may do without a question from the browser. */
+const permissions = ['clipboard-read', 'notifications', 'local-fonts', 'persistent-storage'];
+
+function permit(browser: Instance, downloads: string): void {
+  const orders = permissions.map((name) =>
+    browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: origins.app }),
+  );
+  orders.push(keepDownloads(browser, downloads).then(() => ({})));
+  for (const order of orders) order.catch((error) => console.error(error.message));
+}
+
 export async function openStage(
-  options: { profile: string; port: number },
+  options: { profile: string; port: number; downloads: string },
   hear: (news: { name: string; value: unknown }) => void,
 ): Promise<Stage> {
   const offScreen = !hasDisplay();
@@ -61,6 +73,7 @@ export async function openStage(
   });
   const [, , helper] = await Promise.race([up, early]);
   early.catch(() => {});
+  permit(browser, options.downloads);
   const open = { browser, helper, offScreen };
   begun.resolve(open);
   return open;

@@ -42,7 +42,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     destroyed = true;
     focused = false;
     line.close();
-    arrived.promise.then(leaveTheme);
+    arrived.promise.then(leaveTheme, () => {});
     tell('closed');
     around.gone(window);
   };
@@ -125,8 +125,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
   const destroy = async () => {
     if (destroyed) return;
     const { browser } = await stage;
-    const page = await arrived.promise;
-    await browser.send('Target.closeTarget', { targetId: page.id }).catch(() => {});
+    await arrived.promise.then((page) => browser.send('Target.closeTarget', { targetId: page.id })).catch(() => {});
   };
 
   const window: OwnWindow = {
@@ -204,6 +203,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
   const line = openLine(window);
   open().catch((error) => {
     console.error('A window could not be opened:', error);
+    arrived.reject(error);
     gone();
   });
   return window;
