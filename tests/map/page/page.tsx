@@ -1,6 +1,7 @@
+import type { MapNode } from '@lumivane/core/formats';
 import { App, useAppStore } from '@lumivane/ui/app';
 import { installAppearance, setAppearance } from '@lumivane/ui/appearance';
-import '@lumivane/ui/map';
+import { layoutMap } from '@lumivane/ui/map';
 import { createRoot } from 'react-dom/client';
 import { webPlatform } from '../../../src/renderer/platform/web.ts';
 import { type Leaf, libraryOf, manyCards } from './library.ts';
@@ -15,6 +16,28 @@ const page = {
     const [set] = useAppStore.getState().vault?.sets.keys() ?? [];
     useAppStore.getState().openSet(set as string);
     useAppStore.getState().patch({ view: 'map' });
+  },
+  /** Brings a card of the last levels into view. */
+  showDeep(): void {
+    const { vault, map, patch } = useAppStore.getState();
+    let node = vault?.map(map as string)?.root;
+    while (node && node.children.length > 0) node = node.children[node.children.length >> 1];
+    patch({ reveal: { node: node?.node as string, nonce: 1 } });
+  },
+  /** The median time in which a map of so many cards is laid out. */
+  timeLayout(count: number): number {
+    const all: MapNode[] = [{ node: '0', card: '', children: [] }];
+    for (let at = 1; at < count; at++) {
+      const node: MapNode = { node: `${at}`, card: '', children: [] };
+      all[Math.floor((at - 1) / 5)]?.children.push(node);
+      all.push(node);
+    }
+    const times = Array.from({ length: 21 }, () => {
+      const start = performance.now();
+      layoutMap(all[0] as MapNode, ({ node }) => ({ w: 300, h: 42 + ((Number(node) * 37) % 200) }));
+      return performance.now() - start;
+    });
+    return times.sort((one, other) => one - other)[10] as number;
   },
 };
 export type MapPage = typeof page;

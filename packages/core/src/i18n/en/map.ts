@@ -56,7 +56,6 @@ export default {
   脑图的名字: 'Name of the map',
   创建: 'Create',
   重命名脑图: 'Rename map',
-  重命名: 'Rename',
   '删除脑图「{title}」？': 'Delete the map “{title}”?',
   '只在这张脑图里的卡片会一起删掉。删除后可以撤销。':
     'Cards that are only in this map are deleted with it. You can undo this.',
@@ -86,4 +85,6 @@ export default {
   修改颜色: 'Change colour',
   卡片: 'Card',
   颜色: 'Colour',
+  合并进这张卡片: 'Merge into this card',
+  放到这张下面: 'Put under this card',
 } satisfies Record<string, string>;

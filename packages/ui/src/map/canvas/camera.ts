@@ -44,6 +44,11 @@ export class Camera {
     return () => void this.listeners.delete(listener);
   }
 
+  /** Whether it moved a moment ago. */
+  get moving(): boolean {
+    return this.resting !== undefined;
+  }
+
   get size(): { w: number; h: number } {
     return { w: this.stage.clientWidth, h: this.stage.clientHeight };
   }
@@ -143,6 +148,7 @@ export class Camera {
   }
 
   private settle(): void {
+    this.resting = undefined;
     const { x, y, zoom } = this.view;
     this.world.style.transform = `translate(${Math.round(x)}px, ${Math.round(y)}px) scale(${zoom})`;
     this.world.classList.remove('moving');

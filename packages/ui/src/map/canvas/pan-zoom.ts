@@ -15,18 +15,14 @@ const MOST_WHEEL = 40;
 /** A flick of the finger goes on for a moment. */
 const FRICTION = 0.94;
 
-/** Whether something under the pointer wants the wheel for itself and can still scroll. */
-function scrollsInside(event: WheelEvent, stage: HTMLElement): boolean {
-  for (let at = event.target as Element | null; at && at !== stage; at = at.parentElement) {
-    if (!at.classList.contains('nowheel')) continue;
-    const { scrollTop, scrollHeight, clientHeight } = at;
-    if (
-      scrollHeight > clientHeight + 1 &&
-      (event.deltaY < 0 ? scrollTop > 0 : scrollTop + clientHeight < scrollHeight - 1)
-    )
-      return true;
-  }
-  return false;
+/** Whether the wheel belongs to what is under the pointer: a field, or a long card that can still scroll. */
+function isTaken({ target, deltaY }: WheelEvent): boolean {
+  if (!(target instanceof Element)) return false;
+  if (target.closest('.nowheel')) return true;
+  const area = target.closest('.scrolls');
+  if (!area) return false;
+  const { scrollTop, scrollHeight, clientHeight } = area;
+  return deltaY < 0 ? scrollTop > 0 : scrollTop + clientHeight < scrollHeight - 1;
 }
 
 /**
@@ -51,7 +47,7 @@ export function panAndZoom(stage: HTMLElement, camera: Camera, { mayPan, onPan, 
   stage.addEventListener(
     'wheel',
     (event) => {
-      if (scrollsInside(event, stage)) return;
+      if (!event.ctrlKey && !event.metaKey && isTaken(event)) return;
       event.preventDefault();
       cancelAnimationFrame(flick);
       const unit = event.deltaMode === 1 ? LINE : event.deltaMode === 2 ? stage.clientHeight : 1;

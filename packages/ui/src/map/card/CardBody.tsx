@@ -4,7 +4,11 @@ import { MarkdownCard } from '../../markdown/index.ts';
 import { CardPicture } from './CardPicture.tsx';
 import { type CardText, textOf } from './change-card.ts';
 
-const CardTextEditor = lazy(() => import('./CardTextEditor.tsx'));
+const loadEditor = () => import('./CardTextEditor.tsx');
+const CardTextEditor = lazy(loadEditor);
+
+/** Has the editor at hand before the first text is to be edited. */
+export const prepareEditor = (): void => void loadEditor();
 
 export interface CardBodyProps {
   card: Card;

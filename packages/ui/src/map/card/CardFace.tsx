@@ -24,9 +24,9 @@ interface CardFaceProps extends Omit<CardBodyProps, 'card'> {
 /** Everything on a card's box that has a part in its height. */
 export const CardFace = memo(function CardFace({ card, root, titleEditor, busy, corner, ...body }: CardFaceProps) {
   if (!card) return <div className="map-card gone">{tx('这张卡片不在了')}</div>;
-  const { title, tags, color } = card;
+  const { title, tags } = card;
   return (
-    <div className={root ? 'map-card root' : 'map-card'} style={ownColor(color)}>
+    <div className={root ? 'map-card root' : 'map-card'}>
       {corner}
       {titleEditor ??
         (title && (

@@ -14,6 +14,8 @@ import { MapSwitch } from './MapSwitch.tsx';
 interface MapBarProps {
   mapKey: string;
   map: MindMap;
+  /** Another place than this bar chooses which map shows. */
+  chosenElsewhere?: boolean;
 }
 
 function deepestLevel(map: MindMap): number {
@@ -25,13 +27,13 @@ function deepestLevel(map: MindMap): number {
 }
 
 /** The map's name and what can be done with it as a whole. */
-export function MapBar({ mapKey, map }: MapBarProps) {
+export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
   const depth = useMemo(() => deepestLevel(map), [map]);
   const width = useCardWidth(map.set);
   const on = spreadOut.use();
   return (
     <div className="map-bar">
-      <MapSwitch map={map} />
+      {!chosenElsewhere && <MapSwitch map={map} />}
       <button
         type="button"
         className="map-pill"

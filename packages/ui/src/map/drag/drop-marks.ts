@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import type { Box } from '../canvas/camera.ts';
 import type { PlacedNode } from '../scene/arrangement.ts';
 import { linePath } from '../scene/lines.ts';
@@ -24,8 +25,8 @@ export class DropMarks {
     if (this.marked !== (over ?? null)) {
       this.marked?.removeAttribute('data-drop');
       this.marked = over ?? null;
+      if (over) over.dataset.drop = target?.mode === 'merge' ? tx('合并进这张卡片') : tx('放到这张下面');
     }
-    if (over && target) over.dataset.drop = target.mode;
     const { style } = this.line;
     if (target?.mode === 'reorder') {
       const { x, y, w } = target.line;

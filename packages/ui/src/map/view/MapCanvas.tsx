@@ -147,9 +147,12 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
           <div ref={refs.frame} className="map-frame" />
         </div>
       </div>
+      <div ref={refs.ahead} className="map-ahead" aria-hidden="true" inert />
       {map.root.children.length === 0 && !map.floats?.length && editing === null && <EmptyHint />}
-      {!floating && <MapBar mapKey={mapKey} map={map} />}
-      <CardBar mapKey={mapKey} map={map} />
+      <div className="map-top">
+        <MapBar mapKey={mapKey} map={map} chosenElsewhere={floating} />
+        <CardBar mapKey={mapKey} map={map} />
+      </div>
       {surface && <ZoomBar camera={surface.camera} onShowAll={showAll} />}
       {menu && 'flow' in menu && <PaneMenu mk={mapKey} at={{ ...menu.at, flow: menu.flow }} onClose={closeMenu} />}
       {menu && 'node' in menu && (

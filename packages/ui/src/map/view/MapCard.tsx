@@ -50,7 +50,7 @@ export const MapCard = memo(function MapCard(props: MapCardProps) {
       id={`map-node-${id}`}
       className={`map-node${selected ? ' selected' : ''}${faded ? ' faded' : ''}`}
       data-node={id}
-      style={{ width, ...(height !== undefined && { height }) }}
+      style={{ ...ownColor(card?.color), width, height }}
       role="treeitem"
       tabIndex={-1}
       aria-level={depth + 1}
@@ -75,7 +75,7 @@ const NAME_LINE = 30;
 function CardName({ card, height }: { card: Card | undefined; height: number }) {
   const lines = Math.max(1, Math.floor((height - 8) / NAME_LINE));
   return (
-    <div className="map-name" style={{ ...ownColor(card?.color), WebkitLineClamp: lines }}>
+    <div className="map-name" style={{ WebkitLineClamp: lines }}>
       {headlineOf(card)}
     </div>
   );
@@ -102,14 +102,15 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined 
   const saveTitle = async (title: string | null) => {
     if (card && title !== null && title !== (card.title ?? ''))
       await changeCard(`${card.set}/${card.id}`, tx('修改标题'), (now) => ({ ...now, title: title || undefined }));
+    // The map's keys go on from here, unless the user has gone elsewhere.
+    if (box.current?.contains(document.activeElement))
+      box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });
-    if (!document.activeElement || document.activeElement === document.body)
-      box.current?.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
   };
   return (
     <>
-      <div ref={box} className={fixed ? 'map-box fixed nowheel' : 'map-box'} style={{ height: fixed }}>
+      <div ref={box} className={fixed ? 'map-box scrolls' : 'map-box'} style={{ height: fixed }}>
         <CardFace
           card={card}
           root={root}

@@ -3,6 +3,7 @@ import { useAppStore } from '../../app/index.ts';
 import { isComposing } from '../../controls/index.ts';
 import { deleteNodes, setFolded } from '../edits.ts';
 import { addChild, addSibling } from './add-cards.ts';
+import { useEditedText } from './edited-text.ts';
 import { type Direction, neighbour } from './neighbour.ts';
 import type { Surface } from './surface.ts';
 
@@ -50,6 +51,7 @@ function run(event: KeyboardEvent, { map, surface, show, showAll }: MapKeys): bo
     return true;
   }
   if (event.key === 'Escape') {
+    if (surface.cancelDrag()) return true;
     if (selected === null && multi.length === 0) return false;
     patch({ multi: [] });
     selectNode(null);
@@ -80,6 +82,8 @@ function run(event: KeyboardEvent, { map, surface, show, showAll }: MapKeys): bo
 }
 
 export function onMapKey(event: KeyboardEvent, keys: MapKeys): void {
+  // An editor that is still on its way must not lose its first letters to the map's commands.
+  if (useEditedText.getState().node !== null) return;
   if (event.defaultPrevented || isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return;
   if ((event.target as Element).closest('button, a, input, textarea, select, [contenteditable="true"]')) return;
   if (!run(event, keys)) return;

@@ -36,6 +36,10 @@ export interface Surface {
   scene: MapScene;
   heights: LiveHeights;
   nodeOf: (target: EventTarget | null, at: Point) => string | undefined;
+  /** Whether the user is moving the canvas or something on it. */
+  busy: () => boolean;
+  /** Puts dragged cards back; false when none were dragged. */
+  cancelDrag: () => boolean;
   stop: () => void;
 }
 
@@ -118,6 +122,12 @@ export function openSurface(elements: SurfaceElements, actions: SurfaceActions):
     scene,
     heights,
     nodeOf,
+    busy: () => busy() || camera.moving,
+    cancelDrag() {
+      const dragging = drag.busy();
+      drag.cancel();
+      return dragging;
+    },
     stop() {
       for (const stop of stops) stop();
       scene.stop();

@@ -1,10 +1,12 @@
 import type { MindMap } from '@lumivane/core/formats';
-import { type RefObject, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useAppStore } from '../../app/index.ts';
 import type { Point } from '../canvas/camera.ts';
+import { prepareEditor } from '../card/CardBody.tsx';
 import { applyDrop } from '../drag/apply-drop.ts';
 import { type PlacedNode, touches } from '../scene/arrangement.ts';
+import { measureAhead } from '../scene/measure-ahead.tsx';
 import type { Detail } from '../scene/scene.ts';
 import { recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
 import { anchorOf } from './anchor.ts';
@@ -23,12 +25,23 @@ export interface MapSurfaceOptions {
   openMenu: (node: string | undefined, at: Point, flow: Point) => void;
 }
 
-type Refs = { [Name in keyof SurfaceElements]: RefObject<SurfaceElements[Name] | null> };
+type Refs = { [Name in keyof SurfaceElements]: RefObject<SurfaceElements[Name] | null> } & {
+  ahead: RefObject<HTMLDivElement | null>;
+};
 
 function useRefs(): Refs {
   const [refs] = useState<Refs>(() => {
     const ref = () => ({ current: null });
-    return { stage: ref(), world: ref(), lines: ref(), moving: ref(), dropPath: ref(), dropLine: ref(), frame: ref() };
+    return {
+      stage: ref(),
+      world: ref(),
+      lines: ref(),
+      moving: ref(),
+      dropPath: ref(),
+      dropLine: ref(),
+      frame: ref(),
+      ahead: ref(),
+    };
   });
   return refs;
 }
@@ -60,8 +73,21 @@ export function useMapSurface(options: MapSurfaceOptions) {
     made.camera.set(openingView(made.camera, latest.current.arrangement, recallMapViewport(mapKey, place)));
     made.camera.listen((view) => rememberMapViewport(mapKey, view, place));
     setSurface(made);
+    prepareEditor();
     return made.stop;
   }, [refs, mapKey, floating, slot]);
+
+  const rev = useAppStore((app) => app.rev);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new heights alone are no reason to start again
+  useEffect(() => {
+    const { vault } = useAppStore.getState();
+    if (!refs.ahead.current || !surface) return;
+    const cards = arrangement.nodes.flatMap(({ id, card: key, h, box }) => {
+      const card = h === undefined ? vault?.card(key) : undefined;
+      return card ? [{ card, width: box.w, root: id === map.root.node }] : [];
+    });
+    return measureAhead(refs.ahead.current, cards, surface.busy, measure);
+  }, [refs, surface, map, rev, width]);
 
   const sight = useSight(surface?.camera ?? null);
   const detail: Detail = sight?.detail ?? 'cards';
