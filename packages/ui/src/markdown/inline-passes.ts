@@ -1,6 +1,6 @@
 import type { RendererExtension, Token } from 'marked';
 import { escapeAroundEntities } from './html.ts';
-import { svgImageHtml } from './svg/index.ts';
+import { deepestDrawing, svgImageHtml } from './svg/index.ts';
 
 /** Marks that the parser leaves as text: `==highlight==` and `[[link|label]]`. */
 const ownMarks = /==(?!=)|\[\[([^[\]|\n]+)(?:\|([^[\]|\n]+))?\]\]/g;
@@ -42,24 +42,30 @@ function findMarks(tokens: Token[]): Token[] {
   return found;
 }
 
-/** Joins the tags and texts of a drawing within a line into one token. */
+/** The token that closes the drawing which opens at `start`; -1 when none does. */
+function drawingEnd(tokens: readonly Token[], start: number): number {
+  let depth = 0;
+  for (let at = start; at < tokens.length && depth <= deepestDrawing; at++) {
+    const { raw } = tokens[at] as Token;
+    if (/^<\/svg\s*>/i.test(raw)) depth--;
+    else if (/^<svg[\s>]/i.test(raw) && !raw.endsWith('/>')) depth++;
+    if (depth === 0) return at;
+  }
+  return -1;
+}
+
+/** Joins the tags and texts of each drawing within a line into one token. */
 function joinDrawings(tokens: Token[]): Token[] {
   const found: Token[] = [];
   for (let at = 0; at < tokens.length; at++) {
     const token = tokens[at] as Token;
-    let end = at;
-    if (/^<svg[\s>]/i.test(token.raw)) {
-      for (let depth = 0; end < tokens.length; end++) {
-        const { raw } = tokens[end] as Token;
-        if (/^<svg[\s>]/i.test(raw) && !raw.endsWith('/>')) depth++;
-        else if (/^<\/svg\s*>/i.test(raw) && --depth === 0) break;
-      }
-    }
-    if (end > at && end < tokens.length) {
+    const end = /^<svg[\s>]/i.test(token.raw) ? drawingEnd(tokens, at) : -1;
+    if (end < 0) found.push(token);
+    else {
       const raw = tokens.slice(at, end + 1).map((part) => part.raw);
       found.push({ type: 'drawing', raw: raw.join('') });
       at = end;
-    } else found.push(token);
+    }
   }
   return found;
 }

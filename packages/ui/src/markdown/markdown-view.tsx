@@ -1,6 +1,7 @@
 import { type ReactElement, useMemo } from 'react';
+import { htmlOrSource } from './html-or-source.ts';
 import { mdToHtml } from './render.ts';
-import { htmlOrSource, useMarkdownHtml } from './use-html.ts';
+import { useMarkdownHtml } from './use-html.ts';
 
 export interface MarkdownViewProps {
   text: string;

@@ -1,5 +1,4 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { escapeHtml } from '../typeset/index.ts';
 import { holdsJapanese, tagHanLang } from './cards/han-lang.ts';
 import { connectMarkdown, type MarkdownPlace } from './connect.ts';
 
@@ -22,14 +21,4 @@ export function useMarkdownHtml(
   );
   useLayoutEffect(() => (reference.current && html ? fitted?.(reference.current) : undefined), [html, fitted]);
   return reference;
-}
-
-/** The rendered text, or the text as written where the parser gives up. */
-export function htmlOrSource(text: string, render: (text: string) => string): string {
-  try {
-    return render(text);
-  } catch (error) {
-    console.error('A text could not be rendered', error);
-    return `<pre>${escapeHtml(text)}</pre>`;
-  }
 }

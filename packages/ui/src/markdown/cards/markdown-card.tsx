@@ -1,5 +1,6 @@
 import { type ReactElement, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
-import { htmlOrSource, useMarkdownHtml } from '../use-html.ts';
+import { htmlOrSource } from '../html-or-source.ts';
+import { useMarkdownHtml } from '../use-html.ts';
 import { cardMdToHtml } from './card-html.ts';
 import { keepFitting, needsFitting } from './fit.ts';
 import { liteMarkdown } from './lite.ts';

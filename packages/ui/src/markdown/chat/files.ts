@@ -8,8 +8,10 @@ const image = '<span class="md-img-wrap"><img [^>]*data-src="([^"]*)"[^>]*><butt
 const images = new RegExp(image, 'g');
 const imageParagraph = new RegExp(`<p>(${image})((?:\\s|<br>|${image})*)</p>`, 'g');
 const tagOrText = /<(\/?)([a-z0-9]+)[^>"]*(?:"[^"]*"[^>"]*)*>|[^<]+/gi;
-const pathInText =
-  /(?:[a-z]:[\\/]|~?\/|\.{1,2}\/)?[\p{L}\p{N}_@%+\-./\\]*[\p{L}\p{N}_]\.[a-z0-9]{1,10}(?![\p{L}\p{N}_/\\])/giu;
+const word = /[\p{L}\p{N}_@%+\-./\\~:]+/gu;
+/** A path in a word: Chinese runs on without blanks, and a line number may follow. */
+const pathInWord =
+  /^(\p{Script=Han}*(?=[!-~]*\/[!-~]+\p{Script=Han}*$))?(.*\.[a-z0-9]{1,10})(?=(?:(?::\d+){0,2}[.:]*|\p{Script=Han}+)$)/iu;
 const candidate = /<(code|span) class="md-fcand" data-path="([^"]*)">([\s\S]*?)<\/\1>/g;
 
 /** The place where the chat view puts a player. */
@@ -37,9 +39,11 @@ export function markPathCandidates(html: string): string {
   return html.replace(tagOrText, (piece, closing: string | undefined, tag: string | undefined) => {
     if (tag === undefined) {
       if (open.length > 0 || !piece.includes('.')) return piece;
-      return piece.replace(pathInText, (token) =>
-        looksLikeFile(decodeEntities(token)) ? `<span class="md-fcand" data-path="${token}">${token}</span>` : token,
-      );
+      return piece.replace(word, (written) => {
+        const [whole = '', before = '', path = ''] = written.length <= 300 ? (pathInWord.exec(written) ?? []) : [];
+        if (!looksLikeFile(path)) return written;
+        return `${before}<span class="md-fcand" data-path="${path}">${path}</span>${written.slice(whole.length)}`;
+      });
     }
     if (!/^(?:pre|code|a|span)$/.test(tag)) return piece;
     if (closing) {
@@ -86,6 +90,6 @@ export function linkChatFiles(html: string): string {
         : whole,
     );
   return markPathCandidates(linked)
-    .replace(/<p[^>]*>([\s\S]*?)<\/p>/g, listVideos)
+    .replace(/<p(?: [^>]*)?>([\s\S]*?)<\/p>/g, listVideos)
     .replace(imageParagraph, arrangeImages);
 }

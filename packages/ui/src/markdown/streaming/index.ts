@@ -1,3 +1,4 @@
+import { htmlOrSource } from '../html-or-source.ts';
 import { type MarkdownOptions, mdToHtml } from '../render.ts';
 import { closeOpenBlocks } from './close-open-blocks.ts';
 import { cutOpenMath } from './cut-open-math.ts';
@@ -20,6 +21,7 @@ export interface StreamedMarkdown {
  * changed are rendered again.
  */
 export function streamMarkdown(options?: MarkdownOptions): (text: string, done?: boolean) => StreamedMarkdown {
+  const render = (source: string): string => mdToHtml(source, options);
   let state: StreamState = { text: '', blocks: [], frozen: 0, stableLen: 0 };
   let sources: string[] = [];
   let html: string[] = [];
@@ -33,7 +35,7 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
     for (let at = kept; at < next.blocks.length; at++) {
       const block = next.blocks[at] as string;
       const source = done || at < next.blocks.length - 1 ? block : closeOpenBlocks(block);
-      rendered.push(source === sources[at] ? (html[at] as string) : mdToHtml(source, options));
+      rendered.push(source === sources[at] ? (html[at] as string) : htmlOrSource(source, render));
       shown.push(source);
     }
     state = next;

@@ -2,6 +2,8 @@ import { findFormulas } from '../formulas.ts';
 
 const marks = /\*+|~~|==|__/g;
 const wordJoiner = '\u2060';
+/** More marks than this are no emphasis but a pattern of signs. */
+const mostOpen = 8;
 
 /** The line with code, formulas and escaped signs replaced by letters, so that only real marks are left. */
 function withoutLiterals(line: string): string {
@@ -45,7 +47,7 @@ function finishMarks(line: string): string {
   const half = /([~=_])\s*$/.exec(plain);
   if (half && dangling < 0 && open.includes(`${half[1]}${half[1]}`)) dangling = half.index;
   const kept = dangling < 0 ? line : line.slice(0, dangling).trimEnd();
-  if (open.length === 0) return kept;
+  if (open.length === 0 || open.length > mostOpen) return kept;
   const closing = open
     .reverse()
     .map((sign, at) => (at > 0 && sign === '**' && open[at - 1] === '*' ? wordJoiner : '') + sign);

@@ -22,6 +22,15 @@ export interface SplitBlocks {
   tail: number;
 }
 
+/** The blocks of the parser; a text that it gives up on is one block. */
+function tokensOf(text: string): { type: string; raw: string }[] {
+  try {
+    return lexBlocks(text);
+  } catch {
+    return [{ type: 'text', raw: text }];
+  }
+}
+
 /** Splits a text into its top-level blocks and finds the part of it that later text can't change. */
 export function splitBlocks(text: string): SplitBlocks {
   const formulas = findFormulas(text);
@@ -31,7 +40,7 @@ export function splitBlocks(text: string): SplitBlocks {
   const starts: number[] = [];
   const raws: string[] = [];
   let length = 0;
-  for (const { type, raw } of lexBlocks(lexed)) {
+  for (const { type, raw } of tokensOf(lexed)) {
     if (type !== 'space') {
       starts.push(length);
       raws.push(raw);

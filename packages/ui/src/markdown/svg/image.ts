@@ -15,7 +15,8 @@ export function svgImageHtml(source: string, inline: boolean): string | undefine
   return inline ? image : `<div class="md-svg">${image}${sourceHtml('svg', source)}</div>`;
 }
 
-const drawing = /^ {0,3}<svg[\s>][\s\S]*?<\/svg\s*>/i;
+const drawing = /^ {0,3}<svg[\s>]/i;
+export const deepestDrawing = 20;
 
 /** Where the `svg` element at the start of a text ends, with drawings inside it counted; -1 when it stays open. */
 function drawingEnd(source: string): number {
@@ -24,6 +25,7 @@ function drawingEnd(source: string): number {
     if (tag[1] === '/') depth--;
     else if (!tag.endsWith('/>')) depth++;
     if (depth === 0) return index + tag.length;
+    if (depth > deepestDrawing) break;
   }
   return -1;
 }

@@ -1,4 +1,4 @@
 export { cleanAttributes } from './attributes.ts';
 export { cleanCss } from './css.ts';
-export { svgBlockExtension, svgDataUrl, svgImageHtml } from './image.ts';
+export { deepestDrawing, svgBlockExtension, svgDataUrl, svgImageHtml } from './image.ts';
 export { sanitizeSvg } from './sanitize.ts';
