@@ -1,5 +1,5 @@
 export { type FilledKey, filledKeyPatterns } from './filled.ts';
-export { glyphShortcuts } from './glyphs.ts';
+export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';
 export {
   type Dictionary,

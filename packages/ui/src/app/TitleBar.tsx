@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { ChevronLeft, PanelLeft, PanelRight, Search, Settings } from 'lucide-react';
 import { WinControls } from '../appearance/index.ts';
 import { IconButton } from '../controls/index.ts';
+import { ownBindings, withKeys } from '../shortcuts/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
 import { toggleInspector, toggleSearch } from './global-keys.ts';
@@ -13,6 +14,7 @@ import { openSettings } from './window-actions.ts';
 
 /** The bar over the page: where you are, how to get elsewhere, and what can be done here. */
 export function TitleBar() {
+  ownBindings.use();
   const [sidebar] = useViews('sidebar');
   const [inspector] = useViews('inspector');
   const [search] = useViews('search');
@@ -29,7 +31,7 @@ export function TitleBar() {
     <header className="toolbar">
       {sidebar && (
         <IconButton
-          label={tx('侧边栏（⌘\\）')}
+          label={withKeys(tx('侧边栏（⌘\\）'), 'sidebar')}
           pressed={sidebarOpen}
           onClick={() => patch({ sidebarOpen: !sidebarOpen })}
         >
@@ -48,17 +50,21 @@ export function TitleBar() {
       </div>
       <UndoButtons />
       {search && (
-        <IconButton label={tx('搜索（⌘K）')} onClick={toggleSearch}>
+        <IconButton label={withKeys(tx('搜索（⌘K）'), 'search')} onClick={toggleSearch}>
           <Search size={16} aria-hidden />
         </IconButton>
       )}
       {settings && (
-        <IconButton label={tx('设置（⌘,）')} onClick={() => openSettings()}>
+        <IconButton label={withKeys(tx('设置（⌘,）'), 'settings')} onClick={() => openSettings()}>
           <Settings size={16} aria-hidden />
         </IconButton>
       )}
       {inspector && (
-        <IconButton label={tx('检查器')} pressed={inspectorOpen} onClick={toggleInspector}>
+        <IconButton
+          label={withKeys(tx('检查器（⇧⌘\\）'), 'inspector')}
+          pressed={inspectorOpen}
+          onClick={toggleInspector}
+        >
           <PanelRight size={16} aria-hidden />
         </IconButton>
       )}

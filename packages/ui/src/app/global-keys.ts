@@ -1,7 +1,8 @@
 import { hasOpenLayer } from '../controls/index.ts';
+import { matchShortcut } from '../shortcuts/index.ts';
 import type { ReadingView } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
-import { matchShortcut } from './shortcut-match.ts';
+import { availableModes, switchMode } from './modes.ts';
 import { runUndo } from './undo/run-undo.ts';
 import { viewsFor } from './views.ts';
 import { closeTabOrWindow, toggleImmersive } from './window-actions.ts';
@@ -49,6 +50,30 @@ const EVERYWHERE: [id: string, run: () => void][] = [
   ['settings', toggleSettings],
 ];
 
+type Command = () => boolean | undefined;
+const commands: [id: string, run: Command][] = [];
+
+/**
+ * Lets a shortcut of a feature work wherever the focus is, unless something lies over the page. The latest one is asked
+ * first; one that answers false leaves the key to the others.
+ */
+export function registerGlobalKey(id: string, run: Command): void {
+  commands.unshift([id, run]);
+}
+
+registerGlobalKey('window.new', () => {
+  const { newWindow } = app().platform ?? {};
+  void newWindow?.();
+  return newWindow !== undefined;
+});
+for (const mode of ['reading', 'zarize', 'browser', 'bot', 'music'] as const) {
+  registerGlobalKey(`home.${mode}`, () => {
+    const offered = availableModes(app()).some(({ id }) => id === mode);
+    if (offered) switchMode(mode);
+    return offered;
+  });
+}
+
 const TEXT = 'input, textarea, [contenteditable=true]';
 const LAYOUTS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
@@ -59,6 +84,10 @@ function onKey(event: KeyboardEvent): void {
   if (everywhere) {
     event.preventDefault();
     everywhere();
+    return;
+  }
+  if (!hasOpenLayer() && commands.some(([id, run]) => is(id) && run() !== false)) {
+    event.preventDefault();
     return;
   }
 

@@ -5,7 +5,7 @@ export type * from './app-state.ts';
 export { useAppStore } from './app-store.ts';
 export { cleanErrorText } from './error-text.ts';
 export { onFilesChanged, useFilesChanged } from './files-changed.ts';
-export { takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
+export { registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
 export { type ImageAction, registerImageActions } from './image-menu.tsx';
 export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';
 export { openLibrary } from './open-library.ts';

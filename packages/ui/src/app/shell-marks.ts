@@ -1,3 +1,4 @@
+import { keepKeyGlyphs } from '@lumivane/core/i18n';
 import type { Platform } from '../platform/index.ts';
 
 interface TitleBarArea extends EventTarget {
@@ -8,6 +9,7 @@ interface TitleBarArea extends EventTarget {
 export function markShell(platform: Platform): () => void {
   const { classList, dataset } = document.documentElement;
   dataset.os = platform.os;
+  keepKeyGlyphs(platform.os === 'mac');
   if (platform.shell !== 'desktop') return () => {};
   classList.toggle('mica', platform.os === 'win' && platform.features?.mica === true);
 

@@ -1,4 +1,5 @@
-import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
+import { withKeys } from '../shortcuts/index.ts';
 import { useAppStore } from './app-store.ts';
 
 let closeTab: (() => void) | null = null;
@@ -20,7 +21,7 @@ export function toggleImmersive(): void {
   const { immersive, platform, patch, showToast } = useAppStore.getState();
   patch({ immersive: !immersive });
   void platform?.windowButtons?.(immersive);
-  if (!immersive) showToast(glyphShortcuts(tx('顶栏藏起来了：把指针移到窗口顶端，或再按一次 ⇧⌘F')));
+  if (!immersive) showToast(withKeys(tx('顶栏藏起来了：把指针移到窗口顶端，或再按一次 ⇧⌘F'), 'immersive'));
 }
 
 /** Opens the settings at one of their pages, or where they were. */

@@ -15,7 +15,7 @@ export default {
   '侧边栏（⌘\\）': 'Sidebar (⌘\\)',
   '搜索（⌘K）': 'Search (⌘K)',
   '设置（⌘,）': 'Settings (⌘,)',
-  检查器: 'Inspector',
+  '检查器（⇧⌘\\）': 'Inspector (⇧⌘\\)',
   回到书库: 'Back to the library',
   设置: 'Settings',
   返回: 'Back',

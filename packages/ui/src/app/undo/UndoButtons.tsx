@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Redo2, Undo2 } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { IconButton } from '../../controls/index.ts';
+import { ownBindings, withKeys } from '../../shortcuts/index.ts';
 import { useAppStore } from '../app-store.ts';
 import { runUndo } from './run-undo.ts';
 import { activeScope, useScopes } from './scopes.ts';
@@ -11,6 +12,7 @@ const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 export function UndoButtons() {
   useAppStore((app) => app.rev);
+  ownBindings.use();
   useScopes((scopes) => scopes.rev);
   const vault = useAppStore((app) => app.vault);
   const [undoScope, redoScope] = [activeScope(false), activeScope(true)];
@@ -20,7 +22,7 @@ export function UndoButtons() {
   return (
     <>
       <IconButton
-        label={label ? tx('撤销：{label}（⌘Z）', { label }) : tx('撤销（⌘Z）')}
+        label={withKeys(label ? tx('撤销：{label}（⌘Z）', { label }) : tx('撤销（⌘Z）'), 'undo')}
         disabled={!canUndo}
         onPointerDown={keepFocus}
         onMouseDown={keepFocus}
@@ -30,7 +32,7 @@ export function UndoButtons() {
       </IconButton>
       <IconButton
         className="tb-redo"
-        label={tx('重做（⇧⌘Z）')}
+        label={withKeys(tx('重做（⇧⌘Z）'), 'redo')}
         disabled={!canRedo}
         onPointerDown={keepFocus}
         onMouseDown={keepFocus}

@@ -1,5 +1,6 @@
-import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { Modal } from '../../controls/index.ts';
+import { bindingOf, formatShortcut } from '../../shortcuts/index.ts';
 import { useAppStore } from '../app-store.ts';
 
 /** Asks before an undo or redo overwrites what another window has changed since. */
@@ -22,7 +23,7 @@ export function UndoConflictDialog() {
         <p className="hint">
           {tx('「跳过这一步」：不{what}它，保留另一个窗口的修改，下次 {v1} 接着{what2}更早的步骤。', {
             what,
-            v1: glyphShortcuts('⌘Z'),
+            v1: formatShortcut(bindingOf('undo')) || what,
             what2: what,
           })}
         </p>
