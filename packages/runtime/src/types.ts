@@ -170,6 +170,7 @@ export interface AppEvents {
   /** Nothing held the quit: last words before the browser is closed. */
   willQuit: [];
   windowsGone: [];
+  /** macOS sends this and `openFile` to an application bundle only; a second launch brings both everywhere else. */
   activate: [];
   secondLaunch: [launch: SecondLaunch];
   openFile: [path: string];

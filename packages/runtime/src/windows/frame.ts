@@ -3,6 +3,7 @@ import type { Bounds, WindowOptions } from '../types.ts';
 import { concealWindow } from './conceal.ts';
 import type { Tell } from './emitter.ts';
 import type { Page } from './page.ts';
+import { fitDisplay, workAreas } from './placement.ts';
 import { stage } from './stage.ts';
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -92,7 +93,12 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     tell('show');
   };
 
-  const setBounds = ({ x, y, width, height }: Partial<Bounds>) => order({ left: x, top: y, width, height }).then(look);
+  const setBounds = async (wanted: Partial<Bounds>) => {
+    const { helper } = await stage;
+    const { x, y, width, height } = fitDisplay({ ...bounds, ...wanted }, await workAreas(helper));
+    await order({ left: x, top: y, width, height });
+    await look();
+  };
 
   return {
     browserId: () => id,

@@ -3,6 +3,7 @@ import { evaluate, type Fields } from '../browser/index.ts';
 import { guardSession } from '../guard/index.ts';
 import { ticketFor } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
+import { fitDisplay, workAreas } from './placement.ts';
 import { expectPage, hearSession, type Stage, type Target } from './stage.ts';
 
 export interface PageOptions {
@@ -34,7 +35,7 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
   const arrived = new Promise<Page>((resolve) => {
     expectPage(ticket, (target) => resolve(welcome(browser, target, options).page));
   });
-  const { x, y, width, height } = options.bounds;
+  const { x, y, width, height } = fitDisplay(options.bounds, await workAreas(helper));
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =
     options.hidden && !offScreen
