@@ -1,5 +1,6 @@
 // Every feature that puts something into the page, a line each. Their heavy parts load on first use.
 import './reading/index.ts';
+import './history/index.ts';
 import './math-typing/index.ts';
 import './source-view/index.ts';
 import './map/index.ts';

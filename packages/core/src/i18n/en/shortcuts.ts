@@ -9,6 +9,8 @@ export default {
   隐藏顶栏: 'Hide the top bar',
   后退: 'Back',
   前进: 'Forward',
+  '后退（⌘[）': 'Back (⌘[)',
+  '前进（⌘]）': 'Forward (⌘])',
   对话概览: 'Conversation overview',
   地址栏: 'Address bar',
   新标签页: 'New tab',
