@@ -72,3 +72,49 @@ test('hostile texts leave nothing active and nothing laid over the page', async 
   expect(found).toEqual({ hits: [], faults: [] });
   expect(requests.filter((url) => !url.endsWith('.png'))).toEqual([]);
 });
+
+test('diagrams take the colours of the page and follow them', async () => {
+  const { page } = opened;
+  await page.emulateMedia({ colorScheme: 'light' });
+  await page.evaluate(() =>
+    window.page.show('```mermaid\ngraph LR\n  A[甲] --> B\n```\n\n```mermaid\ngraph LR\n  A --\n```'),
+  );
+  const image = page.locator('.md-mmd-img img');
+  await image.waitFor();
+  await page.locator('.md-mmd-err').waitFor();
+  expect(await page.locator('.md-mmd').nth(1).textContent()).toContain('A --');
+  const light = await image.getAttribute('src');
+  expect(decodeURIComponent(light ?? '')).toMatch(/甲/);
+  expect(await image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBeGreaterThan(50);
+
+  await image.evaluate((element) => element.setAttribute('data-same', ''));
+  await page.evaluate(() => document.documentElement.classList.add('vibe-typing'));
+  await page.evaluate(() => {
+    document.documentElement.dataset.mode = 'dark';
+  });
+  await page.waitForFunction((src) => document.querySelector('img[data-same]')?.getAttribute('src') !== src, light);
+  await page.evaluate(() => {
+    document.documentElement.dataset.mode = 'light';
+  });
+  await page.waitForFunction((src) => document.querySelector('img[data-same]')?.getAttribute('src') === src, light);
+});
+
+test('a wide formula shrinks to its card, and not below the smallest size', async () => {
+  const { page } = opened;
+  await page.addStyleTag({ content: 'main{width:320px}' });
+  await page.evaluate(async () => {
+    await window.page.loadTypesetter();
+    const sum = Array.from({ length: 12 }, (_, at) => `x_{${at}}`).join('+');
+    window.page.showCard(`$$${sum}$$\n\n$$${sum}+${sum}+${sum}$$`);
+  });
+  await page.evaluate(() => document.fonts.ready);
+  const scales = await page
+    .locator('.katex-display')
+    .evaluateAll((all) =>
+      all.map((formula) => [(formula as HTMLElement).style.fontSize, formula.scrollWidth - formula.clientWidth]),
+    );
+  expect(scales[1]?.[0]).toBe('55%');
+  const [scale, overflow] = scales[0] as [string, number];
+  expect(Number.parseFloat(scale)).toBeGreaterThan(55);
+  expect(overflow).toBe(0);
+});
