@@ -9,7 +9,7 @@ import { allWindows, answerOwnRequests, hearHelper, leaveAll, openStage, setBrid
 
 /** Starts server and browser; windows can be opened from then on. */
 export async function startRuntime(options: StartOptions): Promise<void> {
-  setBridge(options.bridge);
+  setBridge(options.bridge, 'server' in options.pages);
   answerOwnRequests();
   if (!hasDisplay()) {
     const port = debugPort();

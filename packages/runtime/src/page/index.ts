@@ -17,7 +17,7 @@ export function connectPage(): Ipc {
   socket.binaryType = 'arraybuffer';
   const channel = openChannel(socket, new Promise((resolve) => socket.addEventListener('open', () => resolve())));
   leaveInOrder(channel);
-  keepBrowserOut();
+  keepBrowserOut(link.developing);
   keepPage(channel);
   learnPaths(channel);
   return channel;

@@ -2,16 +2,22 @@
  * The browser's own commands that make no sense in an application window. The page gets each key first; only what
  * it leaves over is swallowed.
  */
-const withControl = new Set('dghjnoprstu'.split(''));
-const withControlAndShift = new Set([...'abdimnoprtw'.split(''), 'delete']);
+const withControl = new Set('dghjnoprstu');
+const withControlAndShift = new Set([...'abcdijmnoprtw', 'delete']);
 const alone = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f12']);
 
-const isBrowserCommand = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean => {
+/** Reloading and the browser's tools for developers stay where the pages are being developed. */
+const isForDevelopers = (name: string, control: boolean, shift: boolean) =>
+  name === 'f12' || name === 'f5' || (control && (shift ? 'cijr' : 'r').includes(name));
+
+function isBrowserCommand({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent, developing: boolean): boolean {
   const name = key.toLowerCase();
-  if (alone.has(name)) return true;
+  const control = ctrlKey || metaKey;
+  if (developing && isForDevelopers(name, control, shiftKey)) return false;
+  if (alone.has(name) || (name === 'escape' && shiftKey)) return true;
   if (altKey) return ['home', 'arrowleft', 'arrowright'].includes(name);
-  return (ctrlKey || metaKey) && (shiftKey ? withControlAndShift : withControl).has(name);
-};
+  return control && (shiftKey ? withControlAndShift : withControl).has(name);
+}
 
 /** Calls `last` after every listener of the page, so that it sees whether somebody used the event. */
 export function afterThePage<K extends keyof WindowEventMap>(type: K, last: (event: WindowEventMap[K]) => void): void {
@@ -28,12 +34,12 @@ export function afterThePage<K extends keyof WindowEventMap>(type: K, last: (eve
 const isText = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
 
-export function keepBrowserOut(): void {
+export function keepBrowserOut(developing: boolean): void {
   afterThePage('keydown', (event) => {
-    if (!event.defaultPrevented && isBrowserCommand(event)) event.preventDefault();
+    if (!event.defaultPrevented && isBrowserCommand(event, developing)) event.preventDefault();
   });
   // The browser's menu serves for text; elsewhere it offers reloading, printing and the like.
   afterThePage('contextmenu', (event) => {
-    if (!event.defaultPrevented && !isText(event.target)) event.preventDefault();
+    if (!event.defaultPrevented && !developing && !isText(event.target)) event.preventDefault();
   });
 }

@@ -4,6 +4,8 @@ import type { AddressTable } from '../addresses/index.ts';
 export interface PageLink {
   socket: string;
   addresses: AddressTable;
+  /** Whether the pages come from a development server. */
+  developing: boolean;
 }
 
 declare const lumivaneLink: PageLink | undefined;

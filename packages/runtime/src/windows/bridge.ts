@@ -2,9 +2,11 @@ import { readFile } from 'node:fs/promises';
 import { addresses, origins, socketPath } from '../server/index.ts';
 
 let file: string | undefined;
+let developing = false;
 
-export function setBridge(path: string): void {
+export function setBridge(path: string, forDevelopers: boolean): void {
   file = path;
+  developing = forDevelopers;
 }
 
 /**
@@ -12,7 +14,11 @@ export function setBridge(path: string): void {
  * page's scripts nor its frames ever see it.
  */
 export async function bridgeSource(token: string): Promise<string> {
-  const link = { socket: `${origins.app.replace('http', 'ws')}${socketPath}${token}`, addresses };
+  const link = {
+    socket: `${origins.app.replace('http', 'ws')}${socketPath}${token}`,
+    addresses,
+    developing: !isPackaged(),
+  };
   const script = file ? await readFile(file, 'utf8') : '';
   return `(() => {
 if (window !== window.top || location.origin !== ${JSON.stringify(origins.app)}) return;
