@@ -17,7 +17,7 @@ export async function bridgeSource(token: string): Promise<string> {
   const link = {
     socket: `${origins.app.replace('http', 'ws')}${socketPath}${token}`,
     addresses,
-    developing: !isPackaged(),
+    developing,
   };
   const script = file ? await readFile(file, 'utf8') : '';
   return `(() => {
