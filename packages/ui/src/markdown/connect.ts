@@ -1,5 +1,7 @@
 import { copyText } from '../controls/index.ts';
 import { assetPath, assetUrl } from './cards/asset-url.ts';
+import { decodeAddress } from './chat/addresses.ts';
+import { confirmedFor } from './copy-button.tsx';
 import { copyImage } from './copy-image.ts';
 import { drawDiagrams } from './diagrams/index.ts';
 import { iconHtml } from './icons.ts';
@@ -15,11 +17,7 @@ async function findImage(set: string, written: string): Promise<string | null> {
   const path = assetPath(written);
   const url = await assetUrl(set, path);
   if (url || !path.includes('%')) return url;
-  try {
-    return await assetUrl(set, decodeURIComponent(path));
-  } catch {
-    return null;
-  }
+  return assetUrl(set, decodeAddress(path));
 }
 
 /** Gives the images below `root` their addresses, library pictures as soon as they are read. */
@@ -34,8 +32,6 @@ export function loadImages(root: Element, set?: string): void {
     }
   }
 }
-
-const confirmedFor = 1400;
 
 function confirm(button: Element): void {
   button.classList.add('done');
@@ -53,7 +49,28 @@ async function copyFrom(button: Element): Promise<boolean> {
   return code ? copyText((code.textContent ?? '').replace(/\n$/, '')) : false;
 }
 
+const headingName = (heading: Element): string =>
+  (heading.textContent ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}\s_-]/gu, '')
+    .replace(/\s/g, '-');
+
+/** Brings the heading into view that a link such as `#how-it-works` names. */
+function showHeading(root: Element, fragment: string): void {
+  const wanted = decodeAddress(fragment.slice(1)).toLowerCase();
+  const headings = [...root.querySelectorAll('h1, h2, h3, h4, h5, h6')];
+  headings.find((heading) => headingName(heading) === wanted)?.scrollIntoView();
+}
+
 function onClick(event: Event): void {
+  const fragment = (event.target as Element).closest('a')?.getAttribute('href');
+  if (fragment?.startsWith('#')) {
+    // The page's own address stays as it is: it says what the window shows.
+    event.preventDefault();
+    showHeading(event.currentTarget as Element, fragment);
+    return;
+  }
   const button = (event.target as Element).closest('.img-copy, .md-pre-copy');
   if (!button) return;
   event.preventDefault();
@@ -62,8 +79,8 @@ function onClick(event: Event): void {
 }
 
 /**
- * Brings inserted markdown HTML to life: loads its images, draws its diagrams and answers its copy buttons. Gives the
- * function that lets go of the element.
+ * Brings inserted markdown HTML to life: loads its images, draws its diagrams, answers its copy buttons and follows
+ * links to its headings. Gives the function that lets go of the element.
  */
 export function connectMarkdown(root: HTMLElement, { set }: MarkdownPlace = {}): () => void {
   loadImages(root, set);

@@ -14,6 +14,7 @@ export { shortUrl } from './chat/addresses.ts';
 export { cleanHtml } from './clean.ts';
 export { codeRanges } from './code-ranges.ts';
 export { connectMarkdown, loadImages, type MarkdownPlace } from './connect.ts';
+export { CopyButton, type CopyButtonProps } from './copy-button.tsx';
 export { type Formula, findFormulas } from './formulas.ts';
 export { type IconName, iconHtml } from './icons.ts';
 export { MarkdownView, type MarkdownViewProps } from './markdown-view.tsx';

@@ -1,1 +1,3 @@
-export default {} satisfies Record<string, string>;
+export default {
+  查看源码: 'View source',
+} satisfies Record<string, string>;

@@ -1,7 +1,6 @@
 export default {
   复制: 'Copy',
   复制图片: 'Copy image',
-  查看源码: 'View source',
   '原图 {name}': 'Original: {name}',
   重要: 'Important',
   注意: 'Caution',

@@ -1,4 +1,5 @@
 import { type ReactElement, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { loadImages } from '../connect.ts';
 import { htmlOrSource } from '../html-or-source.ts';
 import { useMarkdownHtml } from '../use-html.ts';
 import { cardMdToHtml } from './card-html.ts';
@@ -14,26 +15,43 @@ export interface MarkdownCardProps {
   fitMin?: number;
 }
 
+const remembered = 2000;
+const rendered = new Map<string, string>();
+
+/** Maps measure each card before they show it and show it again after scrolling: the same text is rendered once. */
+function cardHtml(text: string): string {
+  let html = rendered.get(text);
+  if (html === undefined) {
+    html = htmlOrSource(text, cardMdToHtml);
+    if (html.includes('tex-wait')) return html;
+    if (rendered.size >= remembered) rendered.delete(rendered.keys().next().value as string);
+    rendered.set(text, html);
+  }
+  return html;
+}
+
 /** The text of a card, a note or another small block. */
 export function MarkdownCard({ text, className, set, fitMin = 0.55 }: MarkdownCardProps): ReactElement {
-  const html = useMemo(() => htmlOrSource(text, cardMdToHtml), [text]);
-  const fits = !needsFitting(html);
+  const html = useMemo(() => cardHtml(text), [text]);
   const fit = useCallback((card: HTMLElement) => keepFitting(card, fitMin), [fitMin]);
-  const reference = useMarkdownHtml(html, { set }, fits ? undefined : fit);
+  const reference = useMarkdownHtml(html, { set }, needsFitting(html) ? fit : undefined);
   return <div ref={reference} className={className ? `${className} md-card` : 'md-card'} />;
 }
 
 export interface InlineMarkdownProps {
   text: string;
   className?: string;
+  set?: string;
 }
 
 /** A one-line text such as a title, with its marks, code and formulas. */
-export function InlineMarkdown({ text, className }: InlineMarkdownProps): ReactElement {
+export function InlineMarkdown({ text, className, set }: InlineMarkdownProps): ReactElement {
   const html = useMemo(() => liteMarkdown(text, true), [text]);
   const reference = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
-    if (reference.current) reference.current.innerHTML = html;
-  }, [html]);
+    if (!reference.current) return;
+    reference.current.innerHTML = html;
+    loadImages(reference.current, set);
+  }, [html, set]);
   return <span ref={reference} className={className} />;
 }

@@ -1,6 +1,7 @@
 const longest = 56;
 
-const readable = (address: string): string => {
+/** The address with its escaped characters readable; one with wrong escapes stays. */
+export const decodeAddress = (address: string): string => {
   try {
     return decodeURI(address);
   } catch {
@@ -10,7 +11,7 @@ const readable = (address: string): string => {
 
 /** The address without what readers don't need: scheme, `www.` and a closing slash. */
 const plain = (address: string): string =>
-  readable(address.trim())
+  decodeAddress(address.trim())
     .replace(/^https?:\/\//i, '')
     .replace(/^www\./i, '')
     .replace(/\/$/, '');

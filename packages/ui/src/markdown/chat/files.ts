@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { escapeHtml } from '../../typeset/index.ts';
 import { decodeEntities, textOf } from '../html.ts';
 import { iconHtml } from '../icons.ts';
-import { fileName, isLocalPath, isVideoPath, looksLikeFile } from './addresses.ts';
+import { decodeAddress, fileName, isLocalPath, isVideoPath, looksLikeFile } from './addresses.ts';
 
 const image = '<span class="md-img-wrap"><img [^>]*data-src="([^"]*)"[^>]*><button [^>]*>[\\s\\S]*?</button></span>';
 const images = new RegExp(image, 'g');
@@ -18,17 +18,8 @@ const candidate = /<(code|span) class="md-fcand" data-path="([^"]*)">([\s\S]*?)<
 const videoPlace = (path: string, label: string): string =>
   `<span class="md-video" data-video="${escapeHtml(path)}">${iconHtml('video')}${escapeHtml(label || fileName(path))}</span>`;
 
-const asPath = (target: string): string => {
-  const path = decodeEntities(target);
-  try {
-    return decodeURI(path);
-  } catch {
-    return path;
-  }
-};
-
 const videoLink = (whole: string, target: string, label: string): string => {
-  const path = asPath(target);
+  const path = decodeAddress(decodeEntities(target));
   return isLocalPath(path) && isVideoPath(path) ? videoPlace(path, label.trim()) : whole;
 };
 
