@@ -2,6 +2,7 @@ import { dissolveSetNode, moveSetsTo, type SetKey } from '@lumivane/core/formats
 import type { SetEntry } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../app/index.ts';
 import { changeLib } from './lib-file/change.ts';
+import { useShelfStore } from './shelf-store.ts';
 import { isGroup } from './tree/questions.ts';
 import { currentShelf, type Shelf } from './tree/use-shelf.ts';
 
@@ -38,7 +39,10 @@ export const renameKey = (key: SetKey, name: string): Promise<unknown> =>
 
 /** Puts sets and groups under another parent; null is the top level. */
 export const moveKeys = (keys: SetKey[], parent: SetKey | null): Promise<unknown> =>
-  orSay(({ vault, canKids }) => changeLib(vault, (lib, tree) => moveSetsTo(lib, tree, keys, parent, canKids)));
+  orSay(async ({ vault, canKids }) => {
+    await changeLib(vault, (lib, tree) => moveSetsTo(lib, tree, keys, parent, canKids));
+    useShelfStore.setState({ picked: [] });
+  });
 
 /** Removes a group of the older lib form; what it held takes its place. */
 export const dissolveGroup = (key: SetKey): Promise<unknown> =>

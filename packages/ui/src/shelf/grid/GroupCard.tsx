@@ -17,10 +17,12 @@ interface GroupCardProps {
   at: SetKey;
   /** Whether the Tab key stops here. */
   stop: boolean;
+  /** Picked together with others. */
+  picked: boolean;
 }
 
 /** A parent set, or a group of the older lib form, as a folder on the shelf. */
-export function GroupCard({ shelf, at: key, stop }: GroupCardProps) {
+export function GroupCard({ shelf, at: key, stop, picked }: GroupCardProps) {
   const { tree, vault, nameOf } = shelf;
   const sets = setsUnder(tree, key).flatMap((id) => vault.sets.get(id) ?? []);
   const covers = sets.slice(0, MOST_COVERS);
@@ -37,6 +39,7 @@ export function GroupCard({ shelf, at: key, stop }: GroupCardProps) {
         className="tile-open"
         data-key={key}
         tabIndex={stop ? 0 : -1}
+        aria-pressed={picked || undefined}
         onClick={() => showInShelf(key)}
       >
         <span className="tile-cover" data-covers={covers.length}>

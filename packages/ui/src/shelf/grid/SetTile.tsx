@@ -15,10 +15,12 @@ interface SetTileProps {
   set: SetEntry;
   /** Whether the Tab key stops here. */
   stop: boolean;
+  /** Picked together with others. */
+  picked: boolean;
 }
 
 /** A set on the shelf: its cover with the printed figures, its name, and what is in it. */
-export const SetTile = memo(function SetTile({ set, stop }: SetTileProps) {
+export const SetTile = memo(function SetTile({ set, stop, picked }: SetTileProps) {
   const cover = useCoverUrl(set);
   const { year, no, date, n, rarity } = setCardStats(set);
   const name = set.meta.name || set.id;
@@ -30,6 +32,7 @@ export const SetTile = memo(function SetTile({ set, stop }: SetTileProps) {
         className="tile-open"
         data-key={set.id}
         tabIndex={stop ? 0 : -1}
+        aria-pressed={picked || undefined}
         onClick={() => useAppStore.getState().openSet(set.id)}
       >
         <span className="tile-cover">

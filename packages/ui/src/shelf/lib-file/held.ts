@@ -1,7 +1,7 @@
-import { type LibDoc, parseLib } from '@lumivane/core/formats';
+import type { LibDoc } from '@lumivane/core/formats';
 import type { Vault } from '@lumivane/core/library';
 import { dropSetDeletions } from '../deletion/steps.ts';
-import { useShelfStore } from '../shelf-store.ts';
+import { clearShelf, useShelfStore } from '../shelf-store.ts';
 
 interface HeldLib {
   vault: Vault | null;
@@ -20,7 +20,7 @@ export function holdVault(vault: Vault): void {
   if (held.vault === vault) return;
   Object.assign(held, { vault, generation: held.generation + 1, written: null, migration: null } satisfies HeldLib);
   dropSetDeletions();
-  useShelfStore.setState({ data: parseLib(null), at: null, open: new Set() });
+  clearShelf();
 }
 
 /** Takes over what this window has just written. */

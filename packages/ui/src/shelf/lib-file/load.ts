@@ -10,13 +10,13 @@ import { migrateGroupsToSets } from './migrate-groups.ts';
 export async function loadLibFile(vault: Vault): Promise<void> {
   holdVault(vault);
   const { generation } = held;
-  const text = await vault.fs.readText(LIB_FILE);
+  const text = await vault.fs.readText(LIB_FILE).catch(() => null);
   if (held.generation !== generation) return;
   const data = parseLib(text);
   const before = useShelfStore.getState().data;
   const migratedElsewhere = before.groups.length > 0 && data.groups.length === 0;
   if (migratedElsewhere && held.written !== null && held.written !== text) dropSetDeletions();
-  useShelfStore.setState({ data });
+  useShelfStore.setState({ data, loaded: true });
 
   if (data.groups.length === 0 || held.migration || useAppStore.getState().platform?.shell !== 'desktop') return;
   const migration = migrateGroupsToSets(vault, text ?? '');

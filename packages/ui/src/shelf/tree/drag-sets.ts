@@ -1,6 +1,7 @@
 import type { SetKey } from '@lumivane/core/formats';
 import { type DragEvent, type DragEventHandler, useState } from 'react';
 import { moveKeys } from '../commands.ts';
+import { useShelfStore } from '../shelf-store.ts';
 import { isWithin } from './questions.ts';
 import { currentShelf } from './use-shelf.ts';
 
@@ -9,11 +10,12 @@ const TYPE = 'application/x-lumivane-sets';
 /** What is being dragged; while it moves, the event itself doesn't tell. */
 let dragged: SetKey[] = [];
 
-/** Makes an element drag a set or group. */
+/** Makes an element drag a set or group, with whatever else is picked when it is. */
 export const draggedKey = (key: SetKey) => ({
   draggable: true,
   onDragStart: (event: DragEvent) => {
-    dragged = [key];
+    const { picked } = useShelfStore.getState();
+    dragged = picked.includes(key) ? [...picked] : [key];
     event.dataTransfer.setData(TYPE, key);
     event.dataTransfer.effectAllowed = 'move';
   },

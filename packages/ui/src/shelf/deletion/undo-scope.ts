@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { cleanErrorText, refreshUndo, registerUndoScope, useAppStore } from '../../app/index.ts';
 import { latestSourceDeletion, nextDeletion } from '../../sources/index.ts';
 import { setDeletions } from './steps.ts';
@@ -27,15 +26,14 @@ function run(redo: boolean): string {
   return step.label;
 }
 
-/** Lets the window's undo and redo bring deleted sets back, and delete them again, while the shelf shows. */
-export const useSetDeleteUndo = (): void =>
-  useEffect(
-    () =>
-      registerUndoScope({
-        canUndo: () => can(false),
-        canRedo: () => can(true),
-        undo: () => run(false),
-        redo: () => run(true),
-      }),
-    [],
-  );
+/**
+ * Lets the window's undo and redo bring deleted sets back, and delete them again. Gives the function that ends this;
+ * the deletions are kept.
+ */
+export const offerSetDeleteUndo = (): (() => void) =>
+  registerUndoScope({
+    canUndo: () => can(false),
+    canRedo: () => can(true),
+    undo: () => run(false),
+    redo: () => run(true),
+  });
