@@ -76,4 +76,5 @@ export default {
   下载图片: 'Download picture',
   显示整张图片: 'Show the whole picture',
   看大图: 'View large',
+  收起成关系束: 'Fold into its bundle',
 } satisfies Record<string, string>;
