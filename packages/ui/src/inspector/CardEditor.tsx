@@ -2,9 +2,12 @@ import type { EditorView } from '@codemirror/view';
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { findNode, splitPart } from '@lumivane/core/library';
+import { ScanText } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { useAppStore } from '../app/index.ts';
+import { ocrPdfExcerpt } from '../cards/index.ts';
 import { changeCard } from '../map/index.ts';
+import { useRecognition } from '../pdf/index.ts';
 import { CardImage } from './CardImage.tsx';
 import { CardPlaces } from './CardPlaces.tsx';
 import { CardTextField } from './CardTextField.tsx';
@@ -27,6 +30,7 @@ export default function CardEditor({ card }: { card: Card }) {
   const reading = useAppStore((app) => app.ocrPending.includes(key));
   useAppStore((app) => app.node);
   const at = selectedNode(key);
+  const canRead = useRecognition();
   const { title = '', excerpt, image, parts = [], color, tags, kind } = card;
   // An excerpt that is emptied while it is edited keeps its field.
   const hasExcerpt = useRef(false);
@@ -45,6 +49,12 @@ export default function CardEditor({ card }: { card: Card }) {
       {reading && <div className="insp-busy">{tx('正在识别文字…')}</div>}
       {hasExcerpt.current && (
         <CardTextField card={card} text="excerpt" placeholder={tx('摘录内容')} className="insp-excerpt" />
+      )}
+      {canRead && !reading && card.source && card.anchor?.type === 'pdf' && (
+        <button type="button" className="part-split" onClick={() => void ocrPdfExcerpt(key)}>
+          <ScanText size={12} aria-hidden />
+          {tx('AI 识别')}
+        </button>
       )}
       {image && <CardImage set={card.set} path={image} />}
       {parts.map((_, index) => (

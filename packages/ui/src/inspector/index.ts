@@ -5,6 +5,8 @@ import { registerStartStep, registerView } from '../app/index.ts';
 import { CardInspector } from './CardInspector.tsx';
 import { answerFocusNote } from './focus-note.ts';
 
+export { TagChips } from './TagChips.tsx';
+
 registerView('inspector', {
   id: 'card',
   label: () => tx('卡片'),
