@@ -87,4 +87,5 @@ export default {
   颜色: 'Colour',
   合并进这张卡片: 'Merge into this card',
   放到这张下面: 'Put under this card',
+  标签: 'Tags',
 } satisfies Record<string, string>;

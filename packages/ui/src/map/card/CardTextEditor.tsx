@@ -2,8 +2,9 @@ import type { EditorView } from '@codemirror/view';
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
+import { useCardDraft } from '../../cards/index.ts';
 import { NoteEditor } from '../../editor/index.ts';
-import { type CardText, textOf, textSaver } from './change-card.ts';
+import { type CardText, textOf } from './change-card.ts';
 import { setOpenEditor } from './open-editor.ts';
 
 interface CardTextEditorProps {
@@ -15,6 +16,8 @@ interface CardTextEditorProps {
 
 /** What belongs to the editor without being inside it. */
 const BESIDE = '.menu, .menu-backdrop, .modal-backdrop, .toast, .cm-math-preview, .md-format-bar';
+/** So long the editor waits for its text to be saved before it goes all the same. */
+const LONGEST_SAVE = 500;
 
 function copyFrom(editor: EditorView, event: ClipboardEvent): boolean {
   const { from, to, empty } = editor.state.selection.main;
@@ -36,44 +39,41 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** Edits one of a card's texts in its place. Escape, ⌘Enter and a press beside it end that; what was typed stays. */
 export default function CardTextEditor({ card, text, className, onEnd }: CardTextEditorProps) {
-  const stored = textOf(card, text);
-  const [draft, setDraft] = useState<string | null>(null);
-  const [saver] = useState(() => textSaver(`${card.set}/${card.id}`, text));
+  const { value, onChange, onBlur: save } = useCardDraft(card, text);
+  const [ending, setEnding] = useState(false);
   const box = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(null);
-  const latest = useRef(onEnd);
-  latest.current = onEnd;
-
-  useEffect(() => setDraft((typed) => (typed === stored ? null : typed)), [stored]);
-
-  useEffect(
-    () =>
-      setOpenEditor({
-        copy: (event) => editor.current !== null && copyFrom(editor.current, event),
-        paste: (event) => editor.current !== null && pasteInto(editor.current, event),
-      }),
-    [],
-  );
+  const saved = textOf(card, text) === value;
 
   useEffect(() => {
-    const end = () => void saver.end().finally(() => latest.current?.());
-    const press = (event: PointerEvent) => {
-      const target = event.target as Element;
-      if (!box.current?.contains(target) && !target.closest(BESIDE)) end();
+    if (!ending) return;
+    if (saved) return onEnd?.();
+    save();
+    const timer = setTimeout(() => onEnd?.(), LONGEST_SAVE);
+    return () => clearTimeout(timer);
+  }, [ending, saved, save, onEnd]);
+
+  useEffect(() => {
+    const onPress = ({ target }: PointerEvent) => {
+      if (target instanceof Element && !box.current?.contains(target) && !target.closest(BESIDE)) setEnding(true);
     };
-    document.addEventListener('pointerdown', press, true);
+    document.addEventListener('pointerdown', onPress, true);
+    const close = setOpenEditor({
+      copy: (event) => editor.current !== null && copyFrom(editor.current, event),
+      paste: (event) => editor.current !== null && pasteInto(editor.current, event),
+    });
     return () => {
-      document.removeEventListener('pointerdown', press, true);
-      void saver.end();
+      document.removeEventListener('pointerdown', onPress, true);
+      close();
     };
-  }, [saver]);
+  }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
     const done = event.key === 'Escape' || (event.key === 'Enter' && (event.metaKey || event.ctrlKey));
     if (!done || event.defaultPrevented || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    void saver.end().finally(() => latest.current?.());
+    setEnding(true);
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keeps what happens in the editor from the canvas
@@ -86,15 +86,12 @@ export default function CardTextEditor({ card, text, className, onEnd }: CardTex
       onContextMenu={stop}
     >
       <NoteEditor
-        value={draft ?? stored}
+        value={value}
+        onChange={onChange}
         set={card.set}
         autoFocus
         editorRef={editor}
         placeholder={text === 'note' ? tx('写点自己的想法') : tx('摘录内容')}
-        onChange={(next) => {
-          setDraft(next);
-          saver.type(next);
-        }}
       />
     </div>
   );

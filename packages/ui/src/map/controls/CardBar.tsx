@@ -1,12 +1,14 @@
-import type { MindMap } from '@lumivane/core/formats';
+import { cardKey, type MindMap } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { findNode } from '@lumivane/core/library';
-import { CornerDownRight, Ellipsis, ListPlus, Palette, Pencil, StickyNote, Trash2 } from 'lucide-react';
+import { CornerDownRight, Ellipsis, Hash, ListPlus, Palette, Pencil, StickyNote, Trash2 } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { useAppStore } from '../../app/index.ts';
 import { CARD_COLORS } from '../../appearance/index.ts';
 import { CardNodeMenu } from '../../cards/index.ts';
 import { IconButton, MenuLayer } from '../../controls/index.ts';
+import { TagChips } from '../../inspector/index.ts';
+import { changeCard } from '../card/change-card.ts';
 import { colorNodes, deleteNodes } from '../edits.ts';
 import { addChild, addSibling } from '../view/add-cards.ts';
 import { editText } from '../view/edited-text.ts';
@@ -21,15 +23,22 @@ export function CardBar({ mapKey, map }: CardBarProps) {
   const selected = useAppStore((app) => app.node);
   const multi = useAppStore((app) => app.multi);
   const editing = useAppStore((app) => app.editing);
-  const [open, setOpen] = useState<{ what: 'colors' | 'menu'; x: number; y: number } | null>(null);
+  const vault = useAppStore((app) => app.vault);
+  useAppStore((app) => app.rev);
+  const [open, setOpen] = useState<{ what: 'colors' | 'tags' | 'menu'; x: number; y: number } | null>(null);
   const found = selected === null ? undefined : findNode(map, selected);
   const nodes = multi.length > 0 ? multi : found ? [found.node.node] : [];
   const [only] = nodes.length === 1 ? nodes : [];
   if (nodes.length === 0 || editing !== null) return null;
 
   const root = only === map.root.node;
-  const close = () => setOpen(null);
-  const show = (what: 'colors' | 'menu') => (event: MouseEvent) => {
+  const card = only === undefined ? undefined : vault?.card(found?.node.card ?? '');
+  const close = () => {
+    // What is still being typed belongs to the card.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    setOpen(null);
+  };
+  const show = (what: 'colors' | 'tags' | 'menu') => (event: MouseEvent) => {
     const { left, top } = event.currentTarget.getBoundingClientRect();
     setOpen({ what, x: left, y: top - 6 });
   };
@@ -63,6 +72,11 @@ export function CardBar({ mapKey, map }: CardBarProps) {
       <IconButton label={tx('颜色')} onClick={show('colors')}>
         <Palette size={15} aria-hidden />
       </IconButton>
+      {card && (
+        <IconButton label={tx('标签')} onClick={show('tags')}>
+          <Hash size={15} aria-hidden />
+        </IconButton>
+      )}
       {!root && (
         <IconButton label={tx('删除（Delete）')} onClick={() => void deleteNodes(mapKey, nodes)}>
           <Trash2 size={15} aria-hidden />
@@ -89,6 +103,14 @@ export function CardBar({ mapKey, map }: CardBarProps) {
               }}
             />
           ))}
+        </MenuLayer>
+      )}
+      {open?.what === 'tags' && card && (
+        <MenuLayer x={open.x} y={open.y} onClose={close} role="dialog" className="map-tags" label={tx('标签')}>
+          <TagChips
+            tags={card.tags}
+            onChange={(tags) => void changeCard(cardKey(card), tx('修改标签'), (now) => ({ ...now, tags }))}
+          />
         </MenuLayer>
       )}
       {open?.what === 'menu' && only !== undefined && (

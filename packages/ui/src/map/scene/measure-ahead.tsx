@@ -43,7 +43,8 @@ export function measureAhead(
   const waiting = cards.filter(({ card, width, root }) => knownHeight(card, width, root) === undefined);
   let stopped = waiting.length === 0;
   if (stopped) return () => {};
-  const root = createRoot(host);
+  const place = host.appendChild(document.createElement('div'));
+  const root = createRoot(place);
   let at = 0;
   let told = performance.now();
 
@@ -55,7 +56,7 @@ export function measureAhead(
     ));
     flushSync(() => root.render(faces));
     batch.forEach(({ card, width, root: top }, index) => {
-      noteHeight(card, width, top, (host.children[index] as HTMLElement).offsetHeight);
+      noteHeight(card, width, top, (place.children[index] as HTMLElement).offsetHeight);
     });
   };
   const step = (left: () => number): void => {
@@ -84,6 +85,9 @@ export function measureAhead(
     stopped = true;
     clearTimeout(timer);
     // Not while React renders the page around it.
-    setTimeout(() => root.unmount());
+    setTimeout(() => {
+      root.unmount();
+      place.remove();
+    });
   };
 }

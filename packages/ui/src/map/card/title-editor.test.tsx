@@ -1,0 +1,66 @@
+import { setLang } from '@lumivane/core/i18n';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { NodeTitleEditor } from './NodeTitleEditor.tsx';
+
+(globalThis as { IS_REACT_ACT_ENVIRONMENT?: boolean }).IS_REACT_ACT_ENVIRONMENT = true;
+
+let unmount = () => {};
+const done = vi.fn();
+const outside = vi.fn();
+
+function edit(initial: string): HTMLInputElement {
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  unmount = () => act(() => root.unmount());
+  act(() =>
+    root.render(
+      // biome-ignore lint/a11y/noStaticElementInteractions: stands for the canvas
+      <div onKeyDown={outside}>
+        <NodeTitleEditor initial={initial} onDone={done} />
+      </div>,
+    ),
+  );
+  return place.querySelector('input') as HTMLInputElement;
+}
+const press = (field: HTMLInputElement, key: string, more: KeyboardEventInit = {}) =>
+  act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...more })));
+
+beforeEach(() => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  vi.clearAllMocks();
+});
+afterEach(() => {
+  unmount();
+  setLang('zh');
+});
+
+describe('NodeTitleEditor', () => {
+  it.each([
+    ['新主题', '', 'Enter', null],
+    ['New card', '', 'Enter', null],
+    ['新主题', ' 纸 ', 'Enter', '纸'],
+    ['纸', '', 'Enter', ''],
+    ['纸', '墨', 'Escape', null],
+    ['纸', '墨', 'blur', '墨'],
+  ])('%s, then "%s" and %s', (initial, typed, key, result) => {
+    setLang('en');
+    const field = edit(initial);
+    expect(document.activeElement).toBe(field);
+    expect(field.value).toBe(result === null && key === 'Enter' ? '' : initial === '新主题' ? '' : initial);
+    field.value = typed;
+    if (key === 'blur') act(() => field.blur());
+    else press(field, key);
+    act(() => field.blur());
+    expect(done).toHaveBeenCalledExactlyOnceWith(result);
+    expect(outside).not.toHaveBeenCalled();
+  });
+
+  it('goes on while an input method composes', () => {
+    const field = edit('纸');
+    press(field, 'Enter', { isComposing: true });
+    press(field, 'Enter', { keyCode: 229 });
+    expect(done).not.toHaveBeenCalled();
+  });
+});

@@ -1,0 +1,128 @@
+import type { MapNode } from '@lumivane/core/formats';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type MapBrowser, openMapPage } from './open-page.ts';
+
+let browser: MapBrowser;
+beforeAll(async () => {
+  browser = await openMapPage();
+});
+afterAll(() => browser?.close());
+
+/** The map as text: `a(b c)` for a card with two below it, a dash after folded ones, free trees after a bar. */
+const tree = () =>
+  browser.page.evaluate(() => {
+    const { vault, map: key } = window.maps.app.getState();
+    const map = vault!.map(key!)!;
+    const write = ({ card, collapsed, children }: MapNode): string => {
+      const { title, excerpt } = vault!.card(card)!;
+      const below = children.length > 0 ? `(${children.map(write).join(' ')})` : '';
+      return `${title ?? excerpt}${collapsed && below ? '-' : ''}${below}`;
+    };
+    return [map.root, ...(map.floats ?? [])].map(write).join(' | ');
+  });
+const becomes = (text: string) => expect.poll(tree, { timeout: 5000 }).toBe(text);
+
+const card = (title: string) => browser.page.locator('.map-node').filter({ hasText: new RegExp(`^${title}`) });
+const boxOf = async (title: string) => (await card(title).boundingBox())!;
+
+async function drag(title: string, to: { x: number; y: number }): Promise<void> {
+  const { mouse } = browser.page;
+  const from = await boxOf(title);
+  await mouse.move(from.x + 30, from.y + from.height / 2);
+  await mouse.down();
+  await mouse.move(from.x + 40, from.y + from.height / 2);
+  await mouse.move(to.x, to.y, { steps: 4 });
+  await mouse.up();
+}
+
+it('grows by keys alone, and is arranged by dragging', async () => {
+  const { page, devtools } = browser;
+  await page.evaluate(() => window.maps.open([]));
+  await page.getByText('从这里开始').waitFor();
+  await card('纸与墨').click();
+  for (const [key, title] of [
+    ['Tab', '甲'],
+    ['Enter', '乙'],
+    ['Enter', '丙'],
+    ['Tab', '丁'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await page.locator('.title-edit:focus').waitFor();
+    await devtools.send('Input.imeSetComposition', { text: 'x', selectionStart: 1, selectionEnd: 1 });
+    await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+    await devtools.send('Input.insertText', { text: title });
+    await page.keyboard.press('Enter');
+    await page.locator('.title-edit').waitFor({ state: 'detached' });
+  }
+  await becomes('纸与墨(甲 乙 丙(丁))');
+
+  const onto = async (title: string) => {
+    const { x, y, height } = await boxOf(title);
+    return { x: x + 60, y: y + height / 2 };
+  };
+  await drag('乙', await onto('甲'));
+  await becomes('纸与墨(甲(乙) 丙(丁))');
+  const first = await boxOf('甲');
+  await drag('丙', { x: first.x + 30, y: first.y - 12 });
+  await becomes('纸与墨(丙(丁) 甲(乙))');
+  await drag('乙', await onto('甲'));
+  await becomes('纸与墨(丙(丁) 甲)');
+  await page.keyboard.press('Control+z');
+  await becomes('纸与墨(丙(丁) 甲(乙))');
+
+  await page.getByRole('button', { name: '层级' }).click();
+  await page.getByText('展开到第 1 层').click();
+  await becomes('纸与墨(丙-(丁) 甲-(乙))');
+  await page.keyboard.press('Control+z');
+  await becomes('纸与墨(丙(丁) 甲(乙))');
+});
+
+it('takes copied cards as cards and any other text as a new one', async () => {
+  const { page } = browser;
+  await page.evaluate(() => window.maps.open([{ title: '甲', below: [{ title: '乙' }] }, { title: '丙' }]));
+  await card('甲').click();
+  await page.keyboard.press('Control+c');
+  await card('丙').click();
+  await page.keyboard.press('Control+v');
+  await becomes('纸与墨(甲(乙) 丙(甲(乙)))');
+  await page.evaluate(() => navigator.clipboard.writeText('- 甲\n  - 乙!'));
+  await card('丙').click();
+  await page.waitForTimeout(300);
+  await page.keyboard.press('Control+v');
+  await becomes('纸与墨(甲(乙) 丙(甲(乙) - 甲\n  - 乙!))');
+});
+
+it('edits a note in its place, and hears none of the map’s keys meanwhile', async () => {
+  const { page } = browser;
+  await page.evaluate(() => window.maps.open([{ title: '甲', note: '旧', below: [{ title: '乙' }] }]));
+  await card('甲').getByText('旧').dblclick();
+  await page.locator('.body-edit .cm-content:focus').waitFor();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('新的 note -0 ');
+  await page.keyboard.press('Escape');
+  await page.locator('.body-edit').waitFor({ state: 'detached' });
+  await card('甲').getByText('新的 note -0').waitFor();
+  await becomes('纸与墨(甲(乙))');
+});
+
+it('comes back to where it was, and unfolds to what is asked for', async () => {
+  const { page } = browser;
+  const below = [{ title: '深', below: [{ title: '最深' }] }];
+  await page.evaluate((cards) => window.maps.open(cards), [{ title: '甲', collapsed: true as const, below }]);
+  await page.mouse.move(700, 600);
+  await page.mouse.wheel(120, -80);
+  const before = await boxOf('甲');
+  await page.evaluate(() => window.maps.app.getState().patch({ view: 'note' }));
+  await card('甲').waitFor({ state: 'detached' });
+  await page.evaluate(() => window.maps.app.getState().patch({ view: 'map' }));
+  await expect.poll(() => boxOf('甲')).toEqual(before);
+
+  await page.evaluate(() => {
+    const { vault, map, patch } = window.maps.app.getState();
+    const [deep] = vault!.map(map!)!.root.children[0]!.children[0]!.children;
+    patch({ reveal: { node: deep!.node, nonce: 1 } });
+  });
+  await card('最深').waitFor();
+  await becomes('纸与墨(甲(深(最深)))');
+});
