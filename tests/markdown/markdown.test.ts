@@ -45,7 +45,7 @@ test('hostile texts leave nothing active and nothing laid over the page', async 
           )
             report(`${attribute.name}=${attribute.value}`);
         }
-        if (!element.closest('.katex, .md-img-wrap') && getComputedStyle(element).position !== 'static')
+        if (!element.closest('.katex, .md-img-wrap, .md-pre') && getComputedStyle(element).position !== 'static')
           report(`position of <${name}>`);
       }
       const box = main.getBoundingClientRect();

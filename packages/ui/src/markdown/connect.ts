@@ -1,10 +1,12 @@
 import { copyText } from '../controls/index.ts';
+import { colourCode } from '../typeset/index.ts';
 import { assetPath, assetUrl } from './cards/asset-url.ts';
 import { decodeAddress } from './chat/addresses.ts';
 import { confirmedFor } from './copy-button.tsx';
 import { copyImage } from './copy-image.ts';
 import { drawDiagrams } from './diagrams/index.ts';
 import { iconHtml } from './icons.ts';
+import { copyCodeButton } from './image-html.ts';
 
 export interface MarkdownPlace {
   /** Id of the set whose pictures the text names. */
@@ -49,6 +51,21 @@ async function copyFrom(button: Element): Promise<boolean> {
   return code ? copyText((code.textContent ?? '').replace(/\n$/, '')) : false;
 }
 
+/** Colours the code blocks, and gives those without a head of their own a button that copies them. */
+function dressCode(root: Element): void {
+  for (const code of root.querySelectorAll<HTMLElement>('pre > code')) {
+    const language = /(?:^|\s)language-(\S+)/.exec(code.className)?.[1];
+    if (language) void colourCode(code, language).catch(() => {});
+    const block = code.parentElement as HTMLElement;
+    if (block.parentElement?.closest('.md-pre, .md-mmd, .md-svg')) continue;
+    const frame = document.createElement('div');
+    frame.className = 'md-pre plain';
+    block.replaceWith(frame);
+    frame.innerHTML = copyCodeButton();
+    frame.prepend(block);
+  }
+}
+
 const headingName = (heading: Element): string =>
   (heading.textContent ?? '')
     .trim()
@@ -79,11 +96,12 @@ function onClick(event: Event): void {
 }
 
 /**
- * Brings inserted markdown HTML to life: loads its images, draws its diagrams, answers its copy buttons and follows
- * links to its headings. Gives the function that lets go of the element.
+ * Brings inserted markdown HTML to life: loads its images, draws its diagrams, colours its code, answers its copy
+ * buttons and follows links to its headings. Gives the function that lets go of the element.
  */
 export function connectMarkdown(root: HTMLElement, { set }: MarkdownPlace = {}): () => void {
   loadImages(root, set);
+  dressCode(root);
   drawDiagrams(root);
   root.addEventListener('click', onClick);
   return () => root.removeEventListener('click', onClick);

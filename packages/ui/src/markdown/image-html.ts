@@ -18,6 +18,9 @@ export interface MarkdownImage {
 export const copyImageButton = (): string =>
   `<button class="img-copy" type="button" title="${escapeHtml(tx('复制图片'))}">${iconHtml('copy')}</button>`;
 
+export const copyCodeButton = (): string =>
+  `<button class="md-pre-copy" type="button" title="${escapeHtml(tx('复制'))}">${iconHtml('copy')}</button>`;
+
 /** An image with its copy button. The address stands in `data-src` until the view that shows it sets `src`. */
 export function imageHtml({ source, alt, title, frame, width, height, draggable = true }: MarkdownImage): string {
   const size = width && height ? ` width="${width}" height="${height}"` : '';

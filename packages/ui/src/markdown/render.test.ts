@@ -61,6 +61,14 @@ test.each([
   expect(callout?.querySelector('.callout-content')?.textContent?.trim()).toBe(content);
 });
 
+test('the properties of a note are no text, and line ends of any system count', () => {
+  const note = '---\r\ntitle: "a: b"\r\ntags:\r\n  - x\r\n---\r\n```\r\n$a$\r\n```\r\n$b$\r\n\r\n---\r\n';
+  const page = render(note);
+  expect([...page.children].map(({ localName }) => localName)).toEqual(['pre', 'p', 'hr']);
+  expect(formulas(page)).toEqual(['b']);
+  expect(render('---\ntext\n---').querySelector('h2')?.textContent).toBe('text');
+});
+
 test('markup of the author stays where it only shapes the text', () => {
   const page = render(
     '<p align="center"><img src="a.png" width="40" onload="x()"></p>\n\n<span style="color:red;top:0">x</span> - <kbd>K</kbd>',

@@ -41,3 +41,14 @@ export function highlightCode(code: string, language: string, { lineNumbers = fa
   const start = `<pre data-lang="${escapeHtml(language)}">${lineNumbers ? gutter(code) : ''}`;
   return `${start}<code${ready ? '' : ` class="${waiting}"`}>${colour(code, language)}</code></pre>`;
 }
+
+/** Above this length code stays plain: colouring it would hold up the page. */
+const longest = 60_000;
+
+/** Colours code that is in the page already; it stays plain until its library is there. */
+export async function colourCode(element: HTMLElement, language: string): Promise<void> {
+  const code = element.textContent ?? '';
+  if (code.length > longest) return;
+  const library = highlighter.loaded() ?? (await highlighter.load());
+  if (library.getLanguage(language) && element.textContent === code) element.innerHTML = colour(code, language);
+}

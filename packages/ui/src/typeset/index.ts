@@ -1,7 +1,7 @@
 import './typeset.css';
 
 export { escapeHtml } from './escape-html.ts';
-export { type HighlightOptions, highlightCode } from './highlight.ts';
+export { colourCode, type HighlightOptions, highlightCode } from './highlight.ts';
 export { loadedTypesetter, loadTypesetter, renderTex, texOptions } from './tex.ts';
 
 /** The module with the fonts of formulas for printed pages: large, so it is loaded only when one is built. */

@@ -1,7 +1,6 @@
-import { tx } from '@lumivane/core/i18n';
 import { escapeHtml } from '../../typeset/index.ts';
 import { decodeEntities, elementEnd, textOf } from '../html.ts';
-import { iconHtml } from '../icons.ts';
+import { copyCodeButton } from '../image-html.ts';
 import { isBareLink, shortUrl } from './addresses.ts';
 
 const rowsForStripes = 6;
@@ -13,8 +12,7 @@ const wrapTable = (table: string): string => {
 };
 
 const codeHead = (language = ''): string =>
-  `<div class="md-pre-head"><span class="md-pre-lang">${language}</span>` +
-  `<button class="md-pre-copy" type="button" title="${escapeHtml(tx('复制'))}">${iconHtml('copy')}</button></div>`;
+  `<div class="md-pre-head"><span class="md-pre-lang">${language}</span>${copyCodeButton()}</div>`;
 
 /** Paragraphs that hold one display formula and nothing else become blocks of their own. */
 function liftFormulas(html: string): string {
