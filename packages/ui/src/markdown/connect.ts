@@ -1,3 +1,4 @@
+import { openSourceByName } from '../app/index.ts';
 import { copyText } from '../controls/index.ts';
 import { colourCode } from '../typeset/index.ts';
 import { assetPath, assetUrl } from './cards/asset-url.ts';
@@ -80,29 +81,34 @@ function showHeading(root: Element, fragment: string): void {
   headings.find((heading) => headingName(heading) === wanted)?.scrollIntoView();
 }
 
-function onClick(event: Event): void {
-  const fragment = (event.target as Element).closest('a')?.getAttribute('href');
-  if (fragment?.startsWith('#')) {
-    // The page's own address stays as it is: it says what the window shows.
-    event.preventDefault();
-    showHeading(event.currentTarget as Element, fragment);
-    return;
+/** Answers a click on what the renderer made; tells whether it was for us. */
+function answerClick(root: Element, target: Element, set?: string): boolean {
+  const link = target.closest<HTMLAnchorElement>('a');
+  const fragment = link?.getAttribute('href');
+  if (link?.dataset.target) openSourceByName(set ?? '', link.dataset.target);
+  // The page's own address stays as it is: it says what the window shows.
+  else if (fragment?.startsWith('#')) showHeading(root, fragment);
+  else {
+    const button = target.closest('.img-copy, .md-pre-copy');
+    if (!button) return false;
+    void copyFrom(button).then((copied) => copied && confirm(button));
   }
-  const button = (event.target as Element).closest('.img-copy, .md-pre-copy');
-  if (!button) return;
-  event.preventDefault();
-  event.stopPropagation();
-  void copyFrom(button).then((copied) => copied && confirm(button));
+  return true;
 }
 
 /**
  * Brings inserted markdown HTML to life: loads its images, draws its diagrams, colours its code, answers its copy
- * buttons and follows links to its headings. Gives the function that lets go of the element.
+ * buttons and follows links to its headings and to other sources. Gives the function that lets go of the element.
  */
 export function connectMarkdown(root: HTMLElement, { set }: MarkdownPlace = {}): () => void {
   loadImages(root, set);
   dressCode(root);
   drawDiagrams(root);
+  const onClick = (event: Event): void => {
+    if (!answerClick(root, event.target as Element, set)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
   root.addEventListener('click', onClick);
   return () => root.removeEventListener('click', onClick);
 }
