@@ -48,6 +48,7 @@ export function showDrawing(canvas: HTMLCanvasElement, sheets: HTMLElement[], sl
       freeCanvas(old);
     }
     if (!picture.isConnected) sheet.prepend(picture);
+    sheet.dataset.drawn = '';
   });
 }
 

@@ -16,6 +16,7 @@ const tintOf = (color: string | undefined): string | undefined => CARD_COLORS.fi
 
 /** What the cards mark on a page. It lies under the text, so that the text stays selectable. */
 export function HighlightLayer({ highlights, flashed }: { highlights: readonly Highlight[]; flashed: string | null }) {
+  if (highlights.length === 0) return null;
   return (
     <div className="pdf-highlights" aria-hidden>
       {highlights.map(({ card, color, isArea, rects }, index) => {

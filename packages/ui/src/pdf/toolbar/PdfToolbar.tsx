@@ -56,7 +56,7 @@ export function PdfToolbar() {
   ];
   const away = useToolOverflow(bar, tools);
   return (
-    <div className="pdf-bar">
+    <div className="pdf-bar read-bar">
       <div ref={bar} className="pdf-tools" role="toolbar" aria-label={tx('阅读工具条')}>
         <IconButton
           label={tx('目录 / 大纲')}

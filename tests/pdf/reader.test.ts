@@ -1,0 +1,190 @@
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { book, essay, paper, scan } from './documents.ts';
+import { openPdfBrowser, type PdfBrowser } from './open-page.ts';
+
+let pdfs: PdfBrowser;
+beforeAll(async () => {
+  pdfs = await openPdfBrowser();
+});
+afterAll(() => pdfs.close());
+afterEach(() => Promise.all(pdfs.browser.contexts().map((context) => context.close())));
+
+interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Where a text stands in the window; it has to lie in one run. */
+async function boxOf(page: Page, text: string): Promise<Box> {
+  const box = await page.waitForFunction((wanted) => {
+    const walker = document.createTreeWalker(
+      document.querySelector('.pdf-column') ?? document.body,
+      NodeFilter.SHOW_TEXT,
+    );
+    for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+      const at = node.data.indexOf(wanted);
+      if (at < 0) continue;
+      const range = document.createRange();
+      range.setStart(node, at);
+      range.setEnd(node, at + wanted.length);
+      const { x, y, width, height } = range.getBoundingClientRect();
+      return { x, y, width, height };
+    }
+    return null;
+  }, text);
+  return (await box.jsonValue()) as Box;
+}
+
+/** Drags from the start of one text to the end of another, on the way over the blank between lines and columns. */
+async function select(page: Page, from: string, to: string): Promise<string> {
+  const [start, end] = [await boxOf(page, from), await boxOf(page, to)];
+  await page.mouse.move(start.x + 1, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(start.x + 40, start.y + start.height + 2, { steps: 3 });
+  await page.mouse.move(end.x + end.width - 1, end.y + end.height + 1, { steps: 8 });
+  await page.mouse.up();
+  return page.evaluate(() => getSelection()?.toString() ?? '');
+}
+
+const cards = (page: Page) =>
+  page.evaluate(() =>
+    window.shown.app
+      .getState()
+      .vault!.allCards()
+      .filter(({ kind }) => kind === 'excerpt'),
+  );
+const scrollTo = (page: Page, top: number) =>
+  page.locator('.pdf-view').evaluate((view, offset) => view.scrollTo(0, offset), top);
+
+/** The page and the share of its height that lie at a height of the view. */
+const placeAt = (page: Page, below: number) =>
+  page.evaluate((y) => {
+    const top = (document.querySelector('.pdf-view') as Element).getBoundingClientRect().top + y;
+    for (const slice of document.querySelectorAll<HTMLElement>('.pdf-slice')) {
+      const box = slice.getBoundingClientRect();
+      if (box.top <= top && box.bottom >= top) return Number(slice.dataset.page) + (top - box.top) / box.height;
+    }
+    return 0;
+  }, below);
+
+it('makes a card of just the text that was meant, and leads both ways', async () => {
+  const page = await pdfs.read({ 'paper.pdf': await paper(pdfs.browser) });
+  const from = 'Sentence 3 on memory';
+  const text = await select(page, from, 'Sentence 5 on memory');
+  expect(text.replace(/\s+/g, ' ')).toMatch(/^Sentence 3 on memory .* Sentence 4 on memory .* Sentence 5 on memory$/);
+  expect(text).not.toContain('margins');
+  await page.getByRole('button', { name: '蓝' }).click();
+  const mark = page.locator('.pdf-mark').first();
+  await mark.waitFor();
+  const [card] = await cards(page);
+  expect(card).toMatchObject({ color: 'blue', source: 'sources/paper.pdf', anchor: { type: 'pdf', page: 1 } });
+  expect(card?.excerpt).not.toContain('\n');
+
+  for (const name of ['放大', '放大', '缩小', '缩小', '缩小']) {
+    await page.getByRole('button', { name }).click();
+    const [marked, words] = [await mark.boundingBox(), await boxOf(page, from)];
+    expect(Math.abs(marked!.x - words.x)).toBeLessThan(2);
+    expect(Math.abs(marked!.y - words.y)).toBeLessThan(2);
+  }
+
+  const { x, y } = (await mark.boundingBox()) as Box;
+  await page.mouse.click(x + 20, y + 4);
+  const key = `${card?.set}/${card?.id}`;
+  await page.waitForFunction((wanted) => window.shown.app.getState().card === wanted, key);
+  await scrollTo(page, 1e6);
+  await mark.waitFor({ state: 'detached' });
+  await page.evaluate((wanted) => window.shown.app.getState().jumpTo(wanted), key);
+  await page.locator('.pdf-mark.flash').first().waitFor();
+  expect(await mark.isVisible()).toBe(true);
+});
+
+it('cuts an area that spans pages out of a scan', async () => {
+  const page = await pdfs.read({ 'scan.pdf': await scan(pdfs.browser) });
+  await page.locator('.pdf-sheet[data-drawn]').first().waitFor();
+  await scrollTo(page, 900);
+  await page.getByRole('button', { name: '框选' }).click();
+  await page.mouse.move(300, 300);
+  await page.mouse.down();
+  await page.mouse.move(700, 700, { steps: 4 });
+  await page.mouse.up();
+  await page.getByRole('button', { name: '摘录图片' }).click();
+  await page.locator('.pdf-mark.area').first().waitFor();
+  const [card] = await cards(page);
+  expect(card?.anchor).toMatchObject({ page: 1, more: [{ page: 2 }] });
+  const width = await page.evaluate(
+    async ([set, image]) => {
+      const bytes = await window.shown.app.getState().vault!.readAsset(set as string, image as string);
+      return (await createImageBitmap(new Blob([bytes as BlobPart]))).width;
+    },
+    [card?.set, card?.image],
+  );
+  const rects = card?.anchor?.type === 'pdf' ? card.anchor.rects : [];
+  expect(width).toBe(Math.round(rects[0]![2] * 595 * 3));
+});
+
+it('keeps a long book light and its reading place where it was', async () => {
+  const page = await pdfs.read({ 'book.pdf': await book(500) });
+  await boxOf(page, 'Page 1 of');
+  const field = page.getByRole('textbox', { name: '页码' });
+  await field.fill('321');
+  await field.press('Enter');
+  await boxOf(page, 'Page 321 of');
+  expect(await page.locator('.pdf-page').count()).toBeLessThan(6);
+
+  await page.locator('.pdf-view').evaluate((view) => view.scrollBy(0, 333));
+  const before = await placeAt(page, 0);
+  for (const name of ['放大', '放大', '放大', '缩小']) await page.getByRole('button', { name }).click();
+  expect(await placeAt(page, 0)).toBeCloseTo(before, 2);
+  await page.setViewportSize({ width: 700, height: 600 });
+  await page.locator('.pdf-page').first().waitFor();
+  expect(await placeAt(page, 0)).toBeCloseTo(before, 2);
+
+  const under = await placeAt(page, 200);
+  await page.mouse.move(350, 0);
+  const top = (await page.locator('.pdf-view').boundingBox())!.y;
+  await page.mouse.move(350, top + 200);
+  await page.keyboard.down('Control');
+  for (let turn = 0; turn < 5; turn++) await page.mouse.wheel(0, -80);
+  await page.keyboard.up('Control');
+  await expect.poll(() => placeAt(page, 200)).toBeCloseTo(under, 2);
+
+  await page.waitForTimeout(700);
+  await page.reload();
+  await boxOf(page, 'Page 321 of');
+});
+
+it('finds a text over line ends, marks the same hits as it lists, and shows contents', async () => {
+  const page = await pdfs.read({ 'paper.pdf': await paper(pdfs.browser), 'essay.pdf': await essay(pdfs.browser) });
+  await boxOf(page, 'Of memory');
+  await page.keyboard.press('Control+f');
+  const field = page.getByRole('searchbox');
+  await field.fill('light SAYS that a reader');
+  const hits = page.locator('.pdf-hit');
+  await page.getByText(/^13$/).waitFor();
+  await field.press('Enter');
+  const marked = () =>
+    page.evaluate(() => {
+      const [current] = [...(CSS.highlights.get('kq-search-cur') ?? [])] as Range[];
+      return { all: CSS.highlights.get('kq-search')?.size, current: current?.toString().replace(/\s+/g, ' ') };
+    });
+  await expect.poll(marked).toMatchObject({ current: 'light says that a reader' });
+  await hits.last().click();
+  await page.getByText('13 / 13').waitFor();
+  await expect.poll(async () => (await marked()).current).toBe('light says that a reader');
+
+  await page.getByRole('button', { name: '目录', exact: true }).click();
+  await page.getByRole('button', { name: /5 Of return/ }).click();
+  await page.getByRole('complementary').getByRole('button', { name: '搜索' }).click();
+  expect(await field.inputValue()).toBe('light SAYS that a reader');
+  await page.keyboard.press('Escape');
+  await expect.poll(async () => (await boxOf(page, '5 Of return')).y).toBeLessThan(200);
+
+  await page.evaluate(() => window.shown.app.getState().openSource('sources/essay.pdf'));
+  await boxOf(page, '读书记');
+  await page.keyboard.press('Control+f');
+  await field.fill('轻声念了起来');
+  await page.locator('.pdf-hit').nth(8).waitFor();
+});
