@@ -7,6 +7,9 @@ export interface Switches {
   hostRules?: string;
 }
 
+/** Hosts that the browser itself calls whatever its flags say; the application's pages have no use for them. */
+const ownHosts = ['accounts.google.com', 'clients2.google.com', 'update.googleapis.com'];
+
 let switches: Switches = {};
 
 /** Takes effect when the browser starts. */
@@ -27,6 +30,7 @@ export interface LaunchOptions {
 
 export function browserFlags({ profile, port, offScreen, main }: LaunchOptions, root = process.getuid?.() === 0) {
   const rules = hostPatterns.map((pattern) => `MAP ${pattern} 127.0.0.1:${port}`);
+  for (const host of ownHosts) rules.push(`MAP ${host} ~NOTFOUND`);
   if (switches.hostRules) rules.push(switches.hostRules);
   return [
     '--remote-debugging-pipe',

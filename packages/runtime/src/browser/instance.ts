@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { findBrowser } from './find.ts';
 import { browserFlags, type LaunchOptions } from './flags.ts';
@@ -20,9 +21,23 @@ export interface Instance extends Protocol {
 
 const patience = 5000;
 
+/** Offers that make sense in a browser, but not in an application where keys and names are typed. */
+const preferences = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  browser: { enable_spellchecking: false },
+};
+
+function prepareProfile(profile: string): void {
+  const file = join(profile, 'Default', 'Preferences');
+  if (existsSync(file)) return;
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify(preferences));
+}
+
 /** Starts a browser. It ends by itself when this process does, since its pipe closes then. */
 export function launch(options: LaunchOptions): Instance {
-  mkdirSync(options.profile, { recursive: true });
+  prepareProfile(options.profile);
   const child = spawn(findBrowser(), browserFlags(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for this process, which then ends the browser in good order.

@@ -66,7 +66,8 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   };
 
   const setState = async (next: State) => {
-    if (state === next) return;
+    if (!visible) before = next;
+    if (!visible || state === next) return;
     // The browser changes only between normal and one other state.
     if (state !== 'normal' && next !== 'normal') await order({ windowState: 'normal' });
     await order({ windowState: next });

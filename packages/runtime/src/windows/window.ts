@@ -1,10 +1,11 @@
-import { debugPort, type ProtocolEvent } from '../browser/index.ts';
+import type { ProtocolEvent } from '../browser/index.ts';
 import { guardNavigation } from '../guard/index.ts';
 import { openLine } from '../messages/index.ts';
 import { origins } from '../server/index.ts';
 import type { AppWindow, WindowOptions } from '../types.ts';
 import { bridgeSource } from './bridge.ts';
 import { windowEvents } from './emitter.ts';
+import { followPage } from './follow.ts';
 import { createFrame, type Frame } from './frame.ts';
 import { openPage, type Page } from './page.ts';
 import { stage } from './stage.ts';
@@ -33,8 +34,6 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
   let focused = false;
   let destroyed = false;
   let leaving: Promise<void> | undefined;
-  let navigating = false;
-  let here = '';
   let { title } = options;
 
   const gone = () => {
@@ -47,11 +46,18 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     around.gone(window);
   };
 
+  const loaded = async () => {
+    if (title) window.setTitle(title);
+    await arrived.promise.then(askSystemTheme).catch(() => {});
+    tell('loaded');
+  };
+
   const open = async () => {
     const there = await stage;
     const source = await bridgeSource(line.token);
     if (destroyed) return;
     let guard: (event: ProtocolEvent) => void;
+    let follow: (event: ProtocolEvent) => void;
     const page = await openPage(there, {
       address,
       bounds: options.bounds ?? {},
@@ -60,6 +66,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       focused: true,
       prepare(page) {
         guard = guardNavigation(there.browser, page.id, origins.app);
+        follow = followPage(page, { loaded, crashed: () => tell('crashed'), closeAsked: () => window.close() });
         return [
           page.send('Inspector.enable'),
           page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
@@ -68,58 +75,13 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       },
       hear(event, fromFrame) {
         guard(event);
-        if (!fromFrame) hear(event);
+        if (!fromFrame) follow(event);
       },
       gone,
     });
     arrived.resolve(page);
     await frame.look();
     if (frame.isVisible()) around.focused(window);
-  };
-
-  const hear = async ({ method, params }: ProtocolEvent) => {
-    const page = await arrived.promise;
-    const own = params.frameId === page.id;
-    switch (method) {
-      case 'Page.frameStartedNavigating':
-      case 'Page.frameRequestedNavigation':
-        if (own) navigating = true;
-        break;
-      case 'Page.frameStoppedLoading':
-        if (own) navigating = false;
-        break;
-      case 'Page.frameNavigated':
-        if (params.frame.id !== page.id) break;
-        here = params.frame.url;
-        // Only a page that the user has touched may hold its closing; this counts as a touch.
-        page.evaluate('0', { userGesture: true }).catch(() => {});
-        break;
-      case 'Page.loadEventFired':
-        if (!here.startsWith(origins.app)) break;
-        if (title) window.setTitle(title);
-        await askSystemTheme(page);
-        tell('loaded');
-        break;
-      case 'Page.javascriptDialogOpening':
-        answerDialog(page, params.type);
-        break;
-      case 'Inspector.targetCrashed':
-        tell('crashed');
-        break;
-    }
-  };
-
-  const answerDialog = (page: Page, type: string) => {
-    const answer = (accept: boolean) => page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
-    if (type === 'beforeunload') {
-      answer(navigating || leaving !== undefined);
-      if (!navigating) window.close();
-    } else {
-      // Nobody sees a page's own dialog off-screen, and the page would stand still.
-      stage.then(({ offScreen }) => {
-        if (offScreen && !debugPort()) answer(true);
-      });
-    }
   };
 
   const destroy = async () => {
