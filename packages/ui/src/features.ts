@@ -1,6 +1,9 @@
 // Every feature that puts something into the page, a line each. Their heavy parts load on first use.
 import './reading/index.ts';
 import './history/index.ts';
+import './phone/index.ts';
+import './settings/index.ts';
+import './guest-keys/index.ts';
 import './math-typing/index.ts';
 import './source-view/index.ts';
 import './map/index.ts';

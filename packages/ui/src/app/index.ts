@@ -26,5 +26,5 @@ export { shortUrl } from './short-url.ts';
 export { registerStartStep, type StartMoment, type StartStep, setStartGate } from './start-steps.ts';
 export { runUndo } from './undo/run-undo.ts';
 export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';
-export { type Icon, type Place, registerView, type View } from './views.ts';
+export { type Icon, type Place, registerView, useViews, type View } from './views.ts';
 export { closeTabOrWindow, openSettings, setTabCloser, toggleImmersive } from './window-actions.ts';

@@ -7,7 +7,7 @@ import { goHistory } from './sources.ts';
 
 export { type ConversationStore, conversationPlaces } from './conversation-places.ts';
 export { NavHistory, type Step } from './nav-history.ts';
-export { canGo, goHistory, type NavSource, onHistoryChange, registerNavSource } from './sources.ts';
+export { canGo, currentPlace, goHistory, type NavSource, onHistoryChange, registerNavSource } from './sources.ts';
 export { installNavHistory };
 
 registerView('bar-start', { id: 'history', label: () => tx('后退'), component: HistoryButtons, order: -10 });

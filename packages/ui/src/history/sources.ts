@@ -58,6 +58,9 @@ export function setCurrentKey(current: () => string | null): void {
   currentKey = current;
 }
 
+/** The place that a mode shows now; null when it shows none. */
+export const currentPlace = (key: string): string | null => sources.get(key)?.source.current() ?? null;
+
 export function canGo(step: Step, key: string | null = currentKey()): boolean {
   const source = key === null ? undefined : sources.get(key)?.source;
   return source !== undefined && key !== null && historyOf(key).can(step, source.exists);

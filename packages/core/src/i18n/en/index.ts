@@ -1,5 +1,6 @@
 import appearance from './appearance.ts';
 import cards from './cards.ts';
+import connectors from './connectors.ts';
 import controls from './controls.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';
@@ -13,10 +14,12 @@ import map from './map.ts';
 import markdown from './markdown.ts';
 import math from './math.ts';
 import notebook from './notebook.ts';
+import notionImport from './notion-import.ts';
 import pdf from './pdf.ts';
 import practice from './practice.ts';
 import quickOpen from './quick-open.ts';
 import reader from './reader.ts';
+import schedules from './schedules.ts';
 import settings from './settings.ts';
 import shelf from './shelf.ts';
 import shell from './shell.ts';
@@ -36,6 +39,9 @@ export const english: Record<string, string> = {
   ...controls,
   ...appearance,
   ...settings,
+  ...connectors,
+  ...schedules,
+  ...notionImport,
   ...markdown,
   ...math,
   ...editor,

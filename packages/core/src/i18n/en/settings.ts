@@ -1,1 +1,92 @@
-export default {} satisfies Record<string, string>;
+export default {
+  // General
+  语言: 'Language',
+  下载语言包: 'Download the language pack',
+  删除语言包: 'Remove the language pack',
+  '语言包下载失败：{error}': 'The language pack could not be downloaded: {error}',
+  没有设置语言包的下载地址: 'No download address for language packs is set',
+  'Coding（嵌入本机 VS Code）': 'Coding (with this computer’s VS Code)',
+  '音乐（多轨编辑与 AI 作曲）': 'Music (multitrack editing and composing with AI)',
+  触感反馈: 'Haptic feedback',
+  打开时: 'When opened',
+  直接刷短剧: 'Go straight to the practice feed',
+  打开时刷哪个集合: 'Which collection the feed starts with',
+  上次刷的: 'That of last time',
+  全部集合: 'All collections',
+
+  // Look
+  界面: 'Theme',
+  版本: 'Variant',
+  外观: 'Appearance',
+  配色: 'Card colours',
+
+  // Reading
+  卡片与原文联动: 'Cards and sources',
+  双向: 'Both ways',
+  '点卡片跳到原文高亮，点高亮在节点里定位卡片':
+    'Clicking a card goes to its highlight, clicking a highlight finds its card in the map',
+  '卡片 → 原文': 'Card → source',
+  只在点卡片时跳到原文: 'Only clicking a card goes to the source',
+  '原文 → 卡片': 'Source → card',
+  只在点高亮时定位卡片: 'Only clicking a highlight finds its card',
+  不联动: 'Apart',
+  '两边各自浏览，互不跳转': 'Each side stays where it is',
+  'EPUB 电子书': 'EPUB books',
+  翻页方式: 'Turning pages',
+  宽屏一屏两页: 'Two pages at once on a wide screen',
+  上下滚动: 'Scroll',
+  左右翻页: 'Page by page',
+  显示方式: 'Show it',
+  一直显示: 'Always',
+  自动隐藏: 'When needed',
+  从不显示: 'Never',
+  识别: 'Text recognition',
+  图片识别为文字后保留原图: 'Keep the picture after its text was recognised',
+
+  // Library
+  书库: 'Library',
+  书库位置: 'Where the library is',
+  '书库就是一个普通的文件夹，里面的卡片、脑图和原文都是普通文件。':
+    'The library is a plain folder: its cards, maps and sources are ordinary files.',
+  回收库: 'Trash',
+  '正在读取…': 'Reading…',
+  '回收库是空的。': 'The trash is empty.',
+  '还有 {v0} 项': 'and {v0} more',
+  清空回收库: 'Empty the trash',
+  '正在清空…': 'Emptying…',
+  '永久删除回收库里的 {length} 项？': 'Delete the {length} item(s) in the trash for good?',
+  '删掉就找不回来了，之前删除的集合、原文也不能再用撤销恢复。':
+    'They can’t be brought back, and undo can no longer restore the collections and sources deleted before.',
+  回收库已清空: 'The trash is empty now',
+  '没清空：{message}': 'The trash was not emptied: {message}',
+
+  // A sync run that stopped
+  '今天 {hm}': 'today at {hm}',
+  '昨天 {hm}': 'yesterday at {hm}',
+  '{v0} 月 {v1} 日 {hm}': '{v0}/{v1} at {hm}',
+  '{remoteName}上少了 {n} 个文件，这台设备上还有': '{n} file(s) are missing on {remoteName} but still on this device',
+  '这台设备上少了 {n} 个文件，{remoteName}上还有': '{n} file(s) are missing on this device but still on {remoteName}',
+  '「{name}」{n} 个': '{n} in “{name}”',
+  ' 等': ' and others',
+  '{time} 同步时发现的，同步先停下了，两边的文件都没动。涉及：{sets}{v2}。':
+    'Found {time} while syncing. Syncing has stopped, and no files were touched on either side. Concerned: {sets}{v2}.',
+  '如果不是你在别的设备上删的，多半是那台设备同步出了岔子，选「补回来」。':
+    'If you did not delete them on another device, its syncing has probably gone wrong: bring them back.',
+  '如果不是你在这台设备上删的，选「补回来」。': 'If you did not delete them on this device, bring them back.',
+  '把这台设备上的传回{remoteName}': 'Send them back to {remoteName}',
+  '从{remoteName}取回这台设备': 'Fetch them from {remoteName}',
+  照删: 'Delete them too',
+  '照{remoteName}删掉这台设备上的 {n} 个文件？': 'Delete the {n} file(s) on this device, as on {remoteName}?',
+  '删掉的会挪进书库的 .sync/deleted 文件夹，30 天内找得回来。':
+    'They move to the library’s .sync/deleted folder and can be found there for 30 days.',
+  '照这台设备删掉{remoteName}上的 {n} 个文件？': 'Delete the {n} file(s) on {remoteName}, as on this device?',
+  '{remoteName2}上删掉的进它自己的回收站。': 'What is deleted on {remoteName2} goes to its own trash.',
+
+  // Help
+  帮助: 'Help',
+  多台设备与备份: 'Several devices and backups',
+  使用说明: 'Guide',
+  官网: 'Web site',
+  反馈与问题: 'Feedback and problems',
+  隐私: 'Privacy',
+} satisfies Record<string, string>;

@@ -74,6 +74,7 @@ export default {
   恢复默认: 'Restore the default',
   去掉快捷键: 'Remove the shortcut',
   全部恢复默认: 'Restore all defaults',
+  '自己改过的快捷键都会变回原来的。': 'All shortcuts that you changed will be as they were.',
   '{combo} 已经是「{label}」的快捷键，换一个，或者先改掉那一个。':
     '{combo} is already the shortcut for “{label}”. Choose another, or change that one first.',
   '{combo} 会挡住打字，请加上 {keys}。': '{combo} would get in the way of typing. Add {keys}.',

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import { ChevronLeft, ChevronRight, X } from 'lucide-react';
-import { type MouseEvent, useId, useRef } from 'react';
+import { ChevronLeft, X } from 'lucide-react';
+import { type MouseEvent, Suspense, useId, useRef } from 'react';
 import { useNarrow } from '../../appearance/index.ts';
 import { ErrorBoundary, IconButton, swallowNextClick, useFocusInside, useLayer } from '../../controls/index.ts';
 import { useAppStore } from '../app-store.ts';
@@ -43,20 +43,21 @@ export function SettingsPage() {
         aria-labelledby={title}
         tabIndex={-1}
       >
-        <nav className="settings-pages" aria-label={tx('设置')}>
+        <div className="settings-pages">
           <h1 id={title}>{tx('设置')}</h1>
           {narrow && PhoneIndex ? (
             <PhoneIndex rows={rows} />
           ) : (
-            rows.map(({ id, name, icon: PageIcon, open }) => (
-              <button key={id} type="button" aria-current={id === page.id ? 'page' : undefined} onClick={open}>
-                <PageIcon size={16} aria-hidden />
-                <span>{name}</span>
-                <ChevronRight className="only-narrow" size={16} aria-hidden />
-              </button>
-            ))
+            <nav className="settings-list" aria-label={tx('设置')}>
+              {rows.map(({ id, name, icon: PageIcon, open }) => (
+                <button key={id} type="button" aria-current={id === page.id ? 'page' : undefined} onClick={open}>
+                  <PageIcon size={16} aria-hidden />
+                  <span>{name}</span>
+                </button>
+              ))}
+            </nav>
           )}
-        </nav>
+        </div>
         <Page page={page} onBack={() => patch({ settingsPage: null })} />
         <IconButton className="settings-close" label={tx('关闭')} onClick={close}>
           <X size={16} aria-hidden />
@@ -76,11 +77,13 @@ function Page({ page, onBack }: { page: SettingsPageEntry; onBack: () => void })
         </IconButton>
         <h2>{page.label()}</h2>
       </header>
-      {sections.map(({ id, component: Section }) => (
-        <ErrorBoundary key={id} label={page.label()}>
-          <Section />
-        </ErrorBoundary>
-      ))}
+      <Suspense>
+        {sections.map(({ id, component: Section }) => (
+          <ErrorBoundary key={id} label={page.label()}>
+            <Section />
+          </ErrorBoundary>
+        ))}
+      </Suspense>
     </div>
   );
 }

@@ -1,0 +1,1 @@
+export { normalizeCloneUrl, parseGithubRepo } from './clone-address.ts';

@@ -1,0 +1,4 @@
+import './connectors.css';
+
+export { ConnectorIcon } from './ConnectorIcon.tsx';
+export { ConnectorTokenForm } from './ConnectorTokenForm.tsx';

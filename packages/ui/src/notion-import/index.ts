@@ -1,0 +1,3 @@
+import './notion-import.css';
+
+export { type NotionImportResult, NotionImportSummary } from './NotionImportSummary.tsx';

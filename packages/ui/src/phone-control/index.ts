@@ -1,0 +1,8 @@
+export {
+  type PhoneControl,
+  type PhoneControlPanel,
+  type PhoneNative,
+  type PhoneProblem,
+  type PhoneStatus,
+  phoneControlPanel,
+} from './retry.ts';

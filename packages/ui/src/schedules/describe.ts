@@ -1,0 +1,33 @@
+import { getLang, LANGS, mt, tx } from '@lumivane/core/i18n';
+
+/** When a task runs. Days are numbered from 0, Sunday, to 6. */
+export type ScheduleSpec =
+  | { kind: 'once'; at: number | string }
+  | { kind: 'every'; minutes: number }
+  | { kind: 'daily'; time: string; days?: number[] };
+
+const two = (value: string | undefined): string => String(Number(value) || 0).padStart(2, '0');
+
+/** A schedule in words. */
+export function describeSchedule(spec: ScheduleSpec): string {
+  if (spec.kind === 'once') {
+    const locale = LANGS.find(({ id }) => id === getLang())?.bcp47;
+    const when = new Date(spec.at).toLocaleString(locale, {
+      month: 'numeric',
+      day: 'numeric',
+      hour: '2-digit',
+      minute: '2-digit',
+    });
+    return tx('{when} 一次', { when });
+  }
+  if (spec.kind === 'every') {
+    const hours = spec.minutes / 60;
+    return Number.isInteger(hours) ? tx('每 {n} 小时', { n: hours }) : tx('每 {n} 分钟', { n: spec.minutes });
+  }
+  const [hour, minute] = spec.time.split(':');
+  const time = `${two(hour)}:${two(minute)}`;
+  const days = [...new Set(spec.days)].sort();
+  if (days.length === 0 || days.length === 7) return tx('每天 {time}', { time });
+  const names = [tx('周日'), tx('周一'), tx('周二'), tx('周三'), tx('周四'), tx('周五'), tx('周六')];
+  return tx('每{days} {time}', { days: days.map((day) => names[day]).join(mt('、', ', ')), time });
+}

@@ -1,0 +1,1 @@
+export { describeSchedule, type ScheduleSpec } from './describe.ts';

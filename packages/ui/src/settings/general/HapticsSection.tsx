@@ -1,0 +1,11 @@
+import { tx } from '@lumivane/core/i18n';
+import { hapticsOn, Section, SwitchRow } from '../../controls/index.ts';
+
+export function HapticsSection() {
+  const on = hapticsOn.use();
+  return (
+    <Section>
+      <SwitchRow label={tx('触感反馈')} checked={on} onChange={(checked) => hapticsOn.set(checked)} />
+    </Section>
+  );
+}

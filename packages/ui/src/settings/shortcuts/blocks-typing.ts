@@ -1,0 +1,8 @@
+import type { ShortcutEntry } from '../../shortcuts/index.ts';
+
+/** Whether keys would take letters, or the keys that move in a text, from somebody who is typing. */
+export function blocksTyping({ outsideText }: ShortcutEntry, binding: string): boolean {
+  if (outsideText) return false;
+  const held = binding.split('+').slice(0, -1);
+  return held.every((name) => name === 'Shift') && !/(?:^|\+)F\d+$/.test(binding);
+}
