@@ -56,8 +56,10 @@ export default async function* markdownBench() {
       value: answer.pieces,
       baseline: answer.once,
       unit: 'ms',
-      aim: 60,
+      aim: 40,
     };
+    const code = await stream(`\`\`\`js\n${'const value = compute(1, "<a>");\n'.repeat(1500)}`, 2000);
+    yield { name: 'the same as one block of code', value: code.pieces, baseline: answer.pieces, unit: 'ms', aim: 2 };
     yield { name: 'twice as long an answer', value: double.pieces, baseline: answer.pieces, unit: 'ms', aim: 2.6 };
   } finally {
     await close();

@@ -19,5 +19,13 @@ export { type Formula, findFormulas } from './formulas.ts';
 export { type IconName, iconHtml } from './icons.ts';
 export { MarkdownView, type MarkdownViewProps } from './markdown-view.tsx';
 export { type MarkdownOptions, mdToHtml } from './render.ts';
-export { type StreamedMarkdown, streamMarkdown } from './streaming/index.ts';
+export {
+  closeOpenBlocks,
+  cutOpenMath,
+  repairLastLine,
+  type StreamedMarkdown,
+  type StreamState,
+  splitStreamBlocks,
+  streamMarkdown,
+} from './streaming/index.ts';
 export { svgImageHtml } from './svg/index.ts';

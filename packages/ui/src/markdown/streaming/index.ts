@@ -2,6 +2,7 @@ import { htmlOrSource } from '../html-or-source.ts';
 import { type MarkdownOptions, mdToHtml } from '../render.ts';
 import { closeOpenBlocks } from './close-open-blocks.ts';
 import { cutOpenMath } from './cut-open-math.ts';
+import { openCodeRenderer } from './open-code.ts';
 import { type StreamState, splitStreamBlocks, stablePart } from './split-blocks.ts';
 
 export { closeOpenBlocks } from './close-open-blocks.ts';
@@ -22,6 +23,8 @@ export interface StreamedMarkdown {
  */
 export function streamMarkdown(options?: MarkdownOptions): (text: string, done?: boolean) => StreamedMarkdown {
   const render = (source: string): string => mdToHtml(source, options);
+  const renderCode = openCodeRenderer(render);
+  const renderOpen = (block: string): string => renderCode(block) ?? htmlOrSource(closeOpenBlocks(block), render);
   let state: StreamState = { text: '', blocks: [], frozen: 0, stableLen: 0 };
   let sources: string[] = [];
   let html: string[] = [];
@@ -33,10 +36,13 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
     const shown = sources.slice(0, kept);
     const rendered = html.slice(0, kept);
     for (let at = kept; at < next.blocks.length; at++) {
-      const block = next.blocks[at] as string;
-      const source = done || at < next.blocks.length - 1 ? block : closeOpenBlocks(block);
-      rendered.push(source === sources[at] ? (html[at] as string) : htmlOrSource(source, render));
-      shown.push(source);
+      const source = next.blocks[at] as string;
+      const open = !done && at === next.blocks.length - 1;
+      // The same source reads otherwise once nothing follows any more.
+      const key = open ? `${source}\0` : source;
+      const known = key === sources[at] ? html[at] : undefined;
+      rendered.push(known ?? (open ? renderOpen(source) : htmlOrSource(source, render)));
+      shown.push(key);
     }
     state = next;
     sources = shown;
