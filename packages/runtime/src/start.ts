@@ -16,7 +16,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     const look = port
       ? `chrome://inspect of any Chromium shows them on port ${port}`
       : 'start with KQ_DEBUG_PORT=9222 and open chrome://inspect in any Chromium to look at them';
-    console.log(`No display here, so the windows run off-screen: ${look}.`);
+    console.log(`The windows run off-screen, complete but unseen: ${look}.`);
   }
   await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');

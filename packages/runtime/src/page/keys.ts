@@ -31,7 +31,7 @@ export function afterThePage<K extends keyof WindowEventMap>(type: K, last: (eve
   );
 }
 
-const isText = (target: EventTarget | null) =>
+export const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
 
 export function keepBrowserOut(developing: boolean): void {
@@ -40,6 +40,6 @@ export function keepBrowserOut(developing: boolean): void {
   });
   // The browser's menu serves for text; elsewhere it offers reloading, printing and the like.
   afterThePage('contextmenu', (event) => {
-    if (!event.defaultPrevented && !developing && !isText(event.target)) event.preventDefault();
+    if (!event.defaultPrevented && !developing && !isTextField(event.target)) event.preventDefault();
   });
 }

@@ -1,6 +1,6 @@
 import { own } from '../codec/index.ts';
 import type { Ipc } from './channel.ts';
-import { afterThePage } from './keys.ts';
+import { afterThePage, isTextField } from './keys.ts';
 import { shared } from './link.ts';
 
 /** The local path of a file that was dropped or picked; an empty text when it has none. */
@@ -70,6 +70,3 @@ export function learnPaths(ipc: Ipc): void {
     if (event.dataTransfer?.files.length) event.preventDefault();
   });
 }
-
-const isTextField = (target: EventTarget | null) =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
