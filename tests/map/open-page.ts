@@ -61,6 +61,8 @@ export async function openMapPage({ built = false, width = 1480, height = 900 } 
   const context = await browser.newContext({
     viewport: { width, height },
     locale: 'zh-CN',
+    // Cards are where they belong at once, so that a test can take them there.
+    reducedMotion: 'reduce',
     permissions: ['clipboard-read', 'clipboard-write'],
   });
   const page = await context.newPage();

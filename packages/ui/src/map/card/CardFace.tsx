@@ -50,10 +50,3 @@ export const CardFace = memo(function CardFace({ card, root, titleEditor, busy, 
 
 const isBlank = ({ title, excerpt, note, image, parts, tags }: Card): boolean =>
   !title && !excerpt?.trim() && !note.trim() && !image && !parts?.length && tags.length === 0;
-
-/** The first words of a card, for where it is drawn small. */
-export function headlineOf(card: Card | undefined): string {
-  if (!card) return '';
-  const { title, excerpt, note } = card;
-  return title || (excerpt || note).slice(0, 200);
-}

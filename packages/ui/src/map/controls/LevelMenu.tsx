@@ -40,7 +40,7 @@ export function LevelMenu({ mk, depth, spread }: LevelMenuProps) {
     );
   }
   return (
-    <Pill text={tx('层级')} title={tx('展开 / 收起层级')} icon={<Layers size={14} aria-hidden />}>
+    <Pill className="brief" text={tx('层级')} title={tx('展开 / 收起层级')} icon={<Layers size={14} aria-hidden />}>
       {(place) => <PopupMenu {...place} className="map-levels" items={items} />}
     </Pill>
   );

@@ -36,7 +36,7 @@ export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
       {!chosenElsewhere && <MapSwitch map={map} />}
       <button
         type="button"
-        className="map-pill"
+        className="map-pill brief"
         title={tx('新建卡片')}
         onClick={() => void addTopicCard(mapKey, (overlay) => newCardPlace(overlay, mapKey), newNodeTitle())}
       >

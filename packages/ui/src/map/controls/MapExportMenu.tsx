@@ -29,7 +29,12 @@ export function MapExportMenu({ mk, image, note }: MapExportMenuProps) {
     { id: 'markdown', label: 'Markdown', run: () => void exportMarkdown(mk, { note }) },
   ];
   return (
-    <Pill text={tx('导出')} title={tx('导出节点（按当前展开的层级）')} icon={<Download size={14} aria-hidden />}>
+    <Pill
+      className="brief"
+      text={tx('导出')}
+      title={tx('导出节点（按当前展开的层级）')}
+      icon={<Download size={14} aria-hidden />}
+    >
       {(place) => <PopupMenu {...place} items={items} />}
     </Pill>
   );

@@ -2,7 +2,7 @@ import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../app/index.ts';
-import { CardFace, headlineOf, ownColor } from '../card/CardFace.tsx';
+import { CardFace, ownColor } from '../card/CardFace.tsx';
 import { changeCard } from '../card/change-card.ts';
 import { NodeTitleEditor } from '../card/NodeTitleEditor.tsx';
 import type { LiveHeights } from '../scene/live-heights.ts';
@@ -70,13 +70,17 @@ const isFiltered = (card: Card | undefined, tag: string | null, colors: readonly
   (tag !== null && !card?.tags.includes(tag)) || (colors.length > 0 && !colors.includes(card?.color ?? ''));
 
 const NAME_LINE = 30;
+const LONGEST = 240;
+
+/** A text without the signs of its formatting. */
+const plain = (text = ''): string => text.slice(0, LONGEST).replace(/[*_`#$>]+|\\[a-z]+/gi, '');
 
 /** A card seen from afar: what it is about, in letters that can still be read. */
 function CardName({ card, height }: { card: Card | undefined; height: number }) {
   const lines = Math.max(1, Math.floor((height - 8) / NAME_LINE));
   return (
     <div className="map-name" style={{ WebkitLineClamp: lines }}>
-      {headlineOf(card)}
+      <strong>{plain(card?.title)}</strong> {lines > 1 || !card?.title ? plain(card?.excerpt || card?.note) : ''}
     </div>
   );
 }

@@ -2,7 +2,11 @@ import type { Camera, Viewport } from '../canvas/camera.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
 
 const MARGIN = 40;
-const READABLE = 0.6;
+/** Cards can be read from this scale on. */
+const READABLE = 0.5;
+/** The smallest scale at which a map is shown whole when it is opened. */
+const WHOLE = 0.55;
+const NARROW_MARGIN = 20;
 const FIRST = 0.9;
 
 /** How a map is first seen: whole when it can be read then, else from its top card on. */
@@ -13,10 +17,9 @@ export function openingView(camera: Camera, { bounds, nodes }: Arrangement, reme
     const view = { x: -x / zoom, y: -y / zoom, w: w / zoom, h: h / zoom };
     if (nodes.some(({ box }) => touches(box, view))) return remembered;
   }
-  const whole = camera.viewOf(bounds, 1, READABLE, MARGIN);
-  const fits = bounds.w * whole.zoom <= camera.size.w && bounds.h * whole.zoom <= camera.size.h;
+  const whole = camera.viewOf(bounds, 1, 0, NARROW_MARGIN);
   const [root] = nodes;
-  if (fits || !root) return whole;
+  if (whole.zoom >= WHOLE || !root) return whole;
   return { x: MARGIN - root.box.x * FIRST, y: camera.size.h / 2 - (root.box.y + root.box.h / 2) * FIRST, zoom: FIRST };
 }
 
