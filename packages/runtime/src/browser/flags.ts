@@ -37,6 +37,8 @@ export function browserFlags({ profile, port, offScreen, main }: LaunchOptions, 
     '--enable-unsafe-extension-debugging',
     `--user-data-dir=${profile}`,
     '--no-startup-window',
+    // Desktops group windows by it.
+    '--class=lumivane',
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-features=FedCm,Translate,MediaRouter,OptimizationHints',

@@ -1,3 +1,4 @@
+import { getAppName } from '../application/index.ts';
 import type { AppWindow, MessageDialog } from '../types.ts';
 import { type DialogScript, showDialogPage } from './window.ts';
 
@@ -27,7 +28,7 @@ const ask: DialogScript = ({ message, detail, buttons, preferred, cancel }, call
 export function showMessagePage(window: AppWindow | null, options: MessageDialog): Promise<number> {
   const { buttons, preferred = 0, cancel = buttons.length - 1 } = options;
   return showDialogPage(window, {
-    title: 'Lumivane',
+    title: getAppName(),
     width: 460,
     height: options.detail ? 230 : 170,
     script: ask,

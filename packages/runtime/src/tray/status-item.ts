@@ -1,5 +1,6 @@
 import { type EventEmitter, once } from 'node:events';
 import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next';
+import { getAppName } from '../application/index.ts';
 import type { Tray } from '../types.ts';
 import { menuService } from './dbus-menu.ts';
 import type { TrayOptions } from './index.ts';
@@ -42,7 +43,7 @@ function showItem(bus: MessageBus, { images, tooltip, menu: items, click }: Tray
     properties: {
       Category: ['s', () => 'ApplicationStatus'],
       Id: ['s', () => 'lumivane'],
-      Title: ['s', () => 'Lumivane'],
+      Title: ['s', getAppName],
       Status: ['s', () => 'Active'],
       WindowId: ['i', () => 0],
       IconName: ['s', () => ''],
