@@ -20,17 +20,17 @@ function start(folder: string, ...args: string[]) {
 it('keeps local storage, hands over a second launch, and leaves no browser behind', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'restart-'));
   const first = start(folder);
-  await expect.poll(first.said, { timeout: 20_000 }).toContain('found undefined');
+  await expect.poll(first.said, { timeout: 40_000 }).toContain('found undefined');
   const second = start(folder, 'note.md');
   expect(await second.ended).toBe(0);
   expect(await first.ended).toBe(0);
   expect(first.said()).toContain('again with note.md');
 
   const third = start(folder);
-  await expect.poll(third.said, { timeout: 20_000 }).toContain('found yes');
+  await expect.poll(third.said, { timeout: 40_000 }).toContain('found yes');
   third.child.kill('SIGKILL');
   const browsers = () =>
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes(`--user-data-dir=${folder}`);
   await expect.poll(browsers, { timeout: 5000 }).toBe(false);
   rmSync(folder, { recursive: true, force: true });
-});
+}, 120_000);

@@ -21,7 +21,10 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');
   const place = { profile, port: serverPort(), downloads: getFolder('downloads') };
-  const [{ browser }] = await Promise.all([openStage(place, hearHelper), prepareTray()]);
+  const [{ browser }] = await Promise.all([openStage(place, hearHelper), prepareTray()]).catch((error) => {
+    console.error(error.message);
+    process.exit(1);
+  });
   endWith({
     async closeWindows() {
       await leaveAll();

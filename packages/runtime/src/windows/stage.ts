@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
 import { debugPort, hasDisplay, launch, loadHelper } from '../browser/index.ts';
 import { key, origins } from '../server/index.ts';
@@ -68,11 +69,12 @@ export async function openStage(
     }),
     loadHelper(browser, options.profile, hear),
   ]);
-  const early = browser.ended.then(({ code, signal, said }) => {
-    throw new Error(`The browser ended while it started (${signal ?? `code ${code}`}).\n${said}`);
+  const [, , helper] = await up.catch(async (error) => {
+    // A browser that has ended says more about it than the broken pipe.
+    const end = await Promise.race([browser.ended, sleep(1000)]);
+    if (!end) throw new Error(`This browser can't show the application: ${error.message}`);
+    throw new Error(`The browser ended while it started (${end.signal ?? `code ${end.code}`}).\n${end.said}`);
   });
-  const [, , helper] = await Promise.race([up, early]);
-  early.catch(() => {});
   permit(browser, options.downloads);
   const open = { browser, helper, offScreen };
   begun.resolve(open);
