@@ -54,7 +54,8 @@ const unlessRefused = <Value>(read: () => Promise<Value>): Promise<Value | undef
 export async function pasteFromClipboard(map: string): Promise<void> {
   const { clip } = useCardClipboard.getState();
   const text = await unlessRefused(() => navigator.clipboard.readText());
-  if (clip && text === clip.text) {
+  // Some systems hand a text back with other line ends than it was given.
+  if (clip && text?.replaceAll('\r\n', '\n') === clip.text) {
     await pasteCards(map);
     return;
   }

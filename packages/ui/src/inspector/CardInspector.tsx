@@ -2,13 +2,15 @@ import { tx } from '@lumivane/core/i18n';
 import { StickyNote } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { useAppStore } from '../app/index.ts';
+import { useCalm } from './use-calm.ts';
 
 const CardEditor = lazy(() => import('./CardEditor.tsx'));
 
 /** The side panel's tab of the selected card. */
 export function CardInspector() {
   useAppStore((app) => app.rev);
-  const key = useAppStore((app) => app.card);
+  // Editors take a moment to make; walking through the cards of a map must not wait for each.
+  const key = useCalm(useAppStore((app) => app.card));
   const card = useAppStore((app) => (key === null ? undefined : app.vault?.card(key)));
   const phone = useAppStore((app) => app.platform?.shell === 'mobile');
   const patch = useAppStore((app) => app.patch);

@@ -2,11 +2,11 @@ import { lazy } from 'react';
 import { useAppStore } from '../app/index.ts';
 import { useNarrow } from '../appearance/index.ts';
 import { SourceView } from './SourceView.tsx';
-import { SplitPanes } from './SplitPanes.tsx';
 import { useSplitStore } from './split-store.ts';
 
-// It leads to the list of sources, which in turn knows the panes.
+// Both lead to the list of sources, which in turn knows the panes.
 const SourceChooser = lazy(() => import('./SourceChooser.tsx'));
+const SplitPanes = lazy(() => import('./SplitPanes.tsx'));
 
 /** The reading side of an open set: one source, or several in split reading. */
 export function SourcePane() {

@@ -1,8 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { X } from 'lucide-react';
-import { type KeyboardEvent, lazy, type PointerEvent, Suspense, useRef } from 'react';
+import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
 import { IconButton } from '../controls/index.ts';
+import { sourceName } from '../sources/index.ts';
+import SourceChooser from './SourceChooser.tsx';
 import { SourceView } from './SourceView.tsx';
 import {
   closeSplitPane,
@@ -13,13 +15,11 @@ import {
   useSplitStore,
 } from './split-store.ts';
 
-const SourceChooser = lazy(() => import('./SourceChooser.tsx'));
-
 const tracks = (split: boolean, at: number): string =>
   split ? `minmax(0, ${at}fr) minmax(0, ${1 - at}fr)` : 'minmax(0, 1fr)';
 
 /** Up to four sources of a set side by side, with dividers that can be moved. */
-export function SplitPanes({ set }: { set: SetEntry }) {
+export default function SplitPanes({ set }: { set: SetEntry }) {
   const { layout, panes, focus, x, y } = useSplitStore();
   const grid = useRef<HTMLDivElement>(null);
   const columns = layout !== 'rows';
@@ -50,7 +50,7 @@ interface PaneProps {
 
 function Pane({ set, pane, taken, focused }: PaneProps) {
   const source = set.sources.find(({ path }) => path === pane.source);
-  const name = source?.name ?? tx('空白窗格');
+  const name = source ? sourceName(source) : tx('空白窗格');
   const focus = () => focusSplitPane(pane.id);
   return (
     <section
@@ -69,16 +69,14 @@ function Pane({ set, pane, taken, focused }: PaneProps) {
         {source ? (
           <SourceView set={set.id} source={source} pane={pane.id} />
         ) : (
-          <Suspense>
-            <SourceChooser
-              set={set}
-              taken={taken}
-              onPick={(path) => {
-                focus();
-                showInSplit(path);
-              }}
-            />
-          </Suspense>
+          <SourceChooser
+            set={set}
+            taken={taken}
+            onPick={(path) => {
+              focus();
+              showInSplit(path);
+            }}
+          />
         )}
       </div>
     </section>
