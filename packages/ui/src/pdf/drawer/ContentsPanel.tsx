@@ -11,6 +11,7 @@ export function ContentsPanel({ shown }: { shown: boolean }) {
   const reader = useReader();
   const opened = useReaderState((state) => state.opened);
   const page = useReaderState((state) => state.page);
+  const y = useReaderState((state) => state.placeY);
   const [items, setItems] = useState<ContentsItem[] | null>(null);
   useEffect(() => {
     let left = false;
@@ -22,7 +23,7 @@ export function ContentsPanel({ shown }: { shown: boolean }) {
       left = true;
     };
   }, [opened]);
-  const active = useMemo(() => activeItem(items ?? [], page, 1), [items, page]);
+  const active = useMemo(() => activeItem(items ?? [], page, y), [items, page, y]);
   const goto = (page: number, y = 0) => scrollToPlace(reader, page, y, PAGE);
   return (
     <div className="pdf-contents" hidden={!shown}>

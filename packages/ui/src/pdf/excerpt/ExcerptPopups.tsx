@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Crop, NotebookPen, ScanText } from 'lucide-react';
 import { type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
 import { CARD_COLORS } from '../../appearance/index.ts';
-import { fitPopover, IconButton, useOutsideClick } from '../../controls/index.ts';
+import { IconButton, useOutsideClick } from '../../controls/index.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
 import { excerptArea, excerptSelection, lastColor } from './make-cards.ts';
 import { useRecognition } from './recognition.ts';
@@ -65,19 +65,36 @@ function Colors({ chosen, onChoose }: { chosen?: string; onChoose: (color: strin
 
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 
-/** Lies in the column of pages, so that it moves with them. */
-function Popup({ x, y, onClose, children }: { x: number; y: number; onClose: () => void; children: ReactNode }) {
-  const { column } = useReader();
+const GAP = 10;
+const EDGE = 8;
+
+interface PopupProps {
+  x: number;
+  /** The upper edge of what it belongs to, and the lower one when it may also stand below. */
+  y: number;
+  bottom?: number;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** Lies in the column of pages, so that it moves with them, and opens inside the view. */
+function Popup({ x, y, bottom, onClose, children }: PopupProps) {
+  const { column, view } = useReader();
   const popup = useRef<HTMLDivElement>(null);
   useOutsideClick(popup, true, onClose);
   useLayoutEffect(() => {
-    const frame = column.current?.getBoundingClientRect();
+    const [frame, room] = [column.current, view.current].map((element) => element?.getBoundingClientRect());
     const element = popup.current;
-    if (!frame || !element) return;
-    element.style.left = `${x - frame.left - element.offsetWidth / 2}px`;
-    element.style.top = `${y - frame.top - element.offsetHeight - 10}px`;
-    fitPopover(element);
-  }, [x, y, column]);
+    if (!frame || !room || !element) return;
+    const { offsetWidth: width, offsetHeight: height } = element;
+    const [first, last] = [room.top + EDGE, room.bottom - EDGE - height];
+    const above = y - height - GAP;
+    const below = bottom === undefined ? last : bottom + GAP;
+    const top = above < first && below <= last ? below : Math.max(first, Math.min(above, last));
+    const left = Math.max(room.left + EDGE, Math.min(x - width / 2, room.right - EDGE - width));
+    element.style.left = `${left - frame.left}px`;
+    element.style.top = `${top - frame.top}px`;
+  }, [x, y, bottom, column, view]);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: only keeps presses from the page below
     <div ref={popup} className="pdf-popup" role="toolbar" aria-label={tx('摘录')} onClick={keep}>

@@ -1,6 +1,6 @@
 import { useAppStore } from '../../app/index.ts';
 import { pdfToCard } from '../../reading/index.ts';
-import { type HighlightsByPage, highlightAt } from '../pages/highlights.ts';
+import { type CardHighlight, type HighlightsByPage, highlightAt } from '../pages/highlights.ts';
 import type { Reader } from '../reader/reader.ts';
 import { startArea } from './area.ts';
 import { CLICK, extendSelection, openSelectionPopup, selectByDrag } from './selection.ts';
@@ -56,6 +56,21 @@ export function onPageMouseDown(reader: Reader, event: MouseEvent): void {
   }
 }
 
+/** The highlight under the pointer. */
+function highlightUnder(event: MouseEvent, highlights: HighlightsByPage): CardHighlight | undefined {
+  const slice = sliceOf(event);
+  const here = highlights.get(Number(slice?.dataset.page));
+  const sheet = here && slice?.querySelector('.pdf-sheet')?.getBoundingClientRect();
+  if (!here || !sheet) return undefined;
+  return highlightAt(here, (event.clientX - sheet.left) / sheet.width, (event.clientY - sheet.top) / sheet.height);
+}
+
+/** Shows that a highlight can be clicked. */
+export function onPageMove(reader: Reader, event: MouseEvent, highlights: HighlightsByPage): void {
+  const leads = event.buttons === 0 && pdfToCard() && highlightUnder(event, highlights) !== undefined;
+  reader.column.current?.classList.toggle('on-mark', leads);
+}
+
 /** A click on a page: offers what is selected, or leads from a highlight to its card. */
 export function onPageClick(reader: Reader, event: MouseEvent, highlights: HighlightsByPage): void {
   const { areaMode, area, longPress } = reader.store.getState();
@@ -65,10 +80,6 @@ export function onPageClick(reader: Reader, event: MouseEvent, highlights: Highl
     openSelectionPopup(reader, selection);
     return;
   }
-  const slice = sliceOf(event);
-  const sheet = slice?.querySelector('.pdf-sheet')?.getBoundingClientRect();
-  if (!slice || !sheet) return;
-  const [x, y] = [(event.clientX - sheet.left) / sheet.width, (event.clientY - sheet.top) / sheet.height];
-  const highlight = highlightAt(highlights.get(Number(slice.dataset.page)) ?? [], x, y);
-  if (highlight && pdfToCard()) useAppStore.getState().focusCard(highlight.card);
+  const highlight = pdfToCard() && highlightUnder(event, highlights);
+  if (highlight) useAppStore.getState().focusCard(highlight.card);
 }

@@ -9,8 +9,9 @@ import { cleanSelectedText } from './selected-text.ts';
 export const CLICK = 4;
 /** Wider boxes are those of the page, not of a text. */
 const WIDEST = 0.98;
-/** Below the fingers and the system's own menu. */
 const BELOW_FINGERS = 92;
+/** So that a full-screen window scrolls too. */
+const NEAR_EDGE = 14;
 
 /**
  * Selects text while the pressed mouse moves. The browser's own selection would run to the end of the page whenever the
@@ -38,7 +39,7 @@ export function selectByDrag(reader: Reader, press: MouseEvent): void {
       if (Math.hypot(pointer.x - press.clientX, pointer.y - press.clientY) < CLICK) return;
       moving = true;
       reader.store.setState({ selectionPopup: null, areaPopup: null });
-      scrollAtEdges(view, column, { zone: 0, at: () => pointer, scrolled: extend, signal });
+      scrollAtEdges(view, column, { zone: NEAR_EDGE, at: () => pointer, scrolled: extend, signal });
     }
     extend();
   };
@@ -58,25 +59,30 @@ export function extendSelection({ column }: Reader, { clientX, clientY }: MouseE
   if (focus) selection.extend(focus.node, focus.offset);
 }
 
-/** The rectangles of a selection on one page, and only there. */
-function rectsOnPage(page: Element, range: Range): PageRect[] {
-  const rects = [...range.getClientRects()].filter(({ width, height }) => width > 1 && height > 1);
+/** The boxes of the selected text in the window, without those of the pages around it. */
+function boxesOf(range: Range, pageWidth: number): DOMRect[] {
+  const isText = ({ width, height }: DOMRect) => width > 1 && height > 1 && width < WIDEST * pageWidth;
+  return [...range.getClientRects()].filter(isText);
+}
+
+/** Those boxes that lie on one page, as its rectangles. */
+function rectsOn(page: Element, boxes: DOMRect[]): PageRect[] {
   return [...page.querySelectorAll('.pdf-slice')].flatMap((slice) => {
-    const [frame, sheet] = [slice, slice.querySelector('.pdf-sheet')!].map((element) =>
-      element.getBoundingClientRect(),
-    );
-    return rects
-      .filter(({ width, top, bottom }) => {
-        const middle = (top + bottom) / 2;
-        return width < WIDEST * sheet!.width && middle >= frame!.top && middle <= frame!.bottom;
-      })
-      .filter(({ top, bottom }) => top >= sheet!.top - 2 && bottom <= sheet!.bottom + 2)
+    const frame = slice.getBoundingClientRect();
+    const sheet = slice.querySelector('.pdf-sheet')!.getBoundingClientRect();
+    const isHere = ({ top, bottom }: DOMRect) =>
+      (top + bottom) / 2 >= frame.top &&
+      (top + bottom) / 2 <= frame.bottom &&
+      top >= sheet.top - 2 &&
+      bottom <= sheet.bottom + 2;
+    return boxes
+      .filter(isHere)
       .map(
         ({ left, top, width, height }): PageRect => [
-          (left - sheet!.left) / sheet!.width,
-          (top - sheet!.top) / sheet!.height,
-          width / sheet!.width,
-          height / sheet!.height,
+          (left - sheet.left) / sheet.width,
+          (top - sheet.top) / sheet.height,
+          width / sheet.width,
+          height / sheet.height,
         ],
       );
   });
@@ -88,13 +94,37 @@ export function openSelectionPopup({ store }: Reader, selection: Selection): voi
   const start = range.startContainer;
   const page = (start instanceof Element ? start : start.parentElement)?.closest<HTMLElement>('.pdf-page');
   if (!page) return;
-  const rects = mergeSelectionRects(rectsOnPage(page, range));
+  const boxes = boxesOf(range, page.offsetWidth);
+  const rects = mergeSelectionRects(rectsOn(page, boxes));
   const text = cleanSelectedText(selection.toString());
   if (rects.length === 0 || !text) return;
-  const { left, width, top, bottom } = range.getBoundingClientRect();
-  const y = matchMedia('(pointer: coarse)').matches ? bottom + BELOW_FINGERS : top;
-  store.setState({
-    areaPopup: null,
-    selectionPopup: { page: Number(page.dataset.page), rects, text, x: left + width / 2, y },
-  });
+  const x = (Math.min(...boxes.map(({ left }) => left)) + Math.max(...boxes.map(({ right }) => right))) / 2;
+  const bottom = Math.max(...boxes.map((box) => box.bottom));
+  // On a touch screen it keeps clear of the fingers and of the system's own menu above the selection.
+  const place = matchMedia('(pointer: coarse)').matches
+    ? { y: bottom + BELOW_FINGERS }
+    : { y: Math.min(...boxes.map(({ top }) => top)), bottom };
+  store.setState({ areaPopup: null, selectionPopup: { page: Number(page.dataset.page), rects, text, x, ...place } });
+}
+
+/** How long a touched selection has to rest until it is offered, in milliseconds. */
+const REST = 400;
+
+/** On a touch screen no click follows a selection. Gives the function that ends this. */
+export function followTouchSelection(reader: Reader): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const offer = () => {
+    const selection = getSelection();
+    if (selection && !selection.isCollapsed && reader.column.current?.contains(selection.anchorNode))
+      openSelectionPopup(reader, selection);
+  };
+  const changed = () => {
+    clearTimeout(timer);
+    if (matchMedia('(pointer: coarse)').matches) timer = setTimeout(offer, REST);
+  };
+  document.addEventListener('selectionchange', changed);
+  return () => {
+    clearTimeout(timer);
+    document.removeEventListener('selectionchange', changed);
+  };
 }

@@ -29,4 +29,6 @@ export interface SelectionPopupState extends AtPointer {
   page: number;
   rects: PageRect[];
   text: string;
+  /** The lower edge of the selection. */
+  bottom?: number;
 }

@@ -52,6 +52,16 @@ export function showDrawing(canvas: HTMLCanvasElement, sheets: HTMLElement[], sl
   });
 }
 
+export function removeDrawings(page: Element): void {
+  for (const sheet of page.querySelectorAll<HTMLElement>('.pdf-sheet')) {
+    delete sheet.dataset.drawn;
+    for (const canvas of sheet.querySelectorAll('canvas')) {
+      canvas.remove();
+      freeCanvas(canvas);
+    }
+  }
+}
+
 function cutOut(canvas: HTMLCanvasElement, y0: number, y1: number): HTMLCanvasElement {
   const slice = document.createElement('canvas');
   const from = Math.floor(y0 * canvas.height);

@@ -1,7 +1,7 @@
 import { type Card, type CardAnchor, cardKey, type PageRect } from '@lumivane/core/formats';
 
 /** What a card marks on one page. */
-export interface Highlight {
+export interface CardHighlight {
   card: string;
   color?: string;
   /** A picture was cut out here, not a text. */
@@ -10,7 +10,7 @@ export interface Highlight {
 }
 
 /** The highlights of each page, counted from 1. */
-export type HighlightsByPage = ReadonlyMap<number, readonly Highlight[]>;
+export type HighlightsByPage = ReadonlyMap<number, readonly CardHighlight[]>;
 
 const isRect = (rect: unknown): rect is PageRect =>
   Array.isArray(rect) && rect.length === 4 && rect.every((value) => Number.isFinite(value));
@@ -20,7 +20,7 @@ const anchorsIn = (card: Card, source: string): (CardAnchor | undefined)[] =>
   [card, ...(card.parts ?? [])].filter((part) => part.source === source).map(({ anchor }) => anchor);
 
 export function highlightsOf(cards: Iterable<Card>, set: string, source: string): HighlightsByPage {
-  const pages = new Map<number, Highlight[]>();
+  const pages = new Map<number, CardHighlight[]>();
   for (const card of cards) {
     if (card.set !== set) continue;
     for (const anchor of anchorsIn(card, source)) {
@@ -37,7 +37,7 @@ export function highlightsOf(cards: Iterable<Card>, set: string, source: string)
 }
 
 /** The first highlight at a point of the page. */
-export const highlightAt = (highlights: readonly Highlight[], x: number, y: number): Highlight | undefined =>
+export const highlightAt = (highlights: readonly CardHighlight[], x: number, y: number): CardHighlight | undefined =>
   highlights.find(({ rects }) =>
     rects.some(([left, top, w, h]) => x >= left && x <= left + w && y >= top && y <= top + h),
   );

@@ -1,7 +1,7 @@
 import type { PageRect } from '@lumivane/core/formats';
 import type { CSSProperties } from 'react';
 import { CARD_COLORS } from '../../appearance/index.ts';
-import type { Highlight } from '../pages/highlights.ts';
+import type { CardHighlight } from '../pages/highlights.ts';
 
 const percent = (value: number): string => `${value * 100}%`;
 
@@ -15,7 +15,13 @@ export const rectStyle = ([x, y, w, h]: PageRect): CSSProperties => ({
 const tintOf = (color: string | undefined): string | undefined => CARD_COLORS.find(({ name }) => name === color)?.tint;
 
 /** What the cards mark on a page. It lies under the text, so that the text stays selectable. */
-export function HighlightLayer({ highlights, flashed }: { highlights: readonly Highlight[]; flashed: string | null }) {
+export function HighlightLayer({
+  highlights,
+  flashed,
+}: {
+  highlights: readonly CardHighlight[];
+  flashed: string | null;
+}) {
   if (highlights.length === 0) return null;
   return (
     <div className="pdf-highlights" aria-hidden>

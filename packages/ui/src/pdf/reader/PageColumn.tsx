@@ -1,8 +1,8 @@
 import { type CSSProperties, memo, type RefObject, useEffect, useRef } from 'react';
 import type { PdfDocument } from '../document/open.ts';
 import { pageText } from '../document/page-text.ts';
-import { drawPage, freeCanvas, showDrawing } from '../pages/draw.ts';
-import type { Highlight } from '../pages/highlights.ts';
+import { drawPage, freeCanvas, removeDrawings, showDrawing } from '../pages/draw.ts';
+import type { CardHighlight } from '../pages/highlights.ts';
 import { type PagePiece, pieceHeight } from '../pages/pieces.ts';
 import { layText, shareRuns } from '../pages/text-layer.ts';
 import { HighlightLayer } from './HighlightLayer.tsx';
@@ -20,7 +20,9 @@ interface PageColumnProps {
   /** Pixels for one document unit. */
   scale: number;
   pieces: PagePiece[];
-  highlights: readonly Highlight[];
+  /** Only pages near the view have a picture. */
+  isNear: boolean;
+  highlights: readonly CardHighlight[];
   flashed: string | null;
 }
 
@@ -55,34 +57,35 @@ const inside = (column: RefObject<HTMLElement | null>, selector: string): HTMLEl
 ];
 
 /** Draws the page, and draws it again in full sharpness once a zoom has come to rest. */
-function usePicture(column: RefObject<HTMLElement | null>, { opened, page, scale, pieces }: PageColumnProps): void {
+function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProps): void {
+  const { opened, page, scale, pieces, isNear } = props;
   const { drawings } = useReader();
   const pixels = useSettled(scale * usePixelRatio());
-  useEffect(
-    () =>
-      drawings.add(page, async (signal) => {
-        const proxy = await opened.getPage(page);
-        const sheets = inside(column, '.pdf-sheet');
-        const canvas = document.createElement('canvas');
-        // The first picture may grow in sight; later ones replace it when they are done.
-        if (sheets.length === 1 && !sheets[0]?.querySelector('canvas')) sheets[0]?.prepend(canvas);
-        await drawPage(proxy, pixels, canvas, signal);
-        if (!signal.aborted) showDrawing(canvas, sheets, slicesOf(pieces));
-        else if (!canvas.isConnected) freeCanvas(canvas);
-      }),
-    [drawings, opened, page, pixels, pieces, column],
-  );
+  useEffect(() => {
+    if (!isNear) return;
+    return drawings.add(page, async (signal) => {
+      const proxy = await opened.getPage(page);
+      const sheets = inside(column, '.pdf-sheet');
+      const canvas = document.createElement('canvas');
+      // The first picture may grow in sight; later ones replace it when they are done.
+      if (sheets.length === 1 && !sheets[0]?.querySelector('canvas')) sheets[0]?.prepend(canvas);
+      await drawPage(proxy, pixels, canvas, signal);
+      if (!signal.aborted) showDrawing(canvas, sheets, slicesOf(pieces));
+      else if (!canvas.isConnected) freeCanvas(canvas);
+    });
+  }, [drawings, opened, page, pixels, pieces, isNear, column]);
 
   useEffect(() => {
     const element = column.current;
+    if (!isNear || !element) return;
     return () => {
-      for (const canvas of element?.querySelectorAll('canvas') ?? []) freeCanvas(canvas);
+      removeDrawings(element);
       void opened.getPage(page).then(
         (proxy) => proxy.cleanup(),
         () => {},
       );
     };
-  }, [opened, page, column]);
+  }, [opened, page, isNear, column]);
 }
 
 function useText(column: RefObject<HTMLElement | null>, { opened, page, pieces }: PageColumnProps): void {

@@ -2,10 +2,11 @@ import { useEffect, useLayoutEffect, useMemo } from 'react';
 import { useAppStore } from '../../app/index.ts';
 import { AreaOutline } from '../excerpt/AreaLayer.tsx';
 import { ExcerptPopups } from '../excerpt/ExcerptPopups.tsx';
-import { onPageClick, onPageMouseDown, onPagePointerDown } from '../excerpt/pages-events.ts';
-import { type Highlight, type HighlightsByPage, highlightsOf } from '../pages/highlights.ts';
+import { onPageClick, onPageMouseDown, onPageMove, onPagePointerDown } from '../excerpt/pages-events.ts';
+import { followTouchSelection } from '../excerpt/selection.ts';
+import { type CardHighlight, type HighlightsByPage, highlightsOf } from '../pages/highlights.ts';
 import { PageColumn } from './PageColumn.tsx';
-import { TEMPORARY, useReader, useReaderState } from './reader.ts';
+import { type PageSpan, TEMPORARY, useReader, useReaderState } from './reader.ts';
 import { lookAround, relayout, restoreScrollAnchor } from './scrolling.ts';
 import { zoomByGesture } from './zoom.ts';
 
@@ -33,6 +34,7 @@ export function PagesView() {
         style={{ width: layout?.width, height: layout?.height }}
         onPointerDown={({ nativeEvent }) => onPagePointerDown(reader, nativeEvent)}
         onMouseDown={({ nativeEvent }) => onPageMouseDown(reader, nativeEvent)}
+        onMouseMove={({ nativeEvent }) => onPageMove(reader, nativeEvent, cards)}
         onClick={({ nativeEvent }) => onPageClick(reader, nativeEvent, cards)}
       >
         <NearPages highlights={highlights} />
@@ -43,17 +45,21 @@ export function PagesView() {
   );
 }
 
-const none: readonly Highlight[] = [];
+const none: readonly CardHighlight[] = [];
+
+const pagesOf = (span: PageSpan | null): number[] =>
+  span ? Array.from({ length: span.last - span.first + 1 }, (_, at) => span.first + at) : [];
 
 /** Only the pages near the view are there; the others are room in the column. */
 function NearPages({ highlights }: { highlights: HighlightsByPage }) {
   const opened = useReaderState((state) => state.opened);
   const layout = useReaderState((state) => state.layout);
-  const { first, last } = useReaderState((state) => state.near);
+  const near = useReaderState((state) => state.near);
+  const held = useReaderState((state) => state.held);
   const flashed = useReaderState((state) => state.flashed);
   if (!opened || !layout) return null;
-  return Array.from({ length: last - first + 1 }, (_, at) => {
-    const index = first + at;
+  const pages = [...new Set([...pagesOf(held), ...pagesOf(near)])].sort((one, other) => one - other);
+  return pages.map((index) => {
     const size = layout.sizes[index];
     const scale = layout.scaleOf(index);
     return size ? (
@@ -66,6 +72,7 @@ function NearPages({ highlights }: { highlights: HighlightsByPage }) {
         height={size.h * scale}
         scale={scale}
         pieces={layout.segsByPage[index]!}
+        isNear={index >= near.first && index <= near.last}
         highlights={highlights.get(index + 1) ?? none}
         flashed={flashed}
       />
@@ -97,10 +104,9 @@ function useView(): void {
     view.addEventListener('scroll', () => lookAround(reader), options);
     for (const event of ['scrollend', 'wheel', 'pointerdown', 'keydown'])
       view.addEventListener(event, arrived, options);
-    const endGestures = zoomByGesture(reader, view);
+    const ends = [() => listening.abort(), zoomByGesture(reader, view), followTouchSelection(reader)];
     return () => {
-      listening.abort();
-      endGestures();
+      for (const end of ends) end();
     };
   }, [reader]);
 }

@@ -9,6 +9,11 @@ import { DrawQueue } from './draw-queue.ts';
 
 export type DrawerTab = 'contents' | 'search';
 
+export interface PageSpan {
+  first: number;
+  last: number;
+}
+
 export interface ReaderState {
   opened: PdfDocument | null;
   sizes: (PageSize | undefined)[];
@@ -17,10 +22,13 @@ export interface ReaderState {
   /** The width of the view that pages can use. */
   room: number;
   layout: PageLayout | null;
-  /** The pages that are shown, counted from 0. */
-  near: { first: number; last: number };
-  /** The page being read, counted from 1. */
+  /** The pages near the view, counted from 0. */
+  near: PageSpan;
+  /** Pages that stay wherever the view goes, since text on them is selected. */
+  held: PageSpan | null;
+  /** The page being read, counted from 1, and the place on it as a share of its height. */
   page: number;
+  placeY: number;
 
   drawer: DrawerTab | null;
   search: SearchState;
@@ -74,7 +82,9 @@ export function createReader(set: string, path: string, pane: string | undefined
     room: 0,
     layout: null,
     near: { first: 0, last: -1 },
+    held: null,
     page: 1,
+    placeY: 0,
     drawer: null,
     search: { query: '', hits: [], current: -1, searched: 0 },
     texts: 0,

@@ -1,7 +1,7 @@
 import { reduceMotion } from '../../appearance/index.ts';
 import { anchorAt, layPages, offsetOfPlace, type PageSize, pageAt } from '../pages/layout.ts';
 import { type PagePiece, pagePieces } from '../pages/pieces.ts';
-import type { Reader, ReaderState } from './reader.ts';
+import type { PageSpan, Reader, ReaderState } from './reader.ts';
 
 /** Wider pages are tiring to read; whoever wants them zooms. */
 const WIDEST = 880;
@@ -67,16 +67,39 @@ export function relayout(reader: Reader, change: Partial<Pick<ReaderState, 'size
   reader.store.setState({ ...change, layout });
 }
 
-/** Notes which pages are near and which one is being read. */
-export function lookAround({ view: { current: view }, store }: Reader): void {
-  const { layout, near, page } = store.getState();
+const sameSpan = (one: PageSpan | null, other: PageSpan | null): boolean =>
+  one?.first === other?.first && one?.last === other?.last;
+
+/** A selection over more pages loses its beginning when that is scrolled away. */
+const MOST_HELD = 60;
+
+/** The pages between the ends of a selection: without them it would be lost while the view moves on. */
+function selectedPages(column: HTMLElement | null): PageSpan | null {
+  const selection = getSelection();
+  if (!column || !selection || selection.isCollapsed) return null;
+  const pages = [selection.anchorNode, selection.focusNode].map((node) => {
+    const element = node instanceof Element ? node : node?.parentElement;
+    return column.contains(element ?? null) ? Number(element?.closest<HTMLElement>('.pdf-page')?.dataset.page) - 1 : -1;
+  });
+  const [first, last] = [Math.min(...pages), Math.max(...pages)];
+  return first >= 0 && last - first < MOST_HELD ? { first, last } : null;
+}
+
+/** Notes which pages are near and which place is being read. */
+export function lookAround({ view: { current: view }, column, store }: Reader): void {
+  const { layout, near, held, page, placeY } = store.getState();
   if (!view || !layout) return;
   const { scrollTop: top, clientHeight: height } = view;
-  const first = pageAt(layout, top - AHEAD * height);
-  const last = pageAt(layout, top + (1 + AHEAD) * height);
-  const read = pageAt(layout, top + Math.min(height / 3, 240)) + 1;
-  if (first !== near.first || last !== near.last) store.setState({ near: { first, last } });
-  if (read !== page) store.setState({ page: read });
+  const nextNear = { first: pageAt(layout, top - AHEAD * height), last: pageAt(layout, top + (1 + AHEAD) * height) };
+  const nextHeld = selectedPages(column.current);
+  const place = anchorAt(layout, top + Math.min(height / 3, 240));
+  const next = {
+    near: sameSpan(near, nextNear) ? near : nextNear,
+    held: sameSpan(held, nextHeld) ? held : nextHeld,
+    page: place ? place.i + 1 : page,
+    placeY: place ? Math.round(place.y * 50) / 50 : placeY,
+  };
+  if (next.near !== near || next.held !== held || next.page !== page || next.placeY !== placeY) store.setState(next);
 }
 
 /** Scrolls until a place of a page lies `below` pixels under the view's top; false while that page is not measured. */

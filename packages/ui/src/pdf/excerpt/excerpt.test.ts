@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest';
+import { layPages } from '../pages/layout.ts';
+import { pagePieces } from '../pages/pieces.ts';
+import { boxSegments } from './area.ts';
+import { nearestRun, type RunBox } from './nearest-text.ts';
+import { cleanSelectedText } from './selected-text.ts';
+
+it.each([
+  ['an exam-\nple of well-known  words', 'an example of well-known words'],
+  ['清晨的雾\n还没有散，\n“渡口”\n有人', '清晨的雾还没有散，“渡口”有人'],
+  ['用 PDF\n阅读', '用 PDF 阅读'],
+  [' \u0000\n', ''],
+])('joins the lines of %j', (selected, text) => {
+  expect(cleanSelectedText(selected)).toBe(text);
+});
+
+it('takes the text that is meant beside it', () => {
+  const run = (left: number, right: number, top: number): RunBox => ({ left, right, top, bottom: top + 10 });
+  // A title over two columns; the left one ends with a short line.
+  const runs = [run(0, 210, 0), run(0, 100, 20), run(0, 30, 34), run(110, 210, 20), run(110, 210, 34)];
+  const cases: [x: number, y: number, run: number][] = [
+    [50, 25, 1],
+    [95, 39, 2],
+    [104, 39, 4],
+    [50, 32, 1],
+    [150, 33, 4],
+    [20, 400, 2],
+    [400, 25, 3],
+  ];
+  expect(cases.map(([x, y]) => nearestRun(runs, x, y))).toEqual(cases.map(([, , expected]) => expected));
+});
+
+it('cuts an area into what it covers of each page, without what is folded', () => {
+  const size = { w: 100, h: 100 };
+  const folded = pagePieces(1, { folds: [{ id: 'f', page: 1, y0: 0.4, y1: 0.6 }], bands: [] });
+  const layout = layPages([size, size], [folded, pagePieces(2, { folds: [], bands: [] })], 1000);
+  const [first, second] = layout.tops as [number, number];
+  const box = { x0: 600, y0: second + 250, x1: 100, y1: first + 300 };
+  expect(boxSegments(layout, box)).toEqual([
+    { page: 1, rect: [0.1, 0.3, 0.5, 0.1] },
+    { page: 1, rect: [0.1, 0.6, 0.5, 0.4] },
+    { page: 2, rect: [0.1, 0, 0.5, 0.25] },
+  ]);
+  expect(boxSegments(layout, { ...box, x1: 597 })).toEqual([]);
+});
