@@ -5,7 +5,6 @@ export { closePdf, type OpenPdfOptions, openPdf, type PdfDocument } from './docu
 export { type PageText, pageText, type TextRun, textInRect } from './document/page-text.ts';
 export { pageJpegBlob, renderPageRegion, stitchCrops } from './document/pictures.ts';
 export { useRecognition } from './excerpt/recognition.ts';
-export { findQuoteInDoc, type QuoteInSection } from './quotes/in-document.ts';
 export { findQuoteInPdf, type PageRects, type QuoteOnPage } from './quotes/in-pdf.ts';
 
 registerReader(

@@ -1,7 +1,6 @@
 import type { PageRect } from '@lumivane/core/formats';
+import { cleanQuote, type Match, matchQuote, normalise, SHORTEST_QUOTE } from '../../quotes/index.ts';
 import type { PdfDocument } from '../document/open.ts';
-import { type Match, matchQuote } from './match.ts';
-import { cleanQuote, normalise } from './normalise.ts';
 import { pageTextIndex, rangeRects } from './page-index.ts';
 
 export interface PageRects {
@@ -15,15 +14,14 @@ export interface QuoteOnPage extends PageRects {
   more?: PageRects[];
 }
 
-/** Shorter quotations are never looked for, and those up to the second length only near the hinted page. */
-export const SHORTEST = 4;
+/** Shorter quotations are only looked for near the hinted page. */
 const SHORTEST_ANYWHERE = 15;
 const MOST_PAGES = 1500;
 
 /** Finds a quotation in a PDF: first near the hinted page, then anywhere when it is long enough to be sure. */
 export async function findQuoteInPdf(opened: PdfDocument, quote: string, hint?: number): Promise<QuoteOnPage | null> {
   const wanted = normalise(cleanQuote(quote)).norm;
-  if (wanted.length < SHORTEST) return null;
+  if (wanted.length < SHORTEST_QUOTE) return null;
   const inside = (page: number) => Number.isInteger(page) && page >= 1 && page <= opened.numPages;
   const near = hint !== undefined && inside(hint) ? [0, 1, -1, 2, -2].map((step) => hint + step).filter(inside) : [];
 

@@ -1,8 +1,8 @@
 import type { PageRect } from '@lumivane/core/formats';
+import { normalise } from '../../quotes/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { onPage, type PageText, pageText, type TextRun } from '../document/page-text.ts';
 import { mergeLineRects } from './line-rects.ts';
-import { normalise } from './normalise.ts';
 
 /** A page's text, prepared for finding quotations in it. */
 export interface PageTextIndex {

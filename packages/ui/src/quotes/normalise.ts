@@ -28,6 +28,9 @@ export function normalise(text: string): Normalised {
   return { norm, at: Uint32Array.from(at) };
 }
 
+/** Shorter quotations, normalised, are never looked for. */
+export const SHORTEST_QUOTE = 4;
+
 const MARKUP = /<\/?[a-z]+\d?(?:\s[^<>]*)?>|\\(?:begin|end)\{[^}]*\}|\\[a-z]+/gi;
 const ELLIPSIS = /…+|\.{3,}/;
 

@@ -1,6 +1,5 @@
-import { SHORTEST } from './in-pdf.ts';
 import { type Match, matchQuote } from './match.ts';
-import { cleanQuote, normalise } from './normalise.ts';
+import { cleanQuote, normalise, SHORTEST_QUOTE } from './normalise.ts';
 
 /** A place in a converted document: offsets count the characters of the section's text. */
 export interface QuoteInSection extends Match {
@@ -32,7 +31,7 @@ export function findQuoteInDoc(
   hint?: number,
 ): QuoteInSection | null {
   const wanted = normalise(cleanQuote(quote)).norm;
-  if (wanted.length < SHORTEST) return null;
+  if (wanted.length < SHORTEST_QUOTE) return null;
   const hinted = hint !== undefined && Object.hasOwn(sections, hint) ? [hint] : [];
   const others = [...sections.keys()].filter((section) => section !== hinted[0]);
   for (const section of [...hinted, ...others]) {
