@@ -76,12 +76,11 @@ export const addTopicCard = (
     return node;
   });
 
-/** Shows a card in one more map. */
-export const addToMap = (map: string, card: string): Promise<boolean | null> =>
+/** Shows a card in one more map. Gives the new node's id. */
+export const addToMap = (map: string, card: string): Promise<string | null> =>
   orSay(async () => {
-    const { vault, edit, showToast } = useAppStore.getState();
+    const { edit } = useAppStore.getState();
     const node = await edit(tx('放进脑图'), (overlay) => addNodeAt(overlay, map, newCardPlace(overlay, map), card));
     rememberAdded(map, node);
-    showToast(tx('已放进「{map}」', { map: vault?.map(map)?.title ?? '' }));
-    return true;
+    return node;
   });

@@ -77,13 +77,15 @@ export default function CardEditor({ card }: { card: Card }) {
 function NoteField({ card }: { card: Card }) {
   const editor = useRef<EditorView>(null);
   const wanted = useNoteWanted();
+  const key = cardKey(card);
   useEffect(() => {
     const view = editor.current;
-    if (!wanted || !view) return;
+    // Another card may have been selected, and shows in a moment.
+    if (!wanted || !view || useAppStore.getState().card !== key) return;
     view.dispatch({ selection: { anchor: view.state.doc.length }, scrollIntoView: true });
     view.focus();
     noteFocused();
-  }, [wanted]);
+  }, [wanted, key]);
   return (
     <CardTextField
       card={card}

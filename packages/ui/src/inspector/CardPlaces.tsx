@@ -16,6 +16,11 @@ export function CardPlaces({ card }: { card: Card }) {
   const key = cardKey(card);
   const source = sourceLink(vault, card);
   const maps = mapsWith(vault, key);
+  const add = async (map: string) => {
+    const added = vault.map(map);
+    if (!added || (await addToMap(map, key)) === null) return;
+    useAppStore.getState().showToast(tx('已放进「{map}」', { map: mapTitle(vault, added, openSet) }));
+  };
   return (
     <div className="card-places">
       {source && (
@@ -43,19 +48,28 @@ export function CardPlaces({ card }: { card: Card }) {
           <span>{mapTitle(vault, map, openSet)}</span>
         </button>
       ))}
-      <button
-        type="button"
-        className="place-row more"
-        aria-haspopup="menu"
-        onClick={(event) => {
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 2 });
-        }}
-      >
-        <Plus size={14} aria-hidden />
-        <span>{maps.length > 0 ? tx('放进另一张脑图…') : tx('放进脑图…')}</span>
-      </button>
-      {menu && <MapPickerMenu {...menu} onPick={(map) => void addToMap(map, key)} onClose={() => setMenu(null)} />}
+      {maps.length < vault.maps.size && (
+        <button
+          type="button"
+          className="place-row more"
+          aria-haspopup="menu"
+          onClick={(event) => {
+            const { left, bottom } = event.currentTarget.getBoundingClientRect();
+            setMenu({ x: left, y: bottom + 2 });
+          }}
+        >
+          <Plus size={14} aria-hidden />
+          <span>{maps.length > 0 ? tx('放进另一张脑图…') : tx('放进脑图…')}</span>
+        </button>
+      )}
+      {menu && (
+        <MapPickerMenu
+          {...menu}
+          except={maps.map(mapKey)}
+          onPick={(map) => void add(map)}
+          onClose={() => setMenu(null)}
+        />
+      )}
     </div>
   );
 }

@@ -64,6 +64,7 @@ export default {
   '放进脑图…': 'Add to a mind map…',
   '放进另一张脑图…': 'Add to another mind map…',
   '已放进「{map}」': 'Added to “{map}”',
+  没有别的脑图: 'There is no other mind map',
   未命名脑图: 'Untitled mind map',
 
   图片: 'Picture',
