@@ -1,10 +1,21 @@
 import { tx } from '@lumivane/core/i18n';
+import type { VaultFS } from '@lumivane/core/library';
 import { useCallback, useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../app/index.ts';
 import { ConfirmDialog, Section } from '../../controls/index.ts';
 
 const TRASH = '.trash';
 const SHOWN = 12;
+
+/** Removes a folder with everything in it, also from a store in the browser, which knows single entries only. */
+async function removeFolder(fs: VaultFS, path: string): Promise<void> {
+  await fs.remove(path);
+  for (const { name, dir } of await fs.list(path)) {
+    const inside = `${path}/${name}`;
+    if (dir) await removeFolder(fs, inside);
+    await fs.remove(dir ? `${inside}/.dir` : inside);
+  }
+}
 
 /** What was deleted from the library, until it is emptied for good. */
 export function TrashSection() {
@@ -22,7 +33,7 @@ export function TrashSection() {
   const empty = async () => {
     setEmptying(true);
     try {
-      await vault?.fs.remove(TRASH);
+      if (vault) await removeFolder(vault.fs, TRASH);
       showToast(tx('回收库已清空'));
     } catch (error) {
       showToast(tx('没清空：{message}', { message: cleanErrorText(error) }));

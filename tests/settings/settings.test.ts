@@ -1,0 +1,120 @@
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import { createServer, type ViteDevServer } from 'vite';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
+
+let server: ViteDevServer;
+let browser: Browser;
+let context: BrowserContext;
+
+beforeAll(async () => {
+  server = await createServer({ logLevel: 'error', server: { port: 0, watch: null, hmr: false } });
+  await server.listen();
+  browser = await chromium.launch({ executablePath: findBrowser() });
+  // The first load makes the server translate everything.
+  context = await browser.newContext();
+  await (await context.newPage()).goto(server.resolvedUrls?.local[0] as string, { timeout: 0 });
+  await context.close();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.close();
+});
+afterEach(() => context.close());
+
+/** Windows of one application, in the given language. */
+async function openWindows(count: number, locale = 'zh-CN'): Promise<Page[]> {
+  context = await browser.newContext({ locale, viewport: { width: 1100, height: 720 } });
+  const pages: Page[] = [];
+  for (let index = 0; index < count; index++) {
+    const page = await context.newPage();
+    page.setDefaultTimeout(20_000);
+    await page.goto(server.resolvedUrls?.local[0] as string);
+    await page.locator('.toolbar').waitFor();
+    pages.push(page);
+  }
+  return pages;
+}
+
+const settings = (page: Page) => page.getByRole('dialog', { name: /设置|Settings/ });
+
+/** Reaches a control as somebody without a mouse does, and presses it. */
+async function pressByKeys(page: Page, name: string | RegExp): Promise<void> {
+  const wanted = settings(page).getByRole('button', { name }).first();
+  await wanted.waitFor();
+  for (let stops = 0; stops < 80; stops++) {
+    if (await wanted.evaluate((element) => element === document.activeElement)) return page.keyboard.press('Enter');
+    await page.keyboard.press('Tab');
+  }
+  throw new Error(`Tab never reaches ${name}`);
+}
+
+it('gives a shortcut new keys in every window at once, but none that another one has', async () => {
+  const [page, other] = (await openWindows(2)) as [Page, Page];
+  await page.keyboard.press('Control+Comma');
+  await pressByKeys(page, '快捷键');
+  await pressByKeys(page, /^设置：/);
+  await page.keyboard.press('Control+KeyN');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+Backslash');
+  await page.getByText('Ctrl+\\ 已经是「侧边栏」的快捷键，换一个，或者先改掉那一个。').waitFor();
+
+  await other.keyboard.press('Control+Comma');
+  expect(await settings(other).count()).toBe(0);
+  await other.keyboard.press('Control+KeyN');
+  await settings(other).waitFor();
+  await other.keyboard.press('Escape');
+  await settings(other).waitFor({ state: 'detached' });
+});
+
+it('changes the look of all windows by keyboard, and turns buttons into a list where they do not fit', async () => {
+  const [page, other] = (await openWindows(2)) as [Page, Page];
+  await page.keyboard.press('Control+Comma');
+  await pressByKeys(page, '深色');
+  await other.waitForFunction(() => document.documentElement.dataset.mode === 'dark');
+
+  const buttons = settings(page).getByRole('group', { name: '外观' });
+  const list = settings(page).getByRole('combobox', { name: '外观' });
+  await pressByKeys(page, '通用');
+  await page.setViewportSize({ width: 300, height: 720 });
+  await list.waitFor();
+  expect(await buttons.count()).toBe(0);
+  await page.setViewportSize({ width: 1100, height: 720 });
+  await buttons.waitFor();
+});
+
+it('goes back to the shelf, and keeps what is deleted there until the trash is emptied', async () => {
+  const [page] = (await openWindows(1)) as [Page];
+  await page.getByRole('button', { name: '新建空集合' }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill('代数');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: '代数' }).waitFor();
+  await page.keyboard.press('Alt+ArrowLeft');
+  await page.getByRole('main').getByText('代数').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除…' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+
+  await page.keyboard.press('Control+Comma');
+  await pressByKeys(page, '书库');
+  await settings(page).getByRole('listitem').filter({ hasText: '代数' }).waitFor();
+  await pressByKeys(page, '清空回收库');
+  await page.getByText('永久删除回收库里的 1 项？').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('回收库是空的。').waitFor();
+});
+
+it('speaks English on every page of the settings once that is chosen', async () => {
+  const [page] = (await openWindows(1)) as [Page];
+  await page.keyboard.press('Control+Comma');
+  await settings(page).getByRole('button', { name: 'English' }).click();
+  await page.getByRole('heading', { name: 'Start with something' }).waitFor();
+  await page.keyboard.press('Control+Comma');
+  const names = await page.getByRole('navigation', { name: 'Settings' }).getByRole('button').allInnerTexts();
+  for (const name of names) {
+    await pressByKeys(page, name);
+    await settings(page).getByRole('heading', { level: 2, name }).waitFor();
+    const text = await settings(page).innerText();
+    expect(text.replace('简体中文', '')).not.toMatch(/\p{Script=Han}/u);
+  }
+  expect(names.length).toBeGreaterThan(4);
+});
