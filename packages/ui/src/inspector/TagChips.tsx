@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { isComposing } from '../controls/index.ts';
 
 interface TagChipsProps {
@@ -19,10 +19,14 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
   };
   const latest = useRef(add);
   latest.current = add;
-  useEffect(() => {
+  // Its cleanup still finds the field, which neither a card that is left nor a window that closes blurs first.
+  useLayoutEffect(() => {
     const save = () => latest.current();
     window.addEventListener('pagehide', save);
-    return () => window.removeEventListener('pagehide', save);
+    return () => {
+      window.removeEventListener('pagehide', save);
+      save();
+    };
   }, []);
 
   return (
