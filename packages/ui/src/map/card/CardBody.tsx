@@ -1,5 +1,5 @@
 import type { Card } from '@lumivane/core/formats';
-import { lazy, Suspense } from 'react';
+import { lazy, type MouseEvent, Suspense } from 'react';
 import { MarkdownCard } from '../../markdown/index.ts';
 import { CardPicture } from './CardPicture.tsx';
 import { type CardText, textOf } from './change-card.ts';
@@ -33,9 +33,13 @@ export function CardBody({ card, onEdit, editing = null, onEdited, still }: Card
         </Suspense>
       );
     if (!value.trim()) return null;
+    const onDoubleClick = (event: MouseEvent) => {
+      event.stopPropagation();
+      onEdit?.(text);
+    };
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the card's menu and keys do the same
-      <div className="card-text" onDoubleClick={onEdit && (() => onEdit(text))}>
+      <div className="card-text" onDoubleClick={onEdit && onDoubleClick}>
         <MarkdownCard className={className} set={card.set} text={value} />
       </div>
     );

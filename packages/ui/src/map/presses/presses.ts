@@ -32,6 +32,7 @@ export function watchPresses(stage: HTMLElement, { nodeOf, busy, onTap, onLongPr
   let long: { at: Point; id: number; timer: ReturnType<typeof setTimeout> } | null = null;
   let quietOnCards = 0;
   let quiet = 0;
+  let menuOpened = false;
 
   const isOn = (target: EventTarget | null, selector: string) =>
     target instanceof Element && target.closest(selector) !== null;
@@ -45,6 +46,7 @@ export function watchPresses(stage: HTMLElement, { nodeOf, busy, onTap, onLongPr
   const onDown = (event: PointerEvent) => {
     forgetLong();
     tap = null;
+    menuOpened = false;
     if (event.pointerType === 'mouse' || !event.isPrimary) return;
     const { target, pointerId: id, timeStamp: time } = event;
     const at = { x: event.clientX, y: event.clientY };
@@ -56,6 +58,7 @@ export function watchPresses(stage: HTMLElement, { nodeOf, busy, onTap, onLongPr
       if (busy()) return;
       tap = null;
       quiet = performance.now() + LONG_QUIET;
+      menuOpened = true;
       haptic('long');
       onLongPress(node, at);
     }, LONG_PRESS);
@@ -91,6 +94,8 @@ export function watchPresses(stage: HTMLElement, { nodeOf, busy, onTap, onLongPr
   stage.addEventListener('pointerup', onUp, options);
   stage.addEventListener('pointercancel', onCancel, options);
   stage.addEventListener('click', onClick, options);
+  // Else the lifted finger counts as a press of the mouse, beside the menu that it opened.
+  stage.addEventListener('touchend', (event) => menuOpened && event.preventDefault(), { ...options, passive: false });
   listening.signal.addEventListener('abort', forgetLong);
   return () => listening.abort();
 }

@@ -63,12 +63,13 @@ export class MapScene {
     { anchor, glide }: { anchor?: string; glide?: boolean } = {},
   ): void {
     const before = this.arrangement;
+    const same = before === arrangement && this.sight === sight && sight.detail !== 'blocks';
     this.colorOf = colorOf;
     this.sight = sight;
     this.arrangement = arrangement;
     if (before && before !== arrangement) this.moveOn(before, arrangement, anchor, glide === true && !reduceMotion());
     this.place();
-    this.drawLines();
+    if (!same) this.drawLines();
   }
 
   /** Takes cards in hand. Those below them stay behind, faded, or come along. */
@@ -77,6 +78,11 @@ export class MapScene {
     for (const id of ids) this.elements.get(id)?.classList.add('held');
     for (const id of below) this.elements.get(id)?.classList.add(along ? 'held' : 'left');
     this.drawLines();
+  }
+
+  /** Whether a card is in the user's hand, and so perhaps far from its place. */
+  isHeld(id: string): boolean {
+    return this.held !== null && (this.held.ids.has(id) || (this.held.along && this.held.below.has(id)));
   }
 
   carry(by: Point): void {
@@ -160,10 +166,9 @@ export class MapScene {
     const node = this.arrangement?.byId.get(id);
     if (!element || !node) return;
     let { x, y } = this.boxNow(node);
-    const { held } = this;
-    if (held && (held.ids.has(id) || (held.along && held.below.has(id)))) {
-      x += held.by.x;
-      y += held.by.y;
+    if (this.held && this.isHeld(id)) {
+      x += this.held.by.x;
+      y += this.held.by.y;
     }
     const place = `translate(${Math.round(x * 2) / 2}px, ${Math.round(y * 2) / 2}px)`;
     if (this.placed.get(element) === place) return;

@@ -45,6 +45,7 @@ export const MapCard = memo(function MapCard(props: MapCardProps) {
     [scene, id],
   );
   return (
+    // biome-ignore lint/a11y/useFocusableInteractive: the focus stays on the tree, which names its active card
     <div
       ref={attach}
       id={`map-node-${id}`}
@@ -52,7 +53,6 @@ export const MapCard = memo(function MapCard(props: MapCardProps) {
       data-node={id}
       style={{ ...ownColor(card?.color), width, height }}
       role="treeitem"
-      tabIndex={-1}
       aria-level={depth + 1}
       aria-selected={selected}
       aria-expanded={below > 0 ? !collapsed : undefined}

@@ -14,6 +14,7 @@ import { useEditedText } from './edited-text.ts';
 import { openingView } from './places.ts';
 import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
 import { spreadOut, useArrangement, useCardWidth } from './use-arrangement.ts';
+import { useGradually } from './use-gradually.ts';
 import { useSight } from './use-sight.ts';
 
 export interface MapSurfaceOptions {
@@ -24,6 +25,9 @@ export interface MapSurfaceOptions {
   clickNode: (node: string) => void;
   openMenu: (node: string | undefined, at: Point, flow: Point) => void;
 }
+
+const CARDS_AT_ONCE = 16;
+const NAMES_AT_ONCE = 120;
 
 type Refs = { [Name in keyof SurfaceElements]: RefObject<SurfaceElements[Name] | null> } & {
   ahead: RefObject<HTMLDivElement | null>;
@@ -94,13 +98,16 @@ export function useMapSurface(options: MapSurfaceOptions) {
   const editing = useAppStore((app) => app.editing);
   const selected = useAppStore((app) => app.node);
   const edited = useEditedText(({ node }) => node);
-  const shown = useMemo((): PlacedNode[] => {
+  const near = useMemo((): PlacedNode[] => {
     if (!sight) return [];
     const always = new Set([editing, edited, selected]);
     return arrangement.nodes.filter(
-      ({ id, box }) => always.has(id) || (sight.detail !== 'blocks' && touches(box, sight.box)),
+      ({ id, box }) =>
+        always.has(id) || surface?.scene.isHeld(id) || (sight.detail !== 'blocks' && touches(box, sight.box)),
     );
-  }, [arrangement, sight, editing, edited, selected]);
+  }, [surface, arrangement, sight, editing, edited, selected]);
+
+  const shown = useGradually(near, surface?.camera.sight ?? null, detail === 'cards' ? CARDS_AT_ONCE : NAMES_AT_ONCE);
 
   const drawn = useRef<{ map: MindMap; banded: boolean }>(null);
   useLayoutEffect(() => {
