@@ -19,7 +19,7 @@ beforeEach(async () => {
   const { id: set } = await vault.createSet('Book');
   key = await vault.edit('', (overlay) => cardKey(createCard(overlay, { set, kind: 'topic', note: 'The fox runs' })));
   useAppStore.setState({ vault, toast: null });
-  draft = new CardDraft(key, 'note', 'The fox runs', () => {});
+  draft = new CardDraft(vault, key, 'note', 'The fox runs', () => {});
 });
 afterEach(() => vi.useRealTimers());
 

@@ -1,6 +1,6 @@
 import { type Card, cardPath } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { UndoStep } from '@lumivane/core/library';
+import type { UndoStep, Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { cleanErrorText, useAppStore } from '../app/index.ts';
 import { type CardText, textOf } from '../map/index.ts';
@@ -24,6 +24,8 @@ function withText(card: Card, text: CardText, value: string): Card {
  */
 export class CardDraft {
   value: string;
+  /** The library that holds the card; another one may be opened meanwhile. */
+  readonly vault: Vault;
   readonly #key: string;
   readonly #text: CardText;
   readonly #changed: () => void;
@@ -37,7 +39,8 @@ export class CardDraft {
   #writing: Promise<void> | undefined;
 
   /** `changed` is called whenever `value` is another one, or has been saved. */
-  constructor(key: string, text: CardText, stored: string, changed: () => void) {
+  constructor(vault: Vault, key: string, text: CardText, stored: string, changed: () => void) {
+    this.vault = vault;
     this.#key = key;
     this.#text = text;
     this.#changed = changed;
@@ -64,7 +67,7 @@ export class CardDraft {
 
   /** Takes in what the library holds now. */
   follow(): void {
-    const card = useAppStore.getState().vault?.card(this.#key);
+    const card = this.vault.card(this.#key);
     if (!card || this.#writing) return;
     const stored = textOf(card, this.#text);
     if (stored === this.#base) return;
@@ -94,14 +97,13 @@ export class CardDraft {
   }
 
   async #write(atOnce: boolean): Promise<void> {
-    const { vault, edit, showToast } = useAppStore.getState();
     this.#typedSince = undefined;
     try {
       // Another window's change may be on disk before it is heard of.
-      const known = vault?.card(this.#key);
-      if (known && !atOnce) await vault?.reloadPaths([cardPath(known)]);
+      const known = this.vault.card(this.#key);
+      if (known && !atOnce) await this.vault.reloadPaths([cardPath(known)]);
       const [base, mine] = [this.#base, this.value];
-      const written = await edit(
+      const written = await this.vault.edit(
         this.#text === 'note' ? tx('修改笔记') : tx('修改摘录'),
         (overlay) => {
           const card = overlay.card(this.#key);
@@ -111,15 +113,16 @@ export class CardDraft {
           if (merged !== stored) overlay.putCard(withText(card, this.#text, merged));
           return merged;
         },
+        'user',
         (previous) => previous === this.#step,
       );
-      const last = vault?.lastChange;
+      const last = this.vault.lastChange;
       if (last?.patches.some(({ key }) => key === this.#key)) this.#step = last;
       if (written === null) return;
       this.value = mergeTexts(mine, this.value, written);
       this.#base = written;
     } catch (error) {
-      showToast(cleanErrorText(error));
+      useAppStore.getState().showToast(cleanErrorText(error));
       this.#saveIn(RETRY);
     } finally {
       this.#writing = undefined;

@@ -1,11 +1,17 @@
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import { useAppStore } from '../app/index.ts';
 import { type CardText, textOf } from '../map/index.ts';
 import { CardDraft } from './card-draft.ts';
 
 /** What is being written in this window, and what could not be saved yet. */
 const drafts = new Map<string, CardDraft>();
 const listeners = new Set<() => void>();
+
+function draftOf(id: string): CardDraft | undefined {
+  const draft = drafts.get(id);
+  return draft?.vault === useAppStore.getState().vault ? draft : undefined;
+}
 
 function changed(): void {
   for (const listener of [...listeners]) listener();
@@ -50,20 +56,22 @@ export function useCardDraft(card: Card, text: CardText): CardTextField {
   const key = cardKey(card);
   const id = `${key} ${text}`;
   const stored = textOf(card, text);
-  const typed = useSyncExternalStore(subscribe, () => drafts.get(id)?.value);
+  const typed = useSyncExternalStore(subscribe, () => draftOf(id)?.value);
   const value = typed ?? stored;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new stored text is what there is to follow
-  useEffect(() => drafts.get(id)?.follow(), [id, stored]);
+  useEffect(() => draftOf(id)?.follow(), [id, stored]);
   // The editor's own effect, which takes the value in, runs before this one.
-  useEffect(() => drafts.get(id)?.shown(value), [id, value]);
-  useEffect(() => void drafts.get(id)?.save(), [id]);
+  useEffect(() => draftOf(id)?.shown(value), [id, value]);
+  useEffect(() => void draftOf(id)?.save(), [id]);
   const onBlur = useCallback(() => void end(id), [id]);
   useEffect(() => onBlur, [onBlur]);
 
   const onChange = (next: string) => {
+    const { vault } = useAppStore.getState();
+    if (!vault) return;
     saveOnLeaving();
-    const draft = drafts.get(id) ?? new CardDraft(key, text, value, changed);
+    const draft = draftOf(id) ?? new CardDraft(vault, key, text, value, changed);
     drafts.set(id, draft);
     draft.type(next);
   };

@@ -1,13 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
 import { joinPath } from '@lumivane/core/library';
 import { FileQuestion } from 'lucide-react';
-import { Suspense } from 'react';
+import { memo, Suspense } from 'react';
 import { useAppStore } from '../app/index.ts';
 import { ErrorBoundary } from '../controls/index.ts';
 import { type ReaderProps, readerFor } from '../reading/index.ts';
 
 /** A source in the reader for its kind. One that fails says so in its own place. */
-export function SourceView({ set, source, pane }: ReaderProps) {
+export const SourceView = memo(function SourceView({ set, source, pane }: ReaderProps) {
   const entry = readerFor(source);
   if (!entry) return <Unreadable set={set} source={source} />;
   const { reader: Reader, label } = entry;
@@ -18,7 +18,7 @@ export function SourceView({ set, source, pane }: ReaderProps) {
       </Suspense>
     </ErrorBoundary>
   );
-}
+});
 
 function Unreadable({ set, source }: ReaderProps) {
   const reveal = useAppStore((app) => app.platform?.reveal);

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { IconButton } from '../controls/index.ts';
 import { sourceName } from '../sources/index.ts';
 import SourceChooser from './SourceChooser.tsx';
@@ -20,7 +21,9 @@ const tracks = (split: boolean, at: number): string =>
 
 /** Up to four sources of a set side by side, with dividers that can be moved. */
 export default function SplitPanes({ set }: { set: SetEntry }) {
-  const { layout, panes, focus, x, y } = useSplitStore();
+  const { layout, panes, focus, x, y } = useSplitStore(
+    useShallow(({ layout, panes, focus, x, y }) => ({ layout, panes, focus, x, y })),
+  );
   const grid = useRef<HTMLDivElement>(null);
   const columns = layout !== 'rows';
   const rows = layout === 'rows' || (layout === 'grid' && panes.length > 2);
