@@ -43,11 +43,17 @@ export function relativeTime(time: number, now: number = Date.now()): string {
   if (seconds < 86_400) return tx('{v0} 小时前', { v0: Math.round(seconds / 3600) });
   const days = Math.max(1, Math.floor((now - time) / DAY));
   if (days < 30) return days === 1 ? tx('1 天前') : tx('{v0} 天前', { v0: days });
-  const date = new Date(time);
-  const thisYear = date.getFullYear() === new Date(now).getFullYear();
-  return date.toLocaleDateString(getLang(), {
-    month: 'short',
-    day: 'numeric',
-    ...(!thisYear && { year: 'numeric' }),
-  });
+  return dateText(new Date(time), new Date(now).getFullYear());
+}
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+function dateText(date: Date, year: number): string {
+  const withYear = date.getFullYear() !== year;
+  const key = `${getLang()} ${withYear}`;
+  const format =
+    formats.get(key) ??
+    new Intl.DateTimeFormat(getLang(), { month: 'short', day: 'numeric', ...(withYear && { year: 'numeric' }) });
+  formats.set(key, format);
+  return format.format(date);
 }

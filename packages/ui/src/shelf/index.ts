@@ -17,6 +17,7 @@ export { MoveSourceToSetDialog } from './orphans/MoveSourceToSetDialog.tsx';
 export { setsWithOwnContent } from './own-content.ts';
 export { type SetRow, useSetList } from './set-list.ts';
 export { useShelfStore } from './shelf-store.ts';
+export { useNear } from './use-near.ts';
 
 registerView('main', {
   id: 'shelf',

@@ -6,7 +6,7 @@ import { useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
 import { pickAndImport } from './import-readable.ts';
 import { dissolveFolder, nameSomething, orSay, renameFolder } from './sidebar-commands.ts';
-import { setNaming, toggleFolder, useSidebarState } from './sidebar-state.ts';
+import { askName, toggleFolder, useSidebarState } from './sidebar-state.ts';
 
 interface FolderRowProps {
   set: string;
@@ -36,14 +36,14 @@ export function FolderRow({ set, folder, name, depth, count, children }: FolderR
       </div>
     );
   const items: MenuItem[] = [
-    { id: 'rename', label: tx('重命名…'), run: () => setNaming({ folder }) },
+    { id: 'rename', label: tx('重命名…'), run: () => askName({ folder }) },
     { id: 'import', label: tx('导入到这里…'), run: () => void pickAndImport(set, folder) },
-    { id: 'folder', label: tx('在里面新建文件夹'), run: () => setNaming({ newIn: folder }) },
+    { id: 'folder', label: tx('在里面新建文件夹'), run: () => askName({ newIn: folder }) },
     { separator: true },
     { id: 'dissolve', label: tx('拆掉文件夹，留下原文'), run: () => void orSay(() => dissolveFolder(set, folder)) },
   ];
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'F2') setNaming({ folder });
+    if (event.key === 'F2') askName({ folder });
     else if (event.key === 'ArrowRight') toggleFolder(set, folder, false);
     else if (event.key === 'ArrowLeft') toggleFolder(set, folder, true);
     else return;

@@ -9,7 +9,7 @@ import { drag, useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
 import { KindIcon } from './kind-icon.tsx';
 import { moveToFolder, nameSomething, orSay, renameSource } from './sidebar-commands.ts';
-import { setNaming, useSidebarState } from './sidebar-state.ts';
+import { askName, useSidebarState } from './sidebar-state.ts';
 import { askAboutSource } from './source-dialog.ts';
 import { sourceName } from './source-name.ts';
 
@@ -18,7 +18,6 @@ function folderItems(source: SourceEntry): MenuItem[] {
   if (folders.length === 0) return [];
   const own = source.folder ?? '';
   return [
-    { separator: true },
     { heading: tx('放进文件夹') },
     ...['', ...folders].map((folder) => ({
       id: `folder ${folder}`,
@@ -28,31 +27,34 @@ function folderItems(source: SourceEntry): MenuItem[] {
         if (folder !== own) void orSay(() => moveToFolder(source, folder));
       },
     })),
-    { separator: true },
   ];
 }
 
 function menuItems(source: SourceEntry): MenuItem[] {
   const { platform, vault } = useAppStore.getState();
   const reveal = platform?.reveal;
-  return [
-    { id: 'rename', label: tx('重命名…'), run: () => setNaming({ source: source.path }) },
-    ...folderItems(source),
-    ...((vault?.sets.size ?? 0) > 1
-      ? [{ id: 'move', label: tx('移到别的集合…'), run: () => askAboutSource({ kind: 'move-to-set', source }) }]
-      : []),
-    ...(reveal
-      ? [
-          {
-            id: 'reveal',
-            label: tx('在文件夹里显示'),
-            run: () => void orSay(() => reveal(joinPath(source.set, source.path))),
-          },
-        ]
-      : []),
-    { separator: true },
-    { id: 'remove', label: tx('删除…'), danger: true, run: () => askAboutSource({ kind: 'remove', source }) },
+  const move = {
+    id: 'move',
+    label: tx('移到别的集合…'),
+    run: () => askAboutSource({ kind: 'move-to-set', source }),
+  };
+  const show = {
+    id: 'reveal',
+    label: tx('在文件夹里显示'),
+    run: () => void orSay(async () => reveal?.(joinPath(source.set, source.path))),
+  };
+  const groups: MenuItem[][] = [
+    [
+      { id: 'rename', label: tx('重命名…'), run: () => askName({ source: source.path }) },
+      ...((vault?.sets.size ?? 0) > 1 ? [move] : []),
+      ...(reveal ? [show] : []),
+    ],
+    folderItems(source),
+    [{ id: 'remove', label: tx('删除…'), danger: true, run: () => askAboutSource({ kind: 'remove', source }) }],
   ];
+  return groups
+    .filter((items) => items.length > 0)
+    .flatMap((items, at) => (at > 0 ? [{ separator: true as const }, ...items] : items));
 }
 
 export function SourceRow({ source, depth }: { source: SourceEntry; depth: number }) {
@@ -79,7 +81,7 @@ export function SourceRow({ source, depth }: { source: SourceEntry; depth: numbe
     setMenu({ x: event.clientX, y: event.clientY });
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'F2') setNaming({ source: path });
+    if (event.key === 'F2') askName({ source: path });
     else if (event.key === 'Delete' || (event.key === 'Backspace' && event.metaKey))
       askAboutSource({ kind: 'remove', source });
     else return;

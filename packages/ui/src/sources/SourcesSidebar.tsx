@@ -13,7 +13,7 @@ import { orderedSources, type SourceSort, sidebarRows, sourceSort } from './list
 import { SourceDialogs } from './SourceDialogs.tsx';
 import { SourceRow } from './SourceRow.tsx';
 import { createFolder, nameSomething } from './sidebar-commands.ts';
-import { setNaming, useSidebarState } from './sidebar-state.ts';
+import { askName, useSidebarState } from './sidebar-state.ts';
 import { askAboutSource } from './source-dialog.ts';
 
 /** The open set's sources, in their folders, and the ways to more of them. */
@@ -57,7 +57,7 @@ function SourcesOf({ set }: { set: SetEntry }) {
     setBusy(false);
   };
   const more: MenuItem[] = [
-    { id: 'folder', label: tx('新建文件夹'), run: () => setNaming({ newIn: '' }) },
+    { id: 'folder', label: tx('新建文件夹'), run: () => askName({ newIn: '' }) },
     ...(canRead('web')
       ? [{ id: 'web', label: tx('添加网页链接…'), run: () => askAboutSource({ kind: 'link', set: set.id }) }]
       : []),

@@ -9,6 +9,14 @@ export function isReadable(name: string): boolean {
   return kind !== undefined && canRead(kind);
 }
 
+/** Names the files that no reader here can show. */
+export function refuseUnreadable(files: readonly ImportFile[]): void {
+  const refused = files.filter(({ name }) => !isReadable(name)).map(({ name }) => name);
+  if (refused.length === 0) return;
+  const name = new Intl.ListFormat(getLang()).format(refused);
+  useAppStore.getState().showToast(tx('暂不支持的格式：{name}', { name }));
+}
+
 /** Imports the files that a reader here can show, and names the others. */
 export async function importReadable(
   set: string,
@@ -20,11 +28,7 @@ export async function importReadable(
     files.filter(({ name }) => isReadable(name)),
     folder,
   );
-  const refused = files.filter(({ name }) => !isReadable(name)).map(({ name }) => name);
-  if (refused.length > 0) {
-    const name = new Intl.ListFormat(getLang()).format(refused);
-    useAppStore.getState().showToast(tx('暂不支持的格式：{name}', { name }));
-  }
+  refuseUnreadable(files);
   return taken;
 }
 

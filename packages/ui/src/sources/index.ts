@@ -7,7 +7,7 @@ import { SourcesSidebar } from './SourcesSidebar.tsx';
 export { moveFocus } from './arrow-keys.ts';
 export { deleteSourceMessage, deleteSourceWithUndo, latestSourceDeletion } from './delete-source.ts';
 export { nextDeletion } from './deletion-order.ts';
-export { importReadable, isReadable, pickAndImport } from './import-readable.ts';
+export { importReadable, isReadable, pickAndImport, refuseUnreadable } from './import-readable.ts';
 export { KindIcon } from './kind-icon.tsx';
 export { sourceName } from './source-name.ts';
 

@@ -1,13 +1,13 @@
 import type { SourceEntry } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../app/index.ts';
 import { followSource, followSources } from './follow-source.ts';
-import { setNaming, toggleFolder } from './sidebar-state.ts';
+import { endNaming, toggleFolder } from './sidebar-state.ts';
 
 /** For a name field of the list: closes it and does what the name was for. */
 export const nameSomething =
   (work: (name: string) => Promise<unknown>) =>
   (name: string | null): void => {
-    setNaming(null);
+    endNaming();
     if (name !== null) void orSay(() => work(name));
   };
 

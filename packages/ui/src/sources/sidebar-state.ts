@@ -11,7 +11,10 @@ interface SidebarState {
 
 export const useSidebarState = create<SidebarState>()(() => ({ closed: new Set(), naming: null }));
 
-export const setNaming = (naming: Naming | null): void => useSidebarState.setState({ naming });
+export const endNaming = (): void => useSidebarState.setState({ naming: null });
+
+/** Shows a field for a name in the list, once a menu that was used for it has given the focus back. */
+export const askName = (naming: Naming): void => void setTimeout(() => useSidebarState.setState({ naming }));
 
 export function toggleFolder(set: string, folder: string, closing?: boolean): void {
   const closed = new Set(useSidebarState.getState().closed);

@@ -6,11 +6,11 @@ import { useAppStore } from '../../app/index.ts';
 import { IconButton } from '../../controls/index.ts';
 import type { CardText } from '../../map/index.ts';
 import { InlineMarkdown, useAssetUrl } from '../../markdown/index.ts';
+import { useNear } from '../../shelf/index.ts';
 import { editTitle, selectLine } from './commands.ts';
 import { LineText } from './LineText.tsx';
 import type { Line } from './lines.ts';
 import { TitleField } from './TitleField.tsx';
-import { useNear } from './use-near.ts';
 
 const DEEPEST_HEADING = 3;
 /** Beyond that, lines would run out of width. */

@@ -31,7 +31,7 @@ const hills: Drawing = (palette, random) => {
   const layers = palette.layers.map((fill, depth) =>
     ground(heights(random, 7 - depth, 150 + depth * 42, 34 - depth * 4), fill),
   );
-  const mist = `<ellipse cx="${n(random(120, 360))}" cy="214" rx="260" ry="16" fill="${palette.line}" opacity="0.28" filter="url(#blur)"/>`;
+  const mist = `<ellipse cx="${n(random(120, 360))}" cy="212" rx="280" ry="26" fill="url(#glow)" opacity="0.4"/>`;
   layers.splice(2, 0, mist);
   return sunAt(random(90, 390), random(70, 110), random(18, 28), palette) + layers.join('');
 };
@@ -73,11 +73,12 @@ const night: Drawing = (palette, random) => {
   return drawing + ground(heights(random, 4, 262, 18), palette.layers[3]);
 };
 
-const fir = (x: number, foot: number, height: number, fill: string): string => {
+/** The outline of a tree. */
+const fir = (x: number, foot: number, height: number): string => {
   const half = height * 0.2;
   const tier = (top: number, bottom: number, width: number) =>
     `M${n(x)} ${n(foot - height * top)}L${n(x + width)} ${n(foot - height * bottom)}H${n(x - width)}Z`;
-  return `<path d="${tier(1, 0.6, half * 0.6)}${tier(0.78, 0.32, half * 0.82)}${tier(0.54, 0.04, half)}" fill="${fill}"/>`;
+  return tier(1, 0.6, half * 0.6) + tier(0.78, 0.32, half * 0.82) + tier(0.54, 0.04, half);
 };
 
 const forest: Drawing = (palette, random) => {
@@ -89,8 +90,10 @@ const forest: Drawing = (palette, random) => {
     }
     const foot = 196 + depth * 36;
     const gap = 22 + depth * 10;
+    let trees = '';
     for (let x = random(-20, 0); x < W + 20; x += gap * random(0.7, 1.5))
-      drawing += fir(x, foot + 8, 44 + depth * 22 + random(-12, 22), fill);
+      trees += fir(x, foot + 8, 44 + depth * 22 + random(-12, 22));
+    drawing += `<path d="${trees}" fill="${fill}"/>`;
     drawing += ground(heights(random, 5, foot, 5), fill);
   }
   return drawing;

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { useAppStore } from '../../app/index.ts';
 import type { ImportFile } from '../../cards/index.ts';
 import { hasOpenLayer } from '../../controls/index.ts';
-import { importReadable, isReadable } from '../../sources/index.ts';
+import { importReadable, isReadable, refuseUnreadable } from '../../sources/index.ts';
 import { askInShelf } from '../dialogs/open-dialog.ts';
 import { useShelfStore } from '../shelf-store.ts';
 import { currentShelf } from '../tree/use-shelf.ts';
@@ -24,7 +24,8 @@ function targetAt(element: Element | null): Target {
 async function take(files: ImportFile[], { set, folder }: Target): Promise<void> {
   if (set === null) {
     const readable = files.filter(({ name }) => isReadable(name));
-    if (readable.length === 0) return void (await importReadable('', files));
+    refuseUnreadable(files);
+    if (readable.length === 0) return;
     const { at } = useShelfStore.getState();
     const parent = at !== null && currentShelf()?.canKids(at) ? at : null;
     askInShelf({ kind: 'new', parent, files: readable });

@@ -1,13 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { Ellipsis } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useRef } from 'react';
 import { useAppStore } from '../../app/index.ts';
 import { IconButton } from '../../controls/index.ts';
 import { useCoverUrl } from '../covers/cover-url.ts';
 import { relativeTime, setCardStats } from '../figures.ts';
 import { draggedKey } from '../tree/drag-sets.ts';
 import { itemMenuAtButton, itemMenuAtPointer } from '../tree/item-menu.ts';
+import { useNear } from '../use-near.ts';
 
 const MOST_PIPS = 5;
 
@@ -20,13 +21,24 @@ interface SetTileProps {
 }
 
 /** A set on the shelf: its cover with the printed figures, its name, and what is in it. */
-export const SetTile = memo(function SetTile({ set, stop, picked }: SetTileProps) {
+export const SetTile = memo(function SetTile(props: SetTileProps) {
+  const { id } = props.set;
+  const box = useRef<HTMLElement>(null);
+  const near = useNear(box);
+  return (
+    <article ref={box} className="tile" data-drop-set={id} {...draggedKey(id)} onContextMenu={itemMenuAtPointer(id)}>
+      {near && <TileFace {...props} />}
+    </article>
+  );
+});
+
+function TileFace({ set, stop, picked }: SetTileProps) {
   const cover = useCoverUrl(set);
   const { year, no, date, n, rarity } = setCardStats(set);
   const name = set.meta.name || set.id;
   const used = Date.parse(set.meta.opened ?? set.meta.created);
   return (
-    <article className="tile" data-drop-set={set.id} {...draggedKey(set.id)} onContextMenu={itemMenuAtPointer(set.id)}>
+    <>
       <button
         type="button"
         className="tile-open"
@@ -65,6 +77,6 @@ export const SetTile = memo(function SetTile({ set, stop, picked }: SetTileProps
       >
         <Ellipsis size={16} aria-hidden />
       </IconButton>
-    </article>
+    </>
   );
-});
+}

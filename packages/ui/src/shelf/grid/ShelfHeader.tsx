@@ -21,9 +21,13 @@ interface ShelfHeaderProps {
 export function ShelfHeader({ shelf, at, filter, onFilter }: ShelfHeaderProps) {
   const above: (SetKey | null)[] = at === null ? [] : [null, ...keysAbove(shelf.tree, at)];
   const onKeyDown = (event: KeyboardEvent) => {
-    if (isComposing(event) || event.key !== 'Escape' || filter === '') return;
+    if (isComposing(event)) return;
+    const first = () => event.currentTarget.closest('.shelf')?.querySelector<HTMLElement>('.tile-open');
+    if (event.key === 'ArrowDown') first()?.focus();
+    else if (event.key === 'Enter' && filter.trim() !== '') first()?.click();
+    else if (event.key === 'Escape' && filter !== '') onFilter('');
+    else return;
     event.preventDefault();
-    onFilter('');
   };
   return (
     <header className="shelf-head">

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Search } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { offerSetDeleteUndo } from '../deletion/undo-scope.ts';
 import { OrphanFilesButton } from '../orphans/OrphanFilesButton.tsx';
 import { FirstStart } from '../samples/FirstStart.tsx';
@@ -23,8 +23,11 @@ export function ShelfScreen() {
   const [filter, setFilter] = useState('');
   const all = useSetList();
   const here = useSetList(at);
+  const box = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place is looked at anew
   useEffect(() => setFilter(''), [at]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is found begins at the top
+  useEffect(() => box.current?.scrollIntoView({ block: 'start' }), [at, filter]);
   // Until the nesting is known, everything would stand at the top level for a moment.
   if (!shelf || !loaded) return null;
   if (shelf.vault.sets.size === 0 && shelf.tree.groups.size === 0) return <FirstStart />;
@@ -37,7 +40,7 @@ export function ShelfScreen() {
   const empty = wanted ? [] : (shelf.tree.children.get(at) ?? []).filter((key) => isGroup(shelf.tree, key));
   const tiles = [...rows, ...empty.filter((key) => !hasKids(shelf.tree, key)).map((key) => ({ key, pick: false }))];
   return (
-    <div className="shelf">
+    <div className="shelf" ref={box}>
       <ShelfHeader shelf={shelf} at={at} filter={filter} onFilter={setFilter} />
       {at !== null && !wanted && <OrphanFilesButton set={at} />}
       {tiles.length === 0 ? (

@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useState } from 'react';
 const waiting = new WeakMap<Element, () => void>();
 let observer: IntersectionObserver | undefined;
 
-/** Long outlines are only laid out where they are looked at, and a little beyond. */
+/** What is long is only drawn where it is looked at, and a little beyond. */
 const watch = (): IntersectionObserver => {
   observer ??= new IntersectionObserver(
     (entries) => {
@@ -16,7 +16,7 @@ const watch = (): IntersectionObserver => {
 
 /** Whether the element has ever been near the window's visible part. */
 export function useNear(ref: RefObject<Element | null>): boolean {
-  const [near, setNear] = useState(false);
+  const [near, setNear] = useState(typeof IntersectionObserver === 'undefined');
   useEffect(() => {
     const element = ref.current;
     if (near || !element) return;
