@@ -1,4 +1,5 @@
 export { cleanTranslation } from './clean-translation.ts';
 export { decodeText, encodingOf, type TextEncoding } from './decode.ts';
 export { type DetectedLang, detectLang, type LangGuess } from './detect-lang.ts';
+export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
 export { mergeTexts } from './merge-texts.ts';
