@@ -1,15 +1,25 @@
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
+import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
+import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { WindowEvents, WindowRequests } from './windows.ts';
 
 /** Every request that a page can make: channel name to the shape of its handler. */
-export interface Requests extends WindowRequests, LibraryRequests, LanguageRequests, UnbuiltRequests {}
+export interface Requests
+  extends WindowRequests,
+    LibraryRequests,
+    LanguageRequests,
+    QuickOpenRequests,
+    UpdateRequests,
+    UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
-export interface Events extends WindowEvents, LibraryEvents, UnbuiltEvents {}
+export interface Events extends WindowEvents, LibraryEvents, QuickOpenEvents, UpdateEvents, UnbuiltEvents {}
 
 export type * from './language.ts';
 export type * from './library.ts';
+export type * from './quick-open.ts';
 export type * from './unbuilt.ts';
+export type * from './updates.ts';
 export type * from './windows.ts';

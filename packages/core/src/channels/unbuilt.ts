@@ -26,7 +26,6 @@ export interface UnbuiltRequests {
   [channel: `mcp:${string}`]: Loose;
   [channel: `music:${string}`]: Loose;
   [channel: `notion:${string}`]: Loose;
-  [channel: `qmd:${string}`]: Loose;
   [channel: `remote:${string}`]: Loose;
   [channel: `schedules:${string}`]: Loose;
   [channel: `sempdf:${string}`]: Loose;
@@ -35,15 +34,12 @@ export interface UnbuiltRequests {
   [channel: `sync:${string}`]: Loose;
   [channel: `terminal:${string}`]: Loose;
   [channel: `tex:${string}`]: Loose;
-  [channel: `update:${string}`]: Loose;
   [channel: `web:${string}`]: Loose;
   [channel: `workspace:${string}`]: Loose;
 }
 
 /** Events of the same features. */
 export interface UnbuiltEvents {
-  'qmd:changed': [id: string, text: string | null];
-  'update:progress': [received: number, total: number];
   'backup:changed': [];
   'sync:changed': [];
   /** Sent for browser extensions and for outside agents alike. */

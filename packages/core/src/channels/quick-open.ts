@@ -1,0 +1,25 @@
+import type { SourceKind } from '../library/index.ts';
+
+/** A file that a window shows on its own. */
+export interface QuickFile {
+  name: string;
+  kind: Exclude<SourceKind, 'web'>;
+  editable: boolean;
+  /** In bytes. */
+  size: number;
+  /** Where the page finds its bytes. */
+  url: string;
+}
+
+/** The id stands for the file that the user opened; only the window that shows it may use it. */
+export interface QuickOpenRequests {
+  'qmd:info': (id: string) => QuickFile;
+  'qmd:read': (id: string) => { name: string; text: string };
+  'qmd:write': (id: string, text: string) => void;
+  'qmd:writeBin': (id: string, bytes: Uint8Array) => void;
+}
+
+export interface QuickOpenEvents {
+  /** The file was changed elsewhere; the text is null for files that are none. */
+  'qmd:changed': [id: string, text: string | null];
+}

@@ -1,0 +1,29 @@
+export interface UpdateInfo {
+  /** The running version. */
+  current: string;
+  latest: string;
+  /** The latest version's name, beside its number. */
+  name?: string;
+  /** The latest version is greater than the running one, and there is a file of it for this computer. */
+  newer: boolean;
+  notes?: string;
+  /** In bytes. */
+  size?: number;
+  date?: string;
+  /** Whether the application can replace itself; otherwise the user fetches it from the download page. */
+  canInstall: boolean;
+}
+
+export interface UpdateRequests {
+  'update:version': () => string;
+  /** Gives the notes in the asked language, where they have it. */
+  'update:check': (language?: string) => UpdateInfo;
+  /** Resolves when the installer runs and the application is about to quit. */
+  'update:install': () => void;
+  'update:page': () => void;
+}
+
+export interface UpdateEvents {
+  /** In bytes. */
+  'update:progress': [received: number, total: number];
+}
