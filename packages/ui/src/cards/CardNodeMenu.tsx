@@ -13,11 +13,16 @@ interface CardNodeMenuProps {
   onClose: () => void;
 }
 
-/** The clipboard commands of a map's node, for its menus. */
-export function useCardNodeActions(map: string, node: string, root: boolean): MenuAction[] {
+/** The menu of a card in a map. */
+export function CardNodeMenu({ map, node, root, x, y, onClose }: CardNodeMenuProps) {
   const clip = useCardClipboard((clipboard) => clipboard.clip);
+  useEffect(() => {
+    window.addEventListener('wheel', onClose, { passive: true, once: true });
+    return () => window.removeEventListener('wheel', onClose);
+  }, [onClose]);
+
   const paste = (asCopy: boolean) => void pasteCards(map, asCopy, { parent: node });
-  return [
+  const items: MenuAction[] = [
     { id: 'cut', label: tx('剪切（⌘X）'), disabled: root, run: () => copyCards(map, [node], true) },
     { id: 'copy', label: tx('复制（⌘C）'), run: () => copyCards(map, [node]) },
     {
@@ -26,16 +31,15 @@ export function useCardNodeActions(map: string, node: string, root: boolean): Me
       disabled: !clip,
       run: () => paste(false),
     },
-    ...(clip && !clip.cut ? [{ id: 'paste-copy', label: tx('粘贴为副本'), run: () => paste(true) }] : []),
-  ].map((action) => ({ ...action, label: glyphShortcuts(action.label) }));
-}
-
-/** The menu of a card in a map. */
-export function CardNodeMenu({ map, node, root, x, y, onClose }: CardNodeMenuProps) {
-  const items = useCardNodeActions(map, node, root);
-  useEffect(() => {
-    window.addEventListener('wheel', onClose, { passive: true, once: true });
-    return () => window.removeEventListener('wheel', onClose);
-  }, [onClose]);
-  return <PopupMenu x={x} y={y} className="card-node-menu" items={items} onClose={onClose} />;
+  ];
+  if (clip && !clip.cut) items.push({ id: 'paste-copy', label: tx('粘贴为副本'), run: () => paste(true) });
+  return (
+    <PopupMenu
+      x={x}
+      y={y}
+      className="card-node-menu"
+      items={items.map((item) => ({ ...item, label: glyphShortcuts(item.label) }))}
+      onClose={onClose}
+    />
+  );
 }

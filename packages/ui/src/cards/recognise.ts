@@ -1,6 +1,5 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { VaultError } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../app/index.ts';
 
 let toldOfMissingModel = false;
@@ -62,31 +61,4 @@ export async function ocrCard(
   } finally {
     setPending(key, false);
   }
-}
-
-async function renderAnchor({ set, source, anchor }: Card): Promise<Uint8Array> {
-  const { openPdf, closePdf, renderPageRegion, stitchCrops } = await import('../pdf/index.ts');
-  const bytes = source && (await useAppStore.getState().vault?.readSource(set, source));
-  if (!bytes || anchor?.type !== 'pdf') throw new VaultError(tx('找不到原文文件'));
-  const opened = await openPdf(bytes);
-  try {
-    const crops: Uint8Array[] = [];
-    for (const rect of anchor.rects) crops.push(await renderPageRegion(opened, anchor.page, rect));
-    return crops.length === 1 ? (crops[0] as Uint8Array) : await stitchCrops(crops);
-  } finally {
-    await closePdf(opened);
-  }
-}
-
-/** Replaces the text of a PDF excerpt by what the model service reads at its place. */
-export async function ocrPdfExcerpt(key: string): Promise<void> {
-  const card = useAppStore.getState().vault?.card(key);
-  if (!card?.source || card.anchor?.type !== 'pdf') return;
-  await ocrCard(
-    key,
-    () => renderAnchor(card),
-    card.excerpt ?? '',
-    (excerpt) => ({ excerpt }),
-    tx('摘录保持不变'),
-  );
 }

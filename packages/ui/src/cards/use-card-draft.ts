@@ -44,7 +44,7 @@ async function end(id: string): Promise<void> {
   changed();
 }
 
-export interface CardTextField {
+interface CardTextField {
   value: string;
   onChange: (text: string) => void;
   /** The field was left. */

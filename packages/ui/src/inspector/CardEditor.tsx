@@ -5,7 +5,6 @@ import { findNode, splitPart } from '@lumivane/core/library';
 import { ScanText } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { useAppStore } from '../app/index.ts';
-import { ocrPdfExcerpt } from '../cards/index.ts';
 import { changeCard } from '../map/index.ts';
 import { useRecognition } from '../pdf/index.ts';
 import { CardImage } from './CardImage.tsx';
@@ -14,6 +13,7 @@ import { CardTextField } from './CardTextField.tsx';
 import { ColorRow } from './ColorRow.tsx';
 import { noteFocused, useNoteWanted } from './focus-note.ts';
 import { MergedPartBox } from './MergedPartBox.tsx';
+import { ocrPdfExcerpt } from './read-anew.ts';
 import { TagChips } from './TagChips.tsx';
 import { TitleInput } from './TitleInput.tsx';
 
