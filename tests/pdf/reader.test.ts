@@ -162,7 +162,7 @@ it('finds a text over line ends, marks the same hits as it lists, and shows cont
   await page.keyboard.press('Control+f');
   const field = page.getByRole('searchbox');
   await field.fill('light SAYS that a reader');
-  const hits = page.locator('.pdf-hit');
+  const hits = page.locator('.read-hit');
   await page.getByText(/^13$/).waitFor();
   await field.press('Enter');
   const marked = () =>
@@ -186,5 +186,5 @@ it('finds a text over line ends, marks the same hits as it lists, and shows cont
   await boxOf(page, '读书记');
   await page.keyboard.press('Control+f');
   await field.fill('轻声念了起来');
-  await page.locator('.pdf-hit').nth(8).waitFor();
+  await page.locator('.read-hit').nth(8).waitFor();
 });

@@ -4,7 +4,6 @@ import { useAppStore } from '../app/index.ts';
 import { ErrorBoundary } from '../controls/index.ts';
 import { preference } from '../preferences/index.ts';
 import { type SetPane, setPane } from './panes.ts';
-import { readBar } from './reader-preferences.ts';
 
 const LEAST = 0.2;
 const share = preference('set-split', 0.5, (stored) =>
@@ -63,9 +62,8 @@ export function SetScreen() {
 
 function Pane({ pane }: { pane: SetPane }) {
   const Shown = setPane(pane);
-  const toolbar = readBar.use();
   return (
-    <section className="set-pane" data-pane={pane} data-read-bar={toolbar} aria-label={labels[pane]()}>
+    <section className="set-pane" data-pane={pane} aria-label={labels[pane]()}>
       {Shown && (
         <ErrorBoundary key={pane} label={labels[pane]()}>
           <Suspense fallback={<div className="pane-waiting" aria-busy="true" />}>

@@ -3,4 +3,16 @@ export default {
   脑图: 'Mind map',
   笔记: 'Notes',
   集合: 'Set',
+
+  阅读工具条: 'Reading toolbar',
+  更多: 'More',
+  '目录 / 大纲': 'Contents',
+  目录: 'Contents',
+  搜索: 'Search',
+  '关闭（Esc）': 'Close (Esc)',
+  上一处: 'Previous match',
+  下一处: 'Next match',
+  '没有找到「{q}」': 'No matches for “{q}”',
+  摘录并写笔记: 'Excerpt and write a note',
+  显示工具栏: 'Show toolbar',
 } satisfies Record<string, string>;

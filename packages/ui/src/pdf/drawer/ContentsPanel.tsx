@@ -26,8 +26,8 @@ export function ContentsPanel({ shown }: { shown: boolean }) {
   const active = useMemo(() => activeItem(items ?? [], page, y), [items, page, y]);
   const goto = (page: number, y = 0) => scrollToPlace(reader, page, y, PAGE);
   return (
-    <div className="pdf-contents" hidden={!shown}>
-      {items?.length === 0 && <p className="pdf-none">{tx('这份 PDF 没有目录')}</p>}
+    <div className="read-contents" hidden={!shown}>
+      {items?.length === 0 && <p className="read-none">{tx('这份 PDF 没有目录')}</p>}
       <ul>
         {items?.map((item, index) => (
           <OutlineRow key={index} item={item} depth={0} active={active} onGoto={goto} />

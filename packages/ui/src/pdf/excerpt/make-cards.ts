@@ -2,7 +2,7 @@ import type { PdfAnchor } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../app/index.ts';
 import { addExcerptCard } from '../../cards/index.ts';
-import { preference } from '../../preferences/index.ts';
+import { lastColor, writeNote } from '../../reading-tools/index.ts';
 import { textInRect } from '../document/page-text.ts';
 import { renderPageRegion, stitchCrops } from '../document/pictures.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
@@ -12,9 +12,6 @@ import { cleanSelectedText } from './selected-text.ts';
 import type { AreaPopupState, Segment } from './state.ts';
 
 const QUOTE = 200;
-
-/** The colour that the last excerpt of a text got. */
-export const lastColor = preference('excerpt-color', 'yellow');
 
 /** Makes a card of the selected text; with `focusNote` its note is ready to be written. */
 export async function excerptSelection(reader: Reader, color: string, focusNote = false): Promise<void> {
@@ -29,11 +26,7 @@ export async function excerptSelection(reader: Reader, color: string, focusNote 
   getSelection()?.removeAllRanges();
   reader.store.setState({ selectionPopup: null });
   if (opened) void rereadText(added.card, opened, page, rects, text);
-  if (!focusNote) return;
-  const { selectCard, patch } = useAppStore.getState();
-  selectCard(added.card);
-  patch({ inspectorOpen: true, inspectorTab: 'card' });
-  window.dispatchEvent(new Event('kq:focus-note'));
+  if (focusNote) writeNote(added.card);
 }
 
 function groupByPage(segments: Segment[]): PageRects[] {

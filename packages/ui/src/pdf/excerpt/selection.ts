@@ -1,4 +1,5 @@
 import type { PageRect } from '@lumivane/core/formats';
+import { BELOW_FINGERS, isTouched } from '../../reading-tools/index.ts';
 import { mergeSelectionRects } from '../quotes/line-rects.ts';
 import type { Reader } from '../reader/reader.ts';
 import { scrollAtEdges } from './edge-scroll.ts';
@@ -9,7 +10,6 @@ import { cleanSelectedText } from './selected-text.ts';
 export const CLICK = 4;
 /** Wider boxes are those of the page, not of a text. */
 const WIDEST = 0.98;
-const BELOW_FINGERS = 92;
 /** So that a full-screen window scrolls too. */
 const NEAR_EDGE = 14;
 
@@ -101,30 +101,6 @@ export function openSelectionPopup({ store }: Reader, selection: Selection): voi
   const x = (Math.min(...boxes.map(({ left }) => left)) + Math.max(...boxes.map(({ right }) => right))) / 2;
   const bottom = Math.max(...boxes.map((box) => box.bottom));
   // On a touch screen it keeps clear of the fingers and of the system's own menu above the selection.
-  const place = matchMedia('(pointer: coarse)').matches
-    ? { y: bottom + BELOW_FINGERS }
-    : { y: Math.min(...boxes.map(({ top }) => top)), bottom };
+  const place = isTouched() ? { y: bottom + BELOW_FINGERS } : { y: Math.min(...boxes.map(({ top }) => top)), bottom };
   store.setState({ areaPopup: null, selectionPopup: { page: Number(page.dataset.page), rects, text, x, ...place } });
-}
-
-/** How long a touched selection has to rest until it is offered, in milliseconds. */
-const REST = 400;
-
-/** On a touch screen no click follows a selection. Gives the function that ends this. */
-export function followTouchSelection(reader: Reader): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const offer = () => {
-    const selection = getSelection();
-    if (selection && !selection.isCollapsed && reader.column.current?.contains(selection.anchorNode))
-      openSelectionPopup(reader, selection);
-  };
-  const changed = () => {
-    clearTimeout(timer);
-    if (matchMedia('(pointer: coarse)').matches) timer = setTimeout(offer, REST);
-  };
-  document.addEventListener('selectionchange', changed);
-  return () => {
-    clearTimeout(timer);
-    document.removeEventListener('selectionchange', changed);
-  };
 }

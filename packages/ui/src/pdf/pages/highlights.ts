@@ -1,4 +1,5 @@
-import { type Card, type CardAnchor, cardKey, type PageRect } from '@lumivane/core/formats';
+import type { Card, PageRect } from '@lumivane/core/formats';
+import { sourceAnchors } from '../../reading-tools/index.ts';
 
 /** What a card marks on one page. */
 export interface CardHighlight {
@@ -15,22 +16,15 @@ export type HighlightsByPage = ReadonlyMap<number, readonly CardHighlight[]>;
 const isRect = (rect: unknown): rect is PageRect =>
   Array.isArray(rect) && rect.length === 4 && rect.every((value) => Number.isFinite(value));
 
-/** Every place of a card in a source, also those of the excerpts that were joined into it. */
-const anchorsIn = (card: Card, source: string): (CardAnchor | undefined)[] =>
-  [card, ...(card.parts ?? [])].filter((part) => part.source === source).map(({ anchor }) => anchor);
-
 export function highlightsOf(cards: Iterable<Card>, set: string, source: string): HighlightsByPage {
   const pages = new Map<number, CardHighlight[]>();
-  for (const card of cards) {
-    if (card.set !== set) continue;
-    for (const anchor of anchorsIn(card, source)) {
-      if (anchor?.type !== 'pdf') continue;
-      for (const { page, rects } of [anchor, ...(anchor.more ?? [])]) {
-        const valid = Array.isArray(rects) ? rects.filter(isRect) : [];
-        if (valid.length === 0) continue;
-        const highlight = { card: cardKey(card), color: card.color, isArea: anchor.quote === undefined, rects: valid };
-        pages.set(page, [...(pages.get(page) ?? []), highlight]);
-      }
+  for (const { card, color, anchor } of sourceAnchors(cards, set, source)) {
+    if (anchor.type !== 'pdf') continue;
+    for (const { page, rects } of [anchor, ...(anchor.more ?? [])]) {
+      const valid = Array.isArray(rects) ? rects.filter(isRect) : [];
+      if (valid.length === 0) continue;
+      const highlight = { card, color, isArea: anchor.quote === undefined, rects: valid };
+      pages.set(page, [...(pages.get(page) ?? []), highlight]);
     }
   }
   return pages;

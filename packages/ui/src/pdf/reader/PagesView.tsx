@@ -1,9 +1,10 @@
 import { useEffect, useLayoutEffect, useMemo } from 'react';
 import { useAppStore } from '../../app/index.ts';
+import { followTouchSelection } from '../../reading-tools/index.ts';
 import { AreaOutline } from '../excerpt/AreaLayer.tsx';
 import { ExcerptPopups } from '../excerpt/ExcerptPopups.tsx';
 import { onPageClick, onPageMouseDown, onPageMove, onPagePointerDown } from '../excerpt/pages-events.ts';
-import { followTouchSelection } from '../excerpt/selection.ts';
+import { openSelectionPopup } from '../excerpt/selection.ts';
 import { type CardHighlight, type HighlightsByPage, highlightsOf } from '../pages/highlights.ts';
 import { PageColumn } from './PageColumn.tsx';
 import { type PageSpan, TEMPORARY, useReader, useReaderState } from './reader.ts';
@@ -104,7 +105,11 @@ function useView(): void {
     view.addEventListener('scroll', () => lookAround(reader), options);
     for (const event of ['scrollend', 'wheel', 'pointerdown', 'keydown'])
       view.addEventListener(event, arrived, options);
-    const ends = [() => listening.abort(), zoomByGesture(reader, view), followTouchSelection(reader)];
+    const offerTouched = followTouchSelection(
+      () => reader.column.current,
+      (selection) => openSelectionPopup(reader, selection),
+    );
+    const ends = [() => listening.abort(), zoomByGesture(reader, view), offerTouched];
     return () => {
       for (const end of ends) end();
     };

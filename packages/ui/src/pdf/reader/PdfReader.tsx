@@ -1,7 +1,7 @@
 import '../pdf.css';
-import { useEffect, useState } from 'react';
-import { hasOpenLayer } from '../../controls/index.ts';
+import { useRef, useState } from 'react';
 import type { ReaderProps } from '../../reading/index.ts';
+import { useSearchKey } from '../../reading-tools/index.ts';
 import { PdfDrawer } from '../drawer/PdfDrawer.tsx';
 import { AreaHint } from '../excerpt/AreaLayer.tsx';
 import { PdfToolbar } from '../toolbar/PdfToolbar.tsx';
@@ -33,9 +33,10 @@ function Reading() {
   const drawer = useReaderState((state) => state.drawer);
   useJumps();
   useReports();
-  useSearchKey();
+  const frame = useRef<HTMLDivElement>(null);
+  useSearchKey(frame, reader.pane, () => reader.store.setState({ drawer: 'search' }));
   return (
-    <div className="pdf-reader">
+    <div ref={frame} className="pdf-reader">
       <PdfToolbar />
       <div className="pdf-body">
         <PagesView />
@@ -51,21 +52,4 @@ function Reading() {
       </div>
     </div>
   );
-}
-
-/** ⌘F searches the document, since the browser's own search sees only the pages that are near. */
-function useSearchKey(): void {
-  const { store, view, pane } = useReader();
-  useEffect(() => {
-    const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.code !== 'KeyF' || event.shiftKey || event.altKey) return;
-      if (!event.ctrlKey && !event.metaKey) return;
-      const focused = view.current?.closest('.pdf-reader')?.contains(document.activeElement);
-      if (!focused && (pane !== undefined || hasOpenLayer())) return;
-      event.preventDefault();
-      store.setState({ drawer: 'search' });
-    };
-    window.addEventListener('keydown', onKey);
-    return () => window.removeEventListener('keydown', onKey);
-  }, [store, view, pane]);
 }

@@ -1,13 +1,12 @@
 import { createContext, createRef, type RefObject, useContext } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
+import type { DrawerTab } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import type { AreaBox, AreaPopupState, SelectionPopupState } from '../excerpt/state.ts';
 import type { PageLayout, PageSize, ScrollAnchor } from '../pages/layout.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
 import type { SearchState } from '../search/state.ts';
 import { DrawQueue } from './draw-queue.ts';
-
-export type DrawerTab = 'contents' | 'search';
 
 export interface PageSpan {
   first: number;

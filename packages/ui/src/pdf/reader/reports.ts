@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
+import { useScrollRest } from '../../reading-tools/index.ts';
 import { reportPanePage } from '../../source-view/index.ts';
 import { anchorAt } from '../pages/layout.ts';
-import { rememberPlace } from './places.ts';
+import { pdfPlaces } from './places.ts';
 import { useReader, useReaderState } from './reader.ts';
 
-/** How long the view has to rest until its place is remembered, in milliseconds. */
-const REST = 600;
+const round3 = (value: number): number => Math.round(value * 1000) / 1000;
 
 /** Tells the application which page is read, and remembers the place for the next time. */
 export function useReports(): void {
@@ -19,26 +19,9 @@ export function useReports(): void {
     if (pageCount > 0) reportPanePage(pane, { page, pageCount });
   }, [pane, page, pageCount]);
 
-  useEffect(() => {
-    const element = view.current;
-    if (!opened || !element) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const remember = () => {
-      timer = undefined;
-      const { layout } = store.getState();
-      const anchor = layout && anchorAt(layout, element.scrollTop);
-      if (anchor) rememberPlace(set, path, { page: anchor.i + 1, y: Math.max(0, anchor.y) });
-    };
-    const moved = () => {
-      clearTimeout(timer);
-      timer = setTimeout(remember, REST);
-    };
-    element.addEventListener('scroll', moved, { passive: true });
-    return () => {
-      element.removeEventListener('scroll', moved);
-      if (timer === undefined) return;
-      clearTimeout(timer);
-      remember();
-    };
-  }, [opened, view, store, set, path]);
+  useScrollRest(view, opened !== null, () => {
+    const { layout } = store.getState();
+    const anchor = layout && view.current && anchorAt(layout, view.current.scrollTop);
+    if (anchor) pdfPlaces.remember(set, path, anchor.i + 1, round3(Math.max(0, anchor.y)));
+  });
 }

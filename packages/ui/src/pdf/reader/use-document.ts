@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../app/index.ts';
 import { closePdf, openPdf, type PdfDocument } from '../document/open.ts';
 import type { PageSize } from '../pages/layout.ts';
-import { placeOf } from './places.ts';
+import { pdfPlaces } from './places.ts';
 import type { Reader } from './reader.ts';
 import { relayout, sameSize } from './scrolling.ts';
 
@@ -54,12 +54,12 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
       new Promise<string | null>((answer) => setOpening({ state: 'locked', wrong, answer }));
     const show = async (opened: PdfDocument) => {
       const former = store.getState().opened;
-      const place = former ? null : placeOf(set, path);
-      const start = Math.min(place?.page ?? store.getState().page, opened.numPages);
+      const [page, y] = (former ? null : pdfPlaces.find(set, path)) ?? [store.getState().page];
+      const start = Math.min(page, opened.numPages);
       const sizes: (PageSize | undefined)[] = Array.from({ length: opened.numPages });
       sizes[start - 1] = await sizeOf(opened, start);
       signal.throwIfAborted();
-      if (place) reader.pending = { anchor: { i: start - 1, y: place.y, rest: 0 }, at: 0 };
+      if (y !== undefined) reader.pending = { anchor: { i: start - 1, y, rest: 0 }, at: 0 };
       store.setState({ opened });
       relayout(reader, { sizes });
       setOpening({ state: 'open' });

@@ -1,4 +1,4 @@
-import { occurrences, searchedFor, searchText } from './search-text.ts';
+import { occurrences, searchedFor, searchText } from '../../reading-tools/index.ts';
 import type { SearchHit } from './state.ts';
 
 const ALL = 'kq-search';

@@ -1,6 +1,6 @@
+import { occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { type PageText, pageText } from '../document/page-text.ts';
-import { occurrences, type SearchText, searchedFor, searchText } from './search-text.ts';
 import type { SearchHit } from './state.ts';
 
 const BEFORE = 30;

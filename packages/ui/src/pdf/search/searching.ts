@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { occurrences, searchedFor } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { pageText, startOf } from '../document/page-text.ts';
 import { PLACE } from '../reader/follow-jump.ts';
@@ -6,7 +7,6 @@ import { type Reader, useReader, useReaderState } from '../reader/reader.ts';
 import { scrollToPlace } from '../reader/scrolling.ts';
 import { clearPdfMatches, highlightPdfMatches } from './highlight-matches.ts';
 import { pageSearchText, searchPdfText } from './search-pdf.ts';
-import { occurrences, searchedFor } from './search-text.ts';
 import type { SearchHit } from './state.ts';
 
 /** How often a running search shows what it has found, in milliseconds. */

@@ -1,13 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
 import { Minus, MoveHorizontal, Plus, Scan, Search, TableOfContents } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { IconButton } from '../../controls/index.ts';
+import { ReadingBar, type ToolbarTool } from '../../reading-tools/index.ts';
 import { PAGE } from '../reader/follow-jump.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
 import { scrollToPlace } from '../reader/scrolling.ts';
 import { LEAST_ZOOM, MOST_ZOOM, stepZoom, zoomTo } from '../reader/zoom.ts';
-import { MoreMenu } from './MoreMenu.tsx';
-import { type ToolbarTool, useToolOverflow } from './tool-overflow.ts';
 
 export function PdfToolbar() {
   const reader = useReader();
@@ -15,7 +14,6 @@ export function PdfToolbar() {
   const drawer = useReaderState((state) => state.drawer);
   const zoom = useReaderState((state) => state.zoom);
   const areaMode = useReaderState((state) => state.areaMode);
-  const bar = useRef<HTMLDivElement>(null);
   const tools: ToolbarTool[] = [
     {
       id: 'fit',
@@ -54,30 +52,24 @@ export function PdfToolbar() {
       onClick: () => store.setState({ areaMode: !areaMode }),
     },
   ];
-  const away = useToolOverflow(bar, tools);
   return (
-    <div className="pdf-bar read-bar">
-      <div ref={bar} className="pdf-tools" role="toolbar" aria-label={tx('阅读工具条')}>
-        <IconButton
-          label={tx('目录 / 大纲')}
-          pressed={drawer === 'contents'}
-          onClick={() => store.setState({ drawer: drawer === 'contents' ? null : 'contents' })}
-        >
-          <TableOfContents size={17} aria-hidden />
-        </IconButton>
-        <PageNumber />
-        <span className="pdf-room" />
-        {tools
-          .filter(({ id }) => !away.has(id))
-          .map(({ id, icon, label, title, on, disabled, onClick }) => (
-            <IconButton key={id} label={title ?? label} pressed={on} disabled={disabled} onClick={onClick}>
-              {icon}
-            </IconButton>
-          ))}
-        <MoreMenu tools={tools.filter(({ id }) => away.has(id))} />
-      </div>
-    </div>
+    <ReadingBar view={reader.view} tools={tools} place={<PagePlace />}>
+      <IconButton
+        label={tx('目录 / 大纲')}
+        pressed={drawer === 'contents'}
+        onClick={() => store.setState({ drawer: drawer === 'contents' ? null : 'contents' })}
+      >
+        <TableOfContents size={17} aria-hidden />
+      </IconButton>
+      <PageNumber />
+    </ReadingBar>
   );
+}
+
+function PagePlace() {
+  const page = useReaderState((state) => state.page);
+  const count = useReaderState((state) => state.sizes.length);
+  return count > 0 && `${page} / ${count}`;
 }
 
 /** The page being read; another one can be typed. */

@@ -1,0 +1,30 @@
+import { type RefObject, useEffect, useRef } from 'react';
+
+/** How long the view has to rest until its place is remembered, in milliseconds. */
+const REST = 600;
+
+/** Calls back when scrolling has come to rest, and at the latest when the reader is left. */
+export function useScrollRest(view: RefObject<HTMLElement | null>, active: boolean, rested: () => void): void {
+  const latest = useRef(rested);
+  latest.current = rested;
+  useEffect(() => {
+    const element = view.current;
+    if (!active || !element) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const rest = () => {
+      timer = undefined;
+      latest.current();
+    };
+    const moved = () => {
+      clearTimeout(timer);
+      timer = setTimeout(rest, REST);
+    };
+    element.addEventListener('scroll', moved, { passive: true });
+    return () => {
+      element.removeEventListener('scroll', moved);
+      if (timer === undefined) return;
+      clearTimeout(timer);
+      rest();
+    };
+  }, [view, active]);
+}
