@@ -1,4 +1,4 @@
-import { openMarkdownPage } from '../tests/markdown/open-page.ts';
+import { openPage } from '../tests/open-page.ts';
 
 const section = (number: number): string => `## ${number}. 一节 with a heading
 
@@ -27,11 +27,11 @@ function document(length: number): string {
 }
 
 export default async function* markdownBench() {
-  const { page, close } = await openMarkdownPage();
+  const { page, close } = await openPage('markdown');
   try {
-    await page.evaluate(() => window.page.loadTypesetter());
+    await page.evaluate(() => window.markdown.loadTypesetter());
     const render = await page.evaluate((text) => {
-      const { mdToHtml, plainParse, median } = window.page;
+      const { mdToHtml, plainParse, median } = window.markdown;
       return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
     }, document(200_000));
     yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 8 };
@@ -39,7 +39,7 @@ export default async function* markdownBench() {
     const stream = (text: string, pieces: number) =>
       page.evaluate(
         ([source, count]) => {
-          const { median, mdToHtml, streamMarkdown } = window.page;
+          const { median, mdToHtml, streamMarkdown } = window.markdown;
           const growing = () => {
             const update = streamMarkdown({ chat: true });
             for (let piece = 1; piece < count; piece++) update(source.slice(0, (source.length * piece) / count));

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type EditorBrowser, openEditorPage } from './open-page.ts';
+import { type OpenPage, openPage } from '../open-page.ts';
 
-let open: EditorBrowser;
+let open: OpenPage;
 beforeAll(async () => {
-  open = await openEditorPage();
+  open = await openPage('editor');
 });
 afterAll(() => open?.close());
 
@@ -70,7 +70,7 @@ test.each(['#title', '.cm-content', '#words'])('a marker goes around what is sel
   await page.click(place);
   await page.keyboard.press('End');
   await page.keyboard.press('Control+Shift+ArrowLeft');
-  expect(await page.evaluate(() => window.editors.wrapSelection('=='))).toBe(true);
+  expect(await page.evaluate(() => window.editor.wrapSelection('=='))).toBe(true);
   await page.keyboard.type('sign');
   const text = await page.$eval(place, (element) => (element as HTMLInputElement).value ?? element.textContent);
   expect(text?.trim()).toBe('some ==sign==');

@@ -1,13 +1,13 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type EditorBrowser, openEditorPage } from './open-page.ts';
+import { type OpenPage, openPage } from '../open-page.ts';
 
-let open: EditorBrowser;
+let open: OpenPage;
 beforeAll(async () => {
-  open = await openEditorPage();
+  open = await openPage('editor');
 });
 afterAll(() => open?.close());
 
-const note = () => open.page.evaluate(() => window.editors.note());
+const note = () => open.page.evaluate(() => window.editor.note());
 const type = (text: string) => open.page.keyboard.type(text);
 const press = async (...keys: string[]) => {
   for (const key of keys) await open.page.keyboard.press(key);
@@ -24,8 +24,8 @@ async function compose(letters: string, result: string): Promise<void> {
 }
 
 beforeEach(async () => {
-  await open.page.evaluate(() => window.editors.show(''));
-  await open.page.waitForFunction(() => window.editors.note() === '¦');
+  await open.page.evaluate(() => window.editor.show(''));
+  await open.page.waitForFunction(() => window.editor.note() === '¦');
   await open.page.click('.cm-content');
 });
 
@@ -39,7 +39,7 @@ test('a formula is typed with triggers, places and a preview', async () => {
   await type(' costs $5 and sum');
   expect(await note()).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum¦');
   expect(await open.page.locator('.cm-math .katex').count()).toBe(1);
-  expect(await open.page.evaluate(() => window.editors.saved())).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum');
+  expect(await open.page.evaluate(() => window.editor.saved())).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum');
 });
 
 test('formulas written by hand, as in plain TeX, come out as meant', async () => {
@@ -96,10 +96,10 @@ test('an input method is never disturbed', async () => {
 test('a change from elsewhere waits for the input method, and both are kept', async () => {
   await type('ab');
   await open.devtools.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
-  await open.page.evaluate(() => window.editors.show(`new ${window.editors.saved()}`));
+  await open.page.evaluate(() => window.editor.show(`new ${window.editor.saved()}`));
   await open.devtools.send('Input.imeSetComposition', { text: 'nih', selectionStart: 3, selectionEnd: 3 });
   expect(await note()).toBe('abnih¦');
   await open.devtools.send('Input.insertText', { text: '你' });
-  await open.page.waitForFunction(() => window.editors.saved() === 'new ab你');
+  await open.page.waitForFunction(() => window.editor.saved() === 'new ab你');
   expect(await note()).toBe('new ab你¦');
 });

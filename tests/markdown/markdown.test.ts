@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenPage, openPage } from '../open-page.ts';
 import { hostileTexts } from './hostile-texts.ts';
-import { type MarkdownBrowser, openMarkdownPage } from './open-page.ts';
 
-let opened: MarkdownBrowser;
+let opened: OpenPage;
 beforeAll(async () => {
-  opened = await openMarkdownPage();
+  opened = await openPage('markdown');
 });
 afterAll(() => opened?.close());
 
@@ -23,7 +23,7 @@ test('hostile texts leave nothing active and nothing laid over the page', async 
     addEventListener('click', (event) => {
       if ((event.target as Element).closest('a')?.protocol.startsWith('http')) event.preventDefault();
     });
-    await window.page.loadTypesetter();
+    await window.markdown.loadTypesetter();
     const main = document.querySelector('main') as HTMLElement;
     const faults: string[] = [];
     const look = (): void => {
@@ -56,7 +56,12 @@ test('hostile texts leave nothing active and nothing laid over the page', async 
         }
       }
     };
-    for (const show of [window.page.show, window.page.showChat, window.page.showCard, window.page.showTitle]) {
+    for (const show of [
+      window.markdown.show,
+      window.markdown.showChat,
+      window.markdown.showCard,
+      window.markdown.showTitle,
+    ]) {
       for (const text of texts) {
         current = text;
         show(text);
@@ -77,7 +82,7 @@ test('diagrams take the colours of the page and follow them', async () => {
   const { page } = opened;
   await page.emulateMedia({ colorScheme: 'light' });
   await page.evaluate(() =>
-    window.page.show('```mermaid\ngraph LR\n  A[甲] --> B\n```\n\n```mermaid\ngraph LR\n  A --\n```'),
+    window.markdown.show('```mermaid\ngraph LR\n  A[甲] --> B\n```\n\n```mermaid\ngraph LR\n  A --\n```'),
   );
   const image = page.locator('.md-mmd-img img');
   await image.waitFor();
@@ -103,9 +108,9 @@ test('a wide formula shrinks to its card, and not below the smallest size', asyn
   const { page } = opened;
   await page.addStyleTag({ content: 'main{width:320px}' });
   await page.evaluate(async () => {
-    await window.page.loadTypesetter();
+    await window.markdown.loadTypesetter();
     const sum = Array.from({ length: 12 }, (_, at) => `x_{${at}}`).join('+');
-    window.page.showCard(`$$${sum}$$\n\n$$${sum}+${sum}+${sum}$$`);
+    window.markdown.showCard(`$$${sum}$$\n\n$$${sum}+${sum}+${sum}$$`);
   });
   await page.evaluate(() => document.fonts.ready);
   const scales = await page

@@ -11,6 +11,7 @@ import {
 } from '@lumivane/ui/text-fields';
 import { loadTypesetter } from '@lumivane/ui/typeset';
 import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 
 installFieldMath();
@@ -44,8 +45,7 @@ function Editors() {
   );
 }
 
-const page = {
-  ready: () => view !== null,
+const tools = {
   /** The note with "¦" at the cursor. */
   note() {
     const { doc, selection } = view!.state;
@@ -57,8 +57,12 @@ const page = {
   show: (text: string) => setNote(text),
 };
 
-export type EditorPage = typeof page;
+declare global {
+  interface Window {
+    editor: typeof tools;
+  }
+}
 
 await loadTypesetter();
-createRoot(document.querySelector('main')!).render(<Editors />);
-Object.assign(window, { editors: page });
+flushSync(() => createRoot(document.querySelector('main')!).render(<Editors />));
+window.editor = tools;

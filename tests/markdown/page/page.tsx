@@ -20,7 +20,7 @@ function median(times: number, job: () => void): number {
   return measured.sort((a, b) => a - b)[times >> 1] as number;
 }
 
-const page = {
+const tools = {
   ...markdown,
   ...typeset,
   median,
@@ -31,5 +31,9 @@ const page = {
   showTitle: (text: string) => show(createElement(markdown.InlineMarkdown, { text })),
 };
 
-export type MarkdownPage = typeof page;
-Object.assign(window, { page });
+declare global {
+  interface Window {
+    markdown: typeof tools;
+  }
+}
+window.markdown = tools;
