@@ -3,17 +3,16 @@ import { openMapPage } from '../tests/map/open-page.ts';
 
 const CARDS = 5000;
 
-/** The longest time that the page was at work for one frame, while a card is carried about in the middle of the map. */
-async function longestFrame(page: Page): Promise<number> {
-  const box = await page.evaluate(() => {
-    const boxes = [...document.querySelectorAll('.map-node')].map((node) => node.getBoundingClientRect());
-    const near = ({ x, y }: DOMRect) => Math.hypot(x - 500, y - 400);
-    const { x, y } = boxes.reduce((best, next) => (near(next) < near(best) ? next : best));
-    return { x: x + 40, y: y + 12 };
-  });
-  await page.mouse.move(box.x, box.y);
+interface Timed {
+  frames: number[];
+  stopTiming: () => void;
+}
+
+/** The longest time that a page was at work for one frame, while the pressed pointer moves about from a place. */
+async function longestFrame(page: Page, x: number, y: number): Promise<number> {
+  await page.mouse.move(x, y);
   await page.mouse.down();
-  await page.mouse.move(box.x + 10, box.y);
+  await page.mouse.move(x + 10, y);
   await page.evaluate(() => {
     const frames: number[] = [];
     const painted = new MessageChannel();
@@ -28,19 +27,50 @@ async function longestFrame(page: Page): Promise<number> {
       requestAnimationFrame(() => painted.port2.postMessage(null));
     };
     window.addEventListener('pointermove', onMove, true);
-    Object.assign(window, { frames, endFrames: () => window.removeEventListener('pointermove', onMove, true) });
+    const stopTiming = () => window.removeEventListener('pointermove', onMove, true);
+    Object.assign(window, { frames, stopTiming } satisfies Timed);
   });
-  for (let step = 0; step < 150; step++)
-    await page.mouse.move(box.x + 10 + step * 2, box.y + 160 * Math.sin(step / 12));
-  const frames = await page.evaluate(() => {
-    const page = window as unknown as { frames: number[]; endFrames: () => void };
-    page.endFrames();
-    return page.frames;
+  for (let step = 0; step < 150; step++) await page.mouse.move(x + 10 + step * 2, y + 160 * Math.sin(step / 12));
+  return page.evaluate(() => {
+    const { frames, stopTiming } = window as unknown as Timed;
+    stopTiming();
+    return Math.max(...frames);
   });
+}
+
+/** Carries the card nearest to the middle about, and puts it back. */
+async function dragCard(page: Page): Promise<number> {
+  const [x, y] = await page.evaluate(() => {
+    const boxes = [...document.querySelectorAll('.map-node')].map((node) => node.getBoundingClientRect());
+    const away = ({ x, y }: DOMRect) => Math.hypot(x - 500, y - 400);
+    const nearest = boxes.reduce((best, next) => (away(next) < away(best) ? next : best));
+    return [nearest.x + 40, nearest.y + 12] as const;
+  });
+  const longest = await longestFrame(page, x, y);
+  if ((await page.locator('.map-node.held').count()) === 0) throw new Error('no card was dragged');
   await page.keyboard.press('Escape');
   await page.mouse.up();
-  await page.waitForTimeout(400);
-  return Math.max(...frames);
+  await page.waitForTimeout(500);
+  return longest;
+}
+
+/** The same with nothing but one box that follows the pointer: what the machine itself costs at the moment. */
+async function dragBox(page: Page): Promise<number> {
+  await page.setContent('<p style="position:absolute;width:300px;background:silver">Box');
+  await page.evaluate(() => {
+    const box = document.querySelector('p')!;
+    window.onpointermove = ({ clientX, clientY }) => {
+      box.style.transform = `translate(${clientX}px, ${clientY}px)`;
+    };
+  });
+  const longest = await longestFrame(page, 500, 400);
+  await page.mouse.up();
+  return longest;
+}
+
+async function middleOfThree(measure: () => Promise<number>): Promise<number> {
+  const runs = [await measure(), await measure(), await measure()];
+  return runs.toSorted((one, other) => one - other)[1]!;
 }
 
 export default async function* mapBench() {
@@ -48,15 +78,20 @@ export default async function* mapBench() {
   try {
     const [once, more] = await page.evaluate((count) => [count, count * 4].map(window.maps.timeLayout), CARDS);
     yield { name: '5,000 cards laid out', value: once!, unit: 'ms', aim: 50 };
-    yield { name: 'four times as many, against 5,000', value: more!, baseline: once, unit: 'ms', aim: 5 };
+    yield { name: 'four times as many, against 5,000', value: more!, baseline: once, unit: 'ms', aim: 4.5 };
 
     await page.evaluate((count) => window.maps.open(count), CARDS);
     await page.waitForSelector('.map-node');
     await page.evaluate(() => window.maps.showDeep());
-    await page.waitForTimeout(1500);
-    const runs = [await longestFrame(page), await longestFrame(page), await longestFrame(page)];
-    const [, middle] = runs.toSorted((one, other) => one - other);
-    yield { name: 'longest frame of a drag among 5,000 cards', value: middle!, unit: 'ms', aim: 16 };
+    await page.waitForTimeout(2000);
+    const drag = await middleOfThree(() => dragCard(page));
+    yield { name: 'longest frame of a drag among 5,000 cards', value: drag, unit: 'ms', aim: 16 };
+    const bare = await page.context().newPage();
+    yield {
+      name: 'the same with one box on an empty page',
+      value: await middleOfThree(() => dragBox(bare)),
+      unit: 'ms',
+    };
   } finally {
     await close();
   }

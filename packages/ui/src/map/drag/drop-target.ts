@@ -78,7 +78,7 @@ export function dropFinder({ stage, camera, arrangement, root, multi }: DragSurf
 
   const find = (on: Arrangement, node: { id: string; box: Box }, drag: DragRecord, p: Point, at: Point) => {
     const spot = { x: p.x - 1, y: p.y - 1, w: 2, h: 2 };
-    const hit = on.nodes.find(({ id, box }) => !drag.banned.has(id) && touches(box, spot));
+    const hit = on.nodes.find(({ id, box }) => touches(box, spot) && !drag.banned.has(id));
     const parent = on.byId.get(node.id)!.parent;
     if (hit) {
       const mode = hit.id === parent && drag.group.length === 1 ? 'merge' : 'into';

@@ -47,7 +47,7 @@ export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onStart,
   /** Near the edges of the view the canvas moves on under the pointer. */
   const follow = () => {
     if (!drag) return;
-    const { left, top, right, bottom } = stage.getBoundingClientRect();
+    const { left, top, right, bottom } = finder.record()?.rect ?? stage.getBoundingClientRect();
     const { clientX, clientY } = drag.last;
     const push = (before: number, after: number) =>
       before < EDGE

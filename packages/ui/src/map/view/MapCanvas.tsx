@@ -119,10 +119,10 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
         <div ref={refs.world} className="map-world" data-detail={detail}>
           <svg className="map-lines" aria-hidden="true">
             <g ref={refs.lines} />
-            <path ref={refs.dropPath} className="drop-path" />
           </svg>
           <svg className="map-lines" aria-hidden="true">
             <g ref={refs.moving} />
+            <path ref={refs.dropPath} className="drop-path" />
           </svg>
           {surface &&
             shown.map((node) => (
