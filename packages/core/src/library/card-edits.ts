@@ -136,10 +136,9 @@ function dropUnshown(overlay: EditOverlay, cards: ReadonlySet<string>): void {
   const dropped = new Set([...cards].filter((key) => !maps.some((map) => cardsShown(map).has(key))));
   for (const key of dropped) overlay.deleteCard(key);
   if (dropped.size === 0) return;
-  for (const card of overlay.allCards()) {
-    if (!card.links?.some((link) => dropped.has(link.to) || dropped.has(link.v))) continue;
-    const { links: all, ...rest } = card;
-    const links = all.filter((link) => !dropped.has(link.to) && !dropped.has(link.v));
-    overlay.putCard({ ...rest, ...(links.length > 0 && { links }) });
+  for (const card of overlay.cardsLinkedTo(dropped)) {
+    const { links = [], ...rest } = card;
+    const kept = links.filter((link) => !dropped.has(link.to) && !dropped.has(link.v));
+    overlay.putCard({ ...rest, ...(kept.length > 0 && { links: kept }) });
   }
 }

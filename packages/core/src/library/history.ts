@@ -66,26 +66,35 @@ export async function record(
   }
 }
 
-const turned = ({ kind, key, before, after }: VaultPatch) =>
-  ({ kind, key, before: after, after: before }) as VaultPatch;
+/** The patches that take these back. */
+const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
+  patches.map(({ kind, key, before, after }) => ({ kind, key, before: after, after: before }) as VaultPatch).reverse();
 
 /** Takes the next step back, or does it again, and moves it onto the other stack. */
 export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
   const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
   const step = from.at(-1);
   if (!step) return undefined;
+  const asked = redo ? step.patches : turned(step.patches);
+  const patches = fromNow(vault, asked);
   const written: VaultPatch[] = [];
   try {
-    const patches = fromNow(vault, redo ? step.patches : step.patches.map(turned).reverse());
     await writePatches(vault, patches, vault.stepAt.get(step) ?? 0, written);
-    // After a failure the step stays where it was, and the next try finds the first part done.
-    step.patches = redo ? written : written.map(turned).reverse();
-    from.pop();
-    to.push(step);
-    vault.stepAt.set(step, vault.nextSeq());
-  } finally {
+  } catch (error) {
+    // The step stays where it is, with what is left of it; the next try goes on from there.
+    const left = asked.filter((_, at) => !written.includes(patches[at] as VaultPatch));
+    step.patches = redo ? left : turned(left);
+    vault.halfway.set(step, [...(vault.halfway.get(step) ?? []), ...written]);
     vault.announce();
+    throw error;
   }
+  const done = [...(vault.halfway.get(step) ?? []), ...written];
+  step.patches = redo ? done : turned(done);
+  vault.halfway.delete(step);
+  from.pop();
+  to.push(step);
+  vault.stepAt.set(step, vault.nextSeq());
+  vault.announce();
   return step;
 }
 
@@ -94,14 +103,14 @@ function fromNow(vault: Vault, patches: readonly VaultPatch[]): VaultPatch[] {
   const now = new Map<string, Card | MindMap | null>();
   return patches.map((patch) => {
     if (patch.kind === 'source') return { ...patch };
-    const { kind, key, before, after } = patch;
+    const { kind, key, before } = patch;
     const id = `${kind} ${key}`;
     const current = now.has(id) ? now.get(id) : ((kind === 'card' ? vault.card(key) : vault.map(key)) ?? null);
     const next = { ...patch } as typeof patch;
-    if (current !== before && current !== after) {
+    if (current !== before) {
       next.before = current as typeof before;
       if (next.kind === 'map' && next.after && current)
-        next.after = mergeMap3((before as MindMap | null) ?? next.after, current as MindMap, next.after);
+        next.after = mergeMap3(before as MindMap | null, current as MindMap, next.after);
     }
     now.set(id, next.after);
     return next;

@@ -69,14 +69,21 @@ export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
   const known = items.get(ref.key);
   if (!known || (knownText(vault, ref) !== text && textOf(ref, known) !== textOf(ref, found))) {
     items.set(ref.key, found);
+    vault.buried.delete(ref.path);
     vault.touch(ref.key);
   }
   if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, text);
   return text;
 }
 
+export const isShown = (vault: Vault, card: string): boolean =>
+  [...vault.maps.values()].some((map) => cardsShown(map).has(card));
+
 export function forget(vault: Vault, ref: ItemRef): void {
-  itemsLike(vault, ref).delete(ref.key);
+  const items = itemsLike(vault, ref);
+  const item = items.get(ref.key);
+  if (item) vault.buried.set(ref.path, item);
+  items.delete(ref.key);
   vault.mapDisk.delete(ref.key);
 }
 
@@ -84,10 +91,11 @@ export function forget(vault: Vault, ref: ItemRef): void {
 export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
   return vault.turns.take(ref.path, async () => {
     vault.missed.delete(ref.path);
-    if ((await look(vault, ref)) !== null || !itemsLike(vault, ref).has(ref.key)) return;
+    if ((await look(vault, ref)) !== null) return;
+    const known = itemsLike(vault, ref).get(ref.key) ?? vault.buried.get(ref.path);
     if (!(await isGone(vault.fs, ref.path))) vault.missed.add(ref.path);
-    else if (ref.kind === 'card' && (await isStillShown(vault, ref.key))) await putBack(vault, ref);
-    else {
+    else if (known && ref.kind === 'card' && (await isStillShown(vault, ref.key))) await putBack(vault, ref, known);
+    else if (itemsLike(vault, ref).has(ref.key)) {
       forget(vault, ref);
       vault.touch(ref.key);
     }
@@ -95,20 +103,34 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
 }
 
 /**
- * A card leaves the disk after the maps that showed it. When one still does, somebody hung it there while another
- * window deleted it.
+ * A card leaves the disk after the maps that showed it. When one still does, somebody hung it there while it was
+ * deleted elsewhere.
  */
 async function isStillShown(vault: Vault, card: string): Promise<boolean> {
-  const showing = () => [...vault.maps].filter(([, map]) => cardsShown(map).has(card));
-  for (const [key] of showing()) await reloadItem(vault, itemOf('map', key));
-  return showing().length > 0;
+  for (const [key, map] of [...vault.maps]) if (cardsShown(map).has(card)) await reloadItem(vault, itemOf('map', key));
+  return isShown(vault, card);
 }
 
-async function putBack(vault: Vault, ref: ItemRef): Promise<void> {
-  const item = itemsLike(vault, ref).get(ref.key);
+async function putBack(vault: Vault, ref: ItemRef, item: Item): Promise<void> {
+  itemsLike(vault, ref).set(ref.key, item);
+  vault.buried.delete(ref.path);
   try {
-    if (item) await vault.fs.writeText(ref.path, textOf(ref, item));
+    await vault.fs.writeText(ref.path, textOf(ref, item));
   } catch {
     vault.missed.add(ref.path);
   }
+}
+
+/** Brings back the deleted cards that the map shows all the same, and gives them. */
+export async function reviveShown(vault: Vault, map: MindMap | undefined): Promise<Card[]> {
+  const revived: Card[] = [];
+  if (!map || vault.buried.size === 0) return revived;
+  for (const key of cardsShown(map)) {
+    const ref = itemOf('card', key);
+    if (!vault.buried.has(ref.path)) continue;
+    await reloadItem(vault, ref);
+    const card = vault.card(key);
+    if (card) revived.push(card);
+  }
+  return revived;
 }

@@ -1,14 +1,14 @@
 import { SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
-import { forget, type ItemRef, itemAt, itemOf, reloadItem } from './items.ts';
+import { forget, type ItemRef, itemAt, itemOf, reloadItem, reviveShown } from './items.ts';
 import { joinPath } from './paths.ts';
-import { isGone } from './reading.ts';
+import { isGone, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
 import { scanSources } from './source-scan.ts';
 import type { Vault } from './vault.ts';
 
 /** Reads the whole library. */
 export async function load(vault: Vault): Promise<void> {
-  const entries = await vault.fs.list('');
+  const entries = await listWell(vault.fs, '');
   const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.'));
   await Promise.all(sets.map((entry) => reloadSet(vault, entry.name)));
 }
@@ -16,7 +16,9 @@ export async function load(vault: Vault): Promise<void> {
 /** Reads a set with all it holds. */
 export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise<void> {
   const list = async (folder: string) =>
-    (await vault.fs.list(joinPath(set, folder))).flatMap((entry) => itemAt(joinPath(set, folder, entry.name)) ?? []);
+    (await listWell(vault.fs, joinPath(set, folder))).flatMap(
+      (entry) => itemAt(joinPath(set, folder, entry.name)) ?? [],
+    );
   const [found, maps, cards] = await Promise.all([scanSources(vault.fs, set, meta), list('maps'), list('cards')]);
   const held = vault.sets.has(set) ? heldItems(vault, set) : [];
   vault.sets.set(set, { id: set, meta, ...found });
@@ -34,17 +36,18 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void
   const items = [...new Map(refs.map((ref) => [ref.path, ref])).values()];
   for (const kind of ['map', 'card'])
     await Promise.all(items.filter((ref) => ref.kind === kind).map((ref) => reloadItem(vault, ref)));
+  for (const ref of items) if (ref.kind === 'map') await reviveShown(vault, vault.map(ref.key));
 }
 
 async function reloadSet(vault: Vault, set: string): Promise<void> {
   const meta = await readSetMeta(vault, set);
   if (meta) await loadSet(vault, set, meta);
-  else if (vault.sets.has(set)) await dropIfGone(vault, set);
+  else await dropIfGone(vault, set);
 }
 
 async function dropIfGone(vault: Vault, set: string): Promise<void> {
-  if (await isGone(vault.fs, setFilePath(set))) forgetSet(vault, set);
-  else vault.missed.add(setFilePath(set));
+  if (!(await isGone(vault.fs, setFilePath(set)))) vault.missed.add(setFilePath(set));
+  else if (vault.sets.has(set)) forgetSet(vault, set);
 }
 
 export function forgetSet(vault: Vault, set: string): void {

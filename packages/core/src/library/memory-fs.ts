@@ -17,8 +17,8 @@ export class MemoryFS implements VaultFS {
     return value === undefined || typeof value === 'string' ? null : value;
   }
 
-  async writeText(path: string, text: string, expected?: string): Promise<unknown> {
-    if (expected !== undefined && this.files.get(path) !== expected) return false;
+  async writeText(path: string, text: string, expected?: string | null): Promise<unknown> {
+    if (expected !== undefined && (this.files.get(path) ?? null) !== expected) return false;
     this.addParents(path);
     this.files.set(path, text);
     return true;

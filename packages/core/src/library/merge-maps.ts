@@ -3,11 +3,12 @@ import { type FoundNode, walkMapNodes, withFloats } from './map-tree.ts';
 
 type Places = Map<string, FoundNode>;
 
-function placesOf(map: MindMap): Places {
+function placesOf(map: MindMap | null): Places {
   const places: Places = new Map();
-  walkMapNodes(map, (node, place) => {
-    if (!places.has(node.node)) places.set(node.node, place);
-  });
+  if (map)
+    walkMapNodes(map, (node, place) => {
+      if (!places.has(node.node)) places.set(node.node, place);
+    });
   return places;
 }
 
@@ -26,8 +27,9 @@ const TREE_GAP = 110;
 /**
  * My map with the nodes that were added and deleted on disk since `base`. Everything else is mine. What still lives
  * below a node deleted on disk goes to its place there, or up into the deleted node's place when only I have it.
+ * Without a `base` nothing counts as deleted.
  */
-export function mergeMap3(base: MindMap, disk: MindMap, mine: MindMap): MindMap {
+export function mergeMap3(base: MindMap | null, disk: MindMap, mine: MindMap): MindMap {
   const [before, there, here] = [placesOf(base), placesOf(disk), placesOf(mine)];
   const added = new Set([...there.keys()].filter((id) => !before.has(id) && !here.has(id)));
   const deleted = new Set([...before.keys()].filter((id) => !there.has(id) && here.has(id) && id !== mine.root.node));
@@ -36,26 +38,39 @@ export function mergeMap3(base: MindMap, disk: MindMap, mine: MindMap): MindMap 
   const merged = structuredClone(mine);
   const loose = takeOut(merged, deleted);
   const floats = merged.floats ?? [];
-  const placed = new Map<string, MapNode>();
-  const settle = (node: MapNode) => {
-    placed.set(node.node, node);
-    node.children.forEach(settle);
+  const nodes = new Map<string, MapNode>();
+  const parents = new Map<MapNode, MapNode>();
+  const learn = (node: MapNode) => {
+    nodes.set(node.node, node);
+    for (const child of node.children) {
+      parents.set(child, node);
+      learn(child);
+    }
   };
-  [merged.root, ...floats].forEach(settle);
+  [merged.root, ...floats, ...Array.from(loose.values(), ({ node }) => node)].forEach(learn);
+  /** Hangs a node up, unless the parent is itself below it. */
+  const hang = (node: MapNode, parent: MapNode, index: number): boolean => {
+    for (let at: MapNode | undefined = parent; at; at = parents.get(at)) if (at === node) return false;
+    parent.children.splice(index, 0, node);
+    parents.set(node, parent);
+    return true;
+  };
 
   for (const [id, place] of there) {
     const node = added.has(id) ? { ...place.node, children: [] } : loose.get(id)?.node;
-    const parent = place.parent && placed.get(place.parent.node);
-    if (!node || (place.parent ? !parent : place.node === disk.root)) continue;
-    const top = parent ? node : { ...node, ...placeOf(place.node) };
-    (parent?.children ?? floats).splice(place.index, 0, top as FloatNode);
-    settle(top);
+    if (!node || place.node === disk.root) continue;
+    if (place.parent) {
+      const parent = nodes.get(place.parent.node);
+      if (!parent || !hang(node, parent, place.index)) continue;
+    } else floats.splice(place.index, 0, Object.assign(node, placeOf(place.node)));
+    nodes.set(id, node);
     loose.delete(id);
   }
   for (const { node, home } of loose.values()) {
-    if ('parent' in home) home.parent.children.splice(home.index++, 0, node);
-    else {
-      floats.push({ ...node, ...placeOf(home) });
+    if ('parent' in home) {
+      if (!hang(node, home.parent, home.index++)) hang(node, merged.root, merged.root.children.length);
+    } else {
+      floats.push(Object.assign(node, placeOf(home)));
       home.y += TREE_GAP;
     }
   }

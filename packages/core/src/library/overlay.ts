@@ -35,6 +35,16 @@ export class EditOverlay {
     return laidOver(this.base.maps, this.maps);
   }
 
+  /** The cards with a link to one of these, or of the kind that one of them describes. */
+  cardsLinkedTo(keys: ReadonlySet<string>): Card[] {
+    const isLinked = (card: Card | null | undefined): card is Card =>
+      card?.links?.some((link) => keys.has(link.to) || keys.has(link.v)) ?? false;
+    const linked = [...this.cards.values()].filter(isLinked);
+    for (const [key, card] of this.base.cards)
+      if (card.links && isLinked(card) && !this.cards.has(key)) linked.push(card);
+    return linked;
+  }
+
   putCard(card: Card): void {
     this.cards.set(cardKey(card), card);
   }
@@ -71,8 +81,12 @@ export class EditOverlay {
 }
 
 function laidOver<Item>(base: ReadonlyMap<string, Item>, changes: ReadonlyMap<string, Item | null>): Item[] {
-  if (changes.size === 0) return [...base.values()];
-  const all = new Map<string, Item | null>(base);
-  for (const [key, item] of changes) all.set(key, item);
-  return [...all.values()].filter((item) => item !== null);
+  const all: Item[] = [];
+  for (const [key, item] of base) {
+    const changed = changes.size > 0 ? changes.get(key) : undefined;
+    if (changed === undefined) all.push(item);
+    else if (changed !== null) all.push(changed);
+  }
+  for (const [key, item] of changes) if (item !== null && !base.has(key)) all.push(item);
+  return all;
 }

@@ -1,6 +1,7 @@
 import { newId } from '../formats/index.ts';
 import { cleanName, freeFileName } from './names.ts';
 import { joinPath } from './paths.ts';
+import { listWell } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import type { Vault } from './vault.ts';
 
@@ -8,7 +9,7 @@ import type { Vault } from './vault.ts';
 export function writeAsset(vault: Vault, set: string, name: string, bytes: Uint8Array): Promise<string> {
   const folder = joinPath(set, 'assets');
   return vault.turns.take(folder, async () => {
-    const taken = (await vault.fs.list(folder)).map((entry) => entry.name);
+    const taken = (await listWell(vault.fs, folder)).map((entry) => entry.name);
     const free = freeFileName(cleanName(name).replace(/[\s()]+/g, '-') || newId(), taken, '-');
     await vault.fs.writeBinary(joinPath(folder, free), bytes);
     return joinPath('assets', free);

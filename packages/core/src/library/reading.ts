@@ -1,3 +1,4 @@
+import type { ListEntry } from '../channels/index.ts';
 import { isSameName } from './names.ts';
 import { baseName, parentOf } from './paths.ts';
 import type { VaultFS } from './types.ts';
@@ -54,23 +55,29 @@ export class TextReader {
 }
 
 /**
- * True when the path is surely missing. Reads and lists come back empty for every failure, so that counts only
- * when the folder, or the one above it, can be listed.
+ * What lies in the folder. A failed request looks like an empty folder, so an empty answer is asked for again: too
+ * much would be given up for it.
  */
+export async function listWell(fs: VaultFS, folder: string): Promise<ListEntry[]> {
+  const entries = await fs.list(folder);
+  return entries.length > 0 ? entries : fs.list(folder);
+}
+
+/** True when the path is surely missing: its folder, or the one above that, can be listed and doesn't show it. */
 export async function isGone(fs: VaultFS, path: string): Promise<boolean> {
   const folder = parentOf(path);
-  const entries = await fs.list(folder);
+  const entries = await listWell(fs, folder);
   if (entries.length > 0) return !entries.some((entry) => entry.name === baseName(path));
   return folder !== '' && (await fs.list(parentOf(folder))).length > 0;
 }
 
 export async function isThere(fs: VaultFS, path: string): Promise<boolean> {
-  return (await fs.list(parentOf(path))).some((entry) => isSameName(entry.name, baseName(path)));
+  return (await listWell(fs, parentOf(path))).some((entry) => isSameName(entry.name, baseName(path)));
 }
 
-/** Removes a folder when nothing is in it; one look is not enough, since a failed one shows nothing either. */
+/** Removes a folder when nothing is in it. */
 export async function removeEmptyFolder(fs: VaultFS, path: string): Promise<boolean> {
-  for (let looks = 0; looks < 2; looks++) if ((await fs.list(path)).length > 0) return false;
+  if ((await listWell(fs, path)).length > 0) return false;
   if (await isThere(fs, path)) await fs.remove(path);
   return true;
 }

@@ -8,7 +8,7 @@ import { mergeFields } from './merge-fields.ts';
 import { cleanName, freeName } from './names.ts';
 import { EditOverlay } from './overlay.ts';
 import { joinPath } from './paths.ts';
-import { isThere } from './reading.ts';
+import { isThere, listWell } from './reading.ts';
 import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
 import { timeName } from './source-files.ts';
 import { needSet } from './source-list.ts';
@@ -19,7 +19,7 @@ import type { Vault } from './vault.ts';
 export async function createSet(vault: Vault, name: string, more: Partial<SetMeta> = {}): Promise<SetEntry> {
   // One at a time, so that two new sets never share a folder.
   const id = await vault.turns.take(SET_FILE, async () => {
-    const there = (await vault.fs.list('')).map((entry) => entry.name);
+    const there = (await listWell(vault.fs, '')).map((entry) => entry.name);
     const free = freeName(cleanName(name) || tx('未命名集合'), '', [...there, ...vault.sets.keys()]);
     for (const folder of ['sources', 'cards', 'maps', 'assets']) await vault.fs.mkdir(joinPath(free, folder));
     return free;

@@ -3,7 +3,7 @@ import { VaultError } from './errors.ts';
 import { record } from './history.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
-import { isGone, isThere, removeEmptyFolder } from './reading.ts';
+import { isGone, isThere, listWell, removeEmptyFolder } from './reading.ts';
 import { addFolder, moveFile } from './relocate.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import {
@@ -45,7 +45,7 @@ export function addSource(
     if (!sourceKindOf(fileName)) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
     const taken = needSet(vault, set).sources.map((source) => source.name);
     // Files may lie there that this window has not heard of.
-    const there = await vault.fs.list(joinPath(set, 'sources', folderPath(folder)));
+    const there = await listWell(vault.fs, joinPath(set, 'sources', folderPath(folder)));
     const name = freeFileName(cleanName(fileName), [...taken, ...there.map((entry) => entry.name)]);
     const entry = newEntry(set, name, folder);
     await write(joinPath(set, entry.path));

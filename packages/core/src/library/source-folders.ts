@@ -2,7 +2,7 @@ import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { cleanName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
-import { isThere, removeEmptyFolder } from './reading.ts';
+import { isThere, listWell, removeEmptyFolder } from './reading.ts';
 import { addFolder, relocate } from './relocate.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
 import { assertTakesFiles, folderPath, inSources, needSet } from './source-list.ts';
@@ -104,7 +104,7 @@ export async function deleteSourceFolder(vault: Vault, set: string, folder: stri
     for (const { path, name } of needSet(vault, set).sources.filter((source) => source.folder === folder))
       if (await isFree(name)) moves.push([path, joinPath('sources', parent, name)]);
     await relocate(vault, set, moves);
-    for (const { name } of await vault.fs.list(onDisk(folder)))
+    for (const { name } of await listWell(vault.fs, onDisk(folder)))
       if (await isFree(name)) await vault.fs.rename(onDisk(folder, name), onDisk(parent, name));
 
     const emptied = await removeEmptyFolder(vault.fs, onDisk(folder));

@@ -9,11 +9,11 @@ const EXTENSIONS = {
   sheet: ['xlsx', 'xls', 'xlsm', 'xlsb', 'ods', 'csv', 'tsv'],
   slides: ['pptx', 'ppt'],
   ipynb: ['ipynb'],
-  tex: ['tex', 'latex'],
+  tex: ['tex', 'ltx', 'latex'],
   // biome-ignore format: one word a line would hide the list
   code: [
-    'py', 'js', 'mjs', 'cjs', 'ts', 'mts', 'cts', 'jsx', 'tsx', 'vue', 'svelte', 'css', 'scss', 'less',
-    'yaml', 'yml', 'toml', 'xml', 'sql', 'sh', 'bash', 'zsh', 'ps1', 'bat', 'c', 'h', 'cc', 'cpp', 'cxx', 'hpp', 'cs',
+    'py', 'js', 'mjs', 'cjs', 'ts', 'mts', 'cts', 'jsx', 'tsx', 'vue', 'svelte', 'css', 'scss', 'less', 'yaml', 'yml',
+    'toml', 'xml', 'sql', 'sh', 'bash', 'zsh', 'ps1', 'bat', 'c', 'h', 'cc', 'cpp', 'cxx', 'hh', 'hpp', 'hxx', 'cs',
     'java', 'kt', 'kts', 'scala', 'go', 'rs', 'swift', 'm', 'mm', 'rb', 'php', 'pl', 'lua', 'r', 'jl', 'dart', 'hs',
     'ml', 'ex', 'exs', 'erl', 'clj', 'lisp', 'el', 'f90', 'asm', 's', 'v', 'sv', 'vhd', 'glsl', 'proto', 'gradle',
     'cmake', 'diff', 'patch', 'bib', 'sty', 'cls',

@@ -3,6 +3,7 @@ import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { freeFileName, isSameName, withoutReserved } from './names.ts';
 import { extOf, joinPath } from './paths.ts';
+import { listWell } from './reading.ts';
 import { addFolder, moveFile, nameTaken, relocate } from './relocate.ts';
 import { changeMeta } from './set-meta.ts';
 import {
@@ -69,7 +70,7 @@ export async function moveSourceToSet(vault: Vault, set: string, path: string, t
     inSources(vault, target, async () => {
       await assertTakesFiles(vault, target);
       await vault.fs.mkdir(joinPath(target, 'sources'));
-      const there = await vault.fs.list(joinPath(target, 'sources'));
+      const there = await listWell(vault.fs, joinPath(target, 'sources'));
       const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
       const name = freeFileName(source.name, taken);
       const entry = sourceAt(target, joinPath('sources', name)) as SourceEntry;

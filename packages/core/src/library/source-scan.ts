@@ -1,5 +1,6 @@
 import type { SetMeta } from '../formats/index.ts';
 import { baseName, joinPath } from './paths.ts';
+import { listWell } from './reading.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import type { SetEntry, SourceEntry, VaultFS } from './types.ts';
 
@@ -32,7 +33,7 @@ export async function scanSources(
   const folders = [...(meta.sourceFolders ?? [])];
   const walk = async (folder: string, depth: number): Promise<void> => {
     const inner: string[] = [];
-    for (const { name, dir } of await fs.list(joinPath(set, 'sources', folder))) {
+    for (const { name, dir } of await listWell(fs, joinPath(set, 'sources', folder))) {
       if (name.startsWith('.')) continue;
       const path = joinPath(folder, name);
       const source = dir ? undefined : sourceAt(set, joinPath('sources', path));

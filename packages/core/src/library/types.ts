@@ -9,10 +9,10 @@ export interface VaultFS {
   /** Several texts in one request of at most 32 paths, where single requests are slow. */
   readTexts?(paths: string[]): Promise<(string | null)[]>;
   /**
-   * Writes the whole file and creates missing parents. With `expected`, a store that can compare writes only
-   * while the file still holds that text, and resolves to false when it doesn't.
+   * Writes the whole file and creates missing parents. With `expected`, a store that can compare writes only while
+   * the file still holds that text, or with null while there is no file, and resolves to false when it doesn't.
    */
-  writeText(path: string, text: string, expected?: string): Promise<unknown>;
+  writeText(path: string, text: string, expected?: string | null): Promise<unknown>;
   /** Null when the file is missing or can't be read. */
   readBinary(path: string): Promise<Uint8Array | null>;
   writeBinary(path: string, bytes: Uint8Array): Promise<unknown>;

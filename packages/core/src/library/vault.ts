@@ -40,6 +40,8 @@ export class Vault {
   /** When, by `seq`, a step was last written, and when an item was last changed by others. */
   readonly stepAt = new WeakMap<UndoStep, number>();
   readonly touchedAt = new Map<string, number>();
+  /** What is already done of a step whose undo (or redo) failed on the way. */
+  readonly halfway = new WeakMap<UndoStep, VaultPatch[]>();
   seq = 0;
   /** Changes with everything that views show. */
   rev = 0;
@@ -47,6 +49,8 @@ export class Vault {
   readonly turns = new Turns();
   /** Files that could not be read when they changed; the next reload tries them again. */
   readonly missed = new Set<string>();
+  /** What was deleted, by its path: another window may still put it to use. */
+  readonly buried = new Map<string, Card | MindMap>();
   private readonly reader: TextReader;
   private readonly subscribers = new Set<() => void>();
   private shown: { rev: number; cards: ReadonlySet<string> } | undefined;

@@ -1,7 +1,19 @@
-import type { Card, MindMap } from '../formats/index.ts';
+import { type Card, cardKey, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
-import { forget, type Item, type ItemRef, itemOf, itemsLike, knownText, look, textOf } from './items.ts';
+import {
+  forget,
+  type Item,
+  type ItemRef,
+  isShown,
+  itemOf,
+  itemsLike,
+  knownText,
+  look,
+  reloadItem,
+  reviveShown,
+  textOf,
+} from './items.ts';
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
@@ -34,10 +46,25 @@ export async function writePatches(
 ): Promise<void> {
   for (const patch of inSafeOrder(patches)) {
     if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
-    else if (patch.kind === 'card' && !patch.after && isTakenUp(vault, patch.key, since)) continue;
-    else await writeItem(vault, patch);
+    else if (patch.kind === 'card' && !patch.after) {
+      if (!(await deleteCard(vault, patch, since))) continue;
+    } else await writeItem(vault, patch);
     written.push(patch);
+    if (patch.kind === 'map')
+      for (const card of await reviveShown(vault, vault.map(patch.key)))
+        written.push({ kind: 'card', key: cardKey(card), before: null, after: card });
   }
+}
+
+/** False when somebody hung the card up meanwhile: then it stays. */
+async function deleteCard(vault: Vault, patch: ItemPatch, since: number): Promise<boolean> {
+  if (isTakenUp(vault, patch.key, since)) return false;
+  await writeItem(vault, patch);
+  const ref = itemOf('card', patch.key);
+  if (isTakenUp(vault, patch.key, since)) await reloadItem(vault, ref);
+  // What is left hanging on purpose must not come back.
+  else if (isShown(vault, patch.key)) vault.buried.delete(ref.path);
+  return !vault.cards.has(patch.key);
 }
 
 /** A map that was changed elsewhere shows the card now. */
@@ -58,50 +85,55 @@ function writeItem(vault: Vault, patch: ItemPatch): Promise<void> {
   return vault.turns.take(ref.path, async () => {
     const items = itemsLike(vault, ref);
     if ((items.get(ref.key) ?? null) === patch.after) return;
-    let expected = vault.mergeOnWrite ? knownText(vault, ref) : undefined;
+    let expected = vault.mergeOnWrite ? (knownText(vault, ref) ?? null) : undefined;
     // Maps often change in two places at once; of a card that is deleted, the last words are kept for the undo.
-    let mustLook = expected !== undefined && (ref.kind === 'map' || !patch.after);
+    let mustLook =
+      vault.mergeOnWrite && (ref.kind === 'map' ? expected !== null || vault.buried.has(ref.path) : !patch.after);
+    const asked = { ...patch };
     for (let tries = 1; ; tries++) {
       if (mustLook) expected = await lookAgain(vault, ref);
-      takeInChanges(patch, items.get(ref.key) ?? null);
+      Object.assign(patch, fromCurrent(asked, items.get(ref.key) ?? null));
       if (await put(vault, ref, patch.after, tries < TRIES ? expected : undefined)) break;
       mustLook = true;
     }
     if (!patch.after) return forget(vault, ref);
     items.set(ref.key, patch.after);
+    vault.buried.delete(ref.path);
     if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, patch.after));
   });
 }
 
-async function lookAgain(vault: Vault, ref: ItemRef): Promise<string | undefined> {
+async function lookAgain(vault: Vault, ref: ItemRef): Promise<string | null> {
   const text = (await look(vault, ref)) ?? (await look(vault, ref));
   if (text === null && !(await isGone(vault.fs, ref.path)))
     throw new VaultError(tx('没能保存：现在读不到 {path}，请稍后再试', { path: ref.path }));
-  return text ?? undefined;
+  return text;
 }
 
-/** Brings the patch up to the item as it is now. */
-function takeInChanges(patch: ItemPatch, current: Item | null): void {
-  const { before, after } = patch;
-  if (current === before || !current) return;
-  if (patch.kind === 'map') {
-    if (after) patch.after = mergeMap3(patch.before ?? (after as MindMap), current as MindMap, after as MindMap);
-    patch.before = current as MindMap;
-  } else {
-    if (after && before) patch.after = mergeFields(before as Card, current as Card, after as Card);
-    patch.before = current as Card;
+/** The patch as it begins from the item that is there now. */
+function fromCurrent(asked: ItemPatch, current: Item | null): ItemPatch {
+  if (current === asked.before || !current) return asked;
+  if (asked.kind === 'map') {
+    const before = current as MindMap;
+    return { ...asked, before, after: asked.after && mergeMap3(asked.before, before, asked.after) };
   }
+  const before = current as Card;
+  return { ...asked, before, after: asked.after && mergeFields(asked.before ?? before, before, asked.after) };
 }
 
 /** False when the file holds something else than expected. */
-async function put(vault: Vault, ref: ItemRef, item: Item | null, expected?: string): Promise<boolean> {
+async function put(vault: Vault, ref: ItemRef, item: Item | null, expected?: string | null): Promise<boolean> {
   const text = item && textOf(ref, item);
   try {
     if (text === null) await vault.fs.remove(ref.path);
     else return (await vault.fs.writeText(ref.path, text, expected)) !== false;
   } catch (error) {
     // A request can fail on its way back, after the work was done.
-    const arrived = text === null ? await isGone(vault.fs, ref.path) : (await vault.fs.readText(ref.path)) === text;
+    const arrived =
+      text === null
+        ? await isGone(vault.fs, ref.path)
+        : ((await vault.read(ref.path)) ?? (await vault.read(ref.path))) === text;
+    vault.missed.add(ref.path);
     if (!arrived) throw error;
   }
   return true;
