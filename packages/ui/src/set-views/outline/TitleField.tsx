@@ -11,6 +11,9 @@ interface TitleFieldProps {
   neighbour: (way: 1 | -1) => Line | undefined;
 }
 
+/** What was typed after Enter, before the new card's field was there. */
+let ahead: string | null = null;
+
 /**
  * A title while it is typed. Enter goes on with a new card, Tab and Shift+Tab hang the card deeper or higher, the
  * arrow keys lead to the next title, and Backspace removes a card that is empty.
@@ -27,14 +30,22 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
   saving.current = save;
   useEffect(() => {
     const input = field.current;
-    input?.focus();
-    input?.setSelectionRange(input.value.length, input.value.length);
+    if (input) {
+      input.value += ahead ?? '';
+      ahead = null;
+      input.focus();
+      input.setSelectionRange(input.value.length, input.value.length);
+    }
     const leave = () => saving.current();
     window.addEventListener('pagehide', leave);
     return () => window.removeEventListener('pagehide', leave);
   }, []);
 
   const run = (event: KeyboardEvent<HTMLTextAreaElement>): boolean => {
+    if (ahead !== null) {
+      if (event.key.length === 1) ahead += event.key;
+      return true;
+    }
     const { value, selectionStart, selectionEnd } = event.currentTarget;
     const go = (way: 1 | -1) => {
       const next = neighbour(way);
@@ -46,8 +57,12 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
     switch (event.key) {
       case 'Enter':
         save();
-        if (value.trim() || !line.parent) addAfter(line);
-        else editTitle(null);
+        if (value.trim() || !line.parent) {
+          ahead = '';
+          void addAfter(line).then((added) => {
+            if (added === null) ahead = null;
+          });
+        } else editTitle(null);
         return true;
       case 'Tab':
         if (!line.parent) return false;

@@ -29,11 +29,14 @@ export function saveTitle({ node }: Line, title: string): void {
   orSay(change);
 }
 
-/** Adds a card with the title still to be typed: after this one, or below it when it is at the top. */
-export function addAfter({ map, node, parent, index }: Line): void {
+/**
+ * Adds a card with the title still to be typed: after this one, or below it when it is at the top. Gives null when that
+ * failed.
+ */
+export function addAfter({ map, node, parent, index }: Line): Promise<string | null> {
   useAppStore.getState().patch({ map });
   const place = parent ? { parent: parent.node, index: index + 1 } : { parent: node.node, index: 0 };
-  void addTopicCard(map, () => place);
+  return addTopicCard(map, () => place);
 }
 
 /** Hangs the card under the one before it. */

@@ -27,7 +27,7 @@ export function ShelfScreen() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place is looked at anew
   useEffect(() => setFilter(''), [at]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is found begins at the top
-  useEffect(() => box.current?.scrollIntoView({ block: 'start' }), [at, filter]);
+  useEffect(() => void box.current?.scrollIntoView({ block: 'start' }), [at, filter]);
   // Until the nesting is known, everything would stand at the top level for a moment.
   if (!shelf || !loaded) return null;
   if (shelf.vault.sets.size === 0 && shelf.tree.groups.size === 0) return <FirstStart />;

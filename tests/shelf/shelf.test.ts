@@ -1,0 +1,127 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { dropFiles, type OpenedApp, serveApp } from './open-app.ts';
+
+let app: OpenedApp;
+beforeAll(async () => {
+  app = await serveApp();
+});
+afterAll(() => app?.close());
+
+const shelf = (page: Page) => page.locator('.tile-name').allInnerTexts();
+const sources = (page: Page) => page.locator('.source-open > span').allInnerTexts();
+const newSet = async (page: Page, name: string) => {
+  await page.getByRole('button', { name: 'New collection', exact: true }).click();
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name, exact: true }).waitFor();
+  await page.locator('.tb-back').click();
+  await page.locator('.tile-open', { hasText: name }).waitFor();
+};
+
+it.each([
+  ['zh-CN', '先看看示例', '从这里开始', '蓝光散得最多'],
+  ['en-GB', 'Look at an example', 'Start here', 'Blue light scatters most'],
+])('shows a newcomer in %s what to do, and an example to try it on', async (locale, button, name, quote) => {
+  const page = await app.open(locale);
+  await page.getByRole('button', { name: button }).click();
+  await page.locator('.map-card', { hasText: quote }).waitFor();
+  await page.locator('.map-card .katex').first().waitFor();
+  await page.locator('.view-switch button').last().click();
+  await page.locator('.outline-quote', { hasText: quote }).waitFor();
+  await page.locator('.tb-back').click();
+  expect(await shelf(page)).toEqual([name]);
+  await page.close();
+});
+
+it('brings a deleted set back to its place, also after a reload', async () => {
+  const page = await app.open('en-GB');
+  await page.getByRole('button', { name: 'New empty collection' }).click();
+  await page.keyboard.type('Science');
+  await page.keyboard.press('Enter');
+  await page.locator('.tb-back').click();
+  for (const name of ['Optics', 'Music']) await newSet(page, name);
+
+  await page.locator('.tile-open', { hasText: 'Optics' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Move to' }).click();
+  await page.locator('.place', { hasText: 'Science' }).click();
+  await expect.poll(() => shelf(page)).toEqual(['Music', 'Science']);
+
+  await page.locator('.tile-open', { hasText: 'Science' }).click();
+  await page.locator('.tile-open', { hasText: 'Optics' }).press('Delete');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => shelf(page)).toEqual([]);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => shelf(page)).toEqual(['Optics']);
+  await page.reload();
+  await page.locator('.tile-open', { hasText: 'Science' }).click();
+  await expect.poll(() => shelf(page)).toEqual(['Optics']);
+  await page.close();
+});
+
+it('takes dropped files into a new set, whose order is changed by dragging', async () => {
+  const page = await app.open('en-GB');
+  await page.locator('.first-start').waitFor();
+  await dropFiles(page, '.first-start', { 'One.pdf': '%PDF-', 'x.zip': '' });
+  await page.getByText('This format isn’t supported yet: x.zip').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'One', exact: true }).waitFor();
+  await dropFiles(page, '.source-list', { 'Two.pdf': '%PDF-', 'Three.pdf': '%PDF-' });
+  await expect.poll(() => sources(page)).toEqual(['One.pdf', 'Two.pdf', 'Three.pdf']);
+
+  const box = async (name: string) => (await page.locator('.source-open', { hasText: name }).boundingBox())!;
+  const drag = async (name: string, distance: number, to?: { x: number; y: number }) => {
+    const { x, y } = await box(name);
+    await page.mouse.move(x + 40, y + 10);
+    await page.mouse.down();
+    await page.mouse.move(x + 40 + distance, y + 10);
+    if (to) await page.mouse.move(to.x + 40, to.y + 4);
+    await page.mouse.up();
+  };
+  const open = () => page.locator('.source-open[aria-current]').innerText();
+  await drag('Three', 4);
+  await expect.poll(open).toBe('Three.pdf');
+  await drag('Two', 5);
+  await drag('Two', 5, await box('One'));
+  await expect.poll(() => sources(page)).toEqual(['Two.pdf', 'One.pdf', 'Three.pdf']);
+  expect(await open()).toBe('Three.pdf');
+  await page.reload();
+  await page.locator('.source-open').first().waitFor();
+  expect(await sources(page)).toEqual(['Two.pdf', 'One.pdf', 'Three.pdf']);
+  await page.close();
+});
+
+it('writes cards as an outline', async () => {
+  const page = await app.open('en-GB');
+  await page.getByRole('button', { name: 'New empty collection' }).click();
+  await page.keyboard.type('Plan');
+  await page.keyboard.press('Enter');
+  await page.locator('.view-switch button').last().click();
+  await page.locator('.outline-title', { hasText: 'Plan' }).click();
+  // What is typed before the new card is there belongs to it all the same.
+  const write = async (title: string) => {
+    for (const key of ['End', 'Enter']) await page.keyboard.press(key);
+    await page.keyboard.type(title);
+    await expect.poll(() => page.locator('textarea.outline-title').inputValue()).toBe(title);
+  };
+  await write('First');
+  await write('Second');
+  await page.keyboard.press('Tab');
+  await write('Third');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Escape');
+  const lines = () =>
+    page
+      .locator('.outline-line')
+      .evaluateAll((all) =>
+        all.map((line) => `${line.getAttribute('data-level')} ${line.querySelector('.outline-title')?.textContent}`),
+      );
+  await expect.poll(lines).toEqual(['0 Plan', '1 First', '2 Second', '1 Third']);
+  await page.locator('.outline-note.missing').click();
+  await page.keyboard.type('so **that**');
+  await page.keyboard.press('Escape');
+  await page.locator('.outline-note strong', { hasText: 'that' }).waitFor();
+  await page.reload();
+  await page.locator('.outline-note strong', { hasText: 'that' }).waitFor();
+  await page.close();
+});
