@@ -72,7 +72,7 @@ export default {
   已复制图片: 'Picture copied',
   存到书库: 'Save to library',
   存图片: 'Save picture',
-  先建一个集合: 'Create a set first',
+  先建一个集合: 'Create a collection first',
   '已存到「{name}」': 'Saved to “{name}”',
   下载图片: 'Download picture',
   显示整张图片: 'Show the whole picture',

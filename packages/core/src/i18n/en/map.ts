@@ -51,7 +51,7 @@ export default {
   '新建脑图…': 'New map…',
   '重命名…': 'Rename…',
   '删除这张脑图…': 'Delete this map…',
-  这个集合的脑图: 'The set’s maps',
+  这个集合的脑图: 'Maps of this collection',
   新建脑图: 'New map',
   脑图的名字: 'Name of the map',
   创建: 'Create',

@@ -2,7 +2,7 @@ export default {
   阅读器: 'Reader',
   脑图: 'Mind map',
   笔记: 'Notes',
-  集合: 'Set',
+  集合: 'Collection',
 
   阅读工具条: 'Reading toolbar',
   更多: 'More',

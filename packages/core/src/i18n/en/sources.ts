@@ -1,11 +1,12 @@
 export default {
   '「{name}」里装的是子集合，不能直接放文件，请放进它的某个子集合：{kids}':
-    '“{name}” holds other sets, so it can’t take files directly. Put them into one of its sets: {kids}',
-  '集合不存在：{set}': 'There is no set “{set}”',
-  未命名集合: 'Untitled set',
+    '“{name}” holds other collections, so it can’t take files directly. Put them into one of these: {kids}',
+  '集合不存在：{set}': 'There is no collection “{set}”',
+  未命名集合: 'Untitled collection',
   总览: 'Overview',
-  回收站里找不到这个集合: 'This set is no longer in the trash',
-  '已经有叫「{set}」的集合了，没有放回去': 'There is already a set named “{set}”, so this one stays in the trash',
+  回收站里找不到这个集合: 'This collection is no longer in the trash',
+  '已经有叫「{set}」的集合了，没有放回去':
+    'There is already a collection named “{set}”, so this one stays in the trash',
 
   '卡片不存在：{card}': 'There is no card {card}',
   '脑图不存在：{key}': 'There is no mind map {key}',
