@@ -69,6 +69,8 @@ export default {
   从一份想读的东西开始: 'Start with something you want to read',
   '把文件拖进来。读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。':
     'Drag a file in. When you come to something that matters, select it and pick a colour: it becomes a card in your mind map.',
+  '读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。':
+    'When you come to something that matters, select it and pick a colour: it becomes a card in your mind map.',
   '选择文件…': 'Choose a file…',
   先看看示例: 'Look at an example',
   新建空集合: 'New empty collection',

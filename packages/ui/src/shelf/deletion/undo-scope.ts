@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { cleanErrorText, refreshUndo, registerUndoScope, useAppStore } from '../../app/index.ts';
 import { latestSourceDeletion, nextDeletion } from '../../sources/index.ts';
 import { setDeletions } from './steps.ts';
@@ -25,6 +26,9 @@ function run(redo: boolean): string {
   );
   return step.label;
 }
+
+/** `offerSetDeleteUndo` for as long as a component shows. */
+export const useSetDeleteUndo = (): void => useEffect(offerSetDeleteUndo, []);
 
 /**
  * Lets the window's undo and redo bring deleted sets back, and delete them again. Gives the function that ends this;

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { offerSetDeleteUndo } from '../deletion/undo-scope.ts';
+import { useSetDeleteUndo } from '../deletion/undo-scope.ts';
 import { OrphanFilesButton } from '../orphans/OrphanFilesButton.tsx';
 import { FirstStart } from '../samples/FirstStart.tsx';
 import { useSetList } from '../set-list.ts';
@@ -15,7 +15,7 @@ const withoutCase = (text: string): string => text.normalize('NFC').toLocaleLowe
 
 /** The library: the sets of the top level or of one parent, the latest used first. */
 export function ShelfScreen() {
-  useEffect(offerSetDeleteUndo, []);
+  useSetDeleteUndo();
   const shelf = useShelf();
   const loaded = useShelfStore((state) => state.loaded);
   const chosen = useShelfStore((state) => state.at);

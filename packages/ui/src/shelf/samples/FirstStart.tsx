@@ -38,7 +38,11 @@ export function FirstStart() {
     <div className="first-start">
       <FirstDrawing />
       <h2>{tx('从一份想读的东西开始')}</h2>
-      <p>{tx('把文件拖进来。读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。')}</p>
+      <p>
+        {platform?.shell === 'mobile'
+          ? tx('读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。')
+          : tx('把文件拖进来。读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。')}
+      </p>
       <div className="first-actions">
         <button type="button" className="btn p" onClick={() => void beginWithFiles()}>
           <FilePlus2 size={16} aria-hidden />
