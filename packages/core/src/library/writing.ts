@@ -22,7 +22,7 @@ import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** So many times a file may change between a look and the write before it is written over. */
-const TRIES = 20;
+const TRIES = 10;
 
 type ItemPatch = Exclude<VaultPatch, { kind: 'source' }>;
 

@@ -1,0 +1,226 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { cardKey, LIB_FILE } from '../formats/index.ts';
+import { annotationPath, createCard, HoldsSetsError, MemoryFS, Vault } from './index.ts';
+
+const SET = 'Reading';
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+let fs: MemoryFS;
+let vault: Vault;
+
+beforeEach(async () => {
+  fs = new MemoryFS();
+  vault = new Vault(fs, true);
+  await vault.createSet(SET);
+});
+
+const files = () =>
+  Object.fromEntries(
+    [...fs.files]
+      .filter(([path]) => path.includes('/sources/') || path.includes('.trash/'))
+      .map(([path, content]) => [path, typeof content === 'string' ? content : new TextDecoder().decode(content)]),
+  );
+const listed = (set = SET) => vault.sets.get(set)?.sources.map((source) => source.path);
+const add = (name: string, folder?: string) => vault.importSource(SET, name, bytes(folder ?? name), folder);
+const cite = (source: string) =>
+  vault.edit('Excerpt', (overlay) =>
+    createCard(overlay, { set: SET, kind: 'excerpt', excerpt: 'Words', source, parts: [{ source }, {}] }),
+  );
+const meta = () => vault.sets.get(SET)!.meta;
+
+describe('adding', () => {
+  test('files of one name that come at once all stay, also beside one this window has not heard of', async () => {
+    await fs.writeBinary(`${SET}/sources/paper 2.pdf`, bytes('unknown'));
+    const added = await Promise.all([
+      vault.importSource(SET, 'paper.pdf', bytes('1')),
+      vault.importSource(SET, 'Paper.pdf', bytes('2')),
+      vault.addSource(SET, 'paper.pdf', (path) => fs.writeBinary(path, bytes('3'))),
+    ]);
+    expect(added.map((source) => source.name)).toEqual(['paper.pdf', 'Paper 3.pdf', 'paper 4.pdf']);
+    expect(Object.values(files()).sort()).toEqual(['1', '2', '3', 'unknown']);
+    expect(Object.keys(meta().sourceAdded ?? {})).toEqual(added.map((source) => source.name));
+  });
+
+  test('refuses sets with child sets, unknown sets and formats', async () => {
+    await vault.createSet('Inner');
+    await fs.writeText(LIB_FILE, JSON.stringify({ v: 2, order: [SET], kids: { [SET]: ['Inner', 'Gone'] } }));
+    const refused = add('a.pdf');
+    await expect(refused).rejects.toThrow(HoldsSetsError);
+    await expect(refused).rejects.toThrow('「Reading」里装的是子集合，不能直接放文件，请放进它的某个子集合：Inner');
+    await expect(vault.createSourceFolder(SET, 'New')).rejects.toThrow(HoldsSetsError);
+    await expect(vault.importSource('Inner', 'a.png', bytes(''))).rejects.toThrow('暂不支持的格式：a.png');
+    await expect(vault.importSource('None', 'a.pdf', bytes(''))).rejects.toThrow('集合不存在：None');
+    expect(files()).toEqual({});
+  });
+
+  test('new bytes go into the source of that name, wherever it is, and raise its version', async () => {
+    await add('a.pdf', 'deep/er');
+    const source = await vault.writeSource(SET, 'a.pdf', bytes('new'));
+    expect(files()).toEqual({ 'Reading/sources/deep/er/a.pdf': 'new' });
+    expect([source.folder, vault.sourceVersion(SET, source.path), vault.sets.get(SET)?.folders]).toEqual([
+      'deep/er',
+      1,
+      ['deep', 'deep/er'],
+    ]);
+  });
+
+  test('an edit of a source can be undone, also after the source got a new name', async () => {
+    const { path } = await add('a.inkbook');
+    await vault.recordSourceEdit(SET, path, bytes('a.inkbook'), bytes('stroke'), 'Write');
+    await vault.renameSource(SET, path, 'b');
+    await vault.undo();
+    expect(files()).toEqual({ 'Reading/sources/b.inkbook': 'a.inkbook' });
+    expect(vault.sourceVersion(SET, 'sources/b.inkbook')).toBe(2);
+  });
+});
+
+describe('names', () => {
+  test.each([
+    ['Notes.PDF', 'Notes.pdf'],
+    [' a/b ', 'a-b.pdf'],
+    ['PAPER', 'PAPER.pdf'],
+  ])('%j becomes %j', async (typed, name) => {
+    await add('Paper.pdf');
+    await fs.rename(`${SET}/sources/Paper.pdf`, `${SET}/sources/Paper.PDF`);
+    await vault.reloadPaths([`${SET}/sources`]);
+    await vault.setSourceOrder(SET, ['x', 'Paper.PDF']);
+    await vault.renameSource(SET, 'sources/Paper.PDF', typed);
+    expect([Object.keys(files()), meta().sourceOrder]).toEqual([[`Reading/sources/${name}`], ['x', name]]);
+  });
+
+  test.each([
+    ['.pdf', '名字不能为空，也不能以点开头'],
+    ['.hidden', '名字不能为空，也不能以点开头'],
+    ['OTHER', '已经有叫「OTHER.pdf」的原文了'],
+  ])('%j is refused', async (typed, message) => {
+    await add('a.pdf');
+    await add('other.pdf', 'folder');
+    await expect(vault.renameSource(SET, 'sources/a.pdf', typed)).rejects.toThrow(message);
+  });
+
+  test('cards follow their source, and only then the history ends', async () => {
+    await add('a.pdf');
+    const other = await vault.edit('Topic', (overlay) => createCard(overlay, { set: SET, kind: 'topic' }));
+    await vault.renameSource(SET, 'sources/a.pdf', 'b');
+    expect(vault.lastChange?.label).toBe('Topic');
+    const card = await cite('sources/b.pdf');
+    await vault.moveSource(SET, 'sources/b.pdf', 'folder');
+    expect(vault.card(cardKey(card))).toMatchObject({
+      source: 'sources/folder/b.pdf',
+      parts: [{ source: 'sources/folder/b.pdf' }, {}],
+    });
+    expect([vault.canUndo, vault.card(cardKey(other))]).toEqual([false, other]);
+  });
+});
+
+describe('moving', () => {
+  test('takes along what is written over a source, and never replaces a file', async () => {
+    await add('a.pdf');
+    const notes = annotationPath('sources/a.pdf');
+    await vault.recordSourceEdit(SET, notes, null, bytes('ink'), 'Write');
+    await fs.writeBinary(`${SET}/sources/taken/a.pdf`, bytes('unknown'));
+    await expect(vault.moveSource(SET, 'sources/a.pdf', 'taken')).rejects.toThrow('已经有叫「a.pdf」的原文了');
+
+    await vault.createSet('Writing');
+    await vault.importSource('Writing', 'A.pdf', bytes('theirs'));
+    const moved = await vault.moveSourceToSet(SET, 'sources/a.pdf', 'Writing');
+    expect(files()).toEqual({
+      'Reading/sources/taken/a.pdf': 'unknown',
+      'Writing/sources/A.pdf': 'theirs',
+      'Writing/sources/a 2.pdf': 'a.pdf',
+      'Writing/sources/.a 2.pdf.ink': 'ink',
+    });
+    expect([moved.name, listed(), meta().sourceAdded]).toEqual(['a 2.pdf', [], {}]);
+  });
+
+  test('deleted sources come back, unless their name was taken', async () => {
+    await add('paper.pdf', 'folder');
+    const trash = await vault.deleteSource(SET, 'sources/folder/paper.pdf');
+    expect(trash).toMatch(/^\.trash\/Reading 原文 [\dTZ-]+\/paper\.pdf$/);
+    await add('Paper.pdf');
+    const refused = vault.restoreSource(SET, trash, 'sources/folder/paper.pdf');
+    await expect(refused).rejects.toThrow('已经有叫「paper.pdf」的原文了，没有放回去');
+    expect(files()[trash]).toBe('folder');
+    await vault.deleteSource(SET, 'sources/Paper.pdf');
+    await vault.restoreSource(SET, trash, 'sources/folder/paper.pdf');
+    expect(listed()).toEqual(['sources/folder/paper.pdf']);
+    expect([files()['Reading/sources/folder/paper.pdf'], fs.dirs.has(trash.replace('/paper.pdf', ''))]).toEqual([
+      'folder',
+      false,
+    ]);
+  });
+});
+
+describe('folders', () => {
+  beforeEach(async () => {
+    await add('a.pdf', 'x');
+    await add('b.pdf', 'x/y');
+    await vault.createSourceFolder(SET, 'Z');
+  });
+
+  test('move and get new names with all they hold', async () => {
+    const card = await cite('sources/x/y/b.pdf');
+    await vault.renameSourceFolder(SET, 'x', 'X');
+    expect(await vault.moveSourceFolder(SET, 'X', 'Z')).toBe('Z/X');
+    expect([listed(), vault.sets.get(SET)?.folders, meta().sourceFolders]).toEqual([
+      ['sources/Z/X/a.pdf', 'sources/Z/X/y/b.pdf'],
+      ['Z', 'Z/X', 'Z/X/y'],
+      ['Z'],
+    ]);
+    expect(vault.card(cardKey(card))?.source).toBe('sources/Z/X/y/b.pdf');
+  });
+
+  test.each<[message: string, refused: () => Promise<unknown>]>([
+    ['不能放进它自己里面', () => vault.moveSourceFolder(SET, 'x', 'x/y')],
+    [
+      '那里已经有叫「y」的文件夹了',
+      async () => vault.moveSourceFolder(SET, 'x/y', await vault.createSourceFolder(SET, 'Y', 'Z').then(() => 'Z')),
+    ],
+    ['这里已经有叫「z」的文件夹了', () => vault.createSourceFolder(SET, 'z')],
+    ['这里已经有叫「z」的文件夹了', () => vault.renameSourceFolder(SET, 'x', 'z')],
+    ['找不到这个文件夹', () => vault.renameSourceFolder(SET, 'none', 'z')],
+  ])('%s', async (message, refused) => {
+    await expect(refused()).rejects.toThrow(message);
+  });
+
+  test('dissolve, but keep what finds its name taken above', async () => {
+    await fs.writeBinary(`${SET}/sources/a.pdf`, bytes('above'));
+    await fs.writeBinary(`${SET}/sources/x/picture.png`, bytes('picture'));
+    await vault.writeMeta(SET, { ...meta(), sourceFolders: ['x', 'x/y', 'Z'] });
+    await vault.deleteSourceFolder(SET, 'x');
+    expect(files()).toEqual({
+      'Reading/sources/a.pdf': 'above',
+      'Reading/sources/x/a.pdf': 'x',
+      'Reading/sources/y/b.pdf': 'x/y',
+      'Reading/sources/picture.png': 'picture',
+    });
+    expect([vault.sets.get(SET)?.folders, meta().sourceFolders]).toEqual([
+      ['x', 'y', 'Z'],
+      ['y', 'Z'],
+    ]);
+
+    fs.files.delete(`${SET}/sources/a.pdf`);
+    await vault.deleteSourceFolder(SET, 'x');
+    expect([listed(), fs.dirs.has(`${SET}/sources/x`)]).toEqual([['sources/a.pdf', 'sources/y/b.pdf'], false]);
+  });
+});
+
+test('a scan finds sources eight folders deep, and the folders that only the set file names', async () => {
+  const deep = ['1', '2', '3', '4', '5', '6', '7', '8'].join('/');
+  for (const path of [
+    `${deep}/in.pdf`,
+    `${deep}/9/out.pdf`,
+    '.hidden.pdf',
+    '.git/a.md',
+    'picture.png',
+    '乙.md',
+    '甲.md',
+  ])
+    await fs.writeBinary(`${SET}/sources/${path}`, bytes(''));
+  const found = await vault.scanSources(SET, { name: '', created: '', sourceFolders: ['Listed 10', 'Listed 9'] });
+  expect(found.sources.map((source) => source.name)).toEqual(
+    ['in.pdf', '甲.md', '乙.md'].sort(new Intl.Collator('zh').compare),
+  );
+  expect(found.folders.slice(-2)).toEqual(['Listed 9', 'Listed 10']);
+  expect(found.folders).toHaveLength(10);
+});

@@ -1,0 +1,227 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { type Card, cardKey, cardToMarkdown, type MindMap, mapKey } from '../formats/index.ts';
+import { addChildNode, createCard, deleteNode, type EditOverlay, MemoryFS, Vault } from './index.ts';
+
+let fs: MemoryFS;
+let vault: Vault;
+let map: MindMap;
+let key: string;
+
+beforeEach(async () => {
+  fs = new MemoryFS();
+  vault = new Vault(fs, true);
+  await vault.createSet('Reading');
+  map = vault.allMaps()[0] as MindMap;
+  key = mapKey(map);
+});
+
+/** Another window on the same folder. */
+async function openAgain(): Promise<Vault> {
+  const other = new Vault(fs, true);
+  await other.load();
+  return other;
+}
+
+const hangUp =
+  (title: string, parent = map.root.node) =>
+  (overlay: EditOverlay): Card => {
+    const card = createCard(overlay, { set: 'Reading', kind: 'topic', title });
+    addChildNode(overlay, key, parent, cardKey(card), undefined, title);
+    return card;
+  };
+
+const nodesIn = (where: Vault): string[] => where.map(key)?.root.children.map((child) => child.node) ?? [];
+
+describe('edits', () => {
+  test('become one step with its label, and can be undone and done again', async () => {
+    const before = new Map(fs.files);
+    const card = await vault.edit('Add', hangUp('a'), 'ai');
+    const after = new Map(fs.files);
+    expect(vault.lastChange).toMatchObject({ label: 'Add', origin: 'ai' });
+    expect(after.get(`Reading/cards/${card.id}.md`)).toBe(cardToMarkdown(card));
+
+    await vault.undo();
+    expect([fs.files, vault.canUndo, vault.canRedo]).toEqual([before, false, true]);
+    await vault.redo();
+    expect([fs.files, vault.card(cardKey(card))]).toEqual([after, card]);
+  });
+
+  test('write nothing when the mutator throws or puts back what it read', async () => {
+    const before = new Map(fs.files);
+    const failing = vault.edit('Add', (overlay) => {
+      hangUp('a')(overlay);
+      throw new Error('No.');
+    });
+    await expect(failing).rejects.toThrow('No.');
+    await vault.edit('Same', (overlay) => {
+      for (const card of overlay.allCards()) overlay.putCard(card);
+      overlay.deleteCard('Reading/none');
+    });
+    expect([fs.files, vault.canUndo]).toEqual([before, false]);
+  });
+
+  test('join the step that caused them', async () => {
+    const card = await vault.edit('Excerpt', hangUp('a'));
+    const madeIt = (step: { patches: { key: string; before: unknown }[] }) =>
+      step.patches.some((patch) => patch.key === cardKey(card) && patch.before === null);
+    const recognise = (overlay: EditOverlay) => overlay.putCard({ ...card, excerpt: 'Words' });
+    await vault.edit('Recognise', recognise, 'ai', madeIt);
+    expect([vault.undoStack.length, vault.lastChange?.label]).toEqual([1, 'Excerpt']);
+    await vault.undo();
+    expect(vault.card(cardKey(card))).toBeUndefined();
+    await vault.redo();
+    expect(vault.card(cardKey(card))?.excerpt).toBe('Words');
+  });
+
+  test('keep the card when the map can’t be written, as a step that can be undone', async () => {
+    const before = new Map(fs.files);
+    const { writeText } = fs;
+    fs.writeText = async (path, ...rest) => {
+      if (path.endsWith('.map.json')) throw new Error('The disk is full.');
+      return writeText.call(fs, path, ...rest);
+    };
+    const said = vault.edit('Add', hangUp('a'));
+    const next = vault.edit('Next', (overlay) => overlay.allMaps().length);
+    await expect(said).rejects.toThrow('The disk is full.');
+    expect([await next, nodesIn(vault), vault.undoStack.length]).toEqual([1, [], 1]);
+    await vault.undo();
+    expect(fs.files).toEqual(before);
+  });
+});
+
+describe('beside another window', () => {
+  test('both keep what they add to a map, and undo only their own', async () => {
+    const other = await openAgain();
+    await other.edit('Add', hangUp('theirs'));
+    await vault.edit('Add', hangUp('mine'));
+    expect(nodesIn(await openAgain())).toEqual(['theirs', 'mine']);
+    await vault.undo();
+    expect(nodesIn(await openAgain())).toEqual(['theirs']);
+  });
+
+  test('a card that is hung up again while the other window deletes it stays', async () => {
+    const card = await vault.edit('Add', hangUp('a'));
+    const other = await openAgain();
+    await other.edit('Delete', (overlay) => deleteNode(overlay, key, 'a'));
+    await vault.edit('Again', (overlay) => addChildNode(overlay, key, map.root.node, cardKey(card), 0, 'b'));
+    await vault.reloadPaths([`Reading/cards/${card.id}.md`]);
+    expect([nodesIn(vault), vault.card(cardKey(card)), fs.files.has(`Reading/cards/${card.id}.md`)]).toEqual([
+      ['b'],
+      card,
+      true,
+    ]);
+  });
+
+  test('different fields of one card are both kept', async () => {
+    const card = await vault.edit('Add', hangUp('a'));
+    const other = await openAgain();
+    await other.edit('Note', (overlay) => overlay.putCard({ ...card, note: 'Years of notes' }));
+    await vault.edit('Colour', (overlay) => overlay.putCard({ ...card, color: 'red' }));
+    expect(vault.card(cardKey(card))).toMatchObject({ note: 'Years of notes', color: 'red' });
+  });
+
+  test('undo names what the other window changed since', async () => {
+    const long = await vault.edit('Add', hangUp('**The** `long` # title of a card'));
+    const other = await openAgain();
+    await vault.reloadPaths([`Reading/cards/${long.id}.md`, `Reading/maps/${map.id}.map.json`]);
+    expect(vault.undoConflicts()).toEqual([]);
+
+    await other.edit('Note', (overlay) => {
+      overlay.putCard({ ...long, note: 'More' });
+      overlay.putMap({ ...(overlay.map(key) as MindMap), title: 'Plan' });
+    });
+    await vault.reloadPaths([`Reading/cards/${long.id}.md`, `Reading/maps/${map.id}.map.json`]);
+    expect(vault.undoConflicts()).toEqual(['卡片「The long title of a card」', '脑图「Plan」']);
+    vault.skipStep();
+    expect([vault.canUndo, vault.card(cardKey(long))?.note]).toEqual([false, 'More']);
+  });
+
+  test('an old text that arrives late does not replace a newer edit', async () => {
+    const card = await vault.edit('Add', hangUp('a'));
+    const { readText } = fs;
+    const held: (() => void)[] = [];
+    fs.readText = async (path) => {
+      const text = await readText.call(fs, path);
+      if (path.includes('/cards/')) await new Promise<void>((go) => held.push(go));
+      return text;
+    };
+    const reload = vault.reloadPaths([`Reading/cards/${card.id}.md`]);
+    await new Promise((go) => setTimeout(go));
+    const edit = vault.edit('Note', (overlay) => overlay.putCard({ ...card, note: 'New' }));
+    for (const go of held) go();
+    await Promise.all([reload, edit]);
+    expect(vault.card(cardKey(card))?.note).toBe('New');
+  });
+});
+
+describe('reloading', () => {
+  test('follows new, changed and vanished sets', async () => {
+    const other = await openAgain();
+    await other.createSet('Writing');
+    await other.writeMeta('Reading', { ...other.sets.get('Reading')!.meta, opened: '2030' });
+    await vault.reloadPaths(['Writing', 'Reading/.set.json']);
+    expect([[...vault.sets.keys()], vault.mapsOf('Writing').length]).toEqual([['Reading', 'Writing'], 1]);
+    expect(vault.sets.get('Reading')?.meta.opened).toBe('2030');
+    await other.deleteSet('Writing');
+    await vault.reloadPaths(['Writing']);
+    expect([...vault.sets.keys(), ...vault.maps.keys()]).toEqual(['Reading', key]);
+  });
+
+  test('forgets a card whose file is gone, but not one that can’t be read', async () => {
+    const card = await vault.edit('Add', (overlay) => createCard(overlay, { set: 'Reading', kind: 'topic' }));
+    const path = `Reading/cards/${card.id}.md`;
+    const { readText } = fs;
+    fs.readText = async () => null;
+    await vault.reloadPaths([path]);
+    expect(vault.card(cardKey(card))).toBe(card);
+    fs.readText = readText;
+    fs.files.delete(path);
+    await vault.reloadPaths([]);
+    expect(vault.card(cardKey(card))).toBeUndefined();
+  });
+});
+
+describe('sets', () => {
+  test.each([
+    ['a/b', 'a-b'],
+    ['  ', '未命名集合'],
+    ['..hidden', '--hidden'],
+    ['reading', 'reading 2'],
+    ['On disk', 'On disk 2'],
+  ])('%j gets the folder %j and keeps its name', async (name, id) => {
+    await fs.mkdir('on disk');
+    const set = await vault.createSet(name);
+    expect([set.id, set.meta.name, vault.mapsOf(set.id)[0]?.title]).toEqual([id, name, '总览']);
+    expect((await openAgain()).sets.get(id)?.meta).toEqual(set.meta);
+  });
+
+  test('made at once never share a folder', async () => {
+    const sets = await Promise.all([1, 2, 3].map(() => vault.createSet('New')));
+    expect(sets.map((set) => set.id)).toEqual(['New', 'New 2', 'New 3']);
+  });
+
+  test('come back from the trash as they were', async () => {
+    await vault.edit('Add', hangUp('a'));
+    const before = new Map(fs.files);
+    const trashName = (await vault.deleteSet('Reading')) as string;
+    expect(trashName).toMatch(/^Reading \d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z$/);
+    expect([vault.sets.size, vault.cards.size, vault.maps.size, vault.canUndo]).toEqual([0, 0, 0, false]);
+    expect(await vault.deleteSet('Reading')).toBeUndefined();
+    await vault.restoreSet(trashName, 'Reading');
+    expect([fs.files, nodesIn(vault)]).toEqual([before, ['a']]);
+    await expect(vault.restoreSet(trashName, 'Reading')).rejects.toThrow('回收站里找不到这个集合');
+  });
+
+  test('keep covers, pictures and card width', async () => {
+    const bytes = new Uint8Array([1, 2]);
+    await vault.setCover('Reading', bytes, 'jpg');
+    await vault.setCardWidth('Reading', 300);
+    expect((await openAgain()).sets.get('Reading')?.meta).toMatchObject({ cardWidth: 300 });
+    expect(await vault.readCover('Reading')).toBe(bytes);
+    await vault.setCover('Reading');
+    await vault.setCardWidth('Reading');
+    expect(Object.keys(vault.sets.get('Reading')!.meta)).toEqual(['name', 'created', 'opened']);
+    const paths = await Promise.all([1, 2].map(() => vault.writeAsset('Reading', 'A (1).png', bytes)));
+    expect(paths).toEqual(['assets/A-1-.png', 'assets/A-1--2.png']);
+  });
+});
