@@ -6,6 +6,7 @@ import { ShelfDialogs } from './dialogs/ShelfDialogs.tsx';
 import { FileDrop } from './file-drop/FileDrop.tsx';
 import { ShelfScreen } from './grid/ShelfScreen.tsx';
 import { loadLibFile } from './lib-file/load.ts';
+import { MoveAskedSource } from './orphans/MoveAskedSource.tsx';
 import { rememberOpened } from './remember-opened.ts';
 import { ShelfItemMenu } from './tree/ShelfItemMenu.tsx';
 import { ShelfSidebar } from './tree/ShelfSidebar.tsx';
@@ -33,6 +34,7 @@ registerView('sidebar', {
 });
 registerView('layer', { id: 'shelf-menu', label: () => tx('集合库'), component: ShelfItemMenu });
 registerView('layer', { id: 'shelf-dialogs', label: () => tx('集合库'), component: ShelfDialogs });
+registerView('layer', { id: 'move-source', label: () => tx('移到别的集合…'), component: MoveAskedSource });
 registerView('layer', {
   id: 'file-drop',
   label: () => tx('导入原文'),

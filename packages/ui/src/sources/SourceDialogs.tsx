@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
-import { lazy, Suspense } from 'react';
 import { useAppStore } from '../app/index.ts';
 import { saveWebLink } from '../cards/index.ts';
 import { ConfirmDialog, PromptDialog } from '../controls/index.ts';
@@ -10,11 +9,6 @@ import { askAboutSource, useSourceDialog } from './source-dialog.ts';
 import { sourceName } from './source-name.ts';
 
 const close = () => askAboutSource(null);
-
-const MoveSourceToSetDialog = lazy(async () => {
-  const { MoveSourceToSetDialog: dialog } = await import('../shelf/index.ts');
-  return { default: dialog };
-});
 
 async function remove(source: SourceEntry): Promise<void> {
   const src = sourceName(source);
@@ -34,7 +28,7 @@ function addLink(set: string, typed: string): void {
   else useAppStore.getState().showToast(tx('这不是网页地址：{typed}', { typed }));
 }
 
-/** The question that the sources list is asking, if any. */
+/** The question that the sources list is asking, if any. Where a source should move to is asked by the shelf. */
 export function SourceDialogs() {
   const dialog = useSourceDialog((state) => state.dialog);
   switch (dialog?.kind) {
@@ -63,12 +57,6 @@ export function SourceDialogs() {
             if (confirmed) void orSay(() => remove(dialog.source));
           }}
         />
-      );
-    case 'move-to-set':
-      return (
-        <Suspense>
-          <MoveSourceToSetDialog source={dialog.source} onClose={close} />
-        </Suspense>
       );
     default:
       return null;
