@@ -45,7 +45,7 @@ export default {
   '导出失败：{message}': 'Export failed: {message}',
   卡片宽度: 'Card width',
   '整个集合的默认宽度。单张卡片拖右下角单独调整宽和高。':
-    'The default width for the whole set. To size a single card, drag its lower right corner.',
+    'The default width for the whole collection. To size a single card, drag its lower right corner.',
   '恢复 {CARD_W}': 'Back to {CARD_W}',
   没有名字的脑图: 'Untitled map',
   '新建脑图…': 'New map…',

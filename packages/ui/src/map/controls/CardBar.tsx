@@ -22,14 +22,13 @@ interface CardBarProps {
 export function CardBar({ mapKey, map }: CardBarProps) {
   const selected = useAppStore((app) => app.node);
   const multi = useAppStore((app) => app.multi);
-  const editing = useAppStore((app) => app.editing);
   const vault = useAppStore((app) => app.vault);
   useAppStore((app) => app.rev);
   const [open, setOpen] = useState<{ what: 'colors' | 'tags' | 'menu'; x: number; y: number } | null>(null);
   const found = selected === null ? undefined : findNode(map, selected);
   const nodes = multi.length > 0 ? multi : found ? [found.node.node] : [];
   const [only] = nodes.length === 1 ? nodes : [];
-  if (nodes.length === 0 || editing !== null) return null;
+  if (nodes.length === 0) return null;
 
   const root = only === map.root.node;
   const card = only === undefined ? undefined : vault?.card(found?.node.card ?? '');

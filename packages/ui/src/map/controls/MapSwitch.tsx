@@ -15,7 +15,8 @@ export function MapSwitch({ map }: { map: MindMap }) {
   useAppStore((app) => app.rev);
   const maps = useAppStore(useShallow((app) => app.vault?.mapsOf(map.set) ?? []));
   const [asking, setAsking] = useState<'new' | 'rename' | 'delete' | null>(null);
-  const open = (key: string) => useAppStore.getState().patch({ map: key, node: null, card: null, multi: [] });
+  const open = (key: string) =>
+    useAppStore.getState().patch({ map: key, node: null, card: null, multi: [], editing: null });
   const answered = (act: (title: string) => Promise<unknown>) => (title: string | null) => {
     setAsking(null);
     if (title !== null) void act(title);

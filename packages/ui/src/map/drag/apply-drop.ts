@@ -28,8 +28,19 @@ export async function applyDrop(
         const before = siblings.slice(index).find((sibling) => !group.includes(sibling.node));
         moveNodes(overlay, map, group, parent, before?.node);
       });
-    } else if (now.floats?.some((float) => float.node === node)) {
-      await edit(tx('移动卡片'), (overlay) => nodesToFloats(overlay, map, [{ node, ...place }]));
+    } else {
+      const floats = now.floats ?? [];
+      const dragged = floats.find((float) => float.node === node);
+      if (!dragged) return;
+      const [dx, dy] = [place.x - dragged.x, place.y - dragged.y];
+      const moved = floats.filter((float) => group.includes(float.node));
+      await edit(tx('移动卡片'), (overlay) =>
+        nodesToFloats(
+          overlay,
+          map,
+          moved.map(({ node: top, x, y }) => ({ node: top, x: x + dx, y: y + dy })),
+        ),
+      );
     }
   } catch (error) {
     showToast(cleanErrorText(error));

@@ -1,5 +1,5 @@
 import { swallowNextClick } from '../../controls/index.ts';
-import type { Camera, Point } from '../canvas/camera.ts';
+import type { Camera, Point, Viewport } from '../canvas/camera.ts';
 import type { PlacedNode } from '../scene/arrangement.ts';
 import { withBelow } from '../scene/arrangement.ts';
 import type { MapScene } from '../scene/scene.ts';
@@ -32,8 +32,11 @@ export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onStart,
   let frame = 0;
   let dropping = false;
 
+  let seen: Viewport | null = null;
+
   const paint = () => {
     if (!drag) return;
+    seen = camera.view;
     const { node, last } = drag;
     const target = finder.dropTargetAt(last, node, true);
     const record = finder.record();
@@ -56,10 +59,8 @@ export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onStart,
           ? -(1 - Math.max(0, after) / EDGE) * FASTEST
           : 0;
     const [x, y] = [push(clientX - left, right - clientX), push(clientY - top, bottom - clientY)];
-    if (x !== 0 || y !== 0) {
-      camera.moveBy(x, y);
-      paint();
-    }
+    if (x !== 0 || y !== 0) camera.moveBy(x, y);
+    if (camera.view !== seen) paint();
     frame = requestAnimationFrame(follow);
   };
 

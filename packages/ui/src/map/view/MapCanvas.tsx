@@ -13,6 +13,7 @@ import { clickCounter } from '../presses/click-count.ts';
 import { CONTROLS } from '../presses/presses.ts';
 import { addFreeCard, HALF_ROW } from './add-cards.ts';
 import { EmptyHint } from './EmptyHint.tsx';
+import { useEditedText } from './edited-text.ts';
 import { MapCard } from './MapCard.tsx';
 import { onMapKey } from './map-keys.ts';
 import { bringIntoView } from './places.ts';
@@ -51,6 +52,7 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
   const [menu, setMenu] = useState<Menu | null>(null);
   const selected = useAppStore((state) => state.node);
   const editing = useAppStore((state) => state.editing);
+  const edited = useEditedText((text) => text.node);
   const view = useRef<HTMLDivElement>(null);
   const closeMenu = useCallback(() => setMenu(null), []);
   const [clicks] = useState(clickCounter);
@@ -70,7 +72,7 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
     const node = surface?.scene.arrangement?.byId.get(id);
     if (surface && node) bringIntoView(surface.camera, node);
   };
-  useReveal(mapKey, surface);
+  useReveal(mapKey, surface, floating ? `pane ${slot}` : undefined);
   useClipboardKeys(mapKey, view);
 
   const at = (event: MouseEvent) => ({ x: event.clientX, y: event.clientY });
@@ -132,7 +134,7 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
                 id={node.id}
                 card={node.card}
                 width={node.box.w}
-                height={detail === 'cards' ? undefined : node.box.h}
+                height={detail === 'cards' || node.id === editing || node.id === edited ? undefined : node.box.h}
                 fixed={node.h}
                 depth={node.depth}
                 root={node.id === map.root.node}
