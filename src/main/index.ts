@@ -8,6 +8,7 @@ import { registerExport } from './exporting/index.ts';
 import { registerLanguage, rereadLanguage } from './language/index.ts';
 import { changed, registerLibrary, resolveInVault } from './library/index.ts';
 import { registerImportDialog, registerMedia } from './media/index.ts';
+import { openQuickFromArgv, quickOpenReady, registerQuickOpen } from './quick-open/index.ts';
 import { startUp } from './startup/index.ts';
 import { createWindow, registerWindows } from './windows/index.ts';
 
@@ -18,7 +19,7 @@ await startUp({
     { name: 'library', register: registerLibrary },
     { name: 'phone chats' },
     { name: 'import dialog', register: registerImportDialog },
-    { name: 'quick open' },
+    { name: 'quick open', register: registerQuickOpen },
     { name: 'language', register: () => registerLanguage(trayRowsChanged) },
     { name: 'keep-alive' },
   ],
@@ -59,6 +60,6 @@ await startUp({
     { name: 'background mode', register: () => registerBackground(() => void createWindow()) },
     { name: 'check of the capabilities', register: reportUnanswered },
   ],
-  quickOpenReady: () => false,
-  openQuickFromArgv: () => false,
+  quickOpenReady,
+  openQuickFromArgv,
 });

@@ -15,7 +15,8 @@ export interface QuickFile {
 export interface QuickOpenRequests {
   'qmd:info': (id: string) => QuickFile;
   'qmd:read': (id: string) => { name: string; text: string };
-  'qmd:write': (id: string, text: string) => void;
+  /** `former` is the text that it was made from: what others have changed since is kept. */
+  'qmd:write': (id: string, text: string, former?: string) => void;
   'qmd:writeBin': (id: string, bytes: Uint8Array) => void;
 }
 

@@ -24,6 +24,7 @@ export {
 } from './settings/registry.ts';
 export { shortUrl } from './short-url.ts';
 export { registerStartStep, type StartMoment, type StartStep, setStartGate } from './start-steps.ts';
+export { Toast } from './Toast.tsx';
 export { runUndo } from './undo/run-undo.ts';
 export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';
 export { type Icon, type Place, registerView, useViews, type View } from './views.ts';

@@ -1,1 +1,26 @@
-export default {} satisfies Record<string, string>;
+export default {
+  打不开这个文件: 'This file can’t be opened',
+  读不出这个文件: 'This file can’t be read',
+  没能保存: 'Not saved',
+  没有这个文件的权限: 'You don’t have permission for this file',
+  磁盘满了: 'The disk is full',
+  文件不在原来的位置了: 'The file is no longer where it was',
+  '没能保存：{reason}': 'Not saved: {reason}',
+  '改动都还在这里。': 'Your changes are still here.',
+  '再关一次窗口，没保存的改动就没有了。': 'Close the window once more to discard what isn’t saved.',
+
+  这个文件放不出来: 'This file can’t be played',
+  '它可能不完整，或者用了这里不支持的编码。': 'It may be incomplete, or in a format that isn’t supported here.',
+
+  查找: 'Find',
+  替换为: 'Replace with',
+  下一个: 'Next',
+  上一个: 'Previous',
+  区分大小写: 'Match case',
+  替换: 'Replace',
+  全部替换: 'Replace all',
+  找到的文字: 'Found text',
+  '在第几行：': 'on line',
+  '替换了 {count} 处': 'Replaced {count}',
+  '替换了第 {line} 行的一处': 'Replaced one on line {line}',
+} satisfies Record<string, string>;

@@ -1,0 +1,3 @@
+import './quick-open.css';
+
+export { QuickOpenRoot } from './QuickOpenRoot.tsx';

@@ -1,0 +1,62 @@
+import { lstatSync, mkdtempSync, readFileSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { OpenFile } from './open-file.ts';
+
+let path: string;
+let heard: (string | null)[];
+let file: OpenFile;
+const content = () => readFileSync(path, 'utf8');
+
+beforeEach(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'open-file-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  path = join(folder, 'note.md');
+  writeFileSync(path, '1\n2\n3\n4\n');
+  heard = [];
+  file = new OpenFile(path, (text) => heard.push(text));
+});
+
+it('keeps what others wrote since the text was read, and tells it', async () => {
+  await file.read();
+  writeFileSync(path, '1\n2\n3\n4 theirs\n');
+  await file.write('1 mine\n2\n3\n4\n');
+  expect(content()).toBe('1 mine\n2\n3\n4 theirs\n');
+  expect(heard).toEqual([content()]);
+});
+
+it('keeps what it has told while the page was sending its text', async () => {
+  const before = await file.read();
+  writeFileSync(path, '1\n2\n3\n4 theirs\n');
+  await file.look();
+  await file.write('1 mine\n2\n3\n4\n', before);
+  expect(heard).toEqual(['1\n2\n3\n4 theirs\n', '1 mine\n2\n3\n4 theirs\n']);
+  expect(content()).toBe(heard[1]);
+});
+
+it('hears others, but not itself', async () => {
+  await file.read();
+  await file.write('mine');
+  await file.look();
+  expect(heard).toEqual([]);
+  await vi.waitFor(async () => {
+    writeFileSync(path, 'theirs');
+    await file.look();
+    expect(heard).toEqual(['theirs']);
+  });
+  unlinkSync(path);
+  await file.look();
+  expect(heard).toEqual(['theirs']);
+  await file.write('mine again');
+  expect(content()).toBe('mine again');
+});
+
+it('writes through a link, and says what is wrong when it can’t', async () => {
+  const link = `${path}.link.md`;
+  symlinkSync(path, link);
+  await new OpenFile(link, () => {}).write('new');
+  expect([content(), lstatSync(link).isSymbolicLink()]).toEqual(['new', true]);
+  rmSync(join(path, '..'), { recursive: true });
+  await expect(file.write('x')).rejects.toThrow('文件不在原来的位置了');
+});

@@ -1,0 +1,119 @@
+import { encodingOf, sideHunks, type TextEncoding } from '@lumivane/core/text';
+import iconv from 'iconv-lite';
+
+/** A text file as it lies on the disk. */
+export interface TextFile {
+  bytes: Uint8Array;
+  encoding: TextEncoding;
+  text: string;
+}
+
+const lineEnd = /\r\n?|\n/g;
+const isWide = ({ name }: TextEncoding) => name.startsWith('utf-16');
+const decode = (bytes: Uint8Array, { name }: TextEncoding) => new TextDecoder(name, { ignoreBOM: true }).decode(bytes);
+
+function encode(text: string, { name }: TextEncoding): Buffer {
+  if (name === 'gb18030') return iconv.encode(text, name);
+  if (name === 'utf-8') return Buffer.from(text);
+  const units = Buffer.from(text, 'utf16le');
+  return name === 'utf-16le' ? units : units.swap16();
+}
+
+export const textFile = (bytes: Uint8Array, encoding = encodingOf(bytes)): TextFile => ({
+  bytes,
+  encoding,
+  text: decode(bytes.subarray(encoding.mark), encoding),
+});
+
+/** Where each line's own bytes begin and end. No encoding uses those of a line's end for anything else. */
+function lineSpans({ bytes, encoding }: TextFile): { from: number; to: number }[] {
+  const width = isWide(encoding) ? 2 : 1;
+  const low = encoding.name === 'utf-16be' ? 1 : 0;
+  const unit = (at: number) => (width === 2 && bytes[at + 1 - low] !== 0 ? -1 : bytes[at + low]);
+  const spans: { from: number; to: number }[] = [];
+  let from = encoding.mark;
+  for (let at = from; at < bytes.length; at += width) {
+    const code = unit(at);
+    if (code !== 10 && code !== 13) continue;
+    spans.push({ from, to: at });
+    if (code === 13 && unit(at + width) === 10) at += width;
+    from = at + width;
+  }
+  return [...spans, { from, to: bytes.length }];
+}
+
+/** How many bytes the character has that begins there, if it is a valid one. */
+function widthAt(bytes: Uint8Array, at: number, encoding: TextEncoding): number {
+  const [first = 0, second = 0] = bytes.subarray(at, at + 2);
+  if (isWide(encoding)) return 2;
+  if (first < 0x80) return 1;
+  if (encoding.name === 'gb18030') return second >= 0x30 && second <= 0x39 ? 4 : 2;
+  return first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : 2;
+}
+
+/** A changed line, with the bytes of all that stayed the same even where they are no valid text. */
+function editedLine(bytes: Uint8Array, before: string, after: string, encoding: TextEncoding): Uint8Array {
+  const plain = encode(after, encoding);
+  if (encode(before, encoding).equals(bytes)) return plain;
+
+  /** The byte at which each character begins. */
+  const starts = new Map([[0, 0]]);
+  for (let at = 0, length = 0; at < bytes.length; starts.set(length, at)) {
+    const width = widthAt(bytes, at, encoding);
+    length += decode(bytes.subarray(at, at + width), encoding).length;
+    at += width;
+  }
+  const shorter = Math.min(before.length, after.length);
+  let head = 0;
+  while (head < shorter && before[head] === after[head]) head++;
+  while (!starts.has(head)) head--;
+  let tail = 0;
+  while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
+  while (tail > 0 && !starts.has(before.length - tail)) tail--;
+  const kept = tail === 0 ? bytes.length : (starts.get(before.length - tail) as number);
+  const middle = encode(after.slice(head, after.length - tail), encoding);
+  const spliced = Buffer.concat([bytes.subarray(0, starts.get(head)), middle, bytes.subarray(kept)]);
+  return decode(spliced, encoding) === after ? spliced : plain;
+}
+
+/**
+ * The file's bytes once it holds another text. Its encoding, its mark, and everything in lines that stay the same remain
+ * as they are, line ends included: those of the text that is given don't matter.
+ */
+export function withText(file: TextFile, text: string): Uint8Array {
+  const { bytes, encoding } = file;
+  const before = file.text.split(lineEnd);
+  const after = text.split(lineEnd);
+  const ends: string[] = file.text.match(lineEnd) ?? [];
+  const usual = ends[0] ?? '\n';
+  const spans = lineSpans(file);
+  const parts: Uint8Array[] = [bytes.subarray(0, encoding.mark)];
+  let end: string | undefined;
+
+  const write = (part: Uint8Array) => {
+    // Two line ends that come side by side must not read as one.
+    if (!isWide(encoding) && part[0] === 10 && parts.at(-1)?.at(-1) === 13) parts.push(Buffer.from('\n'));
+    if (part.length > 0) parts.push(part);
+  };
+  const add = (lines: Uint8Array, endAfter = usual) => {
+    if (end !== undefined) write(encode(end, encoding));
+    write(lines);
+    end = endAfter;
+  };
+  const keep = (from: number, to: number) => {
+    if (to > from) add(bytes.subarray(spans[from]?.from, spans[to - 1]?.to), ends[to - 1]);
+  };
+  let at = 0;
+  for (const hunk of sideHunks(before, after)) {
+    keep(at, hunk.start);
+    for (const [index, line] of hunk.lines.entries()) {
+      const same = hunk.start + index;
+      const span = same < hunk.end ? spans[same] : undefined;
+      if (span) add(editedLine(bytes.subarray(span.from, span.to), before[same] ?? '', line, encoding), ends[same]);
+      else add(encode(line, encoding));
+    }
+    at = hunk.end;
+  }
+  keep(at, before.length);
+  return Buffer.concat(parts);
+}
