@@ -7,7 +7,7 @@ export default {
   '路径越界：{rel}': 'This path leaves the library: {rel}',
   选择书库位置: 'Choose Where the Library Is Kept',
   用作书库: 'Use as Library',
-  导入原文: 'Import Sources',
+  导入原文: 'Import sources',
   原文: 'Sources',
   只能导入刚选的文件: 'Only files that were just picked can be imported',
 
