@@ -12,8 +12,12 @@ import { RemoveSetDialog } from './RemoveSetDialog.tsx';
 /** The question that the shelf is asking, if any. */
 export function ShelfDialogs() {
   const dialog = useShelfDialog((state) => state.dialog);
+  return dialog && <Asked dialog={dialog} />;
+}
+
+function Asked({ dialog }: { dialog: ShelfDialog }) {
   const shelf = useShelf();
-  if (!dialog || !shelf) return null;
+  if (!shelf) return null;
   switch (dialog.kind) {
     case 'new':
       return <NewSetDialog {...dialog} />;

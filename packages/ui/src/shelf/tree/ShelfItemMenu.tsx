@@ -1,3 +1,4 @@
+import type { SetKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../app/index.ts';
 import { type MenuItem, PopupMenu } from '../../controls/index.ts';
@@ -8,12 +9,15 @@ import { useItemMenu } from './item-menu.ts';
 import { hasKids, isGroup } from './questions.ts';
 import { useShelf } from './use-shelf.ts';
 
-/** What can be done with a set or group of the shelf. */
+/** What can be done with a set or group of the shelf, while its menu is open. */
 export function ShelfItemMenu() {
   const menu = useItemMenu((state) => state.menu);
+  return menu && <ItemMenu key={`${menu.key} ${menu.x} ${menu.y}`} at={menu.key} x={menu.x} y={menu.y} />;
+}
+
+function ItemMenu({ at: key, x, y }: { at: SetKey; x: number; y: number }) {
   const shelf = useShelf();
-  if (!menu || !shelf) return null;
-  const { key, x, y } = menu;
+  if (!shelf) return null;
   const group = isGroup(shelf.tree, key);
   const opens = group || !hasKids(shelf.tree, key) || shelf.own.has(key);
   const items: MenuItem[] = [
@@ -39,5 +43,5 @@ export function ShelfItemMenu() {
       : { id: 'remove', label: tx('删除…'), danger: true, run: () => askInShelf({ kind: 'remove', key }) },
   ];
   const close = () => useItemMenu.setState({ menu: null });
-  return <PopupMenu key={`${key} ${x} ${y}`} x={x} y={y} items={items} className="shelf-menu" onClose={close} />;
+  return <PopupMenu x={x} y={y} items={items} className="shelf-menu" onClose={close} />;
 }
