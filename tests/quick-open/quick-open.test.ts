@@ -1,0 +1,103 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { ended, isolatedData } from '../library-files/application.ts';
+import { launchWith, openFiles, type Shown } from './application.ts';
+
+const cleanUps: (() => void)[] = [];
+const later = (job: () => void) => void cleanUps.unshift(job);
+afterAll(() => {
+  for (const job of cleanUps) job();
+});
+
+const folder = mkdtempSync(join(tmpdir(), 'lumivane-files-'));
+later(() => rmSync(folder, { recursive: true, force: true }));
+const put = (name: string, content: string | Uint8Array) => {
+  writeFileSync(join(folder, name), content);
+  return join(folder, name);
+};
+const content = (name: string) => readFileSync(join(folder, name));
+const utf8 = (name: string) => content(name).toString();
+
+let data: string;
+let shown: Shown;
+const edit = async (name: string, before: string, typed: string): Promise<Page> => {
+  const page = await shown.page(name);
+  await page.locator('.cm-line', { hasText: before }).first().click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(typed);
+  return page;
+};
+
+const subtitles = Buffer.concat([Buffer.from('1\r\n'), Buffer.from([0xd7, 0xd6, 0xc4, 0xbb]), Buffer.from('\r\n2\n')]);
+const windowsNote = Buffer.from('\uFEFF# 一\r\n\r\n二\r\n');
+
+beforeAll(async () => {
+  data = isolatedData(later);
+  const files = [put('gb.srt', subtitles), put('windows.md', windowsNote), put('shared.txt', '1\n2\n3\n4\n')];
+  shown = await openFiles(data, files, later);
+});
+
+it('changes one letter of a file and nothing else', async () => {
+  await edit('gb.srt', '字幕', 'x');
+  await edit('windows.md', '二', 'x');
+  await expect.poll(() => content('gb.srt').length).toBe(subtitles.length + 1);
+  expect(content('gb.srt')).toEqual(Buffer.concat([subtitles.subarray(0, 7), Buffer.from('x'), subtitles.subarray(7)]));
+  await expect.poll(() => utf8('windows.md')).toBe('\uFEFF# 一\r\n\r\n二x\r\n');
+});
+
+it('keeps both when the file changes outside while somebody types', async () => {
+  const page = await edit('shared.txt', '1', ' mine');
+  put('shared.txt', '1\n2\n3\n4 theirs\n');
+  await page.keyboard.type('!');
+  const both = '1 mine!\n2\n3\n4 theirs\n';
+  await expect.poll(() => utf8('shared.txt')).toBe(both);
+  await expect.poll(() => page.locator('.cm-line').allTextContents()).toEqual(both.split('\n'));
+});
+
+it('says when it can’t save, keeps the text and the window, and saves it later', async () => {
+  mkdirSync(join(folder, 'stick'));
+  const path = put('stick/far.md', 'far\n');
+  expect(await ended(launchWith(data, [path], {}, later))).toBe(0);
+  await (await shown.page('far.md')).getByText('far').waitFor();
+  renameSync(join(folder, 'stick'), join(folder, 'away'));
+  const page = await edit('far.md', 'far', ' away');
+  await page.keyboard.press('Control+w');
+  const notice = page.getByRole('alert');
+  await notice.waitFor();
+  expect(await page.locator('.cm-content').innerText()).toContain('far away');
+
+  renameSync(join(folder, 'away'), join(folder, 'stick'));
+  await notice.getByRole('button').click();
+  await notice.waitFor({ state: 'detached' });
+  expect(utf8('stick/far.md')).toBe('far away\n');
+});
+
+it('saves what was just typed when the window closes, and gives a file to its own window only', async () => {
+  const [one, other] = await Promise.all([shown.page('windows.md'), shown.page('shared.txt')]);
+  const id = decodeURIComponent(new URL(one.url()).hash.replace('#quick-open=', ''));
+  const ask = (page: Page) =>
+    page.evaluate(async (id) => {
+      const { quickMd } = (window as unknown as { kq: { quickMd: Record<string, (...args: string[]) => unknown> } }).kq;
+      const calls = [quickMd.info!(id), quickMd.read!(id), quickMd.write!(id, 'stolen')];
+      return (await Promise.allSettled(calls)).map(({ status }) => status);
+    }, id);
+  expect(await ask(other)).toEqual(['rejected', 'rejected', 'rejected']);
+
+  await edit('windows.md', '二x', 'y');
+  await one.keyboard.press('Control+w');
+  await expect.poll(() => shown.pages().includes(one)).toBe(false);
+  expect(utf8('windows.md')).toBe('\uFEFF# 一\r\n\r\n二xy\r\n');
+});
+
+it('ends with the last file, and leaves nothing behind', async () => {
+  for (const page of shown.pages()) {
+    await page
+      .evaluate(() => (window as unknown as { kq: { closeWindow(): unknown } }).kq.closeWindow())
+      .catch(() => {});
+  }
+  expect(await ended(shown.process)).toBe(0);
+  expect(existsSync(join(data, 'Library'))).toBe(false);
+});
