@@ -103,7 +103,10 @@ it('edits a note in its place, and hears none of the map’s keys meanwhile', as
   await page.keyboard.press('Escape');
   await page.locator('.body-edit').waitFor({ state: 'detached' });
   await card('甲').getByText('新的 note -0').waitFor();
-  await becomes('纸与墨(甲(乙))');
+  await page.keyboard.press('Tab');
+  await page.locator('.title-edit:focus').waitFor();
+  await page.keyboard.press('Escape');
+  await becomes('纸与墨(甲(乙 新节点))');
 });
 
 it('comes back to where it was, and unfolds to what is asked for', async () => {

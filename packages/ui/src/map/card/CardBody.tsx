@@ -1,5 +1,5 @@
 import type { Card } from '@lumivane/core/formats';
-import { lazy, type MouseEvent, Suspense } from 'react';
+import { lazy, type MouseEvent, Suspense, useEffect, useRef } from 'react';
 import { MarkdownCard } from '../../markdown/index.ts';
 import { CardPicture } from './CardPicture.tsx';
 import { type CardText, textOf } from './change-card.ts';
@@ -24,17 +24,23 @@ export interface CardBodyProps {
 
 /** What stands on a card below its title: the excerpt and picture, what was merged into it, and the note. */
 export function CardBody({ card, onEdit, editing = null, onEdited, still }: CardBodyProps) {
+  const pressed = useRef<{ x: number; y: number } | undefined>(undefined);
+  useEffect(() => {
+    if (editing === null) pressed.current = undefined;
+  }, [editing]);
+
   const show = (text: CardText, className: string) => {
     const value = textOf(card, text);
     if (editing === text)
       return (
         <Suspense fallback={<MarkdownCard className={className} set={card.set} text={value} />}>
-          <CardTextEditor card={card} text={text} className={className} onEnd={onEdited} />
+          <CardTextEditor card={card} text={text} className={className} caretAt={pressed.current} onEnd={onEdited} />
         </Suspense>
       );
     if (!value.trim()) return null;
     const onDoubleClick = (event: MouseEvent) => {
       event.stopPropagation();
+      pressed.current = { x: event.clientX, y: event.clientY };
       onEdit?.(text);
     };
     return (

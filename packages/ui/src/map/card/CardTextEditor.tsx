@@ -11,6 +11,8 @@ interface CardTextEditorProps {
   card: Card;
   text: CardText;
   className: string;
+  /** The point of the screen where the caret goes; the text's end when left out. */
+  caretAt?: { x: number; y: number };
   onEnd?: () => void;
 }
 
@@ -38,7 +40,7 @@ function pasteInto(editor: EditorView, event: ClipboardEvent): boolean {
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** Edits one of a card's texts in its place. Escape, ⌘Enter and a press beside it end that; what was typed stays. */
-export default function CardTextEditor({ card, text, className, onEnd }: CardTextEditorProps) {
+export default function CardTextEditor({ card, text, className, caretAt, onEnd }: CardTextEditorProps) {
   const { value, onChange, onBlur: save } = useCardDraft(card, text);
   const [ending, setEnding] = useState(false);
   const box = useRef<HTMLDivElement>(null);
@@ -52,6 +54,16 @@ export default function CardTextEditor({ card, text, className, onEnd }: CardTex
     const timer = setTimeout(() => onEnd?.(), LONGEST_SAVE);
     return () => clearTimeout(timer);
   }, [ending, saved, save, onEnd]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only where it begins
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      const view = editor.current;
+      if (!view) return;
+      view.dispatch({ selection: { anchor: caretAt ? view.posAtCoords(caretAt, false) : view.state.doc.length } });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, []);
 
   useEffect(() => {
     const onPress = ({ target }: PointerEvent) => {

@@ -103,12 +103,15 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined 
     };
   }, [heights, id]);
 
+  /** The map's keys go on from here, unless the user has gone elsewhere. */
+  const giveFocusBack = () => {
+    if (box.current?.contains(document.activeElement))
+      box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
+  };
   const saveTitle = async (title: string | null) => {
     if (card && title !== null && title !== (card.title ?? ''))
       await changeCard(`${card.set}/${card.id}`, tx('修改标题'), (now) => ({ ...now, title: title || undefined }));
-    // The map's keys go on from here, unless the user has gone elsewhere.
-    if (box.current?.contains(document.activeElement))
-      box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
+    giveFocusBack();
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });
   };
@@ -123,7 +126,10 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined 
           titleEditor={titled ? <NodeTitleEditor initial={card?.title ?? ''} onDone={saveTitle} /> : undefined}
           editing={text}
           onEdit={(next) => useEditedText.setState({ node: id, text: next })}
-          onEdited={() => useEditedText.setState({ node: null, text: null })}
+          onEdited={() => {
+            giveFocusBack();
+            useEditedText.setState({ node: null, text: null });
+          }}
         />
       </div>
       {below > 0 && <FoldButton map={map} id={id} collapsed={collapsed} hidden={hidden} />}
