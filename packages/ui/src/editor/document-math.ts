@@ -1,5 +1,5 @@
 import type { Text } from '@codemirror/state';
-import { type Formula, findFormulas } from '../markdown/index.ts';
+import { type Formula, findFormulas, propertiesLength } from '../markdown/index.ts';
 
 export interface DocumentMath {
   /** Where the text begins, after the properties at its head. */
@@ -20,7 +20,6 @@ export function documentText(doc: Text): string {
   return text;
 }
 
-const frontMatter = /^---[ \t]*\n(?:[^\n]*\n)*?---[ \t]*(?=\n|$)/;
 const known = new WeakMap<Text, DocumentMath>();
 
 /** The formulas of a document, found once for each state of its text. */
@@ -28,7 +27,7 @@ export function documentMath(doc: Text): DocumentMath {
   let math = known.get(doc);
   if (!math) {
     const text = documentText(doc);
-    const start = frontMatter.exec(text)?.[0].length ?? 0;
+    const start = propertiesLength(text);
     const formulas = findFormulas(text).filter(({ from }) => from >= start);
     math = { start, formulas, unpaired: hasUnpaired(text, formulas) };
     known.set(doc, math);

@@ -6,6 +6,7 @@ import { decodeAddress } from './chat/addresses.ts';
 import { confirmedFor } from './copy-button.tsx';
 import { copyImage } from './copy-image.ts';
 import { drawDiagrams } from './diagrams/index.ts';
+import { headingName } from './heading-name.ts';
 import { iconHtml } from './icons.ts';
 import { copyCodeButton } from './image-html.ts';
 
@@ -66,13 +67,6 @@ function dressCode(root: Element): void {
     frame.prepend(block);
   }
 }
-
-const headingName = (heading: Element): string =>
-  (heading.textContent ?? '')
-    .trim()
-    .toLowerCase()
-    .replace(/[^\p{L}\p{M}\p{N}\s_-]/gu, '')
-    .replace(/\s/g, '-');
 
 /** Brings the heading into view that a link such as `#how-it-works` names. */
 function showHeading(root: Element, fragment: string): void {

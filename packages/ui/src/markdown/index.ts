@@ -16,8 +16,10 @@ export { codeRanges } from './code-ranges.ts';
 export { connectMarkdown, loadImages, type MarkdownPlace } from './connect.ts';
 export { CopyButton, type CopyButtonProps } from './copy-button.tsx';
 export { type Formula, findFormulas } from './formulas.ts';
+export { headingName } from './heading-name.ts';
 export { type IconName, iconHtml } from './icons.ts';
 export { MarkdownView, type MarkdownViewProps } from './markdown-view.tsx';
+export { propertiesLength } from './properties.ts';
 export { type MarkdownOptions, mdToHtml } from './render.ts';
 export {
   closeOpenBlocks,

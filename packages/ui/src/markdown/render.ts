@@ -6,6 +6,7 @@ import { cutFormulas, type Formula, fillPlaceholders, findFormulas } from './for
 import { iconHtml, isIconName } from './icons.ts';
 import { indentListMath } from './list-formulas.ts';
 import { parseMarkdown } from './parser.ts';
+import { propertiesLength } from './properties.ts';
 import { unfinishedDiagram } from './streaming/close-open-blocks.ts';
 
 export interface MarkdownOptions {
@@ -31,13 +32,10 @@ const fillFormulas = (html: string, formulas: readonly Formula[]): string =>
 const fillIcons = (html: string): string =>
   html.replace(/<i [^>]*data-icon="([a-z]+)"[^>]*><\/i>/g, (_, name) => (isIconName(name) ? iconHtml(name) : ''));
 
-/** Properties at the start of a note, between lines of hyphens: they describe the text and are no part of it. */
-const properties = /^---\n(?:[^\s:#-][^\n:]*:(?: [^\n]*)?\n(?:(?!---\n)[ \t-][^\n]*\n)*)+---(?:\n|$)/;
-
 /** The HTML of a markdown text, safe to insert. Images wait with their address in `data-src`. */
 export function mdToHtml(written: string, { chat = false, breaks = chat }: MarkdownOptions = {}): string {
   const lines = written.includes('\r') ? written.replace(/\r\n?/g, '\n') : written;
-  const text = chat ? lines : lines.replace(properties, '');
+  const text = chat ? lines : lines.slice(propertiesLength(lines));
   const formulas = findFormulas(text);
   const parsed = parseMarkdown(indentListMath(cutFormulas(text, formulas)), breaks);
   const clean = cleanHtml(parsed, (value, isAddress) =>

@@ -1,0 +1,7 @@
+/** The name by which a link such as `#how-it-works` means a heading. */
+export const headingName = (heading: Element): string =>
+  (heading.textContent ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}\s_-]/gu, '')
+    .replace(/\s/g, '-');
