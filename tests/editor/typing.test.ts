@@ -93,6 +93,23 @@ test('an input method is never disturbed', async () => {
   expect(await note()).toBe('**粗** 和$\\pi\\text{且¦}$');
 });
 
+test('dragged text moves, and what is typed next shows rendered', async () => {
+  const { page } = open;
+  await type('one.two.');
+  const line = (await page.locator('.cm-line').boundingBox())!;
+  const y = line.y + line.height / 2;
+  await press('Home', 'Control+Shift+ArrowRight');
+  await page.mouse.move(line.x + 14, y);
+  await page.mouse.down();
+  await page.mouse.move(line.x + 300, y, { steps: 60 });
+  await page.mouse.up();
+  await press('End');
+  await type(' **bold**');
+  await press('Enter', 'Enter');
+  expect(await note()).toBe('.two.one **bold**\n\n¦');
+  await page.waitForFunction(() => document.querySelector('.cm-line')?.textContent === '.two.one bold');
+});
+
 test('a change from elsewhere waits for the input method, and both are kept', async () => {
   await type('ab');
   await open.devtools.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });

@@ -66,7 +66,13 @@ export const livePreview = (place: NotePlace = {}): Extension => [
     compositionend: (_event, view) => void setTimeout(() => hold(view, false)),
     mousedown(_event, view) {
       hold(view, true);
-      document.addEventListener('mouseup', () => requestAnimationFrame(() => hold(view, false)), { once: true });
+      const released = new AbortController();
+      const release = () => {
+        released.abort();
+        requestAnimationFrame(() => hold(view, false));
+      };
+      // Dragged text ends with no `mouseup`.
+      for (const end of ['mouseup', 'dragend']) document.addEventListener(end, release, { signal: released.signal });
     },
   }),
 ];

@@ -42,6 +42,12 @@ test('marks are hidden, and what they mean shows', () => {
   expect(line(3).querySelector<HTMLElement>('.cm-callout-badge')?.dataset.callout).toBe('success');
 });
 
+test('only properties are taken for such, not a text between two rules', () => {
+  open('---\nwords: of\n\nmore\n\n---\n\nend');
+  expect(view.dom.querySelector('.cm-md-props')).toBeNull();
+  expect(view.dom.textContent).toContain('more');
+});
+
 test('properties show readable values', () => {
   const head = [
     '---',
