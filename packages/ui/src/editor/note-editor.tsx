@@ -1,9 +1,6 @@
-import { redo, redoDepth, undo, undoDepth } from '@codemirror/commands';
 import { Compartment, EditorState } from '@codemirror/state';
 import { EditorView, placeholder as placeholderText } from '@codemirror/view';
-import { tx } from '@lumivane/core/i18n';
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react';
-import { refreshUndo, registerUndoScope } from '../app/index.ts';
 import { markdownEditing } from './markdown-editing.ts';
 import { useEditorView } from './use-editor-view.ts';
 
@@ -37,17 +34,6 @@ const changing = ({ readOnly = false, placeholder = '', label }: Changing) => [
   EditorView.contentAttributes.of({ 'aria-label': label ?? placeholder, spellcheck: 'true' }),
 ];
 
-const inputText = () => tx('输入文字');
-
-/** While an editor has the focus, the window's undo command is about its text. */
-const undoScope = (view: EditorView) => ({
-  exclusive: () => view.hasFocus,
-  canUndo: () => view.hasFocus && undoDepth(view.state) > 0,
-  canRedo: () => view.hasFocus && redoDepth(view.state) > 0,
-  undo: () => (undo(view) ? inputText() : ''),
-  redo: () => (redo(view) ? inputText() : ''),
-});
-
 /** The markdown editor of notes, cards and documents: the text as it reads, with its source where the cursor is. */
 export const NoteEditor = (props: NoteEditorProps) => <EditorOfSet key={props.set} {...props} />;
 
@@ -59,16 +45,9 @@ function EditorOfSet(props: NoteEditorProps) {
     onChange,
     onFocus,
     onBlur,
-    extensions: () => [
-      settings.current.of(changing(props)),
-      markdownEditing({ set, imageAddress }),
-      EditorView.updateListener.of(({ docChanged, focusChanged }) => {
-        if (docChanged || focusChanged) refreshUndo();
-      }),
-    ],
+    extensions: () => [settings.current.of(changing(props)), markdownEditing({ set, imageAddress })],
     onCreate(editor) {
       if (props.autoFocus) editor.focus();
-      return registerUndoScope(undoScope(editor));
     },
   });
   useImperativeHandle<EditorView | null, EditorView | null>(props.editorRef, () => view.current, [view]);

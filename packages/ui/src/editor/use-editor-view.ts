@@ -1,8 +1,10 @@
 import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { refreshUndo } from '../app/index.ts';
 import { documentText } from './document-math.ts';
 import { OutsideText } from './outside-text.ts';
+import { shareUndo } from './undo-scope.ts';
 
 export interface EditorViewOptions {
   value: string;
@@ -11,8 +13,7 @@ export interface EditorViewOptions {
   onBlur?: () => void;
   /** Asked for once, when the editor is made. */
   extensions: () => Extension;
-  /** Runs when the editor has been made; what it returns runs before the editor goes. */
-  onCreate?: (view: EditorView) => (() => void) | undefined;
+  onCreate?: (view: EditorView) => void;
 }
 
 /**
@@ -35,6 +36,7 @@ export function useEditorView(
     const known = new OutsideText(latest.current.value);
     const follow = EditorView.updateListener.of((update) => {
       if (known.follow(update)) latest.current.onChange(documentText(update.state.doc));
+      if (update.docChanged || update.focusChanged) refreshUndo();
       if (update.focusChanged) (update.view.hasFocus ? latest.current.onFocus : latest.current.onBlur)?.();
     });
     const editor = new EditorView({
@@ -43,9 +45,10 @@ export function useEditorView(
     });
     view.current = editor;
     outside.current = known;
-    const end = latest.current.onCreate?.(editor);
+    const stopSharing = shareUndo(editor);
+    latest.current.onCreate?.(editor);
     return () => {
-      end?.();
+      stopSharing();
       view.current = null;
       editor.destroy();
     };

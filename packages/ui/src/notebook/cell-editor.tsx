@@ -78,7 +78,6 @@ export function NotebookCellEditor(props: NotebookCellEditorProps) {
           focusMe.current = null;
           editor.focus();
         }
-        return undefined;
       },
     },
     cell.cell_type,
