@@ -9,6 +9,7 @@ import './source-view/index.ts';
 import './map/index.ts';
 import './inspector/index.ts';
 import './pdf/index.ts';
+import './documents/index.ts';
 import './image-viewer/index.ts';
 import './sources/index.ts';
 import './shelf/index.ts';

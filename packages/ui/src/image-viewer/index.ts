@@ -5,6 +5,7 @@ import { registerImageActions, registerStartStep, registerView } from '../app/in
 import { installImageViewer } from './content-images.ts';
 import { imageActions } from './image-actions.tsx';
 
+export { imagePng } from './image-data.ts';
 export { openImage } from './open-image.ts';
 
 registerView('layer', {

@@ -7,7 +7,7 @@ export interface QuoteInSection extends Match {
 }
 
 /** The text as it is read, with each character's offset: of a typeset formula only its source counts. */
-function readableText(section: Element): { text: string; offsets: number[] } {
+export function readableText(section: Element): { text: string; offsets: number[] } {
   const walker = document.createTreeWalker(section, NodeFilter.SHOW_TEXT);
   const offsets: number[] = [];
   let text = '';

@@ -19,12 +19,11 @@ export function SearchPanel({ shown }: { shown: boolean }) {
       query={query}
       hits={shownHits}
       current={current}
+      count={hits.length > 0 && (current < 0 ? hits.length : `${current + 1} / ${hits.length}`)}
       status={
-        <>
-          {hits.length > 0 && (current < 0 ? hits.length : `${current + 1} / ${hits.length}`)}
-          {busy && ` ${tx('正在找第 {page} 页…', { page: searched + 1 })}`}
-          {query !== '' && !busy && hits.length === 0 && tx('没有找到「{q}」', { q: query })}
-        </>
+        busy
+          ? tx('正在找第 {page} 页…', { page: searched + 1 })
+          : query !== '' && hits.length === 0 && tx('没有找到「{q}」', { q: query })
       }
       onQuery={(typed) => void searchFor(reader, typed)}
       onStep={(by) => stepHit(reader, by)}

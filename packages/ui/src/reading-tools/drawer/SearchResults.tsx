@@ -8,8 +8,9 @@ export interface ShownHit {
   before: string;
   match: string;
   after: string;
-  /** Tells where it is. */
-  place: ReactNode;
+  /** Tells where it is: a heading above it, or a number beside it. */
+  title?: string;
+  place?: ReactNode;
 }
 
 interface SearchResultsProps {
@@ -20,8 +21,10 @@ interface SearchResultsProps {
   hits: readonly ShownHit[];
   /** The index of the current hit; -1 for none. */
   current: number;
-  /** How many hits there are, or why there are none. */
-  status: ReactNode;
+  /** How many hits there are. */
+  count: ReactNode;
+  /** Why there are none, or not yet all. */
+  status?: ReactNode;
   /** Called with a text that has been typed, once the typing rests. */
   onQuery: (typed: string) => void;
   onStep: (by: 1 | -1) => void;
@@ -32,7 +35,7 @@ const TYPING = 200;
 
 /** A field for a text, and the places where it was found. */
 export function SearchResults(props: SearchResultsProps) {
-  const { shown, label, query, hits, current, status, onStep, onPick } = props;
+  const { shown, label, query, hits, current, count, status, onStep, onPick } = props;
   const [typed, setTyped] = useState(query);
   const field = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLUListElement>(null);
@@ -53,20 +56,23 @@ export function SearchResults(props: SearchResultsProps) {
   return (
     <div className="read-search" hidden={!shown}>
       <div className="read-query">
-        <input
-          ref={field}
-          type="search"
-          className="text-input"
-          placeholder={label}
-          aria-label={label}
-          value={typed}
-          onChange={(event) => setTyped(event.currentTarget.value)}
-          onKeyDown={(event) => {
-            if (event.key !== 'Enter' || isComposing(event)) return;
-            event.preventDefault();
-            onStep(event.shiftKey ? -1 : 1);
-          }}
-        />
+        <div className="read-field">
+          <input
+            ref={field}
+            type="search"
+            className="text-input"
+            placeholder={label}
+            aria-label={label}
+            value={typed}
+            onChange={(event) => setTyped(event.currentTarget.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || isComposing(event)) return;
+              event.preventDefault();
+              onStep(event.shiftKey ? -1 : 1);
+            }}
+          />
+          <output className="read-number">{count}</output>
+        </div>
         <IconButton label={tx('上一处')} disabled={hits.length === 0} onClick={() => onStep(-1)}>
           <ChevronUp size={16} aria-hidden />
         </IconButton>
@@ -74,11 +80,13 @@ export function SearchResults(props: SearchResultsProps) {
           <ChevronDown size={16} aria-hidden />
         </IconButton>
       </div>
-      <p className="read-found" role="status">
-        {status}
-      </p>
+      {status && (
+        <p className="read-found" role="status">
+          {status}
+        </p>
+      )}
       <ul ref={list} className="read-hits">
-        {hits.map(({ before, match, after, place }, index) => (
+        {hits.map(({ before, match, after, title, place }, index) => (
           <li key={index}>
             <button
               type="button"
@@ -87,12 +95,13 @@ export function SearchResults(props: SearchResultsProps) {
               onClick={() => onPick(index)}
             >
               <span>
+                {title && <small>{title}</small>}
                 {before && '…'}
                 {before}
                 <mark>{match}</mark>
                 {after}
               </span>
-              <span className="read-number">{place}</span>
+              {place && <span className="read-number">{place}</span>}
             </button>
           </li>
         ))}

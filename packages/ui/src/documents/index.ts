@@ -1,0 +1,12 @@
+import { registerConverter } from './converters/registry.ts';
+
+export { type DocConverter, registerConverter } from './converters/registry.ts';
+export { loadSourceDoc } from './document/load-source.ts';
+export type { DocSection, SourceDoc, TocItem } from './document/source-doc.ts';
+export { docFromHtml, linkInside } from './sections/from-html.ts';
+export { type DocPart, docFromParts } from './sections/from-parts.ts';
+export { makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
+
+registerConverter(['md'], () => import('./converters/markdown.ts'));
+registerConverter(['html'], () => import('./converters/html.ts'));
+registerConverter(['text'], () => import('./converters/plain-text.ts'));

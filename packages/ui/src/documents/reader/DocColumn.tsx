@@ -1,0 +1,112 @@
+import { type CSSProperties, useEffect, useLayoutEffect } from 'react';
+import { followTouchSelection } from '../../reading-tools/index.ts';
+import { selectionToMarkdown } from '../text/selection-markdown.ts';
+import { typography } from '../typography/typography.ts';
+import { useSelectionAutoscroll } from './autoscroll.ts';
+import { onDocClick, onDocCopy, onDocKey, onDocMove } from './clicks.ts';
+import { DocPopups } from './DocPopups.tsx';
+import { openDocSelectionPopup } from './excerpts.ts';
+import { useHighlights } from './highlights.ts';
+import { type DocReading, useDocState, useReading } from './reader.ts';
+import { lookAround, restorePlace } from './scrolling.ts';
+import { showDocument } from './show-document.ts';
+
+/** The text in its scroll view. */
+export function DocColumn() {
+  const reading = useReading();
+  const { size, lines, margins } = typography.use();
+  useText(reading);
+  useView(reading);
+  useHighlights();
+  useSelectionAutoscroll(reading.view, reading.page);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another typography moves the text
+  useLayoutEffect(() => restorePlace(reading), [reading, size, lines, margins]);
+  const style = { fontSize: size, lineHeight: lines, '--doc-margins': `${margins}%` } as CSSProperties;
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <div ref={reading.view} className="doc-view" tabIndex={0}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: what a press does here has its links and buttons */}
+      <div
+        ref={reading.page}
+        className="doc-page"
+        style={style}
+        onClick={({ nativeEvent }) => onDocClick(reading, nativeEvent)}
+        onMouseMove={({ nativeEvent }) => onDocMove(reading, nativeEvent)}
+        onKeyDown={({ nativeEvent }) => onDocKey(reading, nativeEvent)}
+        onCopy={({ nativeEvent }) => onDocCopy(nativeEvent, selectionToMarkdown)}
+      >
+        <article ref={reading.text} className="doc-inner" />
+        <DocPopups />
+      </div>
+    </div>
+  );
+}
+
+/** Shows the document, and has what depends on its text follow every change of it. */
+function useText(reading: DocReading): void {
+  const doc = useDocState((state) => state.doc);
+  useLayoutEffect(() => {
+    const root = reading.text.current;
+    if (!root || !doc) return;
+    const changed = () => {
+      reading.texts.clear();
+      reading.store.setState(({ texts }) => ({ texts: texts + 1 }));
+    };
+    const letGo = showDocument(root, doc, reading.set);
+    changed();
+    restorePlace(reading);
+    lookAround(reading);
+    const watching = new MutationObserver(changed);
+    watching.observe(root, { childList: true, characterData: true, subtree: true });
+    return () => {
+      watching.disconnect();
+      letGo();
+    };
+  }, [reading, doc]);
+}
+
+/** Follows scrolling, keeps the reading place when the text gets another size, and offers what was selected. */
+function useView(reading: DocReading): void {
+  useEffect(() => {
+    const [view, text] = [reading.view.current, reading.text.current];
+    if (!view || !text) return;
+    let waiting = 0;
+    const look = () => {
+      waiting = 0;
+      lookAround(reading);
+    };
+    const scrolled = () => {
+      waiting ||= requestAnimationFrame(look);
+    };
+    // A release beside the text brings no click to it.
+    const released = (event: PointerEvent) => {
+      const selection = getSelection();
+      const isInside = event.target instanceof Node && view.contains(event.target);
+      if (!isInside && selection && !selection.isCollapsed && text.contains(selection.anchorNode))
+        openDocSelectionPopup(reading, selection);
+    };
+    const pressed = () => window.addEventListener('pointerup', released, { once: true });
+    view.addEventListener('scroll', scrolled, { passive: true });
+    view.addEventListener('pointerdown', pressed);
+    let width = text.clientWidth;
+    const resized = new ResizeObserver(() => {
+      // When only pictures arrive, the browser itself keeps what is read in its place.
+      if (text.clientWidth !== width) restorePlace(reading);
+      width = text.clientWidth;
+      look();
+    });
+    resized.observe(text);
+    const endTouches = followTouchSelection(
+      () => text,
+      (selection) => openDocSelectionPopup(reading, selection, true),
+    );
+    return () => {
+      view.removeEventListener('scroll', scrolled);
+      view.removeEventListener('pointerdown', pressed);
+      window.removeEventListener('pointerup', released);
+      cancelAnimationFrame(waiting);
+      resized.disconnect();
+      endTouches();
+    };
+  }, [reading]);
+}

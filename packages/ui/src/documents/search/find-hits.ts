@@ -1,0 +1,87 @@
+import { occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
+import type { SourceDoc } from '../document/source-doc.ts';
+import { headingTitle } from '../sections/contents.ts';
+
+/** A place where the searched text stands; its ends count the characters of the section. */
+export interface DocHit {
+  section: number;
+  start: number;
+  end: number;
+  before: string;
+  match: string;
+  after: string;
+}
+
+const BEFORE = 30;
+const AFTER = 50;
+const MOST = 500;
+
+/** Formulas are searched as they are seen; their hidden sources would be found without showing. */
+const UNSEEN = '.katex-mathml, annotation, .code-gutter';
+const LINE =
+  /^(?:address|article|aside|blockquote|br|caption|dd|details|div|dl|dt|figure|figcaption|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|summary|table|td|th|tr|ul)$/;
+
+interface Searchable extends SearchText {
+  /** For each character of what was read, its offset in the section. */
+  offsets: number[];
+  headings: { title: string; offset: number }[];
+}
+
+const texts = new WeakMap<Element, Searchable>();
+
+function readSection(section: Element): Searchable {
+  const known = texts.get(section);
+  if (known) return known;
+  const offsets: number[] = [];
+  const headings: Searchable['headings'] = [];
+  let read = '';
+  let offset = 0;
+  const walker = document.createTreeWalker(section, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (node instanceof Element) {
+      if (!LINE.test(node.localName)) continue;
+      if (/^h\d$/.test(node.localName)) headings.push({ title: headingTitle(node), offset });
+      read += '\n';
+      offsets.push(offset);
+      continue;
+    }
+    const { data } = node as Text;
+    if (!node.parentElement?.closest(UNSEEN)) {
+      read += data;
+      for (let at = 0; at < data.length; at++) offsets.push(offset + at);
+    }
+    offset += data.length;
+  }
+  const searchable = { ...searchText(read), offsets, headings };
+  texts.set(section, searchable);
+  return searchable;
+}
+
+/** Every place of a text in a document, up to a limit. */
+export function findHits({ sections }: Pick<SourceDoc, 'sections'>, query: string, limit = MOST): DocHit[] {
+  const wanted = searchedFor(query);
+  const hits: DocHit[] = [];
+  for (const [section, { el }] of sections.entries()) {
+    const { text, lower, at, offsets } = readSection(el);
+    for (const position of occurrences(lower, wanted)) {
+      if (hits.length >= limit) return hits;
+      const after = position + wanted.length;
+      hits.push({
+        section,
+        start: offsets[at[position]!]!,
+        end: offsets[at[after - 1]!]! + 1,
+        before: text.slice(Math.max(0, position - BEFORE), position),
+        match: text.slice(position, after),
+        after: text.slice(after, after + AFTER),
+      });
+    }
+  }
+  return hits;
+}
+
+/** The title of the section that holds a hit; in a document that is one section, that of the nearest heading. */
+export function headingOf({ sections }: Pick<SourceDoc, 'sections'>, { section, start }: DocHit): string {
+  const { el, title } = sections[section]!;
+  const heading = sections.length === 1 && readSection(el).headings.findLast(({ offset }) => offset <= start);
+  return heading ? heading.title : title;
+}

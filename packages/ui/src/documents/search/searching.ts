@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import { markRanges } from '../../reading-tools/index.ts';
+import { type DocReading, sectionText, useDocState, useReading } from '../reader/reader.ts';
+import { PLACE, scrollTo } from '../reader/scrolling.ts';
+import { type DocHit, findHits } from './find-hits.ts';
+
+const rangeOf = (reading: DocReading, { section, start, end }: DocHit): Range | undefined =>
+  sectionText(reading, section)?.range(start, end);
+
+/** Makes a hit the current one and shows it. */
+export function goToHit(reading: DocReading, index: number): void {
+  const { search } = reading.store.getState();
+  const hit = search.hits[index];
+  const range = hit && rangeOf(reading, hit);
+  if (!range) return;
+  reading.store.setState({ search: { ...search, current: index } });
+  scrollTo(reading, range, PLACE);
+}
+
+/** Looks for a text, and shows the first hit from the place that is being read. */
+export function searchFor(reading: DocReading, typed: string): void {
+  const { doc, search } = reading.store.getState();
+  const query = typed.trim();
+  if (!doc || query === search.query) return;
+  const hits = query ? findHits(doc, query) : [];
+  reading.store.setState({ search: { query, hits, current: -1 } });
+  const top = reading.view.current?.getBoundingClientRect().top ?? 0;
+  const ahead = hits.findIndex((hit) => (rangeOf(reading, hit)?.getBoundingClientRect().bottom ?? 0) > top);
+  if (hits.length > 0) goToHit(reading, Math.max(0, ahead));
+}
+
+/** Marks the searched text for as long as the drawer is open. */
+export function useMatches(): void {
+  const reading = useReading();
+  const { hits, current } = useDocState((state) => state.search);
+  const texts = useDocState((state) => state.texts);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text needs other marks
+  useEffect(() => {
+    const ranges = hits.map((hit) => rangeOf(reading, hit)).filter((range) => range !== undefined);
+    return markRanges('kq-search', ranges);
+  }, [reading, hits, texts]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text needs other marks
+  useEffect(() => {
+    const range = hits[current] && rangeOf(reading, hits[current]);
+    return range && markRanges('kq-search-cur', [range]);
+  }, [reading, hits, current, texts]);
+}

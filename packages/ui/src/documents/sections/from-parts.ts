@@ -1,0 +1,30 @@
+import { tx } from '@lumivane/core/i18n';
+import type { SourceDoc } from '../document/source-doc.ts';
+import { makeDocSection, sanitizeSection } from './sanitize-section.ts';
+
+export interface DocPart {
+  title: string;
+  html: string;
+}
+
+const mayShow = (address: string): string | null => (/^(?:https?|data|blob):/i.test(address) ? address : null);
+
+/**
+ * A document with a section for each part. `urls` are object addresses that the parts' pictures use; the document frees
+ * them. With `keepStyle` the parts keep their own look.
+ */
+export function docFromParts(parts: readonly DocPart[], urls: readonly string[] = [], keepStyle = false): SourceDoc {
+  const sections = parts.map(({ title, html }, index) => {
+    const { body } = new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html');
+    sanitizeSection(body, index, mayShow, () => null, keepStyle);
+    return { title, el: makeDocSection(index, body) };
+  });
+  if (sections.length === 0) sections.push({ title: tx('（空）'), el: makeDocSection(0) });
+  return {
+    sections,
+    toc: sections.map(({ title }, section) => ({ title, section, children: [] })),
+    dispose() {
+      for (const url of urls) URL.revokeObjectURL(url);
+    },
+  };
+}

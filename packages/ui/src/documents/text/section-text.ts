@@ -1,0 +1,94 @@
+import { lastWhere } from './last-where.ts';
+
+/** What the page writes into a shown section: it does not count, since places are stored for the converted text. */
+const ADDED = '.md-mmd summary, .md-mmd-err';
+
+/** The text of a section as it is shown, with the way between offsets and places in it. */
+export class SectionText {
+  readonly length: number;
+  readonly #section: Element;
+  readonly #nodes: Text[] = [];
+  readonly #starts: number[] = [];
+  #text: string | undefined;
+
+  constructor(section: Element) {
+    this.#section = section;
+    const added = section.querySelector(ADDED) !== null;
+    const walker = document.createTreeWalker(section, NodeFilter.SHOW_TEXT);
+    let length = 0;
+    for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+      if (added && node.parentElement?.closest(ADDED)) continue;
+      this.#nodes.push(node);
+      this.#starts.push(length);
+      length += node.length;
+    }
+    this.length = length;
+  }
+
+  toString(): string {
+    this.#text ??= this.#nodes.map(({ data }) => data).join('');
+    return this.#text;
+  }
+
+  /** How many characters stand before a place. */
+  offsetOf(container: Node, offset: number): number {
+    const before = document.createRange();
+    before.setStart(this.#section, 0);
+    before.setEnd(container, offset);
+    const index = lastWhere(this.#nodes.length, (at) => before.comparePoint(this.#nodes[at]!, 0) <= 0);
+    const node = this.#nodes[index];
+    if (!node) return 0;
+    if (node === container) return this.#starts[index]! + offset;
+    // A place between elements lies at an end of a text, never inside one.
+    return this.#starts[index]! + (before.comparePoint(node, node.length) <= 0 ? node.length : 0);
+  }
+
+  range(start: number, end = start): Range {
+    const range = document.createRange();
+    // Where two texts meet, a range begins in the second one and ends in the first.
+    const first = lastWhere(this.#nodes.length, (at) => this.#starts[at]! <= start);
+    range.setStart(...this.#point(first, start));
+    if (end <= start) return range;
+    const last = lastWhere(this.#nodes.length, (at) => this.#starts[at]! < end);
+    range.setEnd(...this.#point(last, end));
+    return range;
+  }
+
+  #point(index: number, offset: number): [node: Node, offset: number] {
+    const node = this.#nodes[index];
+    return node ? [node, Math.max(0, Math.min(node.length, offset - this.#starts[index]!))] : [this.#section, 0];
+  }
+
+  /** The first character of the line at a height of the window, with the upper edge of that line. */
+  lineAt(y: number): { offset: number; top: number } | null {
+    const index = lastAbove(y, this.#nodes.length, (at) => boxOf(this.#nodes[at]!, 0, this.#nodes[at]!.length));
+    const node = this.#nodes[index];
+    if (!node) return null;
+    const signBox = (at: number) => boxOf(node, at, at + 1);
+    const { top } = signBox(Math.max(0, lastAbove(y, node.length, signBox)));
+    const first = lastAbove(top - 1, node.length, signBox) + 1;
+    return { offset: this.#starts[index]! + first, top };
+  }
+}
+
+function boxOf(node: Text, from: number, to: number): DOMRect {
+  const range = document.createRange();
+  range.setStart(node, from);
+  range.setEnd(node, to);
+  return range.getBoundingClientRect();
+}
+
+/** The last of some boxes, given from above to below, that begins above a height; those without height don't count. */
+function lastAbove(y: number, count: number, boxAt: (index: number) => DOMRect): number {
+  const seen = (index: number): number => {
+    let at = index;
+    while (at >= 0 && boxAt(at).height === 0) at--;
+    return at;
+  };
+  return seen(
+    lastWhere(count, (index) => {
+      const at = seen(index);
+      return at < 0 || boxAt(at).top <= y;
+    }),
+  );
+}
