@@ -18,20 +18,17 @@ export interface NodeDragOptions {
   marks: DropMarks;
   /** The node that a press here may drag. */
   nodeAt: (event: PointerEvent) => PlacedNode | undefined;
-  /** Called once the cards have left their place. */
-  onStart: (node: PlacedNode) => void;
   /** Carries out the drop; the cards stay in hand until it is done. */
   onDrop: (target: DropTarget | null, record: DragRecord, place: Point) => Promise<unknown>;
 }
 
 /** Drags cards over the canvas without rendering anything. Gives the functions that cancel a drag and end all this. */
-export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onStart, onDrop }: NodeDragOptions) {
+export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onDrop }: NodeDragOptions) {
   const listening = new AbortController();
   const { signal } = listening;
   let drag: { id: number; from: Point; node: PlacedNode; last: PointerEvent; moving: boolean } | null = null;
   let frame = 0;
   let dropping = false;
-
   let seen: Viewport | null = null;
 
   const paint = () => {
@@ -98,7 +95,6 @@ export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onStart,
         const group = new Set(record.group);
         const below = new Set(record.group.flatMap((id) => withBelow(on, id)).filter((id) => !group.has(id)));
         scene.hold(group, below, node.free && group.size === 1);
-        onStart(node);
         frame = requestAnimationFrame(follow);
       }
       drag.last = event;

@@ -28,7 +28,6 @@ export interface SurfaceActions {
   click: (node: string) => void;
   menu: (node: string | undefined, at: Point) => void;
   drop: (target: DropTarget | null, record: DragRecord, place: Point) => Promise<unknown>;
-  dragging: (node: string) => void;
 }
 
 export interface Surface {
@@ -83,7 +82,6 @@ export function openSurface(elements: SurfaceElements, actions: SurfaceActions):
       if (event.pointerType === 'touch' && !isSelected(id)) return undefined;
       return scene.arrangement?.byId.get(id);
     },
-    onStart: ({ id }) => actions.dragging(id),
     onDrop: actions.drop,
   });
   const busy = () => pinching || drag.busy();

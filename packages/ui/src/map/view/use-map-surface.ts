@@ -72,7 +72,6 @@ export function useMapSurface(options: MapSurfaceOptions) {
       click: (node) => latest.current.clickNode(node),
       menu: (node, at) => latest.current.openMenu(node, at, made.camera.toCanvas(at)),
       drop: (target, record, at) => applyDrop(mapKey, target, record, at),
-      dragging: () => {},
     });
     made.camera.set(openingView(made.camera, latest.current.arrangement, recallMapViewport(mapKey, place)));
     made.camera.listen((view) => rememberMapViewport(mapKey, view, place));
