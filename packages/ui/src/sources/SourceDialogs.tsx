@@ -18,8 +18,10 @@ async function remove(source: SourceEntry): Promise<void> {
 
 /** The web address that was typed, also without its beginning. */
 function webAddress(typed: string): string | null {
+  if (/\s/.test(typed)) return null;
   const url = URL.parse(/^[a-z][a-z\d+.-]*:\/\//i.test(typed) ? typed : `https://${typed}`);
-  return url && /^https?:$/.test(url.protocol) && url.hostname ? url.href : null;
+  const isSite = url && /^https?:$/.test(url.protocol) && /[.:]|^localhost$/.test(url.hostname);
+  return isSite ? url.href : null;
 }
 
 function addLink(set: string, typed: string): void {

@@ -2,13 +2,15 @@ import { cardKey, type DocAnchor, mapKey, newId } from '@lumivane/core/formats';
 import { glyphShortcuts } from '@lumivane/core/i18n';
 import { addChildNode, createCard, EditOverlay, type SetEntry, type Vault } from '@lumivane/core/library';
 import { mdToHtml } from '../../markdown/index.ts';
+import { loadTypesetter } from '../../typeset/index.ts';
 import { type SampleCard, sampleTexts } from './texts.ts';
 import drawing from './two-paths.svg?raw';
 
 const encode = (text: string): Uint8Array => new TextEncoder().encode(text);
 
-/** Finds quotations in a text as its reader shows it. */
-function quoteFinder(markdown: string): (quote: string) => DocAnchor | undefined {
+/** Finds quotations in a text as its reader shows it, formulas included. */
+async function quoteFinder(markdown: string): Promise<(quote: string) => DocAnchor | undefined> {
+  await loadTypesetter();
   const shown = new DOMParser().parseFromString(mdToHtml(markdown), 'text/html').body;
   for (const button of shown.querySelectorAll('.img-copy')) button.remove();
   const text = shown.textContent;
@@ -24,7 +26,7 @@ export async function addSample(vault: Vault): Promise<SetEntry> {
   const set = await vault.createSet(name);
   const image = await vault.writeAsset(set.id, 'two-paths.svg', encode(drawing));
   const { path: source } = await vault.importSource(set.id, fileName, encode(text));
-  const find = quoteFinder(text);
+  const find = await quoteFinder(text);
 
   const add = (overlay: EditOverlay, map: string, parent: string, sample: SampleCard): void => {
     const { title, excerpt, formula, note, color, picture, below = [] } = sample;
