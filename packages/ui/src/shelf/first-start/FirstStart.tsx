@@ -3,8 +3,8 @@ import { FilePlus2, FolderOpen, Plus, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../app/index.ts';
 import { askInShelf } from '../dialogs/open-dialog.ts';
+import { SampleSetsButton } from '../download-samples/SampleSetsButton.tsx';
 import { FirstDrawing } from './FirstDrawing.tsx';
-import { SampleSetsButton } from './SampleSetsButton.tsx';
 
 /** Makes the sample set and opens it. */
 async function openSample(): Promise<void> {
