@@ -1,5 +1,6 @@
 import createDomPurify, { type Config, type DOMPurify } from 'dompurify';
 import { iconMark } from './icons.ts';
+import { isPlainHtml } from './plain-html.ts';
 
 const tags =
   'p br hr h1 h2 h3 h4 h5 h6 blockquote pre code kbd samp var em strong b i u s del ins mark sub sup small q cite ' +
@@ -85,6 +86,7 @@ function createPurifier(): DOMPurify {
 
 /** What may stay of the HTML that a parser made: an allow-list of elements, attributes, classes and colours. */
 export function cleanHtml(html: string, restoreSource = asItIs): string {
+  if (isPlainHtml(html)) return html;
   purifier ??= createPurifier();
   if (!purifier.isSupported) throw new Error('HTML can only be cleaned in a page');
   restore = restoreSource;

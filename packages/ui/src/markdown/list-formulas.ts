@@ -1,10 +1,11 @@
 const quotePrefix = /^(?: {0,3}> ?)*/;
 const listItem = /^([ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+)\S/;
 const loneFormula = /^MATHPH\d+X\s*$/;
+const anyLoneFormula = /^[ >]*MATHPH\d+X[^\S\n]*$/m;
 
 /** Indents a display formula that follows a list item at the line's start, so that it stays in the item. */
 export function indentListMath(text: string): string {
-  if (!text.includes('MATHPH')) return text;
+  if (!anyLoneFormula.test(text)) return text;
   let column = 0;
   let fenced = false;
   const lines = text.split('\n').map((line) => {

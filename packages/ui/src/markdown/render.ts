@@ -16,11 +16,13 @@ export interface MarkdownOptions {
   breaks?: boolean;
 }
 
-const codeTagPlaceholder = /<code[ >][\s\S]*?<\/code>|<[^>"]*(?:"[^"]*"[^>"]*)*>|MATHPH(\d+)X/g;
+const codeOrPlaceholder = /<code[ >][\s\S]*?<\/code>|MATHPH(\d+)X/g;
+/** For texts that write the placeholders themselves, perhaps where they would end up in a tag. */
+const codeTagOrPlaceholder = /<code[ >][\s\S]*?<\/code>|<[^>"]*(?:"[^"]*"[^>"]*)*>|MATHPH(\d+)X/g;
 
 /** Puts the formulas where their placeholders are; code gets their source back. */
-const fillFormulas = (html: string, formulas: readonly Formula[]): string =>
-  html.replace(codeTagPlaceholder, (found, index) => {
+const fillFormulas = (html: string, text: string, formulas: readonly Formula[]): string =>
+  html.replace(text.includes('MATHPH') ? codeTagOrPlaceholder : codeOrPlaceholder, (found, index) => {
     if (found.startsWith('<code')) {
       return fillPlaceholders(found, (at) => formulas[at] && escapeHtml(formulas[at].source));
     }
@@ -45,7 +47,7 @@ export function mdToHtml(written: string, { chat = false, breaks = chat }: Markd
     }),
   );
   let html = fillIcons(clean);
-  if (html.includes('MATHPH')) html = fillFormulas(html, formulas);
+  if (html.includes('MATHPH')) html = fillFormulas(html, text, formulas);
   if (text.endsWith(unfinishedDiagram)) html = html.replace(/ mmd-busy(?![\s\S]* mmd-busy)/, '');
   html = html.replace(/<li>(?=(?:<p>)?\s*<input )/g, '<li class="md-task">');
   return chat ? linkChatFiles(decorateChatHtml(html)) : html;

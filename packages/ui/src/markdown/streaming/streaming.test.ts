@@ -36,14 +36,21 @@ function random(seed: number): (below: number) => number {
   };
 }
 
-const visibleText = (html: string): string => {
+const inPage = (html: string): Element => {
   const root = document.createElement('div');
   root.innerHTML = html;
+  return root;
+};
+const visibleText = (html: string): string => {
+  const root = inPage(html);
   for (const element of root.querySelectorAll('pre, code, .katex')) element.replaceWith('x');
   return root.textContent ?? '';
 };
 const strayMarks = /\*|`|\]\(|!\[|\$(?!\d)|~~|==|\||^#|MATHPH|\\|^\s*[-+>]\s*$/m;
-const withoutGaps = (html: string): string => html.replace(/\s*\n\s*/g, '\n').trim();
+const withoutGaps = (html: string): string =>
+  inPage(html)
+    .innerHTML.replace(/\s*\n\s*/g, '\n')
+    .trim();
 
 test.each([1, 2, 3, 4, 5, 6, 7, 8])('text %i in pieces shows no stray marks and ends as the whole text', (seed) => {
   const next = random(seed);
