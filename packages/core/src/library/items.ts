@@ -10,6 +10,7 @@ import {
 } from '../formats/index.ts';
 import { cardsShown } from './map-tree.ts';
 import { isGone } from './reading.ts';
+import { setFilePath } from './set-meta.ts';
 import type { Vault } from './vault.ts';
 
 export type Item = Card | MindMap;
@@ -63,11 +64,11 @@ export function knownText(vault: Vault, ref: ItemRef): string | undefined {
  */
 export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
   const text = await vault.read(ref.path);
-  const found = text === null ? null : parse(ref, text);
+  const found = text === null || knownText(vault, ref) === text ? null : parse(ref, text);
   if (text === null || !found || !vault.sets.has(ref.set)) return text;
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
-  if (!known || (knownText(vault, ref) !== text && textOf(ref, known) !== textOf(ref, found))) {
+  if (!known || textOf(ref, known) !== textOf(ref, found)) {
     items.set(ref.key, found);
     vault.buried.delete(ref.path);
     vault.touch(ref.key);
@@ -108,7 +109,8 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
  */
 async function isStillShown(vault: Vault, card: string): Promise<boolean> {
   for (const [key, map] of [...vault.maps]) if (cardsShown(map).has(card)) await reloadItem(vault, itemOf('map', key));
-  return isShown(vault, card);
+  // Maps may show cards of other sets, and those may be gone as a whole.
+  return isShown(vault, card) && !(await isGone(vault.fs, setFilePath(itemOf('card', card).set)));
 }
 
 async function putBack(vault: Vault, ref: ItemRef, item: Item): Promise<void> {
@@ -121,16 +123,20 @@ async function putBack(vault: Vault, ref: ItemRef, item: Item): Promise<void> {
   }
 }
 
-/** Brings back the deleted cards that the map shows all the same, and gives them. */
-export async function reviveShown(vault: Vault, map: MindMap | undefined): Promise<Card[]> {
+/**
+ * Brings back the deleted cards that the map shows all the same, and gives them. A map that was itself deleted
+ * elsewhere is `back`: then all its cards are looked after.
+ */
+export async function reviveShown(vault: Vault, map: MindMap | undefined, back = false): Promise<Card[]> {
   const revived: Card[] = [];
-  if (!map || vault.buried.size === 0) return revived;
+  if (!map || (vault.buried.size === 0 && !back)) return revived;
   for (const key of cardsShown(map)) {
     const ref = itemOf('card', key);
-    if (!vault.buried.has(ref.path)) continue;
+    if (!back && !vault.buried.has(ref.path)) continue;
+    const known = vault.card(key);
     await reloadItem(vault, ref);
     const card = vault.card(key);
-    if (card) revived.push(card);
+    if (card && !known) revived.push(card);
   }
   return revived;
 }

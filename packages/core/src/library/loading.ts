@@ -3,6 +3,7 @@ import { forget, type ItemRef, itemAt, itemOf, reloadItem, reviveShown } from '.
 import { joinPath } from './paths.ts';
 import { isGone, listWell } from './reading.ts';
 import { changeEntry, readSetMeta, setFilePath } from './set-meta.ts';
+import { inSources, listSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
 import type { Vault } from './vault.ts';
 
@@ -53,6 +54,7 @@ async function dropIfGone(vault: Vault, set: string): Promise<void> {
 export function forgetSet(vault: Vault, set: string): void {
   for (const ref of heldItems(vault, set)) {
     forget(vault, ref);
+    vault.buried.delete(ref.path);
     vault.touch(ref.key);
   }
   vault.sets.delete(set);
@@ -74,10 +76,7 @@ async function reloadMeta(vault: Vault, set: string): Promise<void> {
 
 /** Lists the set's sources anew, and lets views read those at the paths again. */
 async function reloadSources(vault: Vault, set: string, paths: readonly string[]): Promise<void> {
-  await vault.turns.take(joinPath(set, 'sources'), async () => {
-    const meta = vault.sets.get(set)?.meta;
-    if (meta) changeEntry(vault, set, await scanSources(vault.fs, set, meta));
-  });
+  await inSources(vault, set, () => listSources(vault, set));
   for (const path of paths) {
     vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
     vault.touch(path);

@@ -10,7 +10,13 @@ export function writeAsset(vault: Vault, set: string, name: string, bytes: Uint8
   const folder = joinPath(set, 'assets');
   return vault.turns.take(folder, async () => {
     const taken = (await listWell(vault.fs, folder)).map((entry) => entry.name);
-    const free = freeFileName(cleanName(name).replace(/[\s()]+/g, '-') || newId(), taken, '-');
+    const free = freeFileName(
+      cleanName(name)
+        .replace(/[\s()]+/g, '-')
+        .replace(/-+\./, '.') || newId(),
+      taken,
+      '-',
+    );
     await vault.fs.writeBinary(joinPath(folder, free), bytes);
     return joinPath('assets', free);
   });

@@ -1,11 +1,14 @@
 import type { ListEntry } from '../channels/index.ts';
 import { isSameName } from './names.ts';
-import { baseName, parentOf } from './paths.ts';
+import { baseName, joinPath, parentOf } from './paths.ts';
 import type { VaultFS } from './types.ts';
 
 /** Requests under way: enough to hide the time that each takes, and few enough to leave room for others. */
 const AT_ONCE = { single: 64, batch: 8 };
 const PER_REQUEST = 32;
+
+/** So often a file may change between a look and the write before it is written over. */
+export const TRIES = 10;
 
 interface Wish {
   path: string;
@@ -71,8 +74,11 @@ export async function isGone(fs: VaultFS, path: string): Promise<boolean> {
   return folder !== '' && (await fs.list(parentOf(folder))).length > 0;
 }
 
-export async function isThere(fs: VaultFS, path: string): Promise<boolean> {
-  return (await listWell(fs, parentOf(path))).some((entry) => isSameName(entry.name, baseName(path)));
+/** Whether something of that name is there, in any letter case; `moving` is what is about to go there and doesn't count. */
+export async function isThere(fs: VaultFS, path: string, moving?: string): Promise<boolean> {
+  const folder = parentOf(path);
+  const entries = await listWell(fs, folder);
+  return entries.some(({ name }) => isSameName(name, baseName(path)) && joinPath(folder, name) !== moving);
 }
 
 /** Removes a folder when nothing is in it. */

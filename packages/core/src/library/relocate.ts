@@ -1,33 +1,13 @@
 import type { Card } from '../formats/index.ts';
-import { tx } from '../i18n/index.ts';
-import { annotationPath } from './annotations.ts';
-import { VaultError } from './errors.ts';
 import { clearHistory } from './history.ts';
-import { foldName } from './names.ts';
-import { baseName, joinPath } from './paths.ts';
-import { isThere } from './reading.ts';
+import { moveSourceFile } from './moving.ts';
+import { joinPath } from './paths.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
 import { needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
-import type { VaultFS, VaultPatch } from './types.ts';
+import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
-
-export const nameTaken = (name: string): VaultError => new VaultError(tx('已经有叫「{name}」的原文了', { name }));
-
-/** Moves a source's file together with what is written over it, never onto a file that is there. */
-export async function moveFile(fs: VaultFS, from: string, to: string): Promise<void> {
-  if (foldName(from) !== foldName(to) && (await isThere(fs, to))) throw nameTaken(baseName(to));
-  const notes = annotationPath(from);
-  const annotated = await isThere(fs, notes);
-  if (annotated) await fs.rename(notes, annotationPath(to));
-  try {
-    await fs.rename(from, to);
-  } catch (error) {
-    if (annotated) await fs.rename(annotationPath(to), notes).catch(() => {});
-    throw error;
-  }
-}
 
 /**
  * Moves sources within their set, from one path inside it to another, and lets the cards that cite them follow.
@@ -44,7 +24,7 @@ export async function relocate(
   for (const [from, to] of moves) {
     if (from === to) continue;
     try {
-      if (!alreadyMoved) await moveFile(vault.fs, joinPath(set, from), joinPath(set, to));
+      if (!alreadyMoved) await moveSourceFile(vault.fs, joinPath(set, from), joinPath(set, to));
       moved.set(from, to);
     } catch (error) {
       failures.push(error);

@@ -1,5 +1,6 @@
 import { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { joinPath } from './paths.ts';
+import { TRIES } from './reading.ts';
 import type { SetEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -19,13 +20,14 @@ export async function readSetMeta(vault: Vault, set: string): Promise<SetMeta | 
 export function changeMeta(vault: Vault, set: string, change: (meta: SetMeta) => SetMeta): Promise<void> {
   const path = setFilePath(set);
   return vault.turns.take(path, async () => {
-    for (;;) {
+    for (let tries = 1; ; tries++) {
       const text = await vault.read(path);
       const entry = vault.sets.get(set);
       if (!entry) return;
       const now = (text === null ? null : parseSetMeta(text, set)) ?? entry.meta;
       const meta = change(now);
-      if (meta !== now && (await vault.fs.writeText(path, setMetaToJson(meta), text ?? undefined)) === false) continue;
+      const expected = tries < TRIES ? (text ?? undefined) : undefined;
+      if (meta !== now && (await vault.fs.writeText(path, setMetaToJson(meta), expected)) === false) continue;
       return changeEntry(vault, set, { meta });
     }
   });

@@ -5,12 +5,12 @@ import { VaultError } from './errors.ts';
 import { clearHistory } from './history.ts';
 import { forgetSet, loadSet } from './loading.ts';
 import { mergeFields } from './merge-fields.ts';
+import { move, timeName } from './moving.ts';
 import { cleanName, freeName } from './names.ts';
 import { EditOverlay } from './overlay.ts';
 import { joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
 import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
-import { timeName } from './source-files.ts';
 import { needSet } from './source-list.ts';
 import type { SetEntry } from './types.ts';
 import type { Vault } from './vault.ts';
@@ -43,7 +43,7 @@ export async function deleteSet(vault: Vault, set: string): Promise<string | und
   if (!vault.sets.has(set)) return undefined;
   const trashName = `${set} ${timeName()}`;
   await vault.fs.mkdir('.trash');
-  await vault.fs.rename(set, joinPath('.trash', trashName));
+  await move(vault.fs, set, joinPath('.trash', trashName));
   forgetSet(vault, set);
   clearHistory(vault);
   vault.announce();
@@ -54,7 +54,7 @@ export async function restoreSet(vault: Vault, trashName: string, set: string): 
   const trashed = joinPath('.trash', trashName);
   if (!(await isThere(vault.fs, trashed))) throw new VaultError(tx('回收站里找不到这个集合'));
   if (await isThere(vault.fs, set)) throw new VaultError(tx('已经有叫「{set}」的集合了，没有放回去', { set }));
-  await vault.fs.rename(trashed, set);
+  await move(vault.fs, trashed, set);
   return importSet(vault, set);
 }
 

@@ -158,7 +158,15 @@ export class SimulatedDisk {
       writeBinary: (path, bytes) => write(() => files.writeBinary(path, bytes), path),
       remove: (path) => write(() => files.remove(path), path),
       mkdir: (path) => write(() => files.mkdir(path)),
-      rename: (from, to) => write(() => files.rename(from, to), from, to),
+      rename: (from, to) =>
+        write(
+          async () => {
+            if (!files.files.has(from) && !files.dirs.has(from)) throw new Error(`There is no ${from}.`);
+            await files.rename(from, to);
+          },
+          from,
+          to,
+        ),
     };
   }
 }

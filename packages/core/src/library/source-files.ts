@@ -1,10 +1,11 @@
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { record } from './history.ts';
+import { moveSourceFile, timeName } from './moving.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
 import { isGone, isThere, listWell, removeEmptyFolder } from './reading.ts';
-import { addFolder, moveFile } from './relocate.ts';
+import { addFolder } from './relocate.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import {
   addEntry,
@@ -124,15 +125,12 @@ export function deleteSource(vault: Vault, set: string, path: string): Promise<s
   return inSources(vault, set, async () => {
     const source = needSource(vault, set, path);
     const trash = joinPath('.trash', `${set} 原文 ${timeName()}`, source.name);
-    await moveFile(vault.fs, joinPath(set, path), trash);
+    await moveSourceFile(vault.fs, joinPath(set, path), trash);
     dropEntry(vault, source);
     vault.announce();
     return trash;
   });
 }
-
-/** The present time as it stands in names of the trash. */
-export const timeName = (): string => new Date().toISOString().replace(/[:.]/g, '-');
 
 export function restoreSource(vault: Vault, set: string, trashPath: string, path: string): Promise<SourceEntry> {
   return inSources(vault, set, async () => {
@@ -143,7 +141,7 @@ export function restoreSource(vault: Vault, set: string, trashPath: string, path
       (await isThere(vault.fs, joinPath(set, path)));
     if (taken) throw new VaultError(tx('已经有叫「{name}」的原文了，没有放回去', { name }));
     if (entry.folder && !needSet(vault, set).folders.includes(entry.folder)) await addFolder(vault, set, entry.folder);
-    await moveFile(vault.fs, trashPath, joinPath(set, path));
+    await moveSourceFile(vault.fs, trashPath, joinPath(set, path));
     const folder = parentOf(trashPath);
     if (folder.startsWith('.trash/')) await removeEmptyFolder(vault.fs, folder).catch(() => false);
     addEntry(vault, entry);

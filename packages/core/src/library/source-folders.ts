@@ -1,5 +1,6 @@
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
+import { move } from './moving.ts';
 import { cleanName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
 import { isThere, listWell, removeEmptyFolder } from './reading.ts';
@@ -43,10 +44,10 @@ export function createSourceFolder(vault: Vault, set: string, typed: string, par
 
 async function moveFolderTo(vault: Vault, set: string, from: string, to: string): Promise<void> {
   const [before, after] = [joinPath(set, 'sources', from), joinPath(set, 'sources', to)];
-  if (!isSameName(from, to) && (await isThere(vault.fs, after)))
+  if (await isThere(vault.fs, after, before))
     throw new VaultError(tx('那里已经有叫「{base}」的文件夹了', { base: baseName(to) }));
   // A folder may be listed in the set file only.
-  if (await isThere(vault.fs, before)) await vault.fs.rename(before, after);
+  if (await isThere(vault.fs, before)) await move(vault.fs, before, after);
   else await vault.fs.mkdir(after);
   const { sources, folders } = needSet(vault, set);
   changeEntry(vault, set, { folders: sortedFolders(folders.map((folder) => rebased(folder, from, to))) });
@@ -105,7 +106,7 @@ export async function deleteSourceFolder(vault: Vault, set: string, folder: stri
       if (await isFree(name)) moves.push([path, joinPath('sources', parent, name)]);
     await relocate(vault, set, moves);
     for (const { name } of await listWell(vault.fs, onDisk(folder)))
-      if (await isFree(name)) await vault.fs.rename(onDisk(folder, name), onDisk(parent, name));
+      if (await isFree(name)) await move(vault.fs, onDisk(folder, name), onDisk(parent, name));
 
     const emptied = await removeEmptyFolder(vault.fs, onDisk(folder));
     if (emptied)

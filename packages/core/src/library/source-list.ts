@@ -3,13 +3,29 @@ import { tx } from '../i18n/index.ts';
 import { HoldsSetsError, VaultError } from './errors.ts';
 import { joinPath } from './paths.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
-import { sortedFolders, sortedSources } from './source-scan.ts';
+import { scanSources, sortedFolders, sortedSources } from './source-scan.ts';
 import type { SetEntry, SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** Runs work on a set's sources when nothing else changes or lists them, so that two files never take one name. */
 export const inSources = <Result>(vault: Vault, set: string, work: () => Promise<Result>): Promise<Result> =>
-  vault.turns.take(joinPath(set, 'sources'), work);
+  vault.turns.take(joinPath(set, 'sources'), async () => {
+    try {
+      return await work();
+    } catch (error) {
+      // A failure on the way leaves open how far it got; refusals come before anything is changed.
+      if (!(error instanceof VaultError)) await listSources(vault, set);
+      throw error;
+    }
+  });
+
+/** Lists the set's sources as they are on disk. */
+export async function listSources(vault: Vault, set: string): Promise<void> {
+  const meta = vault.sets.get(set)?.meta;
+  if (!meta) return;
+  changeEntry(vault, set, await scanSources(vault.fs, set, meta));
+  vault.announce();
+}
 
 export function needSet(vault: Vault, set: string): SetEntry {
   const entry = vault.sets.get(set);

@@ -1,10 +1,11 @@
 import type { SetMeta } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
+import { moveSourceFile, nameTaken } from './moving.ts';
 import { freeFileName, isSameName, withoutReserved } from './names.ts';
 import { extOf, joinPath } from './paths.ts';
 import { listWell } from './reading.ts';
-import { addFolder, moveFile, nameTaken, relocate } from './relocate.ts';
+import { addFolder, relocate } from './relocate.ts';
 import { changeMeta } from './set-meta.ts';
 import {
   addEntry,
@@ -74,7 +75,7 @@ export async function moveSourceToSet(vault: Vault, set: string, path: string, t
       const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
       const name = freeFileName(source.name, taken);
       const entry = sourceAt(target, joinPath('sources', name)) as SourceEntry;
-      await moveFile(vault.fs, joinPath(set, path), joinPath(target, entry.path));
+      await moveSourceFile(vault.fs, joinPath(set, path), joinPath(target, entry.path));
       dropEntry(vault, source);
       addEntry(vault, entry);
       vault.announce();

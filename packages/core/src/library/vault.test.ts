@@ -222,6 +222,6 @@ describe('sets', () => {
     await vault.setCardWidth('Reading');
     expect(Object.keys(vault.sets.get('Reading')!.meta)).toEqual(['name', 'created', 'opened']);
     const paths = await Promise.all([1, 2].map(() => vault.writeAsset('Reading', 'A (1).png', bytes)));
-    expect(paths).toEqual(['assets/A-1-.png', 'assets/A-1--2.png']);
+    expect(paths).toEqual(['assets/A-1.png', 'assets/A-1-2.png']);
   });
 });

@@ -55,7 +55,7 @@ export class Vault {
   private readonly subscribers = new Set<() => void>();
   private shown: { rev: number; cards: ReadonlySet<string> } | undefined;
 
-  constructor(fs: VaultFS, mergeOnWrite: boolean) {
+  constructor(fs: VaultFS, mergeOnWrite = false) {
     this.fs = fs;
     this.mergeOnWrite = mergeOnWrite;
     this.reader = new TextReader(fs);
@@ -129,8 +129,10 @@ export class Vault {
     this.announce();
   }
 
-  loadSet(set: string, meta: SetMeta): Promise<void> {
-    return loadSet(this, set, meta);
+  /** Reads a set with all it holds. */
+  async loadSet(set: string, meta: SetMeta): Promise<void> {
+    await loadSet(this, set, meta);
+    this.announce();
   }
 
   /** Follows changes made elsewhere; a path may also be that of a set folder. */

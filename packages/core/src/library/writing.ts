@@ -17,12 +17,9 @@ import {
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
-import { isGone } from './reading.ts';
+import { isGone, TRIES } from './reading.ts';
 import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
-
-/** So many times a file may change between a look and the write before it is written over. */
-const TRIES = 10;
 
 type ItemPatch = Exclude<VaultPatch, { kind: 'source' }>;
 
@@ -46,13 +43,15 @@ export async function writePatches(
 ): Promise<void> {
   for (const patch of inSafeOrder(patches)) {
     if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
-    else if (patch.kind === 'card' && !patch.after) {
-      if (!(await deleteCard(vault, patch, since))) continue;
-    } else await writeItem(vault, patch);
-    written.push(patch);
-    if (patch.kind === 'map')
-      for (const card of await reviveShown(vault, vault.map(patch.key)))
+    else if (patch.kind === 'map') {
+      const { cameBack } = await writeItem(vault, patch);
+      written.push(patch);
+      for (const card of await reviveShown(vault, vault.map(patch.key), cameBack))
         written.push({ kind: 'card', key: cardKey(card), before: null, after: card });
+      continue;
+    } else if (patch.after) await writeItem(vault, patch);
+    else if (!(await deleteCard(vault, patch, since))) continue;
+    written.push(patch);
   }
 }
 
@@ -73,18 +72,23 @@ const isTakenUp = (vault: Vault, card: string, since: number): boolean =>
 
 /** Writes or removes a source's file. */
 export async function writeSourceFile(vault: Vault, path: string, bytes: Uint8Array | null): Promise<void> {
-  await vault.turns.take(path, async () => {
-    if (bytes) await vault.fs.writeBinary(path, bytes);
-    else await vault.fs.remove(path);
-  });
-  vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+  try {
+    await vault.turns.take(path, async () => {
+      if (bytes) await vault.fs.writeBinary(path, bytes);
+      else await vault.fs.remove(path);
+    });
+  } finally {
+    // After a failure, too: views then read what is there.
+    vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+  }
 }
 
-function writeItem(vault: Vault, patch: ItemPatch): Promise<void> {
+/** `cameBack` says that the file was deleted elsewhere and is there again. */
+function writeItem(vault: Vault, patch: ItemPatch): Promise<{ cameBack: boolean }> {
   const ref = itemOf(patch.kind, patch.key);
   return vault.turns.take(ref.path, async () => {
     const items = itemsLike(vault, ref);
-    if ((items.get(ref.key) ?? null) === patch.after) return;
+    if ((items.get(ref.key) ?? null) === patch.after) return { cameBack: false };
     let expected = vault.mergeOnWrite ? (knownText(vault, ref) ?? null) : undefined;
     // Maps often change in two places at once; of a card that is deleted, the last words are kept for the undo.
     let mustLook =
@@ -96,10 +100,13 @@ function writeItem(vault: Vault, patch: ItemPatch): Promise<void> {
       if (await put(vault, ref, patch.after, tries < TRIES ? expected : undefined)) break;
       mustLook = true;
     }
-    if (!patch.after) return forget(vault, ref);
-    items.set(ref.key, patch.after);
-    vault.buried.delete(ref.path);
-    if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, patch.after));
+    const cameBack = expected === null && patch.before !== null && patch.after !== null;
+    if (patch.after) {
+      items.set(ref.key, patch.after);
+      vault.buried.delete(ref.path);
+      if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, patch.after));
+    } else forget(vault, ref);
+    return { cameBack };
   });
 }
 

@@ -1,0 +1,43 @@
+import { tx } from '../i18n/index.ts';
+import { annotationPath } from './annotations.ts';
+import { VaultError } from './errors.ts';
+import { baseName, joinPath } from './paths.ts';
+import { isGone, isThere } from './reading.ts';
+import type { VaultFS } from './types.ts';
+
+/** The present time as it stands in names of the trash. */
+export const timeName = (): string => new Date().toISOString().replace(/[:.]/g, '-');
+
+/** Moves a file or folder. A request can fail on its way back, after the work was done. */
+export async function move(fs: VaultFS, from: string, to: string): Promise<void> {
+  try {
+    await fs.rename(from, to);
+  } catch (error) {
+    if (!(await isGone(fs, from)) || !(await isThere(fs, to))) throw error;
+  }
+}
+
+export const nameTaken = (name: string): VaultError => new VaultError(tx('已经有叫「{name}」的原文了', { name }));
+
+/** Moves a source's file together with what is written over it, never onto a file that is there. */
+export async function moveSourceFile(fs: VaultFS, from: string, to: string): Promise<void> {
+  if (await isThere(fs, to, from)) throw nameTaken(baseName(to));
+  const [notes, notesThere] = [annotationPath(from), annotationPath(to)];
+  const annotated = await isThere(fs, notes);
+  if (annotated) {
+    // A source that others removed may have left its notes there.
+    if (await isThere(fs, notesThere, notes))
+      await move(fs, notesThere, joinPath('.trash', timeName(), baseName(notesThere)));
+    await move(fs, notes, notesThere);
+  }
+  try {
+    await move(fs, from, to);
+  } catch (error) {
+    const back = () => move(fs, notesThere, notes);
+    if (annotated)
+      await back()
+        .catch(back)
+        .catch(() => {});
+    throw error;
+  }
+}
