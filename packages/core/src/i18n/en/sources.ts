@@ -22,10 +22,10 @@ export default {
   '独立卡片没有上级：拖到某张卡片上就能连上': 'A free card has no parent. Drag it onto a card to connect it',
   这一段不存在: 'This excerpt no longer exists',
 
-  '卡片「{t}」': 'the card “{t}”',
+  '卡片「{t}」': 'card “{t}”',
   一张卡片: 'a card',
-  '脑图「{v0}」': 'the mind map “{v0}”',
-  '原文「{v0}」': 'the source “{v0}”',
+  '脑图「{v0}」': 'mind map “{v0}”',
+  '原文「{v0}」': 'source “{v0}”',
   '没能保存：现在读不到 {path}，请稍后再试': 'Not saved: {path} can’t be read right now. Please try again later',
 
   找不到这份原文: 'This source can’t be found',
