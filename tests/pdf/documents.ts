@@ -49,12 +49,13 @@ export const essay = (browser: Browser): Promise<Uint8Array> => print(browser, c
 export async function scan(browser: Browser, pages = 3): Promise<Uint8Array> {
   const page = await browser.newPage({ viewport: { width: 794, height: 1123 }, deviceScaleFactor: 2 });
   await page.setContent(`${chinese}<style>body { padding: 60px 70px; background: #f6f1e4; rotate: 0.3deg }</style>`);
-  const picture = await page.screenshot({ type: 'jpeg', quality: 70 });
-  await page.close();
   const document = await PDFDocument.create();
-  const image = await document.embedJpg(picture);
-  for (let n = 0; n < pages; n++)
+  for (let n = 1; n <= pages; n++) {
+    await page.locator('h1').evaluate((title, number) => title.replaceChildren(`渡口读书记 ${number}`), n);
+    const image = await document.embedJpg(await page.screenshot({ type: 'jpeg', quality: 70 }));
     document.addPage([595, 842]).drawImage(image, { x: 0, y: 0, width: 595, height: 842 });
+  }
+  await page.close();
   return document.save();
 }
 

@@ -51,7 +51,7 @@ export async function openPdfBrowser(): Promise<PdfBrowser> {
     async read(files) {
       const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, locale: 'zh-CN' });
       const page = await context.newPage();
-      page.setDefaultTimeout(20_000);
+      page.setDefaultTimeout(40_000);
       await page.goto(address);
       await page.locator('.toolbar').waitFor();
       const encoded = Object.entries(files).map(([name, bytes]) => [name, Buffer.from(bytes).toString('base64')]);

@@ -125,6 +125,24 @@ it('cuts an area that spans pages out of a scan', async () => {
   expect(width).toBe(Math.round(rects[0]![2] * 595 * 3));
 });
 
+it('reads of a large file only what it shows', async () => {
+  const page = await pdfs.read({ 'scan.pdf': await scan(pdfs.browser, 8) });
+  const share = await page.evaluate(async () => {
+    const { app, pdf, SET } = window.shown;
+    const bytes = (await app.getState().vault?.readSource(SET, 'sources/scan.pdf')) as Uint8Array;
+    let taken = 0;
+    const read = async (from: number, to: number) => {
+      taken += to - from;
+      return bytes.slice(from, to);
+    };
+    const opened = await pdf.openPdf({ length: bytes.length, read });
+    await pdf.renderPageRegion(opened, 5, [0, 0, 0.5, 0.5], 1);
+    await pdf.closePdf(opened);
+    return taken / bytes.length;
+  });
+  expect(share).toBeLessThan(0.5);
+});
+
 it('keeps a long book light and its reading place where it was', async () => {
   const page = await pdfs.read({ 'book.pdf': await book(500) });
   await boxOf(page, 'Page 1 of');

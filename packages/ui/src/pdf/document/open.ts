@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy, PDFPageProxy, PDFWorker } from 'pdfjs-dist';
 import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
+import type { FileRanges } from './source-bytes.ts';
 
 export type PdfDocument = PDFDocumentProxy;
 export type PdfPage = PDFPageProxy;
@@ -30,7 +31,23 @@ const workers = new WeakMap<PdfDocument, PDFWorker>();
 export interface OpenPdfOptions {
   /** Asks for the password of a protected document, again after a wrong one; null gives up. */
   password?: (wrong: boolean) => Promise<string | null>;
+  /** Called when an open document's file can't be read any more. */
+  lost?: (error: unknown) => void;
   signal?: AbortSignal;
+}
+
+type PdfData = Uint8Array | FileRanges;
+
+/** The least that is read of a large file at once. Little, since opening one looks up every page by itself. */
+const CHUNK = 2 ** 15;
+
+/** What the renderer is given: a copy of the bytes, which it takes over, or the way to those that it needs. */
+function dataFor({ PDFDataRangeTransport }: PdfLibrary, data: PdfData, failed: (error: unknown) => void) {
+  if (data instanceof Uint8Array) return { data: data.slice() };
+  const range = new PDFDataRangeTransport(data.length, null);
+  range.requestDataRange = (from: number, to: number) =>
+    data.read(from, to).then((bytes) => range.onDataRange(from, bytes), failed);
+  return { range, rangeChunkSize: CHUNK, disableAutoFetch: true, disableStream: true };
 }
 
 /**
@@ -38,18 +55,19 @@ export interface OpenPdfOptions {
  * they are.
  */
 export async function openPdf(
-  bytes: Uint8Array | Promise<Uint8Array>,
-  { password, signal }: OpenPdfOptions = {},
+  data: PdfData | Promise<PdfData>,
+  { password, lost, signal }: OpenPdfOptions = {},
 ): Promise<PdfDocument> {
   const library = await loadPdfLibrary();
   const worker = new library.PDFWorker();
-  const stop = () => worker.destroy();
+  const { promise: failure, reject: fail } = Promise.withResolvers<never>();
+  const abort = () => fail(signal?.reason);
+  signal?.addEventListener('abort', abort);
   try {
-    const data = (await bytes).slice();
+    const given = await data;
     signal?.throwIfAborted();
-    signal?.addEventListener('abort', stop);
     const task = library.getDocument({
-      data,
+      ...dataFor(library, given, fail),
       worker,
       cMapUrl: asset('cmaps'),
       standardFontDataUrl: asset('standard_fonts'),
@@ -62,14 +80,16 @@ export async function openPdf(
       const wrong = reason === library.PasswordResponses.INCORRECT_PASSWORD;
       answer((await password?.(wrong)) ?? new Error('no password'));
     };
-    const opened = await Promise.race([task.promise, aborted(signal)]);
+    const opened = await Promise.race([task.promise, failure]);
     workers.set(opened, worker);
+    failure.catch((error) => lost?.(error));
     return opened;
   } catch (error) {
-    stop();
+    failure.catch(() => {});
+    worker.destroy();
     throw error;
   } finally {
-    signal?.removeEventListener('abort', stop);
+    signal?.removeEventListener('abort', abort);
   }
 }
 
@@ -78,6 +98,3 @@ export async function closePdf(opened: PdfDocument): Promise<void> {
   await opened.loadingTask.destroy();
   workers.get(opened)?.destroy();
 }
-
-const aborted = (signal?: AbortSignal): Promise<never> =>
-  new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason), { once: true }));

@@ -1,14 +1,17 @@
 interface Drawing {
   page: number;
   draw: (signal: AbortSignal) => Promise<void>;
-  leaving: AbortController;
+  signal: AbortSignal;
 }
 
 /** Draws pages one after another, always the nearest next: a page that is only passed by is never begun. */
 export class DrawQueue {
   readonly #waiting = new Set<Drawing>();
   readonly #distance: (page: number) => number;
-  #working: Promise<void> | null = null;
+  #working = false;
+  readonly #begun = Promise.withResolvers<void>();
+  /** Resolves when the first pages are drawn. */
+  readonly begun = this.#begun.promise;
 
   constructor(distance: (page: number) => number) {
     this.#distance = distance;
@@ -16,33 +19,32 @@ export class DrawQueue {
 
   /** Gives the function that ends the drawing, whether it has begun or not. */
   add(page: number, draw: (signal: AbortSignal) => Promise<void>): () => void {
-    const drawing = { page, draw, leaving: new AbortController() };
+    const leaving = new AbortController();
+    const drawing = { page, draw, signal: leaving.signal };
     this.#waiting.add(drawing);
-    this.#working ??= this.#work();
+    void this.#work();
     return () => {
       this.#waiting.delete(drawing);
-      drawing.leaving.abort();
+      leaving.abort();
     };
   }
 
-  /** Resolves when nothing is left to draw. */
-  async idle(): Promise<void> {
-    // What was just laid out asks for its drawings in the next frame.
-    await new Promise((done) => setTimeout(done, 50));
-    await this.#working;
-  }
-
   async #work(): Promise<void> {
+    if (this.#working) return;
+    this.#working = true;
     // What is asked for in one go is compared before the first begins.
     await Promise.resolve();
     for (let next = this.#nearest(); next; next = this.#nearest()) {
       this.#waiting.delete(next);
-      const { page, draw, leaving } = next;
-      await draw(leaving.signal).catch((error) => {
-        if (!leaving.signal.aborted) console.error(`page ${page}`, error);
+      const { page, draw, signal } = next;
+      const drawn = draw(signal).catch((error) => {
+        if (!signal.aborted) console.error(`page ${page}`, error);
       });
+      // Of a closed document some answers never come.
+      await Promise.race([drawn, new Promise((left) => signal.addEventListener('abort', left, { once: true }))]);
     }
-    this.#working = null;
+    this.#working = false;
+    this.#begun.resolve();
   }
 
   #nearest(): Drawing | undefined {

@@ -1,7 +1,7 @@
-import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../app/index.ts';
 import { closePdf, openPdf, type PdfDocument } from '../document/open.ts';
+import { sourceBytes } from '../document/source-bytes.ts';
 import type { PageSize } from '../pages/layout.ts';
 import { pdfPlaces } from './places.ts';
 import type { Reader } from './reader.ts';
@@ -11,12 +11,6 @@ export type Opening =
   | { state: 'reading' | 'open' }
   | { state: 'locked'; wrong: boolean; answer: (password: string | null) => void }
   | { state: 'failed'; message: string };
-
-async function readBytes(set: string, path: string): Promise<Uint8Array> {
-  const bytes = await useAppStore.getState().vault?.readSource(set, path);
-  if (!bytes) throw new Error(tx('找不到原文文件'));
-  return bytes;
-}
 
 async function sizeOf(opened: PdfDocument, number: number): Promise<PageSize> {
   const { width, height } = (await opened.getPage(number)).getViewport({ scale: 1 });
@@ -52,6 +46,9 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
     const { signal } = leaving;
     const password = (wrong: boolean) =>
       new Promise<string | null>((answer) => setOpening({ state: 'locked', wrong, answer }));
+    const fail = (error: unknown) => {
+      if (!signal.aborted) setOpening({ state: 'failed', message: cleanErrorText(error) });
+    };
     const show = async (opened: PdfDocument) => {
       const former = store.getState().opened;
       const [page, y] = (former ? null : pdfPlaces.find(set, path)) ?? [store.getState().page];
@@ -66,17 +63,15 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
       if (former) await closePdf(former);
     };
     const open = async () => {
-      const opened = await openPdf(readBytes(set, path), { password, signal });
+      const opened = await openPdf(sourceBytes(set, path), { password, lost: fail, signal });
       await show(opened).catch((error) => {
         if (store.getState().opened !== opened) void closePdf(opened);
         throw error;
       });
-      await reader.drawings.idle();
+      await reader.drawings.begun;
       await measureAll(reader, opened, signal);
     };
-    open().catch((error) => {
-      if (!signal.aborted) setOpening({ state: 'failed', message: cleanErrorText(error) });
-    });
+    open().catch(fail);
     return () => leaving.abort();
   }, [reader, version, attempt]);
 
