@@ -5,7 +5,7 @@ import { EditOverlay } from './overlay.ts';
 import { baseName } from './paths.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
-import { writePatches } from './writing.ts';
+import { type Written, writePatches } from './writing.ts';
 
 const MOST_STEPS = 500;
 /** Steps of handwriting keep whole documents. */
@@ -50,20 +50,26 @@ export async function record(
   if (patches.length === 0) return;
   const previous = vault.undoStack.at(-1);
   const step = previous && mergeWith?.(previous) ? previous : { label, origin, patches: [] };
-  const written: VaultPatch[] = [];
+  const written: Written = new Map();
   try {
     await writePatches(vault, patches, vault.seq, written);
   } finally {
     // What was written before a failure can be undone like any step.
-    if (written.length > 0) {
-      step.patches.push(...written);
+    if (written.size > 0) {
+      step.patches.push(...written.keys());
       if (step !== previous) vault.undoStack.push(step);
-      vault.stepAt.set(step, vault.nextSeq());
+      stamp(vault, step, written);
       vault.redoStack.length = 0;
       trim(vault.undoStack);
       vault.announce();
     }
   }
+}
+
+/** Notes when the step was written; what others changed after its own write but before the last one is newer. */
+function stamp(vault: Vault, step: UndoStep, written: Written): void {
+  vault.stepAt.set(step, vault.nextSeq());
+  for (const [{ key }, seq] of written) if ((vault.touchedAt.get(key) ?? 0) > seq) vault.touch(key);
 }
 
 /** The patches that take these back. */
@@ -77,23 +83,23 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   if (!step) return undefined;
   const asked = redo ? step.patches : turned(step.patches);
   const patches = fromNow(vault, asked);
-  const written: VaultPatch[] = [];
+  const written: Written = new Map();
   try {
     await writePatches(vault, patches, vault.stepAt.get(step) ?? 0, written);
   } catch (error) {
     // The step stays where it is, with what is left of it; the next try goes on from there.
-    const left = asked.filter((_, at) => !written.includes(patches[at] as VaultPatch));
+    const left = asked.filter((_, at) => !written.has(patches[at] as VaultPatch));
     step.patches = redo ? left : turned(left);
-    vault.halfway.set(step, [...(vault.halfway.get(step) ?? []), ...written]);
+    vault.halfway.set(step, [...(vault.halfway.get(step) ?? []), ...written.keys()]);
     vault.announce();
     throw error;
   }
-  const done = [...(vault.halfway.get(step) ?? []), ...written];
+  const done = [...(vault.halfway.get(step) ?? []), ...written.keys()];
   step.patches = redo ? done : turned(done);
   vault.halfway.delete(step);
   from.pop();
   to.push(step);
-  vault.stepAt.set(step, vault.nextSeq());
+  stamp(vault, step, written);
   vault.announce();
   return step;
 }

@@ -60,7 +60,7 @@ async function repointCards(vault: Vault, set: string, moved: ReadonlyMap<string
     const after: Card = { ...follow(card), ...(card.parts && { parts: card.parts.map(follow) }) };
     clearHistory(vault);
     const patch: VaultPatch = { kind: 'card', key, before: card, after };
-    const write = () => writePatches(vault, [patch], vault.seq, []);
+    const write = () => writePatches(vault, [patch], vault.seq);
     await write()
       .catch(write)
       .catch((error) => {

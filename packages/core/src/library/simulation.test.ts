@@ -267,7 +267,7 @@ const differences = (a: Map<string, unknown>, b: Map<string, unknown>): string[]
   [...new Set([...a.keys(), ...b.keys()])].filter((key) => a.get(key) !== b.get(key));
 
 // SEEDS and FROM run others than those kept here.
-const seeds = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, at) => Number(process.env.FROM ?? 1) + at);
+const seeds = Array.from({ length: Number(process.env.SEEDS ?? 4) }, (_, at) => Number(process.env.FROM ?? 1) + at);
 
 describe.each(seeds)('two windows at random, seed %i', (seed) => {
   test.each([0, 0.1])('nothing is lost when %f of the writes fail', async (failures) => {

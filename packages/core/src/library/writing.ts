@@ -30,6 +30,9 @@ function inSafeOrder(patches: readonly VaultPatch[]): VaultPatch[] {
   return patches.toSorted((a, b) => rank(a) - rank(b));
 }
 
+/** The patches that are on disk, each with the engine's `seq` of that moment. */
+export type Written = Map<VaultPatch, number>;
+
 /**
  * Writes the patches and collects those that are on disk, so that after a failure the caller knows what was done.
  * A patch may change on the way: what was changed elsewhere meanwhile is merged in. `since` tells from when on a
@@ -39,19 +42,19 @@ export async function writePatches(
   vault: Vault,
   patches: readonly VaultPatch[],
   since: number,
-  written: VaultPatch[],
+  written: Written = new Map(),
 ): Promise<void> {
   for (const patch of inSafeOrder(patches)) {
     if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
     else if (patch.kind === 'map') {
       const { cameBack } = await writeItem(vault, patch);
-      written.push(patch);
+      written.set(patch, vault.seq);
       for (const card of await reviveShown(vault, vault.map(patch.key), cameBack))
-        written.push({ kind: 'card', key: cardKey(card), before: null, after: card });
+        written.set({ kind: 'card', key: cardKey(card), before: null, after: card }, vault.seq);
       continue;
     } else if (patch.after) await writeItem(vault, patch);
     else if (!(await deleteCard(vault, patch, since))) continue;
-    written.push(patch);
+    written.set(patch, vault.seq);
   }
 }
 
