@@ -59,7 +59,7 @@ export const OutlineLine = memo(
         onFocus={() => selectLine(line)}
         onPointerDown={() => selectLine(line)}
       >
-        {near && (
+        {(near || titling) && (
           <>
             {titling ? (
               <TitleField line={line} neighbour={(way) => neighbour(line, way)} />
@@ -98,12 +98,7 @@ export const OutlineLine = memo(
     );
   },
   ({ line: a, neighbour: before }, { line: b, neighbour: now }) =>
-    before === now &&
-    a.card === b.card &&
-    a.node === b.node &&
-    a.parent === b.parent &&
-    a.depth === b.depth &&
-    a.index === b.index,
+    before === now && a.card === b.card && a.node === b.node && a.depth === b.depth,
 );
 
 function Picture({ set, path }: { set: string; path: string }) {

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../app/index.ts';
 import { isComposing } from '../../controls/index.ts';
 import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
@@ -28,14 +28,16 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
   };
   const saving = useRef(save);
   saving.current = save;
-  useEffect(() => {
+  // Before the next key comes: the field that had the focus is gone.
+  useLayoutEffect(() => {
     const input = field.current;
-    if (input) {
-      input.value += ahead ?? '';
-      ahead = null;
-      input.focus();
-      input.setSelectionRange(input.value.length, input.value.length);
-    }
+    if (!input) return;
+    input.value += ahead ?? '';
+    ahead = null;
+    input.focus();
+    input.setSelectionRange(input.value.length, input.value.length);
+  }, []);
+  useEffect(() => {
     const leave = () => saving.current();
     window.addEventListener('pagehide', leave);
     return () => window.removeEventListener('pagehide', leave);

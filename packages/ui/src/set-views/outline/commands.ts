@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { deleteNode, findNode, moveNode } from '@lumivane/core/library';
+import { deleteNode, type EditOverlay, findNode, moveNode } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../app/index.ts';
 import { addTopicCard } from '../../cards/index.ts';
 import { changeCard } from '../../map/index.ts';
@@ -29,32 +29,46 @@ export function saveTitle({ node }: Line, title: string): void {
   orSay(change);
 }
 
+/** Where the card stands by the time of the edit: changes that were made just before may still be under way. */
+function placeOf(overlay: EditOverlay, { map, node }: Line) {
+  const now = overlay.map(map);
+  const found = now && findNode(now, node.node);
+  return {
+    parent: found?.parent,
+    index: found?.index ?? 0,
+    above: now && found?.parent && findNode(now, found.parent.node),
+  };
+}
+
 /**
  * Adds a card with the title still to be typed: after this one, or below it when it is at the top. Gives null when that
  * failed.
  */
-export function addAfter({ map, node, parent, index }: Line): Promise<string | null> {
-  useAppStore.getState().patch({ map });
-  const place = parent ? { parent: parent.node, index: index + 1 } : { parent: node.node, index: 0 };
-  return addTopicCard(map, () => place);
+export function addAfter(line: Line): Promise<string | null> {
+  useAppStore.getState().patch({ map: line.map });
+  return addTopicCard(line.map, (overlay) => {
+    const { parent, index } = placeOf(overlay, line);
+    return parent ? { parent: parent.node, index: index + 1 } : { parent: line.node.node, index: 0 };
+  });
 }
+
+const moveCard = (move: (overlay: EditOverlay) => void): void =>
+  orSay(useAppStore.getState().edit(tx('移动卡片'), move));
 
 /** Hangs the card under the one before it. */
-export function indent({ map, node, parent, index }: Line): void {
-  const before = parent?.children[index - 1];
-  if (!before) return;
-  orSay(useAppStore.getState().edit(tx('移动卡片'), (overlay) => moveNode(overlay, map, node.node, before.node)));
-}
+export const indent = (line: Line): void =>
+  moveCard((overlay) => {
+    const { parent, index } = placeOf(overlay, line);
+    const before = parent?.children[index - 1];
+    if (before) moveNode(overlay, line.map, line.node.node, before.node);
+  });
 
 /** Puts the card after the one that it hangs under. */
-export function outdent({ map, node, parent }: Line): void {
-  const { vault, edit } = useAppStore.getState();
-  const on = vault?.map(map);
-  const above = on && parent && findNode(on, parent.node);
-  if (!above?.parent) return;
-  const { parent: top, index } = above;
-  orSay(edit(tx('移动卡片'), (overlay) => moveNode(overlay, map, node.node, top.node, index + 1)));
-}
+export const outdent = (line: Line): void =>
+  moveCard((overlay) => {
+    const { above } = placeOf(overlay, line);
+    if (above?.parent) moveNode(overlay, line.map, line.node.node, above.parent.node, above.index + 1);
+  });
 
 export const isBlank = ({ card, node }: Line): boolean =>
   !card.excerpt && !card.note.trim() && !card.image && !card.parts?.length && node.children.length === 0;

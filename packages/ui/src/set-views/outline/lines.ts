@@ -7,8 +7,6 @@ export interface Line {
   map: string;
   node: MapNode;
   parent?: MapNode;
-  /** Among its siblings. */
-  index: number;
   depth: number;
   card: Card;
 }
@@ -19,10 +17,10 @@ export const outlineLines = (vault: Vault, set: string): Line[] =>
     const lines: Line[] = [];
     // What stands free on a map comes after its tree, as if it hung under the top card.
     let free = 0;
-    walkMapNodes(map, (node, { parent, index, depth }) => {
+    walkMapNodes(map, (node, { parent, depth }) => {
       if (depth === 0 && node !== map.root) free = 1;
       const card = vault.card(node.card);
-      if (card) lines.push({ map: mapKey(map), node, parent, index, depth: depth + free, card });
+      if (card) lines.push({ map: mapKey(map), node, parent, depth: depth + free, card });
     });
     return lines;
   });
