@@ -17,7 +17,9 @@ export {
   isInSubtree,
   removeNodes,
   topmostNodes,
+  unplaced,
   walkMapNodes,
+  withFloats,
 } from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
 export { mergeMap3 } from './merge-maps.ts';

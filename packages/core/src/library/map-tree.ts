@@ -67,6 +67,7 @@ export function changeNodes(map: MindMap, change: (node: MapNode) => MapNode): M
   return { ...map, root, ...(floats && { floats }) };
 }
 
+/** A copy of the map with these free-standing trees. */
 export function withFloats(map: MindMap, floats: FloatNode[]): MindMap {
   const { floats: _, ...rest } = map;
   return floats.length > 0 ? { ...rest, floats } : rest;

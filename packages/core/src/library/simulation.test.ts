@@ -282,9 +282,12 @@ describe.each(seeds)('two windows at random, seed %i', (seed) => {
       await disk.settle();
       expect(differences(before, disk.files.files)).toEqual([]);
     }
+    disk.failures = 0;
 
-    const [first, second] = disk.pages.map(({ vault }) => vault) as [Vault, Vault];
+    await disk.open();
+    const [first, second, fresh] = disk.pages.map(({ vault }) => vault) as [Vault, Vault, Vault];
     expect(differences(textsOf(first), textsOf(second))).toEqual([]);
+    expect(differences(textsOf(first), textsOf(fresh))).toEqual([]);
     const nodes = new Map(first.allMaps().flatMap((map) => [...nodesOf(map)]));
     const there = new Set([...nodes.keys(), ...first.cards.keys()]);
     expect([...ledger.owed].filter((id) => !there.has(id))).toEqual([]);
