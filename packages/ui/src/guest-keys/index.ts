@@ -1,42 +1,4 @@
-import { availableModes, registerStartStep, useAppStore } from '../app/index.ts';
-import type { Platform } from '../platform/index.ts';
-import { guestKeyLists, ownBindings } from '../shortcuts/index.ts';
-
-interface ForwardedKey {
-  code: string;
-  key: string;
-  alt: boolean;
-  shift: boolean;
-  meta: boolean;
-  control: boolean;
-  repeat: boolean;
-}
-
-/** A key pressed in an embedded page, as one of this page's own. */
-function press({ code, key, alt, shift, meta, control, repeat }: ForwardedKey): void {
-  const held = { altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control };
-  document.body.dispatchEvent(
-    new KeyboardEvent('keydown', { code, key, ...held, repeat, bubbles: true, cancelable: true }),
-  );
-}
-
-/** Keeps the main process told which keys embedded pages must hand back, while a mode shows such pages. */
-function shareShortcuts({ guestKeys }: Platform): undefined | (() => void) {
-  if (!guestKeys) return undefined;
-  let sent = '';
-  const send = () => {
-    const modes = availableModes(useAppStore.getState()).map(({ id }) => id);
-    if (!modes.includes('browser') && !modes.includes('zarize')) return;
-    const lists = guestKeyLists(modes.includes('bot'), modes.includes('music'), modes.includes('browser'));
-    if (JSON.stringify(lists) === sent) return;
-    sent = JSON.stringify(lists);
-    guestKeys.set(lists).catch((error: unknown) => console.error('[guest keys]', error));
-  };
-  send();
-  const ends = [ownBindings.subscribe(send), useAppStore.subscribe(send), guestKeys.on(press)];
-  return () => {
-    for (const end of ends) end();
-  };
-}
+import { registerStartStep } from '../app/index.ts';
+import { shareShortcuts } from './share.ts';
 
 registerStartStep('ready', shareShortcuts);

@@ -6,7 +6,7 @@ export function SiteLinks() {
   const links = [
     { address: webSite, name: tx('官网') },
     { address: feedbackPage, name: tx('反馈与问题') },
-    { address: webSite && new URL('/privacy/', webSite).href, name: tx('隐私') },
+    { address: webSite && `${webSite.replace(/\/$/, '')}/privacy/`, name: tx('隐私') },
   ];
   return (
     <p className="site-links">
