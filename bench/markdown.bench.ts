@@ -34,7 +34,7 @@ export default async function* markdownBench() {
       const { mdToHtml, plainParse, median } = window.markdown;
       return { ours: median(9, () => mdToHtml(text)), plain: median(9, () => plainParse(text)) };
     }, document(200_000));
-    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 8 };
+    yield { name: '200 KB rendered and cleaned', value: render.ours, baseline: render.plain, unit: 'ms', aim: 4 };
 
     const stream = (text: string, pieces: number) =>
       page.evaluate(
@@ -60,6 +60,8 @@ export default async function* markdownBench() {
     };
     const code = await stream(`\`\`\`js\n${'const value = compute(1, "<a>");\n'.repeat(1500)}`, 2000);
     yield { name: 'the same as one block of code', value: code.pieces, baseline: answer.pieces, unit: 'ms', aim: 2 };
+    const list = await stream('- **point** with `code` and a [link](https://example.com)\n'.repeat(850), 2000);
+    yield { name: 'the same as one list', value: list.pieces, baseline: answer.pieces, unit: 'ms', aim: 4 };
     yield { name: 'twice as long an answer', value: double.pieces, baseline: answer.pieces, unit: 'ms', aim: 2.6 };
   } finally {
     await close();

@@ -26,7 +26,8 @@ const tools = {
   median,
   plainParse: (text: string) => marked.parse(text, { async: false }),
   show: (text: string) => show(createElement(markdown.MarkdownView, { text })),
-  showChat: (text: string) => show(createElement(markdown.MarkdownView, { text, chat: true })),
+  showChat: (text: string, growing = false) =>
+    show(createElement(markdown.MarkdownView, { text, chat: true, growing })),
   showCard: (text: string) => show(createElement(markdown.MarkdownCard, { text })),
   showTitle: (text: string) => show(createElement(markdown.InlineMarkdown, { text })),
 };

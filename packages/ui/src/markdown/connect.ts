@@ -25,7 +25,7 @@ async function findImage(set: string, written: string): Promise<string | null> {
 }
 
 /** Gives the images below `root` their addresses, library pictures as soon as they are read. */
-export function loadImages(root: Element, set?: string): void {
+export function loadImages(root: ParentNode, set?: string): void {
   for (const image of root.querySelectorAll<HTMLImageElement>('img[data-src]')) {
     const source = image.dataset.src as string;
     if (shownAtOnce.test(source)) image.src = source;
@@ -54,10 +54,10 @@ async function copyFrom(button: Element): Promise<boolean> {
 }
 
 /** Colours the code blocks, and gives those without a head of their own a button that copies them. */
-function dressCode(root: Element): void {
+function dressCode(root: ParentNode, longestCode?: number): void {
   for (const code of root.querySelectorAll<HTMLElement>('pre > code')) {
     const language = /(?:^|\s)language-(\S+)/.exec(code.className)?.[1];
-    if (language) void colourCode(code, language).catch(() => {});
+    if (language) void colourCode(code, language, longestCode).catch(() => {});
     const block = code.parentElement as HTMLElement;
     if (block.parentElement?.closest('.md-pre, .md-mmd, .md-svg')) continue;
     const frame = document.createElement('div');
@@ -90,14 +90,8 @@ function answerClick(root: Element, target: Element, set?: string): boolean {
   return true;
 }
 
-/**
- * Brings inserted markdown HTML to life: loads its images, draws its diagrams, colours its code, answers its copy
- * buttons and follows links to its headings and to other sources. Gives the function that lets go of the element.
- */
-export function connectMarkdown(root: HTMLElement, { set }: MarkdownPlace = {}): () => void {
-  loadImages(root, set);
-  dressCode(root);
-  drawDiagrams(root);
+/** Answers clicks on the links and copy buttons of markdown HTML. Gives the function that lets go of the element. */
+export function answerClicks(root: HTMLElement, { set }: MarkdownPlace): () => void {
   const onClick = (event: Event): void => {
     if (!answerClick(root, event.target as Element, set)) return;
     event.preventDefault();
@@ -105,4 +99,20 @@ export function connectMarkdown(root: HTMLElement, { set }: MarkdownPlace = {}):
   };
   root.addEventListener('click', onClick);
   return () => root.removeEventListener('click', onClick);
+}
+
+/** Loads the images and colours the code of markdown HTML, which need not be in the page yet. */
+export function dressMarkdown(root: ParentNode, { set }: MarkdownPlace, longestCode?: number): void {
+  loadImages(root, set);
+  dressCode(root, longestCode);
+}
+
+/**
+ * Brings inserted markdown HTML to life: loads its images, draws its diagrams, colours its code, answers its copy
+ * buttons and follows links to its headings and to other sources. Gives the function that lets go of the element.
+ */
+export function connectMarkdown(root: HTMLElement, place: MarkdownPlace = {}): () => void {
+  dressMarkdown(root, place);
+  drawDiagrams(root);
+  return answerClicks(root, place);
 }

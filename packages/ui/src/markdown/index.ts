@@ -21,13 +21,5 @@ export { type IconName, iconHtml } from './icons.ts';
 export { MarkdownView, type MarkdownViewProps } from './markdown-view.tsx';
 export { propertiesLength } from './properties.ts';
 export { type MarkdownOptions, mdToHtml } from './render.ts';
-export {
-  closeOpenBlocks,
-  cutOpenMath,
-  repairLastLine,
-  type StreamedMarkdown,
-  type StreamState,
-  splitStreamBlocks,
-  streamMarkdown,
-} from './streaming/index.ts';
+export { closeOpenBlocks, cutOpenMath, repairLastLine, splitStreamBlocks, streamMarkdown } from './streaming/index.ts';
 export { svgImageHtml } from './svg/index.ts';

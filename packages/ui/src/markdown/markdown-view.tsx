@@ -1,6 +1,8 @@
-import { type ReactElement, useMemo } from 'react';
+import { type ReactElement, useLayoutEffect, useMemo, useRef } from 'react';
+import { answerClicks } from './connect.ts';
 import { htmlOrSource } from './html-or-source.ts';
 import { mdToHtml } from './render.ts';
+import { blockWriter, streamMarkdown } from './streaming/index.ts';
 import { useMarkdownHtml } from './use-html.ts';
 
 export interface MarkdownViewProps {
@@ -10,11 +12,40 @@ export interface MarkdownViewProps {
   set?: string;
   /** Renders as in a conversation. */
   chat?: boolean;
+  /** The text is still being written: each update draws only what it changes, and marks left open are closed. */
+  growing?: boolean;
 }
 
+const classes = (className?: string): string => (className ? `${className} md` : 'md');
+
 /** A markdown document for reading. */
-export function MarkdownView({ text, className, set, chat = false }: MarkdownViewProps): ReactElement {
+export function MarkdownView(props: MarkdownViewProps): ReactElement {
+  const grew = useRef(false);
+  grew.current ||= props.growing ?? false;
+  const place = `${props.chat} ${props.set}`;
+  return grew.current ? <GrowingMarkdown key={place} {...props} /> : <WholeMarkdown {...props} />;
+}
+
+function WholeMarkdown({ text, className, set, chat = false }: MarkdownViewProps): ReactElement {
   const html = useMemo(() => htmlOrSource(text, (source) => mdToHtml(source, { chat })), [text, chat]);
   const reference = useMarkdownHtml(html, { set });
-  return <div ref={reference} className={className ? `${className} md` : 'md'} />;
+  return <div ref={reference} className={classes(className)} />;
+}
+
+function GrowingMarkdown({ text, className, set, chat = false, growing = false }: MarkdownViewProps): ReactElement {
+  const reference = useRef<HTMLDivElement>(null);
+  const show = useRef<(text: string, done: boolean) => void>(null);
+  useLayoutEffect(() => {
+    const root = reference.current as HTMLDivElement;
+    const update = streamMarkdown({ chat });
+    const write = blockWriter(root, { set });
+    show.current = (now, done) => write(update(now, done));
+    const stop = answerClicks(root, { set });
+    return () => {
+      stop();
+      root.replaceChildren();
+    };
+  }, [chat, set]);
+  useLayoutEffect(() => show.current?.(text, !growing), [text, growing]);
+  return <div ref={reference} className={classes(className)} />;
 }

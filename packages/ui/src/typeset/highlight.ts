@@ -42,11 +42,11 @@ export function highlightCode(code: string, language: string, { lineNumbers = fa
   return `${start}<code${ready ? '' : ` class="${waiting}"`}>${colour(code, language)}</code></pre>`;
 }
 
-/** Above this length code stays plain: colouring it would hold up the page. */
-const longest = 60_000;
-
-/** Colours code that is in the page already; it stays plain until its library is there. */
-export async function colourCode(element: HTMLElement, language: string): Promise<void> {
+/**
+ * Colours code that is in an element already; it stays plain until its library is there. Code above the longest length
+ * stays plain for good, since colouring it would hold up the page.
+ */
+export async function colourCode(element: HTMLElement, language: string, longest = 60_000): Promise<void> {
   const code = element.textContent ?? '';
   if (code.length > longest) return;
   const library = highlighter.loaded() ?? (await highlighter.load());

@@ -44,6 +44,7 @@ export function applyDiagramResult(container: HTMLElement, result: DiagramResult
 }
 
 function drawInto(container: HTMLElement, theme: DiagramTheme): void {
+  container.dataset.mmd ??= '';
   const source = sourceOf(container);
   const key = `${theme.key}\n${source}`;
   const known = drawn.get(key);
@@ -66,7 +67,7 @@ function redrawAll(theme: DiagramTheme): void {
 
 /** Draws the diagrams that wait below `root`, and all diagrams of the page again whenever its colours change. */
 export function drawDiagrams(root: Element): void {
-  const waiting = root.querySelectorAll<HTMLElement>('.md-mmd.mmd-busy');
+  const waiting = root.querySelectorAll<HTMLElement>('.md-mmd.mmd-busy:not([data-mmd])');
   if (waiting.length === 0) return;
   followDiagramTheme(redrawAll);
   const theme = currentDiagramTheme();

@@ -1,7 +1,10 @@
+import { createElement } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
 import { beforeAll, expect, test } from 'vitest';
 import { loadTypesetter } from '../../typeset/index.ts';
-import { mdToHtml } from '../index.ts';
-import { streamMarkdown } from './index.ts';
+import { connectMarkdown, MarkdownView, mdToHtml } from '../index.ts';
+import { blockWriter, streamMarkdown } from './index.ts';
 
 beforeAll(async () => void (await loadTypesetter()));
 
@@ -36,35 +39,86 @@ function random(seed: number): (below: number) => number {
   };
 }
 
-const inPage = (html: string): Element => {
+const visibleText = (nodes: readonly Node[]): string => {
   const root = document.createElement('div');
-  root.innerHTML = html;
-  return root;
-};
-const visibleText = (html: string): string => {
-  const root = inPage(html);
+  root.append(...nodes.map((node) => node.cloneNode(true)));
   for (const element of root.querySelectorAll('pre, code, .katex')) element.replaceWith('x');
   return root.textContent ?? '';
 };
 const strayMarks = /\*|`|\]\(|!\[|\$(?!\d)|~~|==|\||^#|MATHPH|\\|^\s*[-+>]\s*$/m;
-const withoutGaps = (html: string): string =>
-  inPage(html)
-    .innerHTML.replace(/\s*\n\s*/g, '\n')
-    .trim();
+const plain = (root: Element): string => root.innerHTML.replace(/\s*\n\s*/g, '\n').trim();
+
+function whole(text: string): Element {
+  const root = document.createElement('div');
+  root.innerHTML = mdToHtml(text, { chat: true });
+  connectMarkdown(root);
+  return root;
+}
+
+/** Lets a text grow by random steps and gives the element that showed it, with all that each step put in. */
+function grow(
+  text: string,
+  next: (below: number) => number,
+  step: number,
+  look?: (added: Node[], end: string) => void,
+) {
+  const root = document.createElement('div');
+  const update = streamMarkdown({ chat: true });
+  const write = blockWriter(root, {});
+  let before = new Set<Node>();
+  let written = 0;
+  for (let at = 0; at < text.length; at += 1 + next(step)) {
+    write(update(text.slice(0, at)));
+    const nodes = [...root.querySelectorAll(':scope > *, li, tr')];
+    const added = nodes.filter((node) => !before.has(node));
+    before = new Set(nodes);
+    written += added.length;
+    look?.(added, text.slice(Math.max(0, at - 40), at));
+  }
+  write(update(text, true));
+  return { root, written };
+}
 
 test.each([1, 2, 3, 4, 5, 6, 7, 8])('text %i in pieces shows no stray marks and ends as the whole text', (seed) => {
   const next = random(seed);
   const text = Array.from({ length: 14 }, () => parts[next(parts.length)]).join('\n\n');
-  const update = streamMarkdown({ chat: true });
-  // The address of a link and markup over an empty line reach from one block into others.
-  const blocksStandAlone = !/<details>|\[1\]:/.test(text);
-  let frozenHtml: string[] = [];
-  for (let at = 0; at < text.length; at += 1 + next(24)) {
-    const { html, frozen } = update(text.slice(0, at));
-    if (blocksStandAlone) expect(html.slice(0, frozenHtml.length)).toEqual(frozenHtml);
-    frozenHtml = html.slice(0, frozen);
-    const open = visibleText(html.slice(frozen).join('\n'));
-    expect(strayMarks.exec(open)?.input, `after …${text.slice(Math.max(0, at - 40), at)}`).toBeUndefined();
-  }
-  expect(withoutGaps(update(text, true).html.join('\n'))).toBe(withoutGaps(mdToHtml(text, { chat: true })));
+  const { root } = grow(text, next, 24, (added, end) =>
+    expect(strayMarks.exec(visibleText(added))?.input, `after …${end}`).toBeUndefined(),
+  );
+  expect(plain(root)).toBe(plain(whole(text)));
+});
+
+test.each([
+  ['list', (at: number) => `${at + 1}. item **${at}**\n   - inner\n`, ''],
+  ['loose list', (at: number) => `- item ${at}\n\n  more\n\n`, ''],
+  ['table', (at: number) => `| ${at} | **b** |\n`, '| a | b |\n| --- | --- |\n'],
+])('of a long %s only the end is drawn again', (_, line, head) => {
+  const text = `before\n\n${head}${Array.from({ length: 200 }, (_item, at) => line(at)).join('')}\nafter`;
+  const { root, written } = grow(text, random(1), 60);
+  expect(plain(root)).toBe(plain(whole(text)));
+  expect(written).toBeLessThan(6000);
+});
+
+test('links find their addresses wherever those stand', () => {
+  const update = streamMarkdown();
+  const text = 'see [the note][n]\n\nother\n\nthird\n\n';
+  const [first, other] = update(text);
+  const [linked, same] = update(`${text}[N]: https://example.com\n\nend`);
+  expect(first?.html).not.toContain('href');
+  expect(linked?.html).toContain('href="https://example.com"');
+  expect(same).toBe(other);
+});
+
+test('the view keeps what it shows while its text grows and when it ends', () => {
+  const host = document.createElement('div');
+  const root = createRoot(host);
+  const show = (text: string, growing: boolean) =>
+    flushSync(() => root.render(createElement(MarkdownView, { text, growing })));
+  show('one\n\ntwo **bo', true);
+  const first = host.querySelector('p');
+  expect(host.querySelector('strong')?.textContent).toBe('bo');
+  show('one\n\ntwo **bold** end\n\nthree', true);
+  show('one\n\ntwo **bold** end\n\nthree', false);
+  expect(host.querySelector('p')).toBe(first);
+  expect(host.textContent?.replace(/\n/g, ' ').trim()).toBe('one two bold end three');
 });
