@@ -1,5 +1,6 @@
 import { Annotation, ChangeSet, type Text, Transaction } from '@codemirror/state';
 import type { EditorView, ViewUpdate } from '@codemirror/view';
+import { withPlainLineEnds } from '../markdown/index.ts';
 
 interface Report {
   text: Text;
@@ -10,8 +11,6 @@ interface Report {
 /** Marks a change from outside, with what the editor still has to report on top of it. */
 const fromOutside = Annotation.define<ChangeSet | null>();
 const notUndoable = Transaction.addToHistory.of(false);
-
-const withPlainLineEnds = (text: string) => text.replace(/\r\n?/g, '\n');
 
 /** The one stretch in which two texts differ. */
 function difference(before: string, after: string): ChangeSet {

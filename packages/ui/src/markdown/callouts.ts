@@ -122,14 +122,17 @@ export const calloutExtension: TokenizerAndRendererExtension = {
     quotedLines.lastIndex = line.length;
     const rest = quotedLines.exec(source)?.[0] ?? '';
     const { lexer } = this;
+    const { top } = lexer.state;
     lexer.state.top = true;
+    const tokens = lexer.blockTokens(rest.replace(/^ {0,3}> ?/gm, ''), []);
+    lexer.state.top = top;
     return {
       type: 'callout',
       raw: line + rest,
       keyword,
       fold,
       title: lexer.inline(title.trim()),
-      tokens: lexer.blockTokens(rest.replace(/^ {0,3}> ?/gm, ''), []),
+      tokens,
     };
   },
   renderer(token) {

@@ -1,7 +1,7 @@
 import { openSourceByName } from '../app/index.ts';
 import { copyText } from '../controls/index.ts';
 import { colourCode } from '../typeset/index.ts';
-import { assetPath, assetUrl } from './cards/asset-url.ts';
+import { isWholeAddress, writtenAssetUrl } from './cards/asset-url.ts';
 import { decodeAddress } from './chat/addresses.ts';
 import { confirmedFor } from './copy-button.tsx';
 import { copyImage } from './copy-image.ts';
@@ -15,22 +15,13 @@ export interface MarkdownPlace {
   set?: string;
 }
 
-const shownAtOnce = /^(?:https?:|data:|blob:)/i;
-
-async function findImage(set: string, written: string): Promise<string | null> {
-  const path = assetPath(written);
-  const url = await assetUrl(set, path);
-  if (url || !path.includes('%')) return url;
-  return assetUrl(set, decodeAddress(path));
-}
-
 /** Gives the images below `root` their addresses, library pictures as soon as they are read. */
 export function loadImages(root: ParentNode, set?: string): void {
   for (const image of root.querySelectorAll<HTMLImageElement>('img[data-src]')) {
     const source = image.dataset.src as string;
-    if (shownAtOnce.test(source)) image.src = source;
+    if (isWholeAddress(source)) image.src = source;
     else if (set) {
-      void findImage(set, source).then((url) => {
+      void writtenAssetUrl(set, source).then((url) => {
         if (url && image.dataset.src === source) image.src = url;
       });
     }

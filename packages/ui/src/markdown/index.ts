@@ -1,7 +1,7 @@
 import './markdown.css';
 
 export { type CalloutType, calloutTitle, calloutType } from './callouts.ts';
-export { assetUrl, useAssetUrl } from './cards/asset-url.ts';
+export { assetUrl, isWholeAddress, useAssetUrl, writtenAssetUrl } from './cards/asset-url.ts';
 export { cardMdToHtml } from './cards/card-html.ts';
 export { liteMarkdown, liteMarks } from './cards/lite.ts';
 export {
@@ -18,6 +18,7 @@ export { CopyButton, type CopyButtonProps } from './copy-button.tsx';
 export { type Formula, findFormulas } from './formulas.ts';
 export { headingName } from './heading-name.ts';
 export { type IconName, iconHtml } from './icons.ts';
+export { withPlainLineEnds } from './line-ends.ts';
 export { MarkdownView, type MarkdownViewProps } from './markdown-view.tsx';
 export { propertiesLength } from './properties.ts';
 export { type MarkdownOptions, mdToHtml } from './render.ts';

@@ -4,6 +4,7 @@ import { linkChatFiles } from './chat/files.ts';
 import { cleanHtml } from './clean.ts';
 import { cutFormulas, type Formula, fillPlaceholders, findFormulas } from './formulas.ts';
 import { iconHtml, isIconName } from './icons.ts';
+import { withPlainLineEnds } from './line-ends.ts';
 import { indentListMath } from './list-formulas.ts';
 import { parseMarkdown } from './parser.ts';
 import { propertiesLength } from './properties.ts';
@@ -36,7 +37,7 @@ const fillIcons = (html: string): string =>
 
 /** The HTML of a markdown text, safe to insert. Images wait with their address in `data-src`. */
 export function mdToHtml(written: string, { chat = false, breaks = chat }: MarkdownOptions = {}): string {
-  const lines = written.includes('\r') ? written.replace(/\r\n?/g, '\n') : written;
+  const lines = withPlainLineEnds(written);
   const text = chat ? lines : lines.slice(propertiesLength(lines));
   const formulas = findFormulas(text);
   const parsed = parseMarkdown(indentListMath(cutFormulas(text, formulas)), breaks);

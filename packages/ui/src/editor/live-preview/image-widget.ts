@@ -1,20 +1,6 @@
 import { type EditorView, WidgetType } from '@codemirror/view';
-import { assetUrl } from '../../markdown/index.ts';
+import { isWholeAddress, writtenAssetUrl } from '../../markdown/index.ts';
 import { notePlace } from './note-place.ts';
-
-const shownAtOnce = /^(?:https?:|data:|blob:)/i;
-const cleaned = (path: string) => path.replace(/^(?:\.\.\/)+/, '').replace(/^\.\//, '');
-
-async function libraryAddress(set: string, source: string): Promise<string | null> {
-  const path = cleaned(source);
-  const address = await assetUrl(set, path);
-  if (address || !path.includes('%')) return address;
-  try {
-    return await assetUrl(set, decodeURIComponent(path));
-  } catch {
-    return null;
-  }
-}
 
 export class ImageWidget extends WidgetType {
   readonly source: string;
@@ -38,10 +24,10 @@ export class ImageWidget extends WidgetType {
     image.alt = this.alt;
     image.draggable = false;
     image.addEventListener('load', () => view.requestMeasure());
-    if (shownAtOnce.test(this.source)) image.src = this.source;
+    if (isWholeAddress(this.source)) image.src = this.source;
     else {
       const find = view.state.facet(notePlace).imageAddress;
-      const address = find ? find(this.source) : this.set ? libraryAddress(this.set, this.source) : null;
+      const address = find ? find(this.source) : this.set ? writtenAssetUrl(this.set, this.source) : null;
       void address?.then(
         (found) => {
           if (found) image.src = found;

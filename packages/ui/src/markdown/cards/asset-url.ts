@@ -17,9 +17,6 @@ const typeOf = (path: string): string => types[path.slice(path.lastIndexOf('.') 
 const urls = new Map<string, string>();
 const reading = new Map<string, Promise<string | null>>();
 
-/** The path of an image as its set knows it: texts write it as seen from their own file. */
-export const assetPath = (written: string): string => written.replace(/^(?:\.\.\/)+/, '').replace(/^\.\//, '');
-
 async function read(set: string, path: string): Promise<string | null> {
   const bytes = await useAppStore.getState().vault?.readAsset(set, path);
   if (!bytes) return null;
@@ -43,6 +40,21 @@ export function assetUrl(set: string, path: string): Promise<string | null> {
     reading.set(key, pending);
   }
   return pending;
+}
+
+/** Whether a picture's address can be shown as it is written. */
+export const isWholeAddress = (written: string): boolean => /^(?:https?:|data:|blob:)/i.test(written);
+
+/** `assetUrl` for a path as texts write it: seen from their own file, perhaps with escaped characters. */
+export async function writtenAssetUrl(set: string, written: string): Promise<string | null> {
+  const path = written.replace(/^(?:\.\.\/)+/, '').replace(/^\.\//, '');
+  const url = await assetUrl(set, path);
+  if (url || !path.includes('%')) return url;
+  try {
+    return await assetUrl(set, decodeURIComponent(path));
+  } catch {
+    return null;
+  }
 }
 
 /** `assetUrl` for components: null until the picture has been read. */

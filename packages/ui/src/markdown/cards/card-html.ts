@@ -7,9 +7,6 @@ export const cardMdToHtml = (text: string): string =>
     .replace(/<input (?=[^>]*type="checkbox")/g, '<input class="md-check" ')
     .replace(/<table(?=[ >])/g, '<div class="md-table-wrap"><table class="md-table"')
     .replaceAll('</table>', '</table></div>')
-    .replace(
-      /<button [^>]*class="img-copy"[^>]*>[\s\S]*?<\/button>|<button class="img-copy"[^>]*>[\s\S]*?<\/button>/g,
-      '',
-    )
+    .replace(/<button [^>]*class="img-copy"[^>]*>[\s\S]*?<\/button>/g, '')
     .replace(/<pre>(?=<code)/g, '<pre class="md-code">')
     .trim();

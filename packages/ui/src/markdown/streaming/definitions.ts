@@ -1,4 +1,4 @@
-const definition = /^ {0,3}\[([^\]\n]+)\]:/;
+const definition = /^ {0,3}\[([^\]\n]+)\]:\s*(?:<[^<>\n]*>|[^\s<]\S*)(?:\s+(?:"[^"]*"|'[^']*'|\([^()]*\)))?\s*$/;
 
 /** The addresses that a text gives for its reference links, by their labels in lower case. */
 export function findDefinitions(blocks: readonly string[]): Map<string, string> {

@@ -1,5 +1,6 @@
 import type { Token, Tokens } from 'marked';
 import { cutFormulas, fillPlaceholders, findFormulas } from '../formulas.ts';
+import { withPlainLineEnds } from '../line-ends.ts';
 import { indentListMath } from '../list-formulas.ts';
 import { lexBlocks } from '../parser.ts';
 import { joinOpenMarkup } from './open-markup.ts';
@@ -99,7 +100,7 @@ export const stablePart = (text: string, { text: former, stableLen }: StreamStat
 
 /** The blocks of a growing text. Those that were fixed before are kept, and only the rest is read again. */
 export function splitStreamBlocks(written: string, previous?: StreamState): StreamState {
-  const text = written.includes('\r') ? written.replace(/\r\n?/g, '\n') : written;
+  const text = withPlainLineEnds(written);
   const stableLen = previous ? stablePart(text, previous) : 0;
   const kept = stableLen > 0 && previous ? previous.frozen : 0;
   const head = kept > 0 ? previous?.heads[kept] : undefined;

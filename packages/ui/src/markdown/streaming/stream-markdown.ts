@@ -1,4 +1,5 @@
 import { htmlOrSource } from '../html-or-source.ts';
+import { withPlainLineEnds } from '../line-ends.ts';
 import { type MarkdownOptions, mdToHtml } from '../render.ts';
 import { closeOpenBlocks } from './close-open-blocks.ts';
 import { cutOpenMath } from './cut-open-math.ts';
@@ -33,8 +34,9 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
     return splitStreamBlocks(text.slice(0, stable + cutOpenMath(text.slice(stable)).length), state);
   };
 
-  return (text, done = false) => {
-    state = done ? { ...empty, ...splitBlocks(text.replace(/\r\n?/g, '\n')) } : split(text);
+  return (written, done = false) => {
+    const text = withPlainLineEnds(written);
+    state = done ? { ...empty, ...splitBlocks(text) } : split(text);
     const { blocks, heads } = state;
     const definitions = findDefinitions(done ? blocks : blocks.slice(0, -1));
     const former = new Map(shown.map((block) => [block.source, block]));

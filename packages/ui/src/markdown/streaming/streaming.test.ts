@@ -27,6 +27,7 @@ const parts = [
   '---',
   '<details>\n<summary>More</summary>\n\ninner **text**\n\n</details>',
   'See [the note][1] there.\n\n[1]: https://example.com/note',
+  'A footnote[^1] here.\n\n[^1]: It says more.',
   '    indented **code**',
 ];
 
