@@ -1,3 +1,4 @@
+import { systemLocales } from '../application/index.ts';
 import { hostPatterns } from '../server/index.ts';
 
 export interface Switches {
@@ -43,6 +44,8 @@ export function browserFlags({ profile, port, offScreen, main }: LaunchOptions, 
     '--no-default-browser-check',
     '--disable-features=FedCm,Translate,MediaRouter,OptimizationHints',
     '--disable-blink-features=AutomationControlled',
+    // Linux packages the browser's own languages apart, and without them every page would be taken for English.
+    ...(process.platform === 'linux' ? [`--accept-lang=${systemLocales().join(',')}`] : []),
     // Nothing here calls out to the network by itself.
     '--disable-background-networking',
     '--disable-component-update',
