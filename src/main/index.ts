@@ -10,6 +10,7 @@ import { changed, registerLibrary, resolveInVault } from './library/index.ts';
 import { registerImportDialog, registerMedia } from './media/index.ts';
 import { openQuickFromArgv, quickOpenReady, registerQuickOpen } from './quick-open/index.ts';
 import { startUp } from './startup/index.ts';
+import { registerUpdates } from './updates/index.ts';
 import { createWindow, registerWindows } from './windows/index.ts';
 
 /** Features in the order in which they register; those without a function have their place but are not built yet. */
@@ -40,7 +41,7 @@ await startUp({
     { name: 'export', register: registerExport },
     { name: 'MCP connectors' },
     { name: 'Notion import' },
-    { name: 'updater' },
+    { name: 'updater', register: registerUpdates },
     { name: 'backup' },
     { name: 'sync' },
     { name: 'browser' },

@@ -14,3 +14,4 @@ import './image-viewer/index.ts';
 import './sources/index.ts';
 import './shelf/index.ts';
 import './set-views/index.ts';
+import './updates/index.ts';

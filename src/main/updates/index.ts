@@ -1,0 +1,76 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { UpdateInfo } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { getFolder, isPackaged, openOutside, quit } from '@lumivane/runtime';
+import { handle, sendTo } from '../channels/index.ts';
+import { createDownloads, type Progress } from './download.ts';
+import { install as installFile } from './install.ts';
+import { fetchManifest, platformKey, updateInfo } from './manifest.ts';
+import { bundleOf, isReplaceable } from './replace-bundle.ts';
+
+export { downloadTarget } from './download.ts';
+
+interface Release {
+  version: string;
+  /** The product's site, whose folder `download` holds the manifest and the installers. */
+  homepage?: string;
+}
+const { version, homepage } = JSON.parse(
+  readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'),
+) as Release;
+
+function baseAddress(): string {
+  const base = process.env.KQ_UPDATE_URL || (homepage && new URL('download/', homepage).href);
+  if (!base) throw new Error(tx('这个版本没有可以检查更新的网站'));
+  return base;
+}
+
+const manifest = () => fetchManifest(baseAddress(), version, platformKey());
+
+/** Whether the application can put a newer one into its own place. */
+async function canReplaceItself(): Promise<boolean> {
+  if (!isPackaged()) return false;
+  if (process.platform === 'win32') return !process.env.PORTABLE_EXECUTABLE_FILE;
+  return process.platform === 'darwin' && isReplaceable(bundleOf(process.execPath));
+}
+
+export async function checkUpdate(language?: string): Promise<UpdateInfo> {
+  const latest = await manifest();
+  return updateInfo(latest, { running: version, key: platformKey(), language, canInstall: await canReplaceItself() });
+}
+
+export const download = createDownloads({
+  folder: join(getFolder('temp'), 'lumivane-update'),
+  key: platformKey(),
+  manifest,
+  base: baseAddress,
+  wait,
+});
+
+export const install = (file: string): Promise<void> =>
+  installFile(file, { platform: process.platform, executable: process.execPath, quit });
+
+let installing: Promise<void> | null = null;
+
+/** One installation at a time: whoever asks meanwhile waits for the same one. */
+function installOnce(report: Progress): Promise<void> {
+  installing ??= download(report)
+    .then(install)
+    .finally(() => {
+      installing = null;
+    });
+  return installing;
+}
+
+export function registerUpdates(): void {
+  handle('update:version', () => version);
+  handle('update:check', (_, language) => checkUpdate(language));
+  handle('update:install', ({ window }) =>
+    installOnce((received, total) => {
+      if (window) sendTo(window, 'update:progress', received, total);
+    }),
+  );
+  handle('update:page', () => openOutside(new URL('/#download', homepage ?? baseAddress()).href));
+}
