@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { cleanHtml, mdToHtml } from './index.ts';
+import { keepUnknownTags } from './unknown-tags.ts';
 
 interface Example {
   markdown: string;
@@ -45,7 +46,7 @@ function plain(html: string): string {
 test('the examples of the specification render as it says, but for our own ways', { timeout: 30_000 }, () => {
   const differing = examples.filter(({ markdown, html }) => {
     const [source, expected] = [markdown, html].map((text) => text.replaceAll('→', '\t')) as [string, string];
-    return plain(mdToHtml(source)) !== plain(cleanHtml(expected));
+    return plain(mdToHtml(source)) !== plain(cleanHtml(keepUnknownTags(expected)));
   });
   console.log(`${examples.length - differing.length} of ${examples.length} examples agree`);
   const unexplained = differing.filter(({ markdown }) => !Object.values(ownWays).some((way) => way.test(markdown)));

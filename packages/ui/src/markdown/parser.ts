@@ -7,12 +7,16 @@ import { imageHtml } from './image-html.ts';
 import { inlineExtensions, inlinePass } from './inline-passes.ts';
 import { lexMarkdown } from './inline-rules.ts';
 import { svgBlockExtension, svgImageHtml } from './svg/index.ts';
+import { keepUnknownTags } from './unknown-tags.ts';
 
 const marked = new Marked({
   gfm: true,
   extensions: [calloutExtension, svgBlockExtension, ...inlineExtensions],
   hooks: { provideLexer: () => lexMarkdown },
+  // One tilde stands before rough numbers and between those of a range ("3~5").
+  tokenizer: { del: (source) => (source.startsWith('~~') ? false : undefined) },
   renderer: {
+    html: ({ text }) => keepUnknownTags(text),
     code({ text, lang }) {
       const language = lang?.trim().split(/\s/)[0]?.toLowerCase();
       if (language === 'mermaid') return diagramContainer(text);

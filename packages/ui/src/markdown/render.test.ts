@@ -49,6 +49,15 @@ test('Chinese text gets its emphasis and ends the addresses in it', () => {
   expect(page.querySelector('a')?.textContent).toBe('https://e.org/a');
 });
 
+test.each(['List<String> and <your-name>', 'if a <b and c> d', '需要3~5天，每天10~20元'])(
+  '%j reads as written',
+  (text) => {
+    const page = render(text);
+    expect(page.textContent?.trim()).toBe(text);
+    expect(page.querySelector('p *')).toBeNull();
+  },
+);
+
 test.each([
   ['> [!done]\n> a', 'div', 'success', '完成', 'a'],
   ['> [!IMPORTANT]+ Own *title*\n> - a', 'details', 'tip', 'Own title', 'a'],
