@@ -33,9 +33,14 @@ export interface Shown {
   pages(): Page[];
 }
 
-export async function openFiles(data: string, files: string[], cleanUp: CleanUp): Promise<Shown> {
+export async function openFiles(
+  data: string,
+  files: string[],
+  cleanUp: CleanUp,
+  env: Record<string, string> = {},
+): Promise<Shown> {
   const port = await freePort();
-  const process = launchWith(data, files, { KQ_DEBUG_PORT: String(port) }, cleanUp);
+  const process = launchWith(data, files, { ...env, KQ_DEBUG_PORT: String(port) }, cleanUp);
   let browser: Browser | undefined;
   while (!browser) {
     if (process.exitCode !== null) throw new Error(`The application ended with code ${process.exitCode}`);

@@ -1,0 +1,82 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { ended, isolatedData } from '../library-files/application.ts';
+import { openFiles } from '../quick-open/application.ts';
+
+const installer = Buffer.alloc(200_000, 'installer');
+
+/** A download site whose connections break once, halfway through an installer. */
+async function openSite() {
+  const site = {
+    version: '0.2.0',
+    sha256: createHash('sha256').update(installer).digest('hex'),
+    ranges: [] as unknown[],
+  };
+  const server = createServer(({ url, headers }, response) => {
+    if (url?.includes('latest.json')) {
+      const file = { url: 'setup.bin', size: installer.length, sha256: site.sha256 };
+      const keys = ['linux', 'mac', 'win'].map((system) => `${system}-${process.arch}`);
+      response.end(
+        JSON.stringify({ version: site.version, files: Object.fromEntries(keys.map((key) => [key, file])) }),
+      );
+      return;
+    }
+    site.ranges.push(headers.range);
+    const from = Number(/\d+/.exec(headers.range ?? '0')?.[0]);
+    const range = `bytes ${from}-${installer.length - 1}/${installer.length}`;
+    response.writeHead(from > 0 ? 206 : 200, { 'Content-Range': range });
+    if (from > 0) response.end(installer.subarray(from));
+    else response.write(installer.subarray(0, 100_000), () => setTimeout(() => response.destroy(), 100));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  return { site, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/download/` };
+}
+
+it.runIf(process.platform === 'linux')(
+  'fetches only what is published, and forgets a skipped version for good',
+  async () => {
+    const { site, address } = await openSite();
+    const data = isolatedData();
+    const temporary = join(data, 'tmp');
+    mkdirSync(temporary);
+    writeFileSync(join(data, 'lang.json'), '{"lang":"en"}');
+    const start = async () => {
+      const env = { KQ_UPDATE_URL: address, TMPDIR: temporary };
+      const shown = await openFiles(data, [], onTestFinished, env);
+      const page = await shown.page('Lumivane');
+      await page.getByRole('button', { name: 'Settings' }).click();
+      await page.getByRole('button', { name: 'Check for updates' }).click();
+      await page.getByText('Version 0.2.0 is available').waitFor();
+      return { shown, page };
+    };
+
+    const { shown, page } = await start();
+    const install = () =>
+      page.evaluate(() => {
+        const { updater } = (window as unknown as { kq: { updater: { install(): Promise<void> } } }).kq;
+        return updater.install().catch((error: Error) => error.message);
+      });
+    // Here the download is all there is to it: nothing is started.
+    expect(await install()).toContain('This system can’t update by itself');
+    expect(site.ranges).toEqual([undefined, 'bytes=100000-']);
+    expect(readdirSync(join(temporary, 'lumivane-update'))).toEqual(['setup.bin']);
+
+    Object.assign(site, { version: '0.2.1', sha256: 'f'.repeat(64) });
+    expect(await install()).toContain('not the published one');
+    expect(existsSync(join(temporary, 'lumivane-update'))).toBe(false);
+
+    site.version = '0.2.0';
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Don’t mention this version again' }).click();
+    shown.process.kill('SIGTERM');
+    await ended(shown.process);
+    const again = await start();
+    expect(await again.page.locator('.update-banner').count()).toBe(0);
+  },
+);
