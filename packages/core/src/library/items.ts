@@ -123,16 +123,12 @@ async function putBack(vault: Vault, ref: ItemRef, item: Item): Promise<void> {
   }
 }
 
-/**
- * Brings back the deleted cards that the map shows all the same, and gives them. A map that was itself deleted
- * elsewhere is `back`: then all its cards are looked after.
- */
-export async function reviveShown(vault: Vault, map: MindMap | undefined, back = false): Promise<Card[]> {
+/** Brings back the cards that the map shows although they were deleted, and gives them; `doubtful` ones may be. */
+export async function reviveShown(vault: Vault, map: MindMap, doubtful?: ReadonlySet<string>): Promise<Card[]> {
   const revived: Card[] = [];
-  if (!map || (vault.buried.size === 0 && !back)) return revived;
   for (const key of cardsShown(map)) {
     const ref = itemOf('card', key);
-    if (!back && !vault.buried.has(ref.path)) continue;
+    if (!vault.buried.has(ref.path) && !doubtful?.has(key)) continue;
     const known = vault.card(key);
     await reloadItem(vault, ref);
     const card = vault.card(key);

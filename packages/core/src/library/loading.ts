@@ -37,7 +37,10 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void
   const items = [...new Map(refs.map((ref) => [ref.path, ref])).values()];
   for (const kind of ['map', 'card'])
     await Promise.all(items.filter((ref) => ref.kind === kind).map((ref) => reloadItem(vault, ref)));
-  for (const ref of items) if (ref.kind === 'map') await reviveShown(vault, vault.map(ref.key));
+  for (const ref of items) {
+    const map = ref.kind === 'map' && vault.buried.size > 0 && vault.map(ref.key);
+    if (map) await reviveShown(vault, map);
+  }
 }
 
 async function reloadSet(vault: Vault, set: string): Promise<void> {

@@ -47,9 +47,9 @@ export async function writePatches(
   for (const patch of inSafeOrder(patches)) {
     if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
     else if (patch.kind === 'map') {
-      const { cameBack } = await writeItem(vault, patch);
+      const met = await writeItem(vault, patch);
       written.set(patch, vault.seq);
-      for (const card of await reviveShown(vault, vault.map(patch.key), cameBack))
+      for (const card of patch.after ? await reviveShown(vault, patch.after, newlyShown(patch.after, met)) : [])
         written.set({ kind: 'card', key: cardKey(card), before: null, after: card }, vault.seq);
       continue;
     } else if (patch.after) await writeItem(vault, patch);
@@ -57,6 +57,10 @@ export async function writePatches(
     written.set(patch, vault.seq);
   }
 }
+
+/** The cards that a map shows beyond the version of others that it met: they may have deleted those. */
+const newlyShown = (map: MindMap, met: Item | null | undefined): ReadonlySet<string> | undefined =>
+  met === undefined ? undefined : cardsShown(map).difference(met ? cardsShown(met as MindMap) : new Set());
 
 /** False when somebody hung the card up meanwhile: then it stays. */
 async function deleteCard(vault: Vault, patch: ItemPatch, since: number): Promise<boolean> {
@@ -86,12 +90,12 @@ export async function writeSourceFile(vault: Vault, path: string, bytes: Uint8Ar
   }
 }
 
-/** `cameBack` says that the file was deleted elsewhere and is there again. */
-function writeItem(vault: Vault, patch: ItemPatch): Promise<{ cameBack: boolean }> {
+/** Gives the version of others that was found in place of the expected one, null when they had deleted it. */
+function writeItem(vault: Vault, patch: ItemPatch): Promise<Item | null | undefined> {
   const ref = itemOf(patch.kind, patch.key);
   return vault.turns.take(ref.path, async () => {
     const items = itemsLike(vault, ref);
-    if ((items.get(ref.key) ?? null) === patch.after) return { cameBack: false };
+    if ((items.get(ref.key) ?? null) === patch.after) return undefined;
     let expected = vault.mergeOnWrite ? (knownText(vault, ref) ?? null) : undefined;
     // Maps often change in two places at once; of a card that is deleted, the last words are kept for the undo.
     let mustLook =
@@ -103,13 +107,13 @@ function writeItem(vault: Vault, patch: ItemPatch): Promise<{ cameBack: boolean 
       if (await put(vault, ref, patch.after, tries < TRIES ? expected : undefined)) break;
       mustLook = true;
     }
-    const cameBack = expected === null && patch.before !== null && patch.after !== null;
+    const found = expected === null ? null : (items.get(ref.key) ?? null);
     if (patch.after) {
       items.set(ref.key, patch.after);
       vault.buried.delete(ref.path);
       if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, patch.after));
     } else forget(vault, ref);
-    return { cameBack };
+    return found === asked.before ? undefined : found;
   });
 }
 
