@@ -5,7 +5,7 @@ interface Open {
   environment?: string;
 }
 
-const token = /\\(begin|end)\s*\{([^{}\n]*)\}|(\\[A-Za-z]+\*?|[\^_])?((?:\s*\[[^\][{}]*\])?\s*)\{|\\[\s\S]|\}/g;
+const token = /\\(begin|end)\s*\{([^{}\n]*)\}|(\\[A-Za-z]+\*?|[\^_])?((?:\s{0,9}\[[^\][{}]*\])?\s{0,9})\{|\\[\s\S]|\}/g;
 
 function openAt(tex: string): Open[] {
   const open: Open[] = [];

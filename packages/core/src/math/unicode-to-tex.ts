@@ -33,7 +33,7 @@ export function unicodeMathToLatex(text: string): string {
     })
     .replace(/√\s*\(([^()]*)\)/g, '\\sqrt{$1}')
     .replace(/√\s*([A-Za-z0-9\\]+)/g, '\\sqrt{$1}')
-    .replace(/ +(?=[_^}),])/g, '')
     .replace(/ {2,}/g, ' ')
+    .replace(/ (?=[_^}),])/g, '')
     .trim();
 }

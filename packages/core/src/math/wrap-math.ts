@@ -4,7 +4,7 @@ import { unicodeMathToLatex } from './unicode-to-tex.ts';
 const outsideCjk = /[^\u3000-\u303f\u4e00-\u9fff\uff00-\uffef\n]+/g;
 const hasMath = (text: string) => mathSign.test(text) || /\\[A-Za-z]/.test(text);
 
-const marked = /(`+[^`]+`+|\$\$[^$]+\$\$|\$[^$\n]+\$|\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\])/;
+const marked = /((?<!`)`+[^`]+`+|\$\$[^$]+\$\$|\$[^$\n]+\$|\\\([\s\S]+?\\\)|\\\[[\s\S]+?\\\])/;
 
 /** Puts the formulas of a mixed text between dollar signs; those that are marked already, and code, stay as they are. */
 export const wrapMathRuns = (text: string): string =>

@@ -3,7 +3,7 @@ import { codeRanges } from '../code-ranges.ts';
 
 /** Elements that go on over empty lines until they are closed. Others end by themselves or are no markup here. */
 const lasting =
-  /<(\/?)(?:details|summary|div|center|blockquote|table|ul|ol|dl|figure|svg|math|font|span|b|strong|i|em|u|s|del|ins|mark|small|sub|sup|kbd|a)(?=[\s/>])(?:"[^"]*"|'[^']*'|[^"'>])*>/gi;
+  /<(\/?)(?:details|summary|div|center|blockquote|table|ul|ol|dl|figure|svg|math|font|span|b|strong|i|em|u|s|del|ins|mark|small|sub|sup|kbd|a)(?=[\s/>])(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 
 /** How many elements a text opens and leaves open; below zero when it closes others. */
 function leftOpen(text: string): number {
