@@ -4,6 +4,7 @@ import './language/index.ts';
 
 import { registerBackground, trayRowsChanged } from './background/index.ts';
 import { reportUnanswered } from './capabilities/index.ts';
+import { registerDesktopEntry } from './desktop-entry/index.ts';
 import { registerExport } from './exporting/index.ts';
 import { registerLanguage, rereadLanguage } from './language/index.ts';
 import { changed, registerLibrary, resolveInVault } from './library/index.ts';
@@ -58,6 +59,7 @@ await startUp({
     { name: 'computer use' },
     { name: 'semantic search' },
     { name: 'music' },
+    { name: 'desktop entry', register: registerDesktopEntry },
     { name: 'background mode', register: () => registerBackground(() => void createWindow()) },
     { name: 'check of the capabilities', register: reportUnanswered },
   ],
