@@ -1,5 +1,6 @@
 import { loadPdfLibrary, type PdfPage } from '../document/open.ts';
 import { type PageText, startOf, type TextRun } from '../document/page-text.ts';
+import { textWidth } from '../document/text-width.ts';
 
 /**
  * The runs that belong to each slice of a page, in their order. Every run is in exactly one, so that a selection over
@@ -34,5 +35,21 @@ export async function layText(
   // The renderer measures in this language, and it decides which fonts stand in for the document's.
   container.lang = lang ?? '';
   const viewport = page.getViewport({ scale: MEASURED_AT });
-  await new TextLayer({ textContentSource: { items, styles, lang }, container, viewport }).render();
+  const layer = new TextLayer({ textContentSource: { items, styles, lang }, container, viewport });
+  await layer.render();
+  stretchBlanks(layer.textDivs, items, styles);
+}
+
+/** The renderer fits words to their width; the blanks between them have to reach from one to the next. */
+function stretchBlanks(spans: HTMLElement[], runs: TextRun[], styles: PageText['styles']): void {
+  const widths = new Map<string, number>();
+  runs.forEach(({ str, transform, fontName }, index) => {
+    const next = runs[index + 1]?.transform;
+    const room = next && next[5] === transform[5] ? next[4] - transform[4] : 0;
+    if (str !== ' ' || room <= 0) return;
+    const blank = widths.get(fontName) ?? textWidth(styles[fontName]?.fontFamily ?? 'serif', ' ');
+    widths.set(fontName, blank);
+    const natural = blank * Math.hypot(transform[2], transform[3]);
+    if (natural > 0) spans[index]?.style.setProperty('--scale-x', String(room / natural));
+  });
 }

@@ -2,6 +2,7 @@ import type { PageRect } from '@lumivane/core/formats';
 import { normalise } from '../../quotes/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { onPage, type PageText, pageText, type TextRun } from '../document/page-text.ts';
+import { textWidth } from '../document/text-width.ts';
 import { mergeLineRects } from './line-rects.ts';
 
 /** A page's text, prepared for finding quotations in it. */
@@ -41,24 +42,12 @@ export async function pageTextIndex(opened: PdfDocument, page: number): Promise<
   return index;
 }
 
-let measuring: OffscreenCanvasRenderingContext2D | CanvasRenderingContext2D | null | undefined;
-
-function measure(family: string, text: string): number {
-  measuring ??=
-    typeof OffscreenCanvas === 'undefined'
-      ? document.createElement('canvas').getContext('2d')
-      : new OffscreenCanvas(1, 1).getContext('2d');
-  if (!measuring) return 0;
-  measuring.font = `100px ${family}`;
-  return measuring.measureText(text).width;
-}
-
 /** The share of an item's width that lies before its character `k`, in the font family that stands in for its own. */
 export function glyphOffset({ str, family }: { str: string; family: string }, k: number): number {
   if (k <= 0) return 0;
   if (k >= str.length) return 1;
-  const whole = measure(family, str);
-  return whole === 0 ? k / str.length : measure(family, str.slice(0, k)) / whole;
+  const whole = textWidth(family, str);
+  return whole === 0 ? k / str.length : textWidth(family, str.slice(0, k)) / whole;
 }
 
 /** How far glyphs reach above and below their baseline, as shares of the font's size. */

@@ -25,7 +25,7 @@ beforeEach(() => {
   view.scrollTo = (options) => void scrolls.push((options as ScrollToOptions).top ?? 0);
   reader.view.current = view;
   reader.store.setState({ opened: { numPages: 3 } as PdfDocument });
-  relayout(reader, { sizes: [a4, undefined, a4], room: 532 });
+  relayout(reader, { sizes: [a4, undefined, a4], room: 632 });
   const cards: Record<string, Partial<Card>> = {
     'S/there': { set: 'S', source: SOURCE, anchor: { type: 'pdf', page: 3, rects: [[0, 0.5, 1, 0.1]] } },
     'S/top': { set: 'S', source: SOURCE, anchor: { type: 'pdf', page: 1, rects: [[0, 0.1, 1, 0.1]] } },
@@ -41,13 +41,13 @@ let nonce = 0;
 const to = (target: Record<string, unknown>) => ({ nonce: ++nonce, ...target }) as unknown as NavTarget;
 
 it.each([
-  ['a card’s place', { card: 'S/there' }, [12 + 2 * 512 + 250 - 140], 'S/there'],
+  ['a card’s place', { card: 'S/there' }, [12 + 2 * 612 + 300 - 140], 'S/there'],
   ['never above the start', { card: 'S/top' }, [0], 'S/top'],
   ['a card of another kind of source', { card: 'S/media' }, [], null],
   ['a card of another source', { card: 'S/elsewhere' }, [], null],
   ['a card of another set', { card: 'T/elsewhere' }, [], null],
-  ['a page', { source: SOURCE, page: 3 }, [12 + 2 * 512 - 8], null],
-  ['rectangles', { source: SOURCE, page: 3, rects: [[0, 0.5, 1, 0.1]] }, [12 + 2 * 512 + 250 - 140], TEMPORARY],
+  ['a page', { source: SOURCE, page: 3 }, [12 + 2 * 612 - 8], null],
+  ['rectangles', { source: SOURCE, page: 3, rects: [[0, 0.5, 1, 0.1]] }, [12 + 2 * 612 + 300 - 140], TEMPORARY],
   ['another source', { source: 'sources/b.pdf', page: 1 }, [], null],
 ])('follows a target to %s', (_, target, expected, flashed) => {
   followJump(reader, to(target));
@@ -62,7 +62,7 @@ it('waits for a page to be measured, and then goes there once', () => {
   relayout(reader, { sizes: [a4, a4, a4] });
   followJump(reader, target);
   followJump(reader, target);
-  expect(scrolls).toEqual([12 + 512 - 8]);
+  expect(scrolls).toEqual([12 + 612 - 8]);
 });
 
 it('shows a quotation once it is found, unless something else was asked for meanwhile', async () => {
@@ -72,6 +72,6 @@ it('shows a quotation once it is found, unless something else was asked for mean
   followJump(reader, to({ source: SOURCE, page: 3, quote: 'overtaken' }));
   followJump(reader, to({ source: SOURCE, page: 1, quote: 'found' }));
   late.resolve({ ...found, page: 1 });
-  await vi.waitFor(() => expect(scrolls).toEqual([12 + 2 * 512 - 8, 4, 12 + 2 * 512 + 250 - 140]));
+  await vi.waitFor(() => expect(scrolls).toEqual([12 + 2 * 612 - 8, 4, 12 + 2 * 612 + 300 - 140]));
   expect(reader.store.getState().temporary).toMatchObject([{ page: 3 }]);
 });

@@ -5,7 +5,8 @@ import type { PageSpan, Reader, ReaderState } from './reader.ts';
 
 /** Wider pages are tiring to read; whoever wants them zooms. */
 const WIDEST = 880;
-const MARGIN = 16;
+/** On a phone every pixel beside the page is missed. */
+const marginFor = (room: number): number => (room < 560 ? 6 : 16);
 
 /** The longest way that is scrolled in sight, in heights of the view. */
 const FLIGHT = 2;
@@ -52,10 +53,14 @@ export function restoreScrollAnchor(reader: Reader): void {
 }
 
 /** Lays the pages out anew, and keeps the place that lies `at` pixels below the view's top where it is. */
-export function relayout(reader: Reader, change: Partial<Pick<ReaderState, 'sizes' | 'zoom' | 'room'>>, at = 0): void {
+export function relayout(
+  reader: Reader,
+  change: Partial<Pick<ReaderState, 'opened' | 'sizes' | 'zoom' | 'room'>>,
+  at = 0,
+): void {
   captureScrollAnchor(reader, at);
   const { sizes, zoom, room } = { ...reader.store.getState(), ...change };
-  const width = Math.round(Math.min(WIDEST, Math.max(0, room - 2 * MARGIN)) * zoom);
+  const width = Math.round(Math.min(WIDEST, Math.max(0, room - 2 * marginFor(room))) * zoom);
   const ready = width > 0 && sizes.some((size) => size !== undefined);
   const layout = ready
     ? layPages(

@@ -53,12 +53,13 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
       const former = store.getState().opened;
       const [page, y] = (former ? null : pdfPlaces.find(set, path)) ?? [store.getState().page];
       const start = Math.min(page, opened.numPages);
-      const sizes: (PageSize | undefined)[] = Array.from({ length: opened.numPages });
+      // A new version of a document mostly has the pages of the former one.
+      const known = former?.numPages === opened.numPages ? store.getState().sizes : { length: opened.numPages };
+      const sizes: (PageSize | undefined)[] = Array.from(known);
       sizes[start - 1] = await sizeOf(opened, start);
       signal.throwIfAborted();
       if (y !== undefined) reader.pending = { anchor: { i: start - 1, y, rest: 0 }, at: 0 };
-      store.setState({ opened });
-      relayout(reader, { sizes });
+      relayout(reader, { opened, sizes });
       setOpening({ state: 'open' });
       if (former) await closePdf(former);
     };

@@ -1,4 +1,4 @@
-import { occurrences, searchedFor, searchText } from '../../reading-tools/index.ts';
+import { markRanges, occurrences, searchedFor, searchText } from '../../reading-tools/index.ts';
 import type { SearchHit } from './state.ts';
 
 const ALL = 'kq-search';
@@ -36,12 +36,10 @@ export function highlightPdfMatches(
   query: string,
   current: Pick<SearchHit, 'page' | 'idx'> | null,
 ): DOMRect | null {
-  if (typeof Highlight === 'undefined' || !CSS.highlights) return null;
+  if (typeof Highlight === 'undefined') return null;
+  clearPdfMatches(pages);
   const wanted = searchedFor(query);
-  if (!wanted) {
-    clearPdfMatches();
-    return null;
-  }
+  if (!wanted) return null;
   const ranges: Range[] = [];
   const counts = new Map<number, number>();
   let marked: Range | null = null;
@@ -64,13 +62,16 @@ export function highlightPdfMatches(
       if (page === current?.page && idx === current.idx) marked = range;
     }
   }
-  CSS.highlights.set(ALL, new Highlight(...ranges));
-  if (marked) CSS.highlights.set(CURRENT, new Highlight(marked));
-  else CSS.highlights.delete(CURRENT);
+  const ends = [markRanges(ALL, ranges), markRanges(CURRENT, marked ? [marked] : [])];
+  marks.set(pages, () => {
+    for (const end of ends) end();
+  });
   return marked?.getBoundingClientRect() ?? null;
 }
 
-export function clearPdfMatches(): void {
-  CSS.highlights?.delete(ALL);
-  CSS.highlights?.delete(CURRENT);
+const marks = new WeakMap<Element, () => void>();
+
+export function clearPdfMatches(pages: Element): void {
+  marks.get(pages)?.();
+  marks.delete(pages);
 }

@@ -90,5 +90,10 @@ export function useMatches(): void {
   useEffect(() => {
     if (column.current) highlightPdfMatches(column.current, query, hit);
   }, [column, query, hit, texts]);
-  useEffect(() => clearPdfMatches, []);
+  useEffect(() => {
+    const pages = column.current;
+    return () => {
+      if (pages) clearPdfMatches(pages);
+    };
+  }, [column]);
 }
