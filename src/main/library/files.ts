@@ -27,6 +27,10 @@ export interface FilePorts<A extends PageLoad> {
 const batch = 32;
 const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => null);
 
+/** Null when there is no such file, undefined when it can't be read. */
+const textAt = (place: string): Promise<string | null | undefined> =>
+  readFile(place, 'utf8').catch((error) => (error.code === 'ENOENT' ? null : undefined));
+
 /** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
 export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   const { roots, inOrder, makeFolder } = ports;
@@ -40,28 +44,33 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   }
 
   /** One change of the library, in its turn; told to the others once it has happened. */
-  function change(
-    asker: A,
-    kind: WriteKind,
-    paths: string[],
+  async function change(
+    { asker, kind, paths }: { asker: A; kind: WriteKind; paths: string[] },
     job: (writing: Writing, places: string[]) => Promise<unknown>,
-  ) {
+    mayStart: (places: string[]) => Promise<boolean> = async () => true,
+  ): Promise<boolean> {
     const places = paths.map((path) => roots.placeBelow(path, asker));
     return inOrder(places, async (writing) => {
+      if (!(await mayStart(places))) return false;
       const after = await ports.before(asker, paths, kind);
       await job(writing, places);
       await after?.();
       ports.changed(asker, paths);
+      return true;
     });
   }
 
-  const put = (asker: A, path: string, content: string | Uint8Array) =>
-    change(asker, 'write', [path], async ({ save }, [target]) => {
-      await makeFolder(dirname(target!));
-      // Whoever writes it anew has read it as an empty one.
-      if (path === LIB_FILE && isUnreadableLib(await readText(asker, path))) ports.setAside(target!);
-      await save(target!, content);
-    });
+  const put = (asker: A, path: string, content: string | Uint8Array, expected?: string | null) =>
+    change(
+      { asker, kind: 'write', paths: [path] },
+      async ({ save }, [target]) => {
+        await makeFolder(dirname(target!));
+        // Whoever writes it anew has read it as an empty one.
+        if (path === LIB_FILE && isUnreadableLib(await readText(asker, path))) ports.setAside(target!);
+        await save(target!, content);
+      },
+      async ([target]) => expected === undefined || (await textAt(target!)) === expected,
+    );
 
   return {
     readText,
@@ -85,11 +94,14 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       }
     },
 
-    writeText: async (asker: A, path: string, text: string) => put(asker, path, text),
-    writeBinary: async (asker: A, path: string, bytes: Uint8Array) => put(asker, path, bytes),
+    /** With `expected` only while the file still holds that text, null for no file; false when it doesn't. */
+    writeText: (asker: A, path: string, text: string, expected?: string | null) => put(asker, path, text, expected),
+    writeBinary: async (asker: A, path: string, bytes: Uint8Array) => void (await put(asker, path, bytes)),
 
-    remove: async (asker: A, path: string) =>
-      change(asker, 'remove', [path], (_, [target]) => rm(target!, { recursive: true, force: true })),
+    remove: async (asker: A, path: string) => {
+      const remove = (_: Writing, [target]: string[]) => rm(target!, { recursive: true, force: true });
+      await change({ asker, kind: 'remove', paths: [path] }, remove);
+    },
 
     async makeFolder(asker: A, path: string) {
       const folder = roots.place(path, asker);
@@ -100,7 +112,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     /** The target is checked first; what stands there is replaced. */
     rename: async (asker: A, from: string, to: string) => {
       const target = roots.placeBelow(to, asker);
-      return change(asker, 'rename', [from, to], async (_, [source]) => {
+      await change({ asker, kind: 'rename', paths: [from, to] }, async (_, [source]) => {
         await makeFolder(dirname(target));
         await rename(source!, target);
       });

@@ -106,6 +106,20 @@ describe('library files', () => {
     expect(existsSync(join(standard, 'set'))).toBe(false);
   });
 
+  it('lets only one of two writes through that were made from the same text', async () => {
+    const { roots, files, steps, standard } = library();
+    roots.open(a);
+    const write = (text: string, expected?: string | null) => files.writeText(a, 'x', text, expected);
+    expect(await Promise.all([write('one', null), write('other', null), write('two', 'one')])).toEqual([
+      true,
+      false,
+      true,
+    ]);
+    expect(await write('three', 'one')).toBe(false);
+    expect(readFileSync(join(standard, 'x'), 'utf8')).toBe('two');
+    expect(steps.filter((step) => step.startsWith('changed')).length).toBe(2);
+  });
+
   it('saves what a window still held into the library it came from', async () => {
     const { roots, files, standard, choose } = library();
     for (const page of [a, b]) roots.open(page);

@@ -20,7 +20,8 @@ export interface LibraryRequests {
   'vault:reveal': (path: string) => void;
   'fs:readText': (path: string) => string | null;
   'fs:readTexts': (paths: string[]) => (string | null)[];
-  'fs:writeText': (path: string, text: string) => void;
+  /** With `expected` it writes only while the file still holds that text, null for no file; false when it doesn't. */
+  'fs:writeText': (path: string, text: string, expected?: string | null) => boolean;
   'fs:readBinary': (path: string) => Uint8Array | null;
   'fs:writeBinary': (path: string, bytes: Uint8Array) => void;
   'fs:list': (path: string, options?: { times?: boolean }) => ListEntry[];
