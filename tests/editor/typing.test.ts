@@ -93,6 +93,15 @@ test('an input method is never disturbed', async () => {
   expect(await note()).toBe('**粗** 和$\\pi\\text{且¦}$');
 });
 
+test('Enter goes on with a list, and in an empty item ends it', async () => {
+  await type('1. a');
+  await press('Enter');
+  await type('b');
+  await press('Enter', 'Enter');
+  await type('after');
+  expect(await note()).toBe('1. a\n2. b\n\nafter¦');
+});
+
 test('dragged text moves, and what is typed next shows rendered', async () => {
   const { page } = open;
   await type('one.two.');

@@ -2,6 +2,7 @@ import { defaultKeymap, history, historyKeymap, indentLess, indentMore } from '@
 import { indentUnit } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
 import { type Command, drawSelection, dropCursor, EditorView, keymap } from '@codemirror/view';
+import { blockKeys } from './block-keys.ts';
 import { codeColors } from './code-colors.ts';
 import { followLinks } from './follow-links.ts';
 import { livePreview, type NotePlace } from './live-preview/index.ts';
@@ -24,6 +25,7 @@ const inLists =
 export const markdownEditing = (place?: NotePlace): Extension => [
   mathTyping,
   markdownLanguage(),
+  blockKeys,
   codeColors,
   livePreview(place),
   followLinks,

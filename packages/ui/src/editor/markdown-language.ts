@@ -102,5 +102,6 @@ export const markdownLanguage = (): Extension =>
     extensions: [GFM, ownMarks],
     codeLanguages: codeLanguage,
     completeHTMLTags: false,
+    addKeymap: false,
     pasteURLAsLink: true,
   });

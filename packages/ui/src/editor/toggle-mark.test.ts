@@ -2,6 +2,7 @@ import { EditorSelection, EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import { textFormats } from '../text-fields/index.ts';
+import { markdownLanguage } from './markdown-language.ts';
 import { toggleMark } from './toggle-mark.ts';
 
 /** Toggles a mark; "‹" and "›" enclose what is selected, before and after. */
@@ -15,7 +16,11 @@ function toggled(marked: string, id: string): string {
   }
   const selection = EditorSelection.create(ranges.map(({ from, to }) => EditorSelection.range(from, to)));
   const view = new EditorView({
-    state: EditorState.create({ doc, selection, extensions: EditorState.allowMultipleSelections.of(true) }),
+    state: EditorState.create({
+      doc,
+      selection,
+      extensions: [EditorState.allowMultipleSelections.of(true), markdownLanguage()],
+    }),
   });
   toggleMark(view, textFormats.find((format) => format.id === id)!);
   const { from, to } = view.state.selection.main;
@@ -32,6 +37,11 @@ test.each([
   ['bold', '**==‹word›==**', '==‹word›=='],
   ['underline', '‹ two words ›', ' <u>‹two words›</u> '],
   ['bold', '**‹one›** ‹two›', '**‹one** **two›**'],
+  [
+    'bold',
+    '‹one\n\n$$\nx\n$$\n\n| a |\n|---|\n\n```\nb\n```\n\ntwo›',
+    '**‹one**\n\n$$\nx\n$$\n\n| a |\n|---|\n\n```\nb\n```\n\n**two›**',
+  ],
   ['strike', '‹- one\n> two\n\n# three›', '- ~~‹one~~\n> ~~two~~\n\n# ~~three›~~'],
 ])('%s turns %j into %j', (id, before, after) => {
   expect(toggled(before, id)).toBe(after);

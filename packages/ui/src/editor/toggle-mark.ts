@@ -1,6 +1,9 @@
-import { type ChangeSpec, EditorSelection, type EditorState } from '@codemirror/state';
+import { syntaxTree } from '@codemirror/language';
+import { type ChangeSpec, EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import type { EditorView, KeyBinding } from '@codemirror/view';
+import type { SyntaxNode } from '@lezer/common';
 import { enclosingFormat, peelFormats, type TextFormat, textFormats } from '../text-fields/index.ts';
+import { documentMath } from './document-math.ts';
 
 interface MarkPositions {
   open: [number, number];
@@ -37,15 +40,31 @@ export function findEnclosingMark(
 
 const linePrefix = /^[ \t]*(?:>[ \t]?|[-*+][ \t]+(?:\[[ xX]\][ \t]+)?|\d{1,9}[.)][ \t]+|#{1,6}[ \t]+)*/;
 
+const noWords = /^(?:FencedCode|CodeBlock|Table|HTMLBlock|HorizontalRule|LinkReference)$/;
+
+/** Whether a line belongs to something that marks around its lines would destroy. */
+function isStructure(state: EditorState, { from, to }: Line): boolean {
+  const { start, formulas } = documentMath(state.doc);
+  if (from < start || formulas.some((formula) => formula.display && formula.from <= to && formula.to >= from))
+    return true;
+  const inner = from + /^\s*/.exec(state.sliceDoc(from, to))![0].length;
+  for (let node: SyntaxNode | null = syntaxTree(state).resolveInner(inner, 1); node; node = node.parent)
+    if (noWords.test(node.name)) return true;
+  return false;
+}
+
 /** The words of a selection, line by line, without the signs that make a line a list item, quote or heading. */
-function textRanges({ doc, selection }: EditorState): { from: number; to: number }[] {
+function textRanges(state: EditorState): { from: number; to: number }[] {
+  const { doc, selection } = state;
   return selection.ranges.flatMap((range) => {
     const found: { from: number; to: number }[] = [];
+    const overLines = doc.lineAt(range.from).to < range.to;
     for (let line = doc.lineAt(range.from); ; line = doc.line(line.number + 1)) {
       const from = Math.max(range.from, line.from + linePrefix.exec(line.text)![0].length);
       const text = doc.sliceString(from, Math.max(from, Math.min(range.to, line.to)));
       const start = from + text.length - text.trimStart().length;
-      if (text.trim()) found.push({ from: start, to: start + text.trim().length });
+      if (text.trim() && !(overLines && isStructure(state, line)))
+        found.push({ from: start, to: start + text.trim().length });
       if (line.to >= range.to || line.number === doc.lines) return found;
     }
   });
