@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib';
 import type { Browser } from 'playwright-core';
 
@@ -57,6 +58,23 @@ export async function scan(browser: Browser, pages = 3): Promise<Uint8Array> {
   }
   await page.close();
   return document.save();
+}
+
+/** A line in a font that no system has, and where its word "Mommy" begins and ends, as shares of the page's width. */
+export async function oddFont(browser: Browser): Promise<{ bytes: Uint8Array; from: number; to: number }> {
+  const font = readFileSync(
+    new URL('../../node_modules/katex/dist/fonts/KaTeX_Fraktur-Regular.woff2', import.meta.url),
+  );
+  const page = await browser.newPage();
+  await page.setContent(`<style>
+      @font-face { font-family: odd; src: url(data:font/woff2;base64,${font.toString('base64')}) }
+      body { margin: 0; font: 16px odd } p { position: absolute; left: 60px; white-space: pre }</style>
+    <p>Illiterate villagers will lilt in willow mills, <b style="font-weight: 400">Mommy</b> swims till it is still</p>`);
+  await page.evaluate(() => document.fonts.ready);
+  const word = (await page.locator('b').boundingBox())!;
+  const bytes = await page.pdf({ width: '800px', height: '400px' });
+  await page.close();
+  return { bytes, from: word.x / 800, to: (word.x + word.width) / 800 };
 }
 
 /** A book of many pages whose first line tells the page. */

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
-import { book, essay, paper, scan } from './documents.ts';
+import { book, essay, oddFont, paper, scan } from './documents.ts';
 import { openPdfBrowser, type PdfBrowser } from './open-page.ts';
 
 let pdfs: PdfBrowser;
@@ -123,6 +123,22 @@ it('cuts an area that spans pages out of a scan', async () => {
   );
   const rects = card?.anchor?.type === 'pdf' ? card.anchor.rects : [];
   expect(width).toBe(Math.round(rects[0]![2] * 595 * 3));
+});
+
+it('lays text under its picture in any font', async () => {
+  const { bytes, from, to } = await oddFont(pdfs.browser);
+  const page = await pdfs.read({ 'odd.pdf': bytes });
+  const word = await boxOf(page, 'Mommy');
+  const sheet = (await page.locator('.pdf-sheet').boundingBox())!;
+  expect((word.x - sheet.x) / sheet.width).toBeCloseTo(from, 2);
+  expect((word.x + word.width - sheet.x) / sheet.width).toBeCloseTo(to, 2);
+
+  await page.evaluate(() => {
+    const { app, SET } = window.shown;
+    app.getState().jumpToPlace(SET, 'sources/odd.pdf', { page: 1, quote: 'Mommy swims' } as never);
+  });
+  const mark = (await page.locator('.pdf-mark.flash').boundingBox())!;
+  expect((mark.x - sheet.x) / sheet.width).toBeCloseTo(from, 2);
 });
 
 it('reads of a large file only what it shows', async () => {

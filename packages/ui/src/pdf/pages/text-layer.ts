@@ -1,3 +1,4 @@
+import { cutIntoWords, loadedFonts } from '../document/glyph-places.ts';
 import { loadPdfLibrary, type PdfPage } from '../document/open.ts';
 import { type PageText, startOf, type TextRun } from '../document/page-text.ts';
 import { textWidth } from '../document/text-width.ts';
@@ -28,13 +29,15 @@ export async function layText(
   container: HTMLElement,
   page: PdfPage,
   { styles, lang }: PageText,
-  items: TextRun[],
+  runs: TextRun[],
 ): Promise<void> {
   const { TextLayer } = await loadPdfLibrary();
   container.replaceChildren();
   // The renderer measures in this language, and it decides which fonts stand in for the document's.
   container.lang = lang ?? '';
   const viewport = page.getViewport({ scale: MEASURED_AT });
+  const own = loadedFonts();
+  const items = runs.flatMap((run) => cutIntoWords(run, styles, own));
   const layer = new TextLayer({ textContentSource: { items, styles, lang }, container, viewport });
   await layer.render();
   stretchBlanks(layer.textDivs, items, styles);

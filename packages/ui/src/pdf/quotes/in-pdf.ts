@@ -1,7 +1,8 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { cleanQuote, type Match, matchQuote, normalise, SHORTEST_QUOTE } from '../../quotes/index.ts';
+import { loadPageFonts } from '../document/glyph-places.ts';
 import type { PdfDocument } from '../document/open.ts';
-import { pageTextIndex, rangeRects } from './page-index.ts';
+import { type PageTextIndex, pageTextIndex, rangeRects } from './page-index.ts';
 
 export interface PageRects {
   page: number;
@@ -12,6 +13,14 @@ export interface QuoteOnPage extends PageRects {
   how: Match['how'];
   /** The next page, when the quotation runs over the page break. */
   more?: PageRects[];
+}
+
+/** The lines that a stretch of a page's text covers, measured in the document's own fonts. */
+async function linesOf(opened: PdfDocument, page: number, index: PageTextIndex, start: number, end: number) {
+  const fonts = new Set<string>();
+  for (let position = start; position < end; position++) fonts.add(index.text.runs[index.at(position)[0]]!.fontName);
+  await loadPageFonts(opened, page, fonts);
+  return rangeRects(index, start, end);
 }
 
 /** Shorter quotations are only looked for near the hinted page. */
@@ -29,7 +38,7 @@ export async function findQuoteInPdf(opened: PdfDocument, quote: string, hint?: 
     const index = await pageTextIndex(opened, page);
     if (exactly && !index.norm.includes(wanted)) return null;
     const match = matchQuote(index.norm, wanted);
-    const rects = match ? rangeRects(index, match.start, match.end) : [];
+    const rects = match ? await linesOf(opened, page, index, match.start, match.end) : [];
     return match && rects.length > 0 ? { page, rects, how: match.how } : null;
   };
   const overBreak = async (page: number): Promise<QuoteOnPage | null> => {
@@ -37,8 +46,8 @@ export async function findQuoteInPdf(opened: PdfDocument, quote: string, hint?: 
     const length = index.norm.length;
     const match = matchQuote(index.norm + next.norm, wanted);
     if (!match || match.start >= length || match.end <= length) return null;
-    const rects = rangeRects(index, match.start, length);
-    const rest = rangeRects(next, 0, match.end - length);
+    const rects = await linesOf(opened, page, index, match.start, length);
+    const rest = await linesOf(opened, page + 1, next, 0, match.end - length);
     if (rects.length === 0) return null;
     return { page, rects, how: match.how, ...(rest.length > 0 && { more: [{ page: page + 1, rects: rest }] }) };
   };

@@ -1,8 +1,8 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { normalise } from '../../quotes/index.ts';
+import { loadedFonts, runOffset } from '../document/glyph-places.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { onPage, type PageText, pageText, type TextRun } from '../document/page-text.ts';
-import { textWidth } from '../document/text-width.ts';
 import { mergeLineRects } from './line-rects.ts';
 
 /** A page's text, prepared for finding quotations in it. */
@@ -42,14 +42,6 @@ export async function pageTextIndex(opened: PdfDocument, page: number): Promise<
   return index;
 }
 
-/** The share of an item's width that lies before its character `k`, in the font family that stands in for its own. */
-export function glyphOffset({ str, family }: { str: string; family: string }, k: number): number {
-  if (k <= 0) return 0;
-  if (k >= str.length) return 1;
-  const whole = textWidth(family, str);
-  return whole === 0 ? k / str.length : textWidth(family, str.slice(0, k)) / whole;
-}
-
 /** How far glyphs reach above and below their baseline, as shares of the font's size. */
 const ASCENT = 0.98;
 const DESCENT = 0.28;
@@ -57,13 +49,18 @@ const DESCENT = 0.28;
 const clamp = (value: number): number => Math.min(1, Math.max(0, value));
 
 /** Where the characters `first` to `last` of a run stand on the page; none when they take no room. */
-export function glyphRect(text: PageText, run: TextRun, first: number, last: number): PageRect | null {
+export function glyphRect(
+  text: PageText,
+  run: TextRun,
+  first: number,
+  last: number,
+  own = loadedFonts(),
+): PageRect | null {
   const [a, b, c, d, e, f] = run.transform as number[] as [number, number, number, number, number, number];
-  const item = { str: run.str, family: text.styles[run.fontName]?.fontFamily || 'serif' };
   const [along, up] = [Math.hypot(a, b) || 1, Math.hypot(c, d) || 1];
   const height = run.height || Math.hypot(c, d);
   const corners = [first, last + 1].flatMap((k) => {
-    const far = run.width * glyphOffset(item, k);
+    const far = run.width * runOffset(run, text.styles, own, k);
     const [x, y] = [e + (a / along) * far, f + (b / along) * far];
     return [-DESCENT, ASCENT].map((rise) => onPage(text, x + (c / up) * height * rise, y + (d / up) * height * rise));
   });
@@ -95,6 +92,7 @@ export function rangeRects(index: PageTextIndex, start: number, end: number): Pa
   if (span)
     for (let step = 0; step < MOST_TRAILING && TRAILING.test(runs[final!]!.str[span.last + 1] ?? ''); step++)
       span.last++;
-  const rects = [...spans].map(([run, { first, last }]) => glyphRect(index.text, runs[run]!, first, last));
+  const own = loadedFonts();
+  const rects = [...spans].map(([run, { first, last }]) => glyphRect(index.text, runs[run]!, first, last, own));
   return mergeLineRects(rects.filter((rect) => rect !== null)).slice(0, MOST_RECTS);
 }

@@ -1,0 +1,80 @@
+import type { PdfDocument } from './open.ts';
+import type { PageText, TextRun } from './page-text.ts';
+import { textWidth } from './text-width.ts';
+
+/** The share of an item's width that lies before its character `k`, as its letters are in a font family. */
+export function glyphOffset({ str, family }: { str: string; family: string }, k: number): number {
+  if (k <= 0) return 0;
+  if (k >= str.length) return 1;
+  const whole = textWidth(family, str);
+  return whole === 0 ? k / str.length : textWidth(family, str.slice(0, k)) / whole;
+}
+
+/** Names of the documents' own fonts that can be measured: the renderer loads them with the pages that it draws. */
+export const loadedFonts = (): ReadonlySet<string> =>
+  new Set([...(document.fonts ?? [])].filter(({ status }) => status === 'loaded').map(({ family }) => family));
+
+const blanksIn = (text: string): number => text.split(' ').length - 1;
+
+/**
+ * The share of a run's width that lies before its character `k`. Measured in the run's own font, which also tells by
+ * how much the blanks of a justified line were widened; until that is loaded, in the one that stands in for it.
+ */
+export function runOffset(run: TextRun, styles: PageText['styles'], own: ReadonlySet<string>, k: number): number {
+  const { str, width, transform, fontName } = run;
+  const standIn = styles[fontName]?.fontFamily || 'serif';
+  const family = own.has(fontName) ? `"${fontName}", ${standIn}` : standIn;
+  const size = Math.hypot(transform[0], transform[1]);
+  const natural = textWidth(family, str) * size;
+  const blanks = blanksIn(str);
+  const spare = width - natural;
+  if (k <= 0 || k >= str.length || !own.has(fontName) || blanks === 0 || Math.abs(spare) > natural / 2)
+    return glyphOffset({ str, family }, k);
+  const before = str.slice(0, k);
+  return (textWidth(family, before) * size + (spare * blanksIn(before)) / blanks) / width;
+}
+
+/** Farther off, a word would visibly not be under its picture; in shares of the font's size. */
+const OFF = 0.15;
+
+/** Cuts a run into its words when the font that stands in for its own would put them elsewhere. */
+export function cutIntoWords(run: TextRun, styles: PageText['styles'], own: ReadonlySet<string>): TextRun[] {
+  const { str, width, transform, fontName, dir } = run;
+  if (!own.has(fontName) || dir !== 'ltr' || !/\S \S/.test(str)) return [run];
+  const family = styles[fontName]?.fontFamily || 'serif';
+  const starts = [0, ...[...str.matchAll(/ (?=\S)/g)].map(({ index }) => index + 1)];
+  const places = starts.map((start) => runOffset(run, styles, own, start));
+  const [a = 1, b = 0, c = 0, d = 1, e = 0, f = 0] = transform as number[];
+  const off = places.map((place, index) => Math.abs(place - glyphOffset({ str, family }, starts[index]!)) * width);
+  if (Math.max(...off) < OFF * Math.hypot(c, d)) return [run];
+  const along = Math.hypot(a, b) || 1;
+  return starts.map((start, index) => {
+    const [from, to] = [places[index]! * width, (places[index + 1] ?? 1) * width];
+    return {
+      ...run,
+      str: str.slice(start, starts[index + 1]),
+      transform: [a, b, c, d, e + (a / along) * from, f + (b / along) * from],
+      width: to - from,
+      hasEOL: run.hasEOL && index === starts.length - 1,
+    };
+  });
+}
+
+const LONGEST_WAIT = 2000;
+
+/** Has fonts of a page loaded, also when nobody looks at it. What fails is measured in the fonts that stand in. */
+export async function loadPageFonts(opened: PdfDocument, number: number, names: Set<string>): Promise<void> {
+  const missing = names.difference(loadedFonts());
+  if (missing.size === 0) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, LONGEST_WAIT);
+  const load = async () => {
+    const page = await opened.getPage(number);
+    // They come with what the page draws.
+    await page.getOperatorList();
+    await Promise.all([...missing].map((name) => new Promise((done) => page.commonObjs.get(name, done))));
+  };
+  load().then(resolve, () => resolve());
+  await promise;
+  clearTimeout(timer);
+}
