@@ -20,7 +20,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   }
   await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');
-  const place = { profile, port: serverPort(), downloads: getFolder('downloads') };
+  const place = { profile, port: serverPort(), language: options.language, downloads: getFolder('downloads') };
   const [{ browser }] = await Promise.all([openStage(place, hearHelper), prepareTray()]).catch((error) => {
     console.error(error.message);
     process.exit(1);

@@ -1,4 +1,4 @@
-import { getLang, LANGS, tx } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 import type { MenuItem } from '@lumivane/runtime';
 import type { BotTray, Duties } from './duties.ts';
 
@@ -27,10 +27,9 @@ export async function trayState(duties: Duties, atLogin: boolean): Promise<TrayS
 }
 
 function timeOf(next: number, now: number): string {
-  const locale = LANGS.find((lang) => lang.id === getLang())?.bcp47;
   const today = new Date(next).toDateString() === new Date(now).toDateString();
   const date = today ? {} : ({ month: 'numeric', day: 'numeric' } as const);
-  return new Intl.DateTimeFormat(locale, { ...date, hour: '2-digit', minute: '2-digit' }).format(next);
+  return new Intl.DateTimeFormat(langTag(), { ...date, hour: '2-digit', minute: '2-digit' }).format(next);
 }
 
 function botRows(bots: BotTray | null, open: () => void): MenuItem[] {

@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { langTag } from '@lumivane/core/i18n';
 import {
   exitNow,
   isPackaged,
@@ -64,7 +65,11 @@ export async function startUp({ early, whenReady, quickOpenReady, openQuickFromA
   });
 
   const server = process.env.KQ_PAGES;
-  await startRuntime({ pages: server ? { server } : { folder: built('pages') }, bridge: built('bridge.js') });
+  await startRuntime({
+    pages: server ? { server } : { folder: built('pages') },
+    bridge: built('bridge.js'),
+    language: langTag(),
+  });
   setAppName('Lumivane');
   for (const { register } of whenReady) register?.();
   surviveFaults();

@@ -5,6 +5,7 @@ export {
   type Dictionary,
   getLang,
   isFirstLaunch,
+  langTag,
   mt,
   parsePack,
   setFirstLaunch,

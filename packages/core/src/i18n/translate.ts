@@ -1,5 +1,5 @@
 import { english } from './en/index.ts';
-import type { Lang } from './languages.ts';
+import { LANGS, type Lang } from './languages.ts';
 
 /** Chinese source text to translated text. */
 export type Dictionary = Readonly<Record<string, string>>;
@@ -14,6 +14,9 @@ export const getLang = (): Lang => current;
 export function setLang(lang: Lang): void {
   current = lang;
 }
+
+/** The current language as a tag for dates, fonts and whatever else asks for one, such as `zh-CN`. */
+export const langTag = (): string => LANGS.find(({ id }) => id === current)?.bcp47 ?? current;
 
 /** True in a page until its very first language has been settled. */
 export const isFirstLaunch = (): boolean => firstLaunch;

@@ -1,4 +1,3 @@
-import { systemLocales } from '../application/index.ts';
 import { hostPatterns } from '../server/index.ts';
 
 export interface Switches {
@@ -27,9 +26,11 @@ export interface LaunchOptions {
   offScreen: boolean;
   /** Whether the debugging port belongs to this browser. */
   main: boolean;
+  language?: string;
 }
 
-export function browserFlags({ profile, port, offScreen, main }: LaunchOptions, root = process.getuid?.() === 0) {
+export function browserFlags(options: LaunchOptions, root = process.getuid?.() === 0) {
+  const { profile, port, offScreen, main, language } = options;
   const rules = hostPatterns.map((pattern) => `MAP ${pattern} 127.0.0.1:${port}`);
   for (const host of ownHosts) rules.push(`MAP ${host} ~NOTFOUND`);
   if (switches.hostRules) rules.push(switches.hostRules);
@@ -44,8 +45,7 @@ export function browserFlags({ profile, port, offScreen, main }: LaunchOptions, 
     '--no-default-browser-check',
     '--disable-features=FedCm,Translate,MediaRouter,OptimizationHints',
     '--disable-blink-features=AutomationControlled',
-    // Linux packages the browser's own languages apart, and without them every page would be taken for English.
-    ...(process.platform === 'linux' ? [`--accept-lang=${systemLocales().join(',')}`] : []),
+    ...(language ? [`--accept-lang=${language}`] : []),
     // Nothing here calls out to the network by itself.
     '--disable-background-networking',
     '--disable-component-update',

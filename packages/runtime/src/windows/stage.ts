@@ -48,7 +48,7 @@ function permit(browser: Instance, downloads: string): void {
 }
 
 export async function openStage(
-  options: { profile: string; port: number; downloads: string },
+  options: { profile: string; port: number; language?: string; downloads: string },
   hear: (news: { name: string; value: unknown }) => void,
 ): Promise<Stage> {
   const offScreen = !hasDisplay();

@@ -1,8 +1,8 @@
 import {
   isLang,
-  LANGS,
   type Lang,
   langForLocale,
+  langTag,
   parsePack,
   setFirstLaunch,
   setLang,
@@ -24,7 +24,7 @@ function readPack(lang: Lang) {
 
 /**
  * Settles the interface language of this page, before anything is drawn. On the very first launch it is the one that
- * the browser prefers, by the same rule as in the main process.
+ * the browser prefers; in a window of the application that is the main process's own.
  */
 export function startPageLanguage(preferred: readonly string[] = navigator.languages): void {
   const first = chosen.get() === '';
@@ -33,7 +33,7 @@ export function startPageLanguage(preferred: readonly string[] = navigator.langu
   setPack(lang, readPack(lang));
   setLang(lang);
   // Decides which fonts draw the signs that Chinese and Western texts share.
-  document.documentElement.lang = LANGS.find(({ id }) => id === lang)?.bcp47 ?? lang;
+  document.documentElement.lang = langTag();
   if (first) chosen.set(lang);
 }
 

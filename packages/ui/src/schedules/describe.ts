@@ -1,4 +1,4 @@
-import { getLang, LANGS, mt, tx } from '@lumivane/core/i18n';
+import { langTag, mt, tx } from '@lumivane/core/i18n';
 
 /** When a task runs. Days are numbered from 0, Sunday, to 6. */
 export type ScheduleSpec =
@@ -11,8 +11,7 @@ const two = (value: string | undefined): string => String(Number(value) || 0).pa
 /** A schedule in words. */
 export function describeSchedule(spec: ScheduleSpec): string {
   if (spec.kind === 'once') {
-    const locale = LANGS.find(({ id }) => id === getLang())?.bcp47;
-    const when = new Date(spec.at).toLocaleString(locale, {
+    const when = new Date(spec.at).toLocaleString(langTag(), {
       month: 'numeric',
       day: 'numeric',
       hour: '2-digit',
