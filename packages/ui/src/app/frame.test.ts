@@ -33,13 +33,13 @@ const platform = (more: Partial<Platform> = {}): Platform => ({
   ...more,
 });
 
-/** A library with two sets, the second with two sources. */
+/** A library with two sets, the second with three sources. */
 async function library(): Promise<MemoryFS> {
   const fs = new MemoryFS();
   const vault = new Vault(fs, false);
   await vault.createSet('logic');
   await vault.createSet('music');
-  for (const name of ['one.md', 'Two.md']) await vault.importSource('music', name, new Uint8Array([35]));
+  for (const name of ['one.md', 'Two.md', 'Two.txt']) await vault.importSource('music', name, new Uint8Array([35]));
   return fs;
 }
 
@@ -138,13 +138,15 @@ describe('switchMode', () => {
 describe('openSourceByName', () => {
   it.each([
     ['logic', 'folder/TWO#part', 'Two.md'],
+    ['logic', 'two.txt', 'Two.txt'],
     ['music', 'one.pdf', 'one.md'],
     ['music', 'a/gone.md', null],
   ])('from %s to %s', async (set, target, found) => {
     await app().init(platform());
     app().openSet(set);
+    app().patch({ view: 'map' });
     openSourceByName(set, target);
-    if (found) expect(app()).toMatchObject({ set: 'music', source: `sources/${found}`, page: 1 });
+    if (found) expect(app()).toMatchObject({ set: 'music', source: `sources/${found}`, view: 'split' });
     else expect(app().toast?.text).toBe('书库里没有「gone.md」');
   });
 });

@@ -12,6 +12,7 @@ export { openLibrary } from './open-library.ts';
 export { openSourceByName } from './open-source.ts';
 export { handlePageRequests, type PageRequest, routePageRequest } from './page-requests.ts';
 export { type PhoneStart, registerPhoneStart } from './phone-start.ts';
+export { nextNonce } from './place-actions.ts';
 export { restoreScreen } from './restore-screen.ts';
 export { isSendKey } from './send-key.ts';
 export {

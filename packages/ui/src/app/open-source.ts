@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { SetEntry, SourceEntry } from '@lumivane/core/library';
+import type { SetEntry } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
 
 const lastSegment = (path: string): string => path.split('/').at(-1) ?? path;
@@ -7,15 +7,20 @@ const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/,
 
 /** Opens the source that a link names: one of this set first, then one of any other. Says so when there is none. */
 export function openSourceByName(set: string, target: string): void {
-  const { vault, openSet, patch, showToast } = useAppStore.getState();
+  const { vault, openSet, openSource, showToast } = useAppStore.getState();
   if (!vault) return;
   const shown = lastSegment(target.split('#', 1)[0] ?? '');
   const name = shown.toLowerCase();
-  const matches = ({ path }: SourceEntry) => {
-    const file = lastSegment(path).toLowerCase();
-    return file === name || withoutExtension(file) === name || withoutExtension(file) === withoutExtension(name);
+  // The better one first: "a.pdf" means the PDF, also when a text "a.md" lies beside it.
+  const tests: ((file: string) => boolean)[] = [
+    (file) => file === name,
+    (file) => withoutExtension(file) === name,
+    (file) => withoutExtension(file) === withoutExtension(name),
+  ];
+  const sourceIn = (entry: SetEntry | undefined): string | undefined => {
+    const files = entry?.sources.map(({ path }) => ({ path, file: lastSegment(path).toLowerCase() })) ?? [];
+    return tests.flatMap((test) => files.find(({ file }) => test(file)) ?? []).at(0)?.path;
   };
-  const sourceIn = (entry: SetEntry | undefined) => entry?.sources.find(matches)?.path;
 
   const elsewhere = () => [...vault.sets.values()].find((entry) => sourceIn(entry) !== undefined);
   const entry = sourceIn(vault.sets.get(set)) === undefined ? elsewhere() : vault.sets.get(set);
@@ -25,5 +30,5 @@ export function openSourceByName(set: string, target: string): void {
     return;
   }
   if (entry.id !== set) openSet(entry.id);
-  patch({ source, page: 1, pageCount: 0 });
+  openSource(source);
 }

@@ -1,7 +1,7 @@
 import { type Card, type CardAnchor, cardKey, mapKey, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { createCard, createMap, type EditOverlay } from '@lumivane/core/library';
-import { cleanErrorText, useAppStore } from '../app/index.ts';
+import { cleanErrorText, nextNonce, useAppStore } from '../app/index.ts';
 import { addNodeAt, type CardPlace, newCardPlace, rememberAdded } from './placement.ts';
 
 export interface Excerpt {
@@ -33,8 +33,7 @@ export async function orSay<Result>(work: () => Promise<Result>): Promise<Result
 /** Remembers the new node as the last added one and has the map show it. */
 export function revealAdded(map: string, node: string): void {
   rememberAdded(map, node);
-  const { reveal, patch } = useAppStore.getState();
-  patch({ map, reveal: { node, nonce: Math.max(Date.now(), (reveal?.nonce ?? 0) + 1) } });
+  useAppStore.getState().patch({ map, reveal: { node, nonce: nextNonce() } });
 }
 
 /** Makes a card of something in a source and hangs it into the map that shows. Null when that failed. */

@@ -1,7 +1,7 @@
 import { type Card, type CardAnchor, cardKey, type MindMap, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, cardsShown, findNode, type Vault, walkMapNodes } from '@lumivane/core/library';
-import { useAppStore } from '../app/index.ts';
+import { nextNonce, useAppStore } from '../app/index.ts';
 import { isNarrow } from '../appearance/index.ts';
 
 function clock(seconds: number): string {
@@ -55,7 +55,7 @@ export function mapsWith(vault: Vault, card: string): MindMap[] {
 export function showInMap(map: MindMap, card: string): void {
   const app = useAppStore.getState();
   if (app.set !== map.set) app.openSet(map.set);
-  const { node: selected, reveal, view } = useAppStore.getState();
+  const { node: selected, view } = useAppStore.getState();
   let node = selected !== null && findNode(map, selected)?.node.card === card ? selected : undefined;
   walkMapNodes(map, (each) => {
     if (each.card === card) node ??= each.node;
@@ -65,7 +65,7 @@ export function showInMap(map: MindMap, card: string): void {
     map: mapKey(map),
     node,
     card,
-    reveal: { node, nonce: Math.max(Date.now(), (reveal?.nonce ?? 0) + 1) },
+    reveal: { node, nonce: nextNonce() },
     ...((view === 'read' || view === 'note') && { view: isNarrow() ? 'map' : 'split' }),
     ...(isNarrow() && { inspectorOpen: false }),
   });

@@ -10,11 +10,12 @@ async function undoLibrary(redo: boolean): Promise<string> {
   if (!vault || !(redo ? vault.canRedo : vault.canUndo)) return '';
   const names = vault.undoConflicts(redo);
   if (names.length > 0) {
-    const position = vault.lastChange;
-    const label = redo ? '' : (position?.label ?? '');
+    const next = () => (redo ? vault.redoStack : vault.undoStack).at(-1);
+    const asked = next();
+    const label = asked?.label ?? '';
     const answer = await askConflict((undoConflict) => patch({ undoConflict }), { redo, label, names });
     // The library may have moved on while the question stood.
-    if (answer === 'cancel' || vault.lastChange !== position) return '';
+    if (answer === 'cancel' || next() !== asked) return '';
     if (answer === 'skip') {
       vault.skipStep(redo);
       return '';

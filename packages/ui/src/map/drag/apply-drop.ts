@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { findNode, mergeIntoParent, moveNode, moveNodes, nodesToFloats } from '@lumivane/core/library';
-import { cleanErrorText, useAppStore } from '../../app/index.ts';
+import { cleanErrorText, nextNonce, useAppStore } from '../../app/index.ts';
 import type { Point } from '../canvas/camera.ts';
 import type { DragRecord, DropTarget } from './drop-target.ts';
 
@@ -11,7 +11,7 @@ export async function applyDrop(
   { node, group }: DragRecord,
   place: Point,
 ): Promise<void> {
-  const { edit, vault, selectNode, showToast } = useAppStore.getState();
+  const { edit, vault, patch, selectNode, showToast } = useAppStore.getState();
   const now = vault?.map(map);
   if (!now) return;
   try {
@@ -20,6 +20,8 @@ export async function applyDrop(
       selectNode(parent);
     } else if (target?.mode === 'into') {
       await edit(tx('移动卡片'), (overlay) => moveNodes(overlay, map, group, target.target));
+      // Below a card at the edge it may have landed out of sight.
+      patch({ reveal: { node, nonce: nextNonce() } });
     } else if (target?.mode === 'reorder') {
       const { parent, index } = target;
       await edit(tx('移动卡片'), (overlay) => {
