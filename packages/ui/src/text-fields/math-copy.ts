@@ -16,6 +16,7 @@ function textWithTex(range: Range): string | null {
   box.append(range.cloneContents());
   const formulas = box.querySelectorAll('.katex');
   if (formulas.length === 0) return null;
+  for (const head of box.querySelectorAll('.md-pre-head')) head.remove();
   for (const formula of formulas) {
     const tex = formula.querySelector('annotation')?.textContent?.trim() ?? formula.textContent;
     const display = formula.closest('.katex-display');

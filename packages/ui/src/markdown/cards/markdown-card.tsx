@@ -15,17 +15,23 @@ export interface MarkdownCardProps {
   fitMin?: number;
 }
 
-const remembered = 2000;
+/** Rendered texts, up to this many characters of HTML. */
+const mostKept = 20_000_000;
 const rendered = new Map<string, string>();
+let kept = 0;
 
 /** Maps measure each card before they show it and show it again after scrolling: the same text is rendered once. */
 function cardHtml(text: string): string {
-  let html = rendered.get(text);
-  if (html === undefined) {
-    html = htmlOrSource(text, cardMdToHtml);
-    if (html.includes('tex-wait')) return html;
-    if (rendered.size >= remembered) rendered.delete(rendered.keys().next().value as string);
-    rendered.set(text, html);
+  const known = rendered.get(text);
+  if (known !== undefined) return known;
+  const html = htmlOrSource(text, cardMdToHtml);
+  if (html.includes('tex-wait')) return html;
+  rendered.set(text, html);
+  kept += html.length;
+  for (const [oldest, { length }] of rendered) {
+    if (kept <= mostKept) break;
+    rendered.delete(oldest);
+    kept -= length;
   }
   return html;
 }
