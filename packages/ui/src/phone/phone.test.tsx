@@ -18,6 +18,7 @@ it.each([
   ['1', '', 'gone', 'b', { set: 'b', all: false }],
   ['1', '', '', 'gone', { set: 'a', all: false }],
   ['1', ALL_SETS, 'c', 'b', { set: 'b', all: true }],
+  ['1', '', ALL_SETS, 'b', { set: 'b', all: true }],
 ])('with the flag %s, the set %j, the last feed in %j and the last visit in %j', (flag, set, feed, visit, expected) => {
   startFlag.set(flag);
   startSet.set(set);

@@ -8,7 +8,7 @@ export const ALL_SETS = '*';
 export const startFlag = preference('phone-start', '0');
 /** The set of that feed: none for that of the last feed, `ALL_SETS`, or a set's id. */
 export const startSet = preference('phone-start-set', '');
-/** The set of the last feed, kept by the feed. */
+/** The set of the last feed, or `ALL_SETS`; kept by the feed. */
 export const lastFeedSet = preference('phone-feed-set', '');
 
 /** The practice feed that a phone opens at start, given the set of the last visit. */
@@ -17,8 +17,6 @@ export function resumePracticeFeed(vault: Vault, lastSet: string | null): { set:
   const exists = (set: string | null): set is string => set !== null && vault.sets.has(set);
   const fallback = exists(lastSet) ? lastSet : vault.sets.keys().next().value;
   if (fallback === undefined) return null;
-  const chosen = startSet.get();
-  if (chosen === ALL_SETS) return { set: fallback, all: true };
-  const wanted = [chosen, lastFeedSet.get()].find(exists);
-  return { set: wanted ?? fallback, all: false };
+  const wanted = [startSet.get(), lastFeedSet.get()].find((set) => set === ALL_SETS || exists(set));
+  return wanted === ALL_SETS ? { set: fallback, all: true } : { set: wanted ?? fallback, all: false };
 }
