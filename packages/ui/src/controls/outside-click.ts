@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useRef } from 'react';
 import { useLayer } from './layers.ts';
 
 /** What lies on top of a popover or belongs to it without being inside it. */
-const NEVER_OUTSIDE = '.menu-backdrop, .modal-backdrop, .toast, .win-ctl';
+const NEVER_OUTSIDE = '.menu-backdrop, .modal-backdrop, .toast, .win-ctl, .md-format-bar';
 const MOST_MOVEMENT = 10;
 const LONGEST_PRESS = 600;
 const CLICK_DELAY = 400;
