@@ -63,7 +63,7 @@ export async function scan(browser: Browser, pages = 3): Promise<Uint8Array> {
 /** A line in a font that no system has, and where its word "Mommy" begins and ends, as shares of the page's width. */
 export async function oddFont(browser: Browser): Promise<{ bytes: Uint8Array; from: number; to: number }> {
   const font = readFileSync(
-    new URL('../../node_modules/katex/dist/fonts/KaTeX_Fraktur-Regular.woff2', import.meta.url),
+    new URL('../../node_modules/katex/dist/fonts/KaTeX_Typewriter-Regular.woff2', import.meta.url),
   );
   const page = await browser.newPage();
   await page.setContent(`<style>
