@@ -29,7 +29,9 @@ export function normalizeCloneUrl(text: string): string {
   const command = /^git\s+clone(?:\s+(.*))?$/is.exec(plain);
   const address = command ? addressOf(command[1] ?? '') : plain;
 
-  const bare = /^(?:www\.)?((?:github|gitlab|bitbucket)\.(?:com|org))\/([^/\s]+)\/([^/\s]+)(?:\/\S*)?$/i.exec(address);
+  const bare = /^(?:www\.)?((?:github|gitlab|bitbucket)\.(?:com|org))\/([^/\s]+)\/([^/\s?#]+)(?:[/?#]\S*)?$/i.exec(
+    address,
+  );
   if (bare) {
     const [, host, owner, repo] = bare as unknown as [string, string, string, string];
     const known = ['github.com', 'gitlab.com', 'bitbucket.org'].includes(host.toLowerCase());
@@ -49,8 +51,7 @@ export function parseGithubRepo(text: string): { owner: string; repo: string } |
     .replace(/^git@github\.com:|^(?:https?:\/\/)?(?:www\.)?github\.com\//i, '')
     .replace(/[#?].*$/s, '')
     .replace(/\/+$/, '');
-  const [owner = '', name = '', ...more] = path.split('/');
+  const [owner = '', name = ''] = path.split('/');
   const repo = withoutGit(name);
-  const isName = OWNER.test(owner) && REPO.test(repo) && !/^\.{0,2}$/.test(repo);
-  return isName && more.length === 0 ? { owner, repo } : null;
+  return OWNER.test(owner) && REPO.test(repo) && !/^\.{1,2}$/.test(repo) ? { owner, repo } : null;
 }
