@@ -15,15 +15,17 @@ const resolved = new Map<string, string | null>();
 
 const unquoted = (family: string): string => family.trim().replace(/^(['"])(.*)\1$/, '$2');
 
-/** The first family of a font list that comes in subsets. */
-function loadedFamily(list: string): string | null {
-  const known = resolved.get(list);
-  if (known !== undefined) return known;
-  const loadable = new Set(
+const inSubsets = (): Set<string> =>
+  new Set(
     [...document.fonts]
       .filter(({ unicodeRange }) => SUBSET_RANGE.test(unicodeRange))
       .map(({ family }) => unquoted(family)),
   );
+
+/** The first family of a font list that comes in subsets. */
+function loadedFamily(list: string, loadable: Set<string>): string | null {
+  const known = resolved.get(list);
+  if (known !== undefined) return known;
   const family =
     list
       .split(',')
@@ -35,12 +37,14 @@ function loadedFamily(list: string): string | null {
 
 /** Loads the glyphs that these elements' texts need, each one once for its family, weight and style. */
 export function loadFallbackGlyphs(texts: Texts): void {
+  const loadable = inSubsets();
+  if (loadable.size === 0) return;
   const groups = new Map<string, { font: string; fresh: Set<string> }>();
   for (const [element, text] of texts) {
     const glyphs = text.match(IN_SUBSETS);
     if (!glyphs || !element.isConnected) continue;
     const { fontFamily, fontWeight, fontStyle } = getComputedStyle(element);
-    const family = loadedFamily(fontFamily);
+    const family = loadedFamily(fontFamily, loadable);
     if (family === null) continue;
     const font = `${fontStyle === 'normal' ? '' : `${fontStyle} `}${fontWeight} 16px "${family}"`;
     const asked = requested.get(font) ?? new Set();
