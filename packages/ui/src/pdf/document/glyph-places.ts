@@ -37,12 +37,14 @@ export function runOffset(run: TextRun, styles: PageText['styles'], own: Readonl
 /** Farther off, a word would visibly not be under its picture; in shares of the font's size. */
 const OFF = 0.15;
 
-/** Cuts a run into its words when the font that stands in for its own would put them elsewhere. */
+const WORD_EDGE = /(?<=\S)(?= )|(?<= )(?=\S)/g;
+
+/** Cuts a run into words and blanks when the font that stands in for its own would put them elsewhere. */
 export function cutIntoWords(run: TextRun, styles: PageText['styles'], own: ReadonlySet<string>): TextRun[] {
   const { str, width, transform, fontName, dir } = run;
   if (!own.has(fontName) || dir !== 'ltr' || !/\S \S/.test(str)) return [run];
   const family = styles[fontName]?.fontFamily || 'serif';
-  const starts = [0, ...[...str.matchAll(/ (?=\S)/g)].map(({ index }) => index + 1)];
+  const starts = [0, ...[...str.matchAll(WORD_EDGE)].map(({ index }) => index)];
   const places = starts.map((start) => runOffset(run, styles, own, start));
   const [a = 1, b = 0, c = 0, d = 1, e = 0, f = 0] = transform as number[];
   const off = places.map((place, index) => Math.abs(place - glyphOffset({ str, family }, starts[index]!)) * width);
