@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import { isNarrow } from '../appearance/index.ts';
 import type { AppFields, AppState } from './app-state.ts';
 import { libraryActions } from './library-actions.ts';
-import { placeActions } from './place-actions.ts';
+import { nowhere, placeActions } from './place-actions.ts';
 
 const initial: AppFields = {
   platform: null,
@@ -14,21 +14,10 @@ const initial: AppFields = {
 
   mode: 'reading',
   screen: 'library',
-  set: null,
-  source: null,
+  ...nowhere,
   page: 1,
   pageCount: 0,
-  map: null,
   view: 'split',
-  navTarget: null,
-
-  node: null,
-  card: null,
-  editing: null,
-  reveal: null,
-  multi: [],
-  tagFilter: null,
-  colorFilter: [],
   ocrPending: [],
 
   practice: null,

@@ -65,6 +65,8 @@ export async function openLibrary(path: string): Promise<void> {
   await loading;
   useAppStore.setState({
     ...nowhere,
+    practice: null,
+    ocrPending: [],
     vault,
     vaultName: libraryName(path),
     rev: vault.rev,

@@ -40,6 +40,16 @@ function startPhone(platform: Platform): void {
   app.patch({ screen: 'library', ...(isNarrow() && { sidebarOpen: false }) });
 }
 
+/** Closes the panels while the window is narrow, where they would cover the page, and brings them back after. */
+function keepPanelsBeside(): () => void {
+  let beside = { sidebarOpen: true, inspectorOpen: false };
+  return onLayoutChange((narrow) => {
+    const { sidebarOpen, inspectorOpen } = useAppStore.getState();
+    if (narrow) beside = { sidebarOpen, inspectorOpen };
+    useAppStore.setState(narrow ? { sidebarOpen: false, inspectorOpen: false } : beside);
+  });
+}
+
 /**
  * Brings the window's frame to life: look, page-wide services, keys and menu, then the library and its last place.
  * Gives the function that takes it all down again.
@@ -59,12 +69,7 @@ export function startFrame(platform: Platform, onReady: () => void): () => void 
   }
   ends.push(...runStartSteps('start', platform));
   ends.push(installGlobalKeys(), rememberPlaces());
-  // Panels that stood beside the page would cover it in the narrow layout.
-  ends.push(
-    onLayoutChange((narrow) => {
-      useAppStore.setState(narrow ? { sidebarOpen: false, inspectorOpen: false } : { sidebarOpen: true });
-    }),
-  );
+  ends.push(keepPanelsBeside());
   const offMenu = platform.onMenu?.((command) => {
     if (command === 'undo' || command === 'redo') void runUndo(command === 'redo');
     else if (command === 'close') closeTabOrWindow();
