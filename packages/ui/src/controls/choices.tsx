@@ -93,14 +93,18 @@ interface RowProps {
   children?: ReactNode;
 }
 
+const RowText = ({ label, note }: RowProps) => (
+  <span className="row-text">
+    <span className="row-label">{label}</span>
+    {note && <span className="row-note">{note}</span>}
+  </span>
+);
+
 /** A line of settings: what it is, and the control at its end. */
 export function Row({ label, note, children }: RowProps) {
   return (
     <div className="row">
-      <div className="row-text">
-        <span className="row-label">{label}</span>
-        {note !== undefined && <span className="row-note">{note}</span>}
-      </div>
+      <RowText label={label} note={note} />
       {children}
     </div>
   );
@@ -110,10 +114,7 @@ export function PickerRow<T extends string>({ label, note, ...picker }: PickerPr
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the dropdown is inside
     <label className="row">
-      <span className="row-text">
-        <span className="row-label">{label}</span>
-        {note !== undefined && <span className="row-note">{note}</span>}
-      </span>
+      <RowText label={label} note={note} />
       <Picker {...picker} />
     </label>
   );
@@ -130,10 +131,7 @@ interface SwitchRowProps {
 export function SwitchRow({ label, note, checked, onChange, disabled }: SwitchRowProps) {
   return (
     <label className="row">
-      <span className="row-text">
-        <span className="row-label">{label}</span>
-        {note !== undefined && <span className="row-note">{note}</span>}
-      </span>
+      <RowText label={label} note={note} />
       <input
         type="checkbox"
         role="switch"

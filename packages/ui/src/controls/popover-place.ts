@@ -70,12 +70,16 @@ function menusIn(records: MutationRecord[]): HTMLElement[] {
     ]);
 }
 
-const onAdded = (then: (menus: HTMLElement[]) => void): void => {
+const watchers: ((menus: HTMLElement[]) => void)[] = [];
+
+function onAdded(then: (menus: HTMLElement[]) => void): void {
+  watchers.push(then);
+  if (watchers.length > 1) return;
   new MutationObserver((records) => {
     const menus = menusIn(records);
-    if (menus.length > 0) then(menus);
+    if (menus.length > 0) for (const watcher of watchers) watcher(menus);
   }).observe(document.body, { childList: true, subtree: true });
-};
+}
 
 const SETTLED = 220;
 let fitting = false;
