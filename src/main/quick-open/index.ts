@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, onApp, type Sender, serveScheme } from '@lumivane/runtime';
@@ -85,12 +84,13 @@ export function registerQuickOpen(): void {
   onApp('openFile', openQuick);
 
   handle('qmd:info', async (sender, id) => {
-    const { path } = fileOf(id, sender);
+    const file = fileOf(id, sender);
+    const { path } = file;
     const name = basename(path);
     const kind = quickKindOf(path);
     if (!kind) throw new Error(tx('打不开这个文件'));
     const url = `kq-quick://f/${encodeURIComponent(id)}/file/${encodeURIComponent(name)}`;
-    return { name, kind, editable: isQuickEditable(path), size: (await stat(path)).size, url };
+    return { name, kind, editable: isQuickEditable(path), size: await file.size(), url };
   });
   handle('qmd:read', async (sender, id) => {
     const file = fileOf(id, sender);

@@ -41,6 +41,10 @@ export class OpenFile {
     void this.#inTurn(() => this.#noteTime());
   }
 
+  size(): Promise<number> {
+    return this.#inTurn(async () => (await stat(this.path)).size);
+  }
+
   read(): Promise<string> {
     return this.#inTurn(async () => {
       await this.#noteTime();

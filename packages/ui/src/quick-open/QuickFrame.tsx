@@ -1,6 +1,12 @@
 import { keepKeyGlyphs, tx } from '@lumivane/core/i18n';
 import { type ReactNode, useEffect, useLayoutEffect } from 'react';
-import { installAppearance, installFontLoader, setAppearancePlatform } from '../appearance/index.ts';
+import {
+  installAppearance,
+  installFontLoader,
+  probeHighlightSupport,
+  setAppearancePlatform,
+} from '../appearance/index.ts';
+import { installMenuClamp, installMenuFitting } from '../controls/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { matchShortcut } from '../shortcuts/index.ts';
 import { allSaved } from './closing.ts';
@@ -13,6 +19,13 @@ interface QuickFrameProps {
   children?: ReactNode;
 }
 
+/** The browser would offer to translate what the user writes. */
+function keepUntranslated(): void {
+  const mark = document.createElement('meta');
+  Object.assign(mark, { name: 'google', content: 'notranslate' });
+  document.head.append(mark);
+}
+
 /** The window of a single file: the application's look, and a title where the system shows none. */
 export function QuickFrame({ platform, name, error, children }: QuickFrameProps) {
   const hasHead = platform.os === 'mac';
@@ -21,10 +34,11 @@ export function QuickFrame({ platform, name, error, children }: QuickFrameProps)
   // Before the first paint, so that the page never shows in another look than the chosen one.
   useLayoutEffect(() => {
     document.documentElement.dataset.os = platform.os;
+    keepUntranslated();
     keepKeyGlyphs(platform.os === 'mac');
     installAppearance();
     setAppearancePlatform(platform);
-    installFontLoader();
+    for (const install of [installFontLoader, installMenuClamp, installMenuFitting, probeHighlightSupport]) install();
   }, [platform]);
 
   useEffect(() => {

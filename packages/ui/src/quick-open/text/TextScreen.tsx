@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { cleanErrorText } from '../../app/index.ts';
 import type { NotePlace } from '../../editor/index.ts';
 import { toPageAddress } from '../../platform/index.ts';
+import { allSaved } from '../closing.ts';
 import type { QuickScreenProps } from '../screens.ts';
 import { PlainMdEditor } from './PlainMdEditor.tsx';
 
@@ -12,6 +13,8 @@ const TEXT = 17;
 /** Pictures beside a note are served from an address below the note's own. */
 const picturesOf = (url: string): NotePlace => ({
   async imageAddress(source) {
+    // Only pictures that the file refers to are served.
+    await allSaved();
     const path = source.split('/').map((part) => encodeURIComponent(part));
     return toPageAddress(`${url.replace(/\/file\/[^/]*$/, '/rel/')}${path.join('/')}`);
   },
