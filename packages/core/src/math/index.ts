@@ -2,8 +2,6 @@ export { repairJsonEscapes } from './json-escapes.ts';
 export { findNumerator } from './snippets/fraction.ts';
 export {
   matchSnippet,
-  type RankedSnippet,
-  rankSnippets,
   type SnippetContext,
   type SnippetMatch,
   wrapWithSnippet,

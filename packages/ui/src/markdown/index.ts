@@ -13,7 +13,7 @@ export {
 export { shortUrl } from './chat/addresses.ts';
 export { cleanHtml } from './clean.ts';
 export { codeRanges } from './code-ranges.ts';
-export { connectMarkdown, loadImages, type MarkdownPlace } from './connect.ts';
+export { connectMarkdown, type MarkdownPlace } from './connect.ts';
 export { CopyButton, type CopyButtonProps } from './copy-button.tsx';
 export { type Formula, findFormulas } from './formulas.ts';
 export { headingName } from './heading-name.ts';

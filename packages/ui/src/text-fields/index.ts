@@ -2,14 +2,8 @@ import './text-fields.css';
 
 export { mathErrorHint } from './error-hints.ts';
 export { expandAt } from './expand-at.ts';
-export { expandInField, fieldMathPreview, installFieldMath } from './field-math.ts';
-export {
-  findFormatMarks,
-  installInputFormatting,
-  showInputFormatBar,
-  toggleInputFormat,
-  trimFormatRange,
-} from './format-bar.ts';
+export { installFieldMath } from './field-math.ts';
+export { installInputFormatting } from './format-bar.ts';
 export { enclosingFormat, peelFormats, type TextFormat, textFormats } from './format-marks.ts';
 export { latexSuite } from './latex-suite.ts';
 export { type LenientFormula, renderMathLenient } from './lenient.ts';

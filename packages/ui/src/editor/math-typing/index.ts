@@ -5,12 +5,6 @@ import { expandWhileTyping } from './expand.ts';
 import { mathPreview } from './preview.ts';
 import { tabstopField } from './tabstops.ts';
 
-export { alignBreak, mathTab } from './commands.ts';
-export { mathContextAt } from './context.ts';
-export { autoExpandSnippet } from './expand.ts';
-export { mathPreviewTooltip } from './preview.ts';
-export { insertSnippet, tabstopField } from './tabstops.ts';
-
 /** Snippets, places to fill, matrix keys and a preview for formulas in an editor. */
 export const mathTyping: Extension = [
   EditorState.allowMultipleSelections.of(true),
