@@ -2,6 +2,7 @@ import { openSourceByName } from '../app/index.ts';
 import { copyText } from '../controls/index.ts';
 import { colourCode } from '../typeset/index.ts';
 import { isWholeAddress, writtenAssetUrl } from './cards/asset-url.ts';
+import { tagHanLang } from './cards/han-lang.ts';
 import { decodeAddress } from './chat/addresses.ts';
 import { confirmedFor } from './copy-button.tsx';
 import { copyImage } from './copy-image.ts';
@@ -92,10 +93,11 @@ export function answerClicks(root: HTMLElement, { set }: MarkdownPlace): () => v
   return () => root.removeEventListener('click', onClick);
 }
 
-/** Loads the images and colours the code of markdown HTML, which need not be in the page yet. */
-export function dressMarkdown(root: ParentNode, { set }: MarkdownPlace, longestCode?: number): void {
+/** Loads the images, colours the code and marks the Japanese words of HTML that need not be in the page yet. */
+export function dressMarkdown(root: Element | DocumentFragment, { set }: MarkdownPlace, longestCode?: number): void {
   loadImages(root, set);
   dressCode(root, longestCode);
+  tagHanLang(root);
 }
 
 /**

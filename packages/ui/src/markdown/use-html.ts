@@ -1,5 +1,4 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { holdsJapanese, tagHanLang } from './cards/han-lang.ts';
 import { connectMarkdown, type MarkdownPlace } from './connect.ts';
 
 /** Shows rendered markdown in the element that gets the reference; `fitted` may follow its size and gives a stop function. */
@@ -10,10 +9,7 @@ export function useMarkdownHtml(
 ): RefObject<HTMLDivElement | null> {
   const reference = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const element = reference.current;
-    if (!element) return;
-    element.innerHTML = html;
-    if (holdsJapanese(html)) tagHanLang(element);
+    if (reference.current) reference.current.innerHTML = html;
   }, [html]);
   useLayoutEffect(
     () => (reference.current && html ? connectMarkdown(reference.current, { set }) : undefined),

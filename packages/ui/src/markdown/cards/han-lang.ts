@@ -85,19 +85,20 @@ export function hanLangRuns(text: string): (HanLang | undefined)[] {
 const excluded = 'pre, code, .katex, .tex-wait, svg, [lang]';
 const block = 'p, li, td, th, h1, h2, h3, h4, h5, h6, blockquote, div, dt, dd, summary, figcaption';
 
-/** Whether a text is worth marking: one without Japanese shows as the page does. */
-export const holdsJapanese = (text: string): boolean => kana.test(text);
-
-/** Marks Chinese and Japanese words below `root` with their language, so that each shows its own forms of characters. */
-export function tagHanLang(root: Element): void {
-  const groups = new Map<Element, Text[]>();
+/**
+ * Marks Chinese and Japanese words below `root` with their language, so that each shows its own forms of characters.
+ * Without Japanese there is nothing to tell apart.
+ */
+export function tagHanLang(root: Element | DocumentFragment): void {
+  if (!kana.test(root.textContent ?? '')) return;
+  const groups = new Map<Node, Text[]>();
   const nodes = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (nodes.nextNode()) {
     const node = nodes.currentNode as Text;
-    const parent = node.parentElement as Element;
-    const inside = parent.closest(excluded);
+    const parent = node.parentElement;
+    const inside = parent?.closest(excluded);
     if (!node.data || (inside && inside !== root && root.contains(inside))) continue;
-    const key = parent.closest(block) ?? root;
+    const key = parent?.closest(block) ?? root;
     const group = groups.get(key);
     if (group) group.push(node);
     else groups.set(key, [node]);
