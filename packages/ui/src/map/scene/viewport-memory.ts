@@ -16,7 +16,7 @@ type Stored = Record<string, Viewport & { t?: number }>;
 /** This page's latest viewports: of side panes by slot and map, and of set screens by map. */
 const floating = new Map<string, Viewport>();
 const recent = new Map<string, Viewport>();
-let pending: ReturnType<typeof setTimeout> | undefined;
+let pending: { timer: ReturnType<typeof setTimeout>; store: () => void } | undefined;
 
 const read = (): Stored => JSON.parse(localStorage.getItem(ITEM) ?? '{}') as Stored;
 
@@ -39,9 +39,15 @@ export function rememberMapViewport(map: string, viewport: Viewport, { floating:
     return;
   }
   recent.set(map, { ...viewport });
-  clearTimeout(pending);
-  pending = setTimeout(() => write(map, viewport), PAUSE);
+  clearTimeout(pending?.timer);
+  const store = () => {
+    pending = undefined;
+    write(map, viewport);
+  };
+  pending = { timer: setTimeout(store, PAUSE), store };
 }
+
+window.addEventListener('pagehide', () => pending?.store());
 
 /** Where the map was looked at last, if that is known. */
 export function recallMapViewport(map: string, { floating: inPane, slot }: Place = {}): Viewport | undefined {
