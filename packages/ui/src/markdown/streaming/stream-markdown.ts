@@ -19,6 +19,9 @@ export interface StreamedBlock {
 
 const empty: StreamState = { text: '', blocks: [], heads: [], frozen: 0, stableLen: 0 };
 
+/** Whether what follows an open `$$` or `\[` is no formula: whole paragraphs, which would stay hidden to the end. */
+const isProse = (text: string): boolean => text.length > 400 && /\S[ \t]*\n[ \t]*\n[ \t]*\S/.test(text);
+
 /**
  * Renders a text that grows: call it with the whole text so far, and with `done` once nothing follows. Blocks that stay
  * as they were come back as the same objects.
@@ -31,7 +34,8 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
 
   const split = (text: string): StreamState => {
     const stable = stablePart(text, state);
-    return splitStreamBlocks(text.slice(0, stable + cutOpenMath(text.slice(stable)).length), state);
+    const end = stable + cutOpenMath(text.slice(stable)).length;
+    return splitStreamBlocks(isProse(text.slice(end)) ? text : text.slice(0, end), state);
   };
 
   return (written, done = false) => {

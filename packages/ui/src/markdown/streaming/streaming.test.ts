@@ -100,6 +100,16 @@ test.each([
   expect(written).toBeLessThan(6000);
 });
 
+test('a sign that opens no formula hides the words after it only for a moment', () => {
+  const update = streamMarkdown();
+  const shown = (text: string) =>
+    update(text)
+      .map(({ html }) => html)
+      .join('');
+  expect(shown('it costs $$ and')).not.toContain('and');
+  expect(shown(`it costs $$ and more.\n\n${'Words follow. '.repeat(40)}`)).toContain('Words follow');
+});
+
 test('links find their addresses wherever those stand', () => {
   const update = streamMarkdown();
   const text = 'see [the note][n]\n\nother\n\nthird\n\n';
