@@ -3,7 +3,6 @@ import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit } fr
 import { debugPort, hasDisplay } from './browser/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { openPages, serverPort, startServer } from './server/index.ts';
-import { prepareTray } from './tray/index.ts';
 import type { StartOptions } from './types.ts';
 import { allWindows, answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from './windows/index.ts';
 
@@ -21,7 +20,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   await startServer(openPages(options.pages, options.policy));
   const profile = join(getFolder('userData'), 'browser');
   const place = { profile, port: serverPort(), language: options.language, downloads: getFolder('downloads') };
-  const [{ browser }] = await Promise.all([openStage(place, hearHelper), prepareTray()]).catch((error) => {
+  const { browser } = await openStage(place, hearHelper).catch((error) => {
     console.error(error.message);
     process.exit(1);
   });
@@ -39,9 +38,20 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     console.error(`The browser that shows Lumivane's windows has ended (${signal ?? `code ${code}`}).\n${said}`);
     finish(1);
   });
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => (isQuitting() ? exitNow(1) : quit()));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, endOrderly);
+  // The terminal that started the application may be closed before it.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const) process.on(fault, outlive);
   becomeReady();
+}
+
+let firstSignal: number | undefined;
+
+/** Asked once more, it ends at once; but the programs between a terminal and this one may pass one signal on twice. */
+function endOrderly(): void {
+  firstSignal ??= performance.now();
+  if (isQuitting() && performance.now() - firstSignal > 1000) exitNow(1);
+  else quit();
 }
 
 /** A fault in one corner must not take down the windows with what is being written in them. */

@@ -11,7 +11,6 @@ export type { BotTray, Duties } from './duties.ts';
 
 const hiddenLaunch = '--background';
 const duties: Duties = { ...noDuties };
-let tray: Tray | null = null;
 let openWindow = (): void => {
   throw new Error('registerBackground 没调');
 };
@@ -29,13 +28,26 @@ const actions = {
   quit: () => void quitIfAllowed(),
 };
 
-async function refreshTray(): Promise<void> {
-  try {
-    const state = await trayState(duties, loginItemOn());
-    tray?.setMenu(trayMenu(state, actions));
-  } catch (error) {
-    console.error(error);
+let tray: Tray | null = null;
+let trayWanted = false;
+let lastUpdate = Promise.resolve();
+
+async function updateTray(): Promise<void> {
+  if (!trayWanted) {
+    tray?.destroy();
+    tray = null;
+    return;
   }
+  const images = trayImages(process.platform);
+  const click = images.template ? undefined : actions.open;
+  // Tried again each time: at login the desktop's panel may come later than the application.
+  tray ??= await createTray({ ...images, tooltip: 'Lumivane', menu: [], click });
+  tray?.setMenu(trayMenu(await trayState(duties, loginItemOn()), actions));
+}
+
+/** Brings the icon and its menu to how things stand, one step at a time, since the desktop takes a moment. */
+function refreshTray(): void {
+  lastUpdate = lastUpdate.then(updateTray).catch((error) => console.error(error));
 }
 
 const mode = createBackgroundMode({
@@ -43,16 +55,14 @@ const mode = createBackgroundMode({
   openWindow: () => openWindow(),
   mustStay: async () => loginItemOn() || anyDuty(duties),
   showWayBack() {
-    const images = trayImages(process.platform);
-    tray = createTray({ ...images, tooltip: 'Lumivane', menu: [], click: images.template ? undefined : actions.open });
-    // Where no desktop shows such icons, a second launch brings the window back.
-    if (!tray) console.log('Lumivane goes on in the background. Start it again to bring its window back.');
-    void refreshTray();
+    trayWanted = true;
+    refreshTray();
+    console.log('Lumivane goes on in the background. Start it again to bring its window back.');
   },
-  refreshWayBack: () => void refreshTray(),
+  refreshWayBack: refreshTray,
   hideWayBack() {
-    tray?.destroy();
-    tray = null;
+    trayWanted = false;
+    refreshTray();
   },
 });
 

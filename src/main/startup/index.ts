@@ -46,13 +46,6 @@ function openFirstWindow(openedFiles: boolean): void {
   if (hidden) startInBackground();
 }
 
-/** Once the user has windows open, one feature's fault must not take them away. */
-function surviveFaults(): void {
-  process.on('uncaughtException', (error) => console.error(error));
-  // The terminal that started the application may be closed before it.
-  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
-}
-
 export async function startUp({ early, whenReady, quickOpenReady, openQuickFromArgv }: StartUp): Promise<void> {
   settleDataFolder();
   readSwitches();
@@ -72,7 +65,6 @@ export async function startUp({ early, whenReady, quickOpenReady, openQuickFromA
   });
   setAppName('Lumivane');
   for (const { register } of whenReady) register?.();
-  surviveFaults();
   openFirstWindow(quickOpenReady());
   onApp('activate', bringBack);
 }

@@ -1,4 +1,5 @@
-import trash from 'trash';
-
 /** Moves a file or folder to the system's trash; rejects when it can't. */
-export const moveToTrash = (path: string): Promise<void> => trash(path, { glob: false });
+export async function moveToTrash(path: string): Promise<void> {
+  const { default: trash } = await import('trash');
+  await trash(path, { glob: false });
+}

@@ -12,10 +12,8 @@ const menuPath = '/Menu';
 const watcher = { destination: 'org.kde.StatusNotifierWatcher', path: '/StatusNotifierWatcher' };
 let count = 0;
 
-export type TrayHost = (options: TrayOptions) => Tray;
-
-/** What shows an icon on this desktop; null when the desktop has no place for such icons. */
-export async function findTrayHost(): Promise<TrayHost | null> {
+/** Shows the icon on a Linux desktop; null when the desktop has no place for such icons. */
+export async function showStatusItem(options: TrayOptions): Promise<Tray | null> {
   try {
     const bus = sessionBus();
     const events: EventEmitter = bus;
@@ -24,7 +22,7 @@ export async function findTrayHost(): Promise<TrayHost | null> {
     const ask = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
     const body = [watcher.destination, 'IsStatusNotifierHostRegistered'];
     const answer = await bus.call(new Message({ ...watcher, ...ask, body }));
-    if ((answer?.body[0] as Variant | undefined)?.value) return (options) => showItem(bus, options);
+    if ((answer?.body[0] as Variant | undefined)?.value) return showItem(bus, options);
     bus.disconnect();
   } catch {
     // No desktop, or one without such icons.
@@ -64,13 +62,13 @@ function showItem(bus: MessageBus, { images, tooltip, menu: items, click }: Tray
   };
   const menu = menuService();
   menu.setMenu(items);
-  const withdraw = offer(bus, { [itemPath]: item, [menuPath]: menu.service });
+  offer(bus, { [itemPath]: item, [menuPath]: menu.service });
 
   const name = `org.kde.StatusNotifierItem-${process.pid}-${++count}`;
   const register = { interface: watcher.destination, member: 'RegisterStatusNotifierItem', signature: 's' };
   const registered = bus
     .requestName(name)
-    .then(() => bus.call(new Message({ ...watcher, ...register, body: [name] })))
+    .then(() => whenHostStarts(bus, () => bus.call(new Message({ ...watcher, ...register, body: [name] }))))
     .catch((error) => console.error('The desktop shows no icon:', error.message));
   return {
     setTooltip(changed) {
@@ -83,8 +81,19 @@ function showItem(bus: MessageBus, { images, tooltip, menu: items, click }: Tray
     },
     async destroy() {
       await registered;
-      withdraw();
-      await bus.releaseName(name);
+      bus.disconnect();
     },
   };
+}
+
+/** Now, and again whenever the desktop's panel has been started anew and knows of no icons. */
+async function whenHostStarts(bus: MessageBus, job: () => Promise<unknown>): Promise<void> {
+  const daemon = { destination: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus' };
+  const rule = `type='signal',member='NameOwnerChanged',arg0='${watcher.destination}'`;
+  bus.on('message', ({ member, body }) => {
+    if (member === 'NameOwnerChanged' && body[0] === watcher.destination && body[2]) job().catch(() => {});
+  });
+  const match = { interface: daemon.destination, member: 'AddMatch', signature: 's', body: [rule] };
+  await bus.call(new Message({ ...daemon, ...match }));
+  await job();
 }
