@@ -59,6 +59,11 @@ if (['start', 'dev', 'test', 'bench'].includes(task)) installBrowser();
 
 const node = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
 const status = run(existsSync(node) ? node : process.execPath, [join(root, 'scripts', `${task}.mjs`), ...rest], {
-  env: { ...process.env, PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter) },
+  env: {
+    ...process.env,
+    PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
+    // Halves the time that it takes to load the sources.
+    NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
+  },
 });
 process.exit(status);
