@@ -16,7 +16,7 @@ const marked = new Marked({
   // One tilde stands before rough numbers and between those of a range ("3~5").
   tokenizer: { del: (source) => (source.startsWith('~~') ? false : undefined) },
   renderer: {
-    html: ({ text }) => keepUnknownTags(text),
+    html: ({ text, block }) => keepUnknownTags(text) + (block ? '\n' : ''),
     code({ text, lang }) {
       const language = lang?.trim().split(/\s/)[0]?.toLowerCase();
       if (language === 'mermaid') return diagramContainer(text);
