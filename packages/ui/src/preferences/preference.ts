@@ -70,8 +70,13 @@ export function preference<T>(
     if (text !== before) tell(true);
   });
 
+  const subscribe = (listener: (elsewhere: boolean) => void) => {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  };
   const self: Preference<T> = {
     key,
+    subscribe,
     get() {
       if (text === undefined) read();
       return value;
@@ -88,11 +93,7 @@ export function preference<T>(
       }
       tell(false);
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    use: () => useSyncExternalStore((changed) => self.subscribe(() => changed()), self.get),
+    use: () => useSyncExternalStore(subscribe, self.get),
   };
   return self;
 }
