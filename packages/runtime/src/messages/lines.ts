@@ -17,7 +17,8 @@ export interface Line {
 }
 
 interface OpenLine extends Line {
-  accept(socket: WebSocket): void;
+  /** `again` when the page is still the same and only its connection broke. */
+  accept(socket: WebSocket, again: boolean): void;
 }
 
 const lines = new Map<string, OpenLine>();
@@ -33,7 +34,8 @@ export function openLine(window: AppWindow): Line {
   const token = randomBytes(24).toString('base64url');
   let current: WebSocket | undefined;
   let load = 0;
-  let early: ToPage[] | undefined = [];
+  /** Messages for a page that has no connection yet, or has just lost it. */
+  let held: ToPage[] | undefined = [];
   let gone = () => {};
 
   const write = (socket: WebSocket | undefined, message: ToPage) => {
@@ -59,8 +61,8 @@ export function openLine(window: AppWindow): Line {
 
   const line: OpenLine = {
     token,
-    accept(socket) {
-      const number = ++load;
+    accept(socket, again) {
+      const number = again ? load : ++load;
       current = socket;
       const read = frameReader((message) => receive(socket, number, message as FromPage));
       socket.on('message', (data: Buffer, binary) => read(fromSocket(data, binary)));
@@ -68,14 +70,19 @@ export function openLine(window: AppWindow): Line {
       socket.on('close', () => {
         if (current !== socket) return;
         current = undefined;
+        const missed: ToPage[] = [];
+        held = missed;
+        setTimeout(() => {
+          if (held === missed) held = undefined;
+        }, patience).unref();
         gone();
       });
-      for (const message of early ?? []) write(socket, message);
-      early = undefined;
+      if (again || number === 1) for (const message of held ?? []) write(socket, message);
+      held = undefined;
     },
     send(channel, ...args) {
       const message: ToPage = ['event', channel, args];
-      if (early) early.push(message);
+      if (held) held.push(message);
       else write(current, message);
     },
     leave() {
@@ -91,7 +98,7 @@ export function openLine(window: AppWindow): Line {
     },
     close() {
       lines.delete(token);
-      early = undefined;
+      held = undefined;
       // Last words may still be on their way; the page's end closes the socket.
       setTimeout(() => current?.terminate(), patience).unref();
     },
@@ -100,11 +107,12 @@ export function openLine(window: AppWindow): Line {
   return line;
 }
 
-/** Completes a socket request whose sender has been checked; false when no page has this token. */
-export function acceptSocket(token: string, request: IncomingMessage, stream: Duplex, head: Buffer): boolean {
+/** Completes a socket request whose sender has been checked; false when no page has the token in its address. */
+export function acceptSocket(address: string, request: IncomingMessage, stream: Duplex, head: Buffer): boolean {
+  const [token = '', again] = address.split('?');
   const line = lines.get(token);
   if (!line) return false;
-  sockets.handleUpgrade(request, stream, head, (socket) => line.accept(socket));
+  sockets.handleUpgrade(request, stream, head, (socket) => line.accept(socket, again !== undefined));
   return true;
 }
 

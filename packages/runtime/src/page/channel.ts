@@ -23,6 +23,7 @@ export interface Channel extends Ipc {
 /** The part of a socket that the channel uses. */
 export interface Wire {
   send(frame: Frame): void;
+  addEventListener(type: 'open' | 'close', listener: () => void): void;
   addEventListener(type: 'message', listener: (event: { data: string | ArrayBuffer }) => void): void;
 }
 
@@ -31,24 +32,24 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-export function openChannel(wire: Wire, opened: Promise<void>): Channel {
+const pause = 100;
+
+/** `connect` opens a wire; it is called again when one breaks, as some systems do to all of them when they sleep. */
+export function openChannel(connect: (again: boolean) => Wire): Channel {
   const listeners = new Map<string, PageListener[]>();
   const waiting = new Map<number, Waiting>();
   let count = 0;
-  let early: Frame[] | undefined = [];
+  let wire: Wire | undefined;
+  /** What is to be sent as soon as a wire is open. */
+  let held: Frame[] = [];
 
   const write = (message: FromPage) => {
     const frames = toFrames(message);
-    if (early) early.push(...frames);
-    else for (const frame of frames) wire.send(frame);
+    if (wire) for (const frame of frames) wire.send(frame);
+    else held.push(...frames);
   };
-  opened.then(() => {
-    const held = early ?? [];
-    early = undefined;
-    for (const frame of held) wire.send(frame);
-  });
 
-  const read = frameReader((message) => {
+  const receive = (message: unknown) => {
     const [kind, first, second] = message as ToPage;
     if (kind === 'event') {
       for (const listener of [...(listeners.get(first) ?? [])]) {
@@ -64,10 +65,32 @@ export function openChannel(wire: Wire, opened: Promise<void>): Channel {
     waiting.delete(first);
     if (kind === 'done') request?.resolve(second);
     else request?.reject(new Error(second));
-  });
-  wire.addEventListener('message', ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data)));
+  };
 
-  const channel: Channel = {
+  /** Nobody knows how far the work got, so nothing is asked for twice. */
+  const giveUpAnswers = () => {
+    for (const { reject } of waiting.values()) reject(new Error('The connection broke before the answer came.'));
+    waiting.clear();
+  };
+
+  const open = (again: boolean) => {
+    const next = connect(again);
+    const read = frameReader(receive);
+    next.addEventListener('message', ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data)));
+    next.addEventListener('open', () => {
+      wire = next;
+      for (const frame of held) next.send(frame);
+      held = [];
+    });
+    next.addEventListener('close', () => {
+      if (wire) giveUpAnswers();
+      wire = undefined;
+      setTimeout(open, pause, true);
+    });
+  };
+  open(false);
+
+  return {
     invoke(name, ...args) {
       return new Promise((resolve, reject) => {
         const id = ++count;
@@ -98,5 +121,4 @@ export function openChannel(wire: Wire, opened: Promise<void>): Channel {
       }
     },
   };
-  return channel;
 }

@@ -13,9 +13,11 @@ export { pathFor } from './paths.ts';
 export function connectPage(): Ipc {
   const link = pageLink();
   share(link.addresses);
-  const socket = new WebSocket(link.socket);
-  socket.binaryType = 'arraybuffer';
-  const channel = openChannel(socket, new Promise((resolve) => socket.addEventListener('open', () => resolve())));
+  const channel = openChannel((again) => {
+    const socket = new WebSocket(`${link.socket}${again ? '?again' : ''}`);
+    socket.binaryType = 'arraybuffer';
+    return socket;
+  });
   leaveInOrder(channel);
   keepBrowserOut(link.developing);
   keepPage(channel);
