@@ -1,6 +1,7 @@
 import { reduceMotion } from '../../appearance/index.ts';
 import type { SourceDoc, TocItem } from '../document/source-doc.ts';
 import { lastWhere } from '../text/last-where.ts';
+import { layOutAround } from './chunks.ts';
 import { type DocPlace, type DocReading, sectionElement, sectionText } from './reader.ts';
 
 /** Where a marked text and a heading come to lie below the view's top, in pixels. */
@@ -16,6 +17,7 @@ export function scrollTo({ view: { current: view } }: DocReading, shown: Shown, 
   if (!view) return;
   const node = shown instanceof Range ? shown.startContainer : (shown as Element);
   for (let folded = closestFolded(node); folded; folded = closestFolded(folded)) folded.open = true;
+  layOutAround(node);
   const wanted = view.scrollTop + shown.getBoundingClientRect().top - view.getBoundingClientRect().top - below;
   const top = Math.max(0, Math.min(wanted, view.scrollHeight - view.clientHeight));
   const far = top - view.scrollTop;
@@ -26,10 +28,18 @@ export function scrollTo({ view: { current: view } }: DocReading, shown: Shown, 
   view.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' });
 }
 
+const elementOf = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement);
 const closestFolded = (node: Node): HTMLDetailsElement | null =>
-  (node instanceof Element ? node : node.parentElement)?.closest<HTMLDetailsElement>('details:not([open])') ?? null;
+  elementOf(node)?.closest<HTMLDetailsElement>('details:not([open])') ?? null;
 
 type Target = Pick<TocItem, 'section' | 'target' | 'at'>;
+
+/** How high something begins; what is far away is only told as exactly as the piece of the text around it. */
+function topNear(shown: Shown, y: number): number {
+  const node = shown instanceof Range ? shown.startContainer : (shown as Element);
+  const piece = elementOf(node)?.closest('.doc-chunk')?.getBoundingClientRect();
+  return piece && (piece.top > y || piece.bottom < y) ? piece.top : shown.getBoundingClientRect().top;
+}
 
 /** What an entry of the contents or a link inside the document leads to. */
 export function findTarget(reading: DocReading, { section, target, at }: Target): Element | Range | null {
@@ -38,6 +48,9 @@ export function findTarget(reading: DocReading, { section, target, at }: Target)
   return (target && element?.querySelector(`#${CSS.escape(target)}`)) || element;
 }
 
+/** A line that was put to the view's top may stand a fraction of a pixel below it. */
+const ROUNDING = 2;
+
 /** The place at the view's top; none at the very beginning. */
 export function placeAtTop(reading: DocReading): DocPlace | null {
   const view = reading.view.current;
@@ -45,7 +58,7 @@ export function placeAtTop(reading: DocReading): DocPlace | null {
   const { top } = view.getBoundingClientRect();
   const sections = [...(reading.text.current?.children ?? [])];
   const section = sections.findLastIndex((element) => element.getBoundingClientRect().top <= top);
-  const line = sectionText(reading, Math.max(0, section))?.lineAt(top);
+  const line = sectionText(reading, Math.max(0, section))?.lineAt(top + ROUNDING);
   return line ? { section: Math.max(0, section), offset: line.offset, rest: top - line.top } : null;
 }
 
@@ -55,6 +68,7 @@ export function restorePlace(reading: DocReading): void {
   const view = reading.view.current;
   // A blank alone may take no room.
   const range = place && sectionText(reading, place.section)?.range(place.offset, place.offset + 10);
+  if (range) layOutAround(range.startContainer);
   const line = range && [...range.getClientRects()].find(({ height }) => height > 0);
   if (!view || !line) return;
   view.scrollTop += line.top - view.getBoundingClientRect().top + place.rest;
@@ -82,7 +96,7 @@ export function lookAround(reading: DocReading): void {
   }
   const { top, height } = view.getBoundingClientRect();
   const line = top + Math.min(height / 3, PLACE + 10);
-  const isAbove = (shown: Shown | null) => shown !== null && shown.getBoundingClientRect().top <= line;
+  const isAbove = (shown: Shown | null) => shown !== null && topNear(shown, line) <= line;
   const section = Math.max(
     0,
     lastWhere(doc.sections.length, (index) => isAbove(sectionElement(reading, index))),

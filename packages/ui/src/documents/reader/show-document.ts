@@ -1,5 +1,6 @@
 import { connectMarkdown } from '../../markdown/index.ts';
 import type { SourceDoc } from '../document/source-doc.ts';
+import { divideLongSection } from './chunks.ts';
 
 /** Links have no address, so that no click can leave the page; the keyboard and a screen reader know them all the same. */
 function nameLinks(root: Element): void {
@@ -14,9 +15,13 @@ function nameLinks(root: Element): void {
 function findPicture(image: HTMLImageElement): void {
   const { alt, parentElement } = image;
   image.dataset.src = image.dataset.rel;
-  if (parentElement) parentElement.dataset.alt = alt;
   image.alt = '';
-  image.addEventListener('load', () => (image.alt = alt), { once: true });
+  parentElement?.setAttribute('data-alt', alt);
+  const found = () => {
+    image.alt = alt;
+    parentElement?.removeAttribute('data-alt');
+  };
+  image.addEventListener('load', found, { once: true });
 }
 
 /**
@@ -24,7 +29,10 @@ function findPicture(image: HTMLImageElement): void {
  * them.
  */
 export function showDocument(root: HTMLElement, doc: SourceDoc, set: string): () => void {
-  root.replaceChildren(...doc.sections.map(({ el }) => document.importNode(el, true)));
+  const sections = doc.sections.map(({ el }) => document.importNode(el, true));
+  // Before they are in the page, which would lay out the whole first.
+  for (const section of sections) divideLongSection(section);
+  root.replaceChildren(...sections);
   for (const image of root.querySelectorAll('img')) {
     image.decoding = 'async';
     image.draggable = false;

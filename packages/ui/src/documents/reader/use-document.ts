@@ -1,3 +1,4 @@
+import type { DocAnchor } from '@lumivane/core/formats';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../app/index.ts';
 import { rememberedPlaces, useScrollRest } from '../../reading-tools/index.ts';
@@ -5,17 +6,33 @@ import { reportPanePage } from '../../source-view/index.ts';
 import { loadSourceDoc } from '../document/load-source.ts';
 import type { SourceDoc } from '../document/source-doc.ts';
 import { findHits } from '../search/find-hits.ts';
-import { type DocReading, useDocState, useReading } from './reader.ts';
+import { SectionText } from '../text/section-text.ts';
+import { findAnchor } from './highlights.ts';
+import { type DocPlace, type DocReading, sectionText, useDocState, useReading } from './reader.ts';
 import { placeAtTop } from './scrolling.ts';
 
 /** Where documents were left: the section, and the character at the view's top. */
 const places = rememberedPlaces('document-places');
 
+/** How much of the text at the view's top tells where that is in the source's next version. */
+const TELLING = 60;
+
+/** What is read now, in another version of the document. */
+function samePlace(reading: DocReading, { sections }: SourceDoc): DocPlace | null {
+  const place = placeAtTop(reading);
+  const section = place && sections[place.section];
+  if (!section) return null;
+  const start = place.offset;
+  const quote = String(sectionText(reading, place.section)).slice(start, start + TELLING);
+  const anchor: DocAnchor = { type: 'doc', section: place.section, start, end: start + quote.length, quote };
+  return { ...place, offset: findAnchor(new SectionText(section.el), anchor)?.start ?? start };
+}
+
 function show(reading: DocReading, doc: SourceDoc): void {
   const { set, path, store } = reading;
   const { doc: former, search } = store.getState();
   if (former) {
-    reading.place = placeAtTop(reading);
+    reading.place = samePlace(reading, doc);
     store.setState({ search: { ...search, hits: findHits(doc, search.query), current: -1 } });
   } else {
     const [section, offset] = places.find(set, path) ?? [0, 0];

@@ -24,8 +24,8 @@ export function searchFor(reading: DocReading, typed: string): void {
   if (!doc || query === search.query) return;
   const hits = query ? findHits(doc, query) : [];
   reading.store.setState({ search: { query, hits, current: -1 } });
-  const top = reading.view.current?.getBoundingClientRect().top ?? 0;
-  const ahead = hits.findIndex((hit) => (rangeOf(reading, hit)?.getBoundingClientRect().bottom ?? 0) > top);
+  const { section, offset } = reading.place ?? { section: 0, offset: 0 };
+  const ahead = hits.findIndex((hit) => hit.section > section || (hit.section === section && hit.start >= offset));
   if (hits.length > 0) goToHit(reading, Math.max(0, ahead));
 }
 

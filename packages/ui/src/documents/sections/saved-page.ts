@@ -16,7 +16,7 @@ function keepFormulasOnce(body: HTMLElement): void {
 
 function drawingWidth(drawing: Element): number {
   const [, , width] = (drawing.getAttribute('viewBox') ?? '').split(/[\s,]+/).map(Number);
-  return Number.parseFloat(drawing.getAttribute('width') ?? '') || width || LEAST_DRAWING;
+  return Number.parseFloat(drawing.getAttribute('width') ?? '') || width || 0;
 }
 
 /** A drawing is shown as a picture: its parts would lose the look that the page's style gave them. */

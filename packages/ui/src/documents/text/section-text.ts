@@ -61,7 +61,7 @@ export class SectionText {
 
   /** The first character of the line at a height of the window, with the upper edge of that line. */
   lineAt(y: number): { offset: number; top: number } | null {
-    const index = lastAbove(y, this.#nodes.length, (at) => boxOf(this.#nodes[at]!, 0, this.#nodes[at]!.length));
+    const index = lastAbove(y, this.#nodes.length, (at) => boxNear(this.#nodes[at]!, y));
     const node = this.#nodes[index];
     if (!node) return null;
     const signBox = (at: number) => boxOf(node, at, at + 1);
@@ -69,6 +69,12 @@ export class SectionText {
     const first = lastAbove(top - 1, node.length, signBox) + 1;
     return { offset: this.#starts[index]! + first, top };
   }
+}
+
+/** The box of a text. Far from the height it is that of the piece around it, which the browser need not lay out. */
+function boxNear(node: Text, y: number): DOMRect {
+  const piece = node.parentElement?.closest('.doc-chunk')?.getBoundingClientRect();
+  return piece && (piece.top > y || piece.bottom < y) ? piece : boxOf(node, 0, node.length);
 }
 
 function boxOf(node: Text, from: number, to: number): DOMRect {

@@ -25,6 +25,7 @@ const lowerCase = (text: string): string => {
 export function searchText(given: string): SearchText {
   const at: number[] = [];
   let text = '';
+  let last = '';
   let blank = -1;
   for (let index = 0; index < given.length; index++) {
     const sign = given[index]!;
@@ -32,12 +33,13 @@ export function searchText(given: string): SearchText {
       if (blank < 0) blank = index;
       continue;
     }
-    if (blank >= 0 && text && !(CJK.test(text.at(-1)!) && CJK.test(sign))) {
+    if (blank >= 0 && last && !(CJK.test(last) && CJK.test(sign))) {
       text += ' ';
       at.push(blank);
     }
     blank = -1;
     text += sign;
+    last = sign;
     at.push(index);
   }
   return { text, lower: lowerCase(text), at };

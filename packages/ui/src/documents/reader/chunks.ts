@@ -1,0 +1,54 @@
+/** Shorter sections are laid out whole. */
+const LONG = 60_000;
+/** About how many characters are laid out together, which is some views high. */
+const CHUNK = 6_000;
+
+const isWide = (text: string): boolean => /[\u3000-\u9fff\uac00-\ud7af]/.test(text);
+
+/** The element whose children are the paragraphs: pages often wrap them in several frames. */
+function frameOf(section: Element): Element {
+  const all = section.textContent.length;
+  let frame = section;
+  for (let inner: Element | undefined = section; inner; ) {
+    frame = inner;
+    inner = [...frame.children].find(({ textContent }) => textContent.length > 0.8 * all);
+  }
+  return frame.children.length > 0 ? frame : (frame.parentElement ?? section);
+}
+
+/** About how high a paragraph will be, in lines. */
+const linesOf = (text: string): number => Math.ceil(text.length / (isWide(text.slice(0, 40)) ? 36 : 76));
+
+function makeChunk(nodes: ChildNode[]): void {
+  const chunk = document.createElement('div');
+  chunk.className = 'doc-chunk md';
+  const lines = nodes.reduce((sum, { textContent }) => sum + linesOf(textContent ?? ''), 0);
+  const gaps = nodes.filter((node) => node instanceof Element).length;
+  chunk.style.containIntrinsicBlockSize = `auto calc(${lines}lh + ${(0.85 * gaps).toFixed(1)}em)`;
+  nodes[0]?.before(chunk);
+  chunk.append(...nodes);
+}
+
+/** Divides a long text into pieces that the browser lays out only when they come near the view. */
+export function divideLongSection(section: Element): void {
+  if (section.textContent.length < LONG) return;
+  const pieces: ChildNode[][] = [];
+  let length = CHUNK;
+  for (const node of frameOf(section).childNodes) {
+    const isHeading = node instanceof Element && /^h\d$/.test(node.localName);
+    if (node instanceof Element && length >= (isHeading ? CHUNK / 2 : CHUNK)) {
+      pieces.push([]);
+      length = 0;
+    }
+    pieces.at(-1)?.push(node);
+    length += node.textContent?.length ?? 0;
+  }
+  for (const nodes of pieces) makeChunk(nodes);
+}
+
+/** Has a place of a long text laid out with what is around it, so that its height is the true one. */
+export function layOutAround(node: Node): void {
+  const piece = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>('.doc-chunk');
+  for (const near of [piece?.previousElementSibling, piece, piece?.nextElementSibling])
+    if (near instanceof HTMLElement) near.style.contentVisibility = 'visible';
+}

@@ -1,0 +1,90 @@
+import { describe, expect, it } from 'vitest';
+import { findHits, headingOf } from '../search/find-hits.ts';
+import { SectionText } from './section-text.ts';
+import { selectionToMarkdown } from './selection-markdown.ts';
+
+const section = (html: string): HTMLElement => {
+  const el = document.createElement('section');
+  el.className = 'doc-section';
+  el.innerHTML = html;
+  return el;
+};
+const tex = (source: string) =>
+  `<span class="katex"><span class="katex-mathml"><math><mi>x</mi><annotation encoding="application/x-tex">${source}</annotation></math></span><span class="katex-html">x</span></span>`;
+
+/** The range between two marks, which are taken out. */
+function marked(html: string): Range {
+  const el = section(html.replace('⟦', '<i class="from"></i>').replace('⟧', '<i class="to"></i>'));
+  const range = document.createRange();
+  const [from, to] = [el.querySelector('.from')!, el.querySelector('.to')!];
+  range.setStartAfter(from);
+  range.setEndBefore(to);
+  from.remove();
+  to.remove();
+  el.normalize();
+  return range;
+}
+
+const code = '<pre data-lang="py"><code>def a():\n    ⟦if b:\n        c\n    d⟧\n</code></pre>';
+
+describe('the markdown of a selection', () => {
+  it.each([
+    ['a formula as TeX', `<p>⟦Let ${tex('x^2')} be.⟧</p>`, 'Let $x^2$ be.'],
+    [
+      'a displayed formula on lines of its own',
+      `<p>⟦So</p><span class="katex-display">${tex('x')}</span><p>holds.⟧</p>`,
+      'So\n\n$$x$$\nholds.',
+    ],
+    ['a formula of the page', '<p>⟦E <math alttext="E=mc" display="inline"><mi>E</mi></math>⟧</p>', 'E $E=mc$'],
+    ['code from the first sign of a line', code, '```py\nif b:\n    c\nd\n```'],
+    ['code from the start of a line', code.replace('    ⟦', '⟦    '), '```py\n    if b:\n        c\n    d\n```'],
+    ['a word of code', '<pre data-lang=""><code>let ⟦a⟧ = 1</code></pre>', '`a`'],
+    [
+      'code between texts, with its indentation',
+      '<p>⟦See:</p><pre data-lang="js"><span class="code-gutter">1\n2</span><code>if (a)\n    b\n</code></pre><p>That.⟧</p>',
+      'See:\n\n```js\nif (a)\n    b\n```\nThat.',
+    ],
+    ['lines that only the file breaks', '<p>⟦one\n  <b>two</b>\n三\n四<br>\nfive⟧</p>', 'one two 三四\nfive'],
+    ['blocks on lines of their own', '<ul><li>⟦a</li><li>b\n<ul><li>c⟧</li></ul></li></ul>', 'a\nb\nc'],
+    ['nothing of a picture', '<p>⟦<img src="a.png">⟧</p>', ''],
+  ])('has %s', (_, html, expected) => {
+    expect(selectionToMarkdown(marked(html))).toBe(expected);
+  });
+});
+
+it('finds places by their offsets and back, and leaves out what the page has added', () => {
+  const el = section(
+    '<p>one <b>two</b></p><div class="md-mmd"><details><summary>View source</summary><code>graph</code></details></div>\n<p>three<img></p>',
+  );
+  const text = new SectionText(el);
+  expect(String(text)).toBe('one twograph\nthree');
+  for (const [start, end] of [
+    [0, 3],
+    [4, 7],
+    [2, 6],
+    [13, 18],
+  ] as const) {
+    const range = text.range(start, end);
+    expect(range.toString()).toBe(String(text).slice(start, end));
+    expect(text.offsetOf(range.startContainer, range.startOffset)).toBe(start);
+    expect(text.offsetOf(range.endContainer, range.endOffset)).toBe(end);
+  }
+  const last = el.lastElementChild!;
+  expect([text.offsetOf(last, 0), text.offsetOf(last, 1), text.offsetOf(el, 1)]).toEqual([13, 18, 7]);
+});
+
+it('searches what is seen, over the borders of elements, and says under which heading it stands', () => {
+  const el = section(
+    `<h1>Salt</h1><p>A <b>quiet</b> sea ${tex('\\quiet')}</p><h2>Ice</h2><p>The  qui<i>et</i>\nlake</p>`,
+  );
+  const sections = [{ title: 'File', el }];
+  const hits = findHits({ sections }, ' QUIET ');
+  expect(
+    hits.map((hit) => [headingOf({ sections }, hit), hit.match, el.textContent.slice(hit.start, hit.end)]),
+  ).toEqual([
+    ['Salt', 'quiet', 'quiet'],
+    ['Ice', 'quiet', 'quiet'],
+  ]);
+  expect(hits[1]).toMatchObject({ before: expect.stringMatching(/The $/), after: ' lake' });
+  expect([findHits({ sections }, 'quiet', 1).length, findHits({ sections }, ' ').length]).toEqual([1, 0]);
+});
