@@ -33,6 +33,8 @@ function luminance(rgb: Rgb): number {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
+const distinct = ['#34c759', '#ff9f0a', '#af52de', '#ff453a', '#30b0c7', '#ffcc00', '#a2845e', '#8e8e93'];
+
 /** The colours of diagrams on a page with this background, text colour and accent. */
 export function diagramTheme(background: string, text: string, accent: string): DiagramTheme {
   const ground = parse(background);
@@ -53,9 +55,16 @@ export function diagramTheme(background: string, text: string, accent: string): 
     ['primaryTextColor secondaryTextColor tertiaryTextColor textColor titleColor nodeTextColor actorTextColor', text],
     ['signalColor signalTextColor labelTextColor loopTextColor noteTextColor', text],
     ['background edgeLabelBackground sequenceNumberColor', background],
+    ['pieStrokeColor pieOuterStrokeColor', background],
     ['noteBkgColor', mix('#ffcc00', 0.2, 0.22)],
     ['noteBorderColor', mix('#ffcc00', 0.55)],
   ];
+  // Slices and branches have to be told apart, which shades of one colour don't allow.
+  const series = [accent, ...distinct].flatMap((colour, at): [string, string][] => [
+    [`pie${at + 1} cScale${at}`, mix(colour, 0.5, 0.4)],
+    [`cScaleInv${at}`, mix(colour, 0.8, 0.7)],
+    [`cScaleLabel${at}`, text],
+  ]);
   return {
     key: background + text + accent,
     dark,
@@ -63,7 +72,9 @@ export function diagramTheme(background: string, text: string, accent: string): 
       darkMode: dark,
       fontFamily: diagramFont,
       fontSize: '14px',
-      ...Object.fromEntries(roles.flatMap(([names, colour]) => names.split(' ').map((name) => [name, colour]))),
+      ...Object.fromEntries(
+        [...roles, ...series].flatMap(([names, colour]) => names.split(' ').map((name) => [name, colour])),
+      ),
     },
   };
 }
