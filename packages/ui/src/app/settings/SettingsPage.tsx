@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { ChevronLeft, X } from 'lucide-react';
-import { type MouseEvent, Suspense, useId, useRef } from 'react';
+import { type MouseEvent, Suspense, useEffect, useId, useRef } from 'react';
 import { useNarrow } from '../../appearance/index.ts';
 import { ErrorBoundary, IconButton, swallowNextClick, useFocusInside, useLayer } from '../../controls/index.ts';
 import { useAppStore } from '../app-store.ts';
@@ -22,6 +22,12 @@ export function SettingsPage() {
   };
   useLayer(box, true, close);
   useFocusInside(box);
+  // In a narrow window the list and the page take turns, and the pressed button goes with its side.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they take turns with the wanted page
+  useEffect(() => {
+    const at = document.activeElement;
+    if (!box.current?.contains(at) || at?.checkVisibility?.() === false) box.current?.focus({ preventScroll: true });
+  }, [wanted]);
   const page = pages.find(({ id }) => id === wanted) ?? pages[0];
   if (!page) return null;
   const PhoneIndex = settingsIndex();
