@@ -29,7 +29,7 @@ export default {
   '这一步改过的 {v0}，之后又在另一个窗口里被改过。{what}会把它恢复成这一步之前的样子，另一个窗口的修改就没了。':
     'This step changed {v0}, which was changed again in another window afterwards. {what} would put it back to how it was before this step, and the other window’s change would be lost.',
   '「跳过这一步」：不{what}它，保留另一个窗口的修改，下次 {v1} 接着{what2}更早的步骤。':
-    '“Skip this step”: leave this one alone and keep the other window’s change. The next {v1} goes on with the steps before it.',
+    '“Skip this step”: no {what} here, so the other window’s change stays. The next {v1} goes on with the {what2} of earlier steps.',
   跳过这一步: 'Skip this step',
   '仍然{what}': '{what} anyway',
   '书库里没有「{v0}」': 'The library has no “{v0}”',
