@@ -139,8 +139,6 @@ export interface MenuItem {
   kind?: 'normal' | 'separator' | 'check';
   checked?: boolean;
   disabled?: boolean;
-  /** Shown beside the label; the page or the layer handles the key itself. */
-  keys?: string;
   click?: () => void;
   items?: MenuItem[];
 }

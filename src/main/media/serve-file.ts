@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import type { SchemeRequest, SchemeResponse } from '@lumivane/runtime';
 
 /** The bytes that a `Range` header asks for, both ends included; null when the file has none of them. */
-export function byteRange(header: string, size: number): { start: number; end: number } | null {
+function byteRange(header: string, size: number): { start: number; end: number } | null {
   const [, from = '', to = ''] = /bytes=(\d*)-(\d*)/.exec(header) ?? [];
   const start = from === '' ? Math.max(0, size - Number(to)) : Number(from);
   const end = Math.min(from !== '' && to !== '' ? Number(to) : size - 1, size - 1);

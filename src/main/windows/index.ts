@@ -4,7 +4,6 @@ import { handle } from '../channels/index.ts';
 import { createWindow } from './create.ts';
 
 export { createWindow } from './create.ts';
-export { buildMenu } from './menu.ts';
 
 const themes = ['system', 'light', 'dark'] as const;
 

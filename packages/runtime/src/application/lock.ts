@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { SecondLaunch } from '../types.ts';
 import { isReady, tellApp } from './events.ts';
 import { getFolder } from './folders.ts';
+import { isQuitting } from './quit.ts';
 
 /**
  * One data folder belongs to one running application. True when this process has it; false when another one has,
@@ -52,7 +53,8 @@ function receive(socket: Socket): void {
   socket.on('error', () => {});
   socket.on('data', (part) => {
     text += part;
-    if (!text.endsWith('\n')) return;
+    // One that comes while this application quits waits for its end, and then has the lock.
+    if (!text.endsWith('\n') || isQuitting()) return;
     socket.end('taken\n');
     if (isReady()) tellApp('secondLaunch', JSON.parse(text));
   });

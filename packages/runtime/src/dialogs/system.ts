@@ -15,7 +15,7 @@ const lines = (text: string) => text.split(/\r?\n/).filter(Boolean);
 const chosen = (answer: Promise<string>) => answer.then(lines, () => []);
 const first = async (answer: Promise<string[]>) => (await answer)[0] ?? null;
 
-export const zenityArgs = (options: OpenDialog & SaveDialog, saving: boolean): string[] => [
+const zenityArgs = (options: OpenDialog & SaveDialog, saving: boolean): string[] => [
   '--file-selection',
   '--separator=\n',
   ...(options.title ? [`--title=${options.title}`] : []),
@@ -28,7 +28,7 @@ export const zenityArgs = (options: OpenDialog & SaveDialog, saving: boolean): s
 
 const patterns = (extensions: string[]) => extensions.map((extension) => `*.${extension}`);
 
-export function kdialogArgs(options: OpenDialog & SaveDialog, saving: boolean): string[] {
+function kdialogArgs(options: OpenDialog & SaveDialog, saving: boolean): string[] {
   const kind = saving ? '--getsavefilename' : options.folders ? '--getexistingdirectory' : '--getopenfilename';
   const filter = (options.filters ?? []).map(({ name, extensions }) => `${name} (${patterns(extensions).join(' ')})`);
   return [
@@ -40,10 +40,20 @@ export function kdialogArgs(options: OpenDialog & SaveDialog, saving: boolean): 
   ];
 }
 
-const fromProgram = (program: string, args: typeof zenityArgs): SystemDialogs => ({
-  open: (options) => chosen(run(program, args(options, false))),
-  save: (options) => first(chosen(run(program, args(options, true)))),
-});
+const zenity: SystemDialogs = {
+  open: (options) => chosen(run('zenity', zenityArgs(options, false))),
+  async save(options) {
+    // Older versions replace a file without a question unless they are told to ask; newer ones always ask.
+    const ask = '--confirm-overwrite';
+    const known = await run('zenity', ['--help-file-selection']).catch(() => '');
+    return first(chosen(run('zenity', [...zenityArgs(options, true), ...(known.includes(ask) ? [ask] : [])])));
+  },
+};
+
+const kdialog: SystemDialogs = {
+  open: (options) => chosen(run('kdialog', kdialogArgs(options, false))),
+  save: (options) => first(chosen(run('kdialog', kdialogArgs(options, true)))),
+};
 
 const script = (text: string) => JSON.stringify(text);
 
@@ -115,6 +125,6 @@ export function systemDialogs(): SystemDialogs | null {
   if (!hasDisplay()) return null;
   if (process.platform === 'darwin') return mac;
   if (process.platform === 'win32') return windows;
-  if (isInstalled('zenity')) return fromProgram('zenity', zenityArgs);
-  return isInstalled('kdialog') ? fromProgram('kdialog', kdialogArgs) : null;
+  if (isInstalled('zenity')) return zenity;
+  return isInstalled('kdialog') ? kdialog : null;
 }

@@ -1,2 +1,1 @@
 export { guardNavigation, guardSession } from './navigation.ts';
-export { frameNavAllowed, mainNavAllowed, subFrameNavAllowed, widgetHostAllowed } from './rules.ts';

@@ -8,12 +8,12 @@ export const mainNavAllowed = (current: string, target: string): boolean =>
   current !== '' && stripped(current) === stripped(target);
 
 /** Exactly the widget host beside the main page; a query or fragment could carry data out. */
-export function widgetHostAllowed(main: string, target: string): boolean {
+function widgetHostAllowed(main: string, target: string): boolean {
   const host = URL.parse('widget-host.html', stripped(main));
   return host !== null && target === host.href;
 }
 
-export const frameNavAllowed = (main: string, target: string): boolean =>
+const frameNavAllowed = (main: string, target: string): boolean =>
   /^kq-pv:/i.test(target) || isBlank(target) || widgetHostAllowed(main, target);
 
 /** `chain` holds the frame's own address and those of its parents, without the main page. */

@@ -5,7 +5,7 @@ import { contentType, serveInner, toPageAddress } from '../server/index.ts';
 import type { SchemeResponse } from '../types.ts';
 
 /** Addresses of the application's own schemes inside a document, as the browser can load them. */
-export const withPageAddresses = (html: string): string =>
+const withPageAddresses = (html: string): string =>
   html.replace(/\bkq-(?:media|quick|proj|pv):\/\/[^"'\s<>)]*/g, (address) => toPageAddress(address));
 
 /** Serves an HTML file and what lies beside it, for as long as it is being printed. */

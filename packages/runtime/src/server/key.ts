@@ -5,7 +5,7 @@ import { origins } from './origins.ts';
 /** Held by the application's own browser alone, as a cookie that no script can read. */
 export const key = { name: 'lumivane-key', value: randomBytes(32).toString('hex') };
 
-export function sameSecret(given: string, wanted: string): boolean {
+function sameSecret(given: string, wanted: string): boolean {
   const [one, other] = [Buffer.from(given), Buffer.from(wanted)];
   return one.length === other.length && timingSafeEqual(one, other);
 }

@@ -1,3 +1,3 @@
-export { mayOpenOutside, openOutside, openPath, showInFolder } from './open.ts';
+export { openOutside, openPath, showInFolder } from './open.ts';
 export { powershell, quoted, run } from './run.ts';
 export { moveToTrash } from './trash.ts';

@@ -1,16 +1,17 @@
 import { access } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { powershell, quoted, run } from './run.ts';
+import { powershell, quoted, run, start } from './run.ts';
 
 /** Addresses that may leave for another program; any other scheme could start one with text from a document. */
-export const mayOpenOutside = (address: string): boolean =>
+const mayOpenOutside = (address: string): boolean =>
   ['http:', 'https:', 'mailto:'].includes(URL.parse(address)?.protocol ?? '');
 
 async function open(target: string): Promise<void> {
   if (process.platform === 'darwin') await run('open', [target]);
   else if (process.platform === 'win32') await powershell(`Start-Process -FilePath ${quoted(target)}`);
-  else await run('xdg-open', [target]);
+  // Without a desktop around it, this goes on for as long as the other program does.
+  else await start('xdg-open', [target]);
 }
 
 /** Opens a web or mail address with the user's usual program. */

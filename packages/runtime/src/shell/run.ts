@@ -20,6 +20,18 @@ export function run(command: string, args: string[]): Promise<string> {
   });
 }
 
+const moment = 3000;
+
+/** Starts a program that may stay open longer than this application; rejects when it fails within a moment. */
+export function start(command: string, args: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { stdio: 'ignore', detached: true });
+    child.on('error', reject);
+    child.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`${command} ended with code ${code}.`))));
+    setTimeout(resolve, moment);
+  });
+}
+
 /** A text as PowerShell takes it literally. */
 export const quoted = (text: string): string => `'${text.replaceAll("'", "''")}'`;
 

@@ -21,13 +21,8 @@ export default {
   替换已有的文件: 'Replace the existing file',
 
   // Commands
-  文件: 'File',
-  编辑: 'Edit',
-  显示: 'View',
-  窗口: 'Window',
   新建窗口: 'New Window',
   关闭窗口: 'Close Window',
-  进入全屏幕: 'Full Screen',
 
   // Tray
   '打开 Lumivane': 'Open Lumivane',
