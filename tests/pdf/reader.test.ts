@@ -17,23 +17,25 @@ interface Box {
   height: number;
 }
 
-/** Where a text stands in the window; it has to lie in one run. */
+/** Where a text stands in the window; it has to lie in one line. */
 async function boxOf(page: Page, text: string): Promise<Box> {
   const box = await page.waitForFunction((wanted) => {
-    const walker = document.createTreeWalker(
-      document.querySelector('.pdf-column') ?? document.body,
-      NodeFilter.SHOW_TEXT,
-    );
+    const column = document.querySelector('.pdf-column') ?? document.body;
+    const walker = document.createTreeWalker(column, NodeFilter.SHOW_TEXT);
+    const nodes: { node: Text; start: number }[] = [];
+    let all = '';
     for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
-      const at = node.data.indexOf(wanted);
-      if (at < 0) continue;
-      const range = document.createRange();
-      range.setStart(node, at);
-      range.setEnd(node, at + wanted.length);
-      const { x, y, width, height } = range.getBoundingClientRect();
-      return { x, y, width, height };
+      nodes.push({ node, start: all.length });
+      all += node.data;
     }
-    return null;
+    const at = all.indexOf(wanted);
+    if (at < 0) return null;
+    const range = document.createRange();
+    const [first, last] = [at, at + wanted.length - 1].map((place) => nodes.findLast(({ start }) => start <= place)!);
+    range.setStart(first!.node, at - first!.start);
+    range.setEnd(last!.node, at + wanted.length - last!.start);
+    const { x, y, width, height } = range.getBoundingClientRect();
+    return { x, y, width, height };
   }, text);
   return (await box.jsonValue()) as Box;
 }
@@ -141,8 +143,36 @@ it('lays text under its picture in any font', async () => {
   expect((mark.x - sheet.x) / sheet.width).toBeCloseTo(from, 2);
 });
 
+it('cuts pictures out of pages and joins them without the white between them', async () => {
+  const page = await pdfs.read({ 'book.pdf': await book(2) });
+  const sizes = await page.evaluate(async () => {
+    const { app, pdf, SET } = window.shown;
+    const opened = await pdf.openPdf((await app.getState().vault?.readSource(SET, 'sources/book.pdf')) as Uint8Array);
+    const sizeOf = async (picture: Uint8Array | Blob) => {
+      const { width, height } = await createImageBitmap(new Blob([picture as BlobPart]));
+      return [width, height];
+    };
+    // The first line stands below the top margin; nothing stands in the last fifth of a page.
+    const head = await pdf.renderPageRegion(opened, 1, [0, 0, 1, 0.12], 1);
+    const white = await pdf.renderPageRegion(opened, 1, [0, 0.95, 0.5, 0.05], 1);
+    const joined = async (...crops: Uint8Array[]) => (await sizeOf(await pdf.stitchCrops(crops, 10)))[1];
+    return {
+      flat: await sizeOf(await pdf.renderPageRegion(opened, 1, [0, 0.5, 0.5, 0], 2)),
+      jpeg: await sizeOf(await pdf.pageJpegBlob(opened, 2)),
+      heights: [await sizeOf(head), await sizeOf(white)].map(([, height]) => height),
+      whiteFirst: await joined(white, white, white),
+      headFirst: await joined(head, white),
+      headLast: await joined(white, head),
+    };
+  });
+  const [head = 0, white = 0] = sizes.heights;
+  expect(sizes).toMatchObject({ flat: [595, 1], jpeg: [1100, 1557], whiteFirst: white + 10 + 1 + 10 + 1 });
+  expect(sizes.headFirst).toBeLessThanOrEqual(head + 10 + 1);
+  expect(sizes.headLast).toBeLessThan(white + 10 + head - 40);
+});
+
 it('reads of a large file only what it shows', async () => {
-  const page = await pdfs.read({ 'scan.pdf': await scan(pdfs.browser, 8) });
+  const page = await pdfs.read({ 'scan.pdf': await scan(pdfs.browser, 5) });
   const share = await page.evaluate(async () => {
     const { app, pdf, SET } = window.shown;
     const bytes = (await app.getState().vault?.readSource(SET, 'sources/scan.pdf')) as Uint8Array;

@@ -1,6 +1,7 @@
 export default {
   '正在打开 PDF…': 'Opening the PDF…',
   '这份 PDF 打不开': 'This PDF can’t be opened',
+  '这个文件不是 PDF，或者已经损坏。': 'This file is no PDF, or it is damaged.',
   再试一次: 'Try again',
   '这份 PDF 有密码': 'This PDF has a password',
   密码: 'Password',

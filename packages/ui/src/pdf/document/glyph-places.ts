@@ -36,30 +36,36 @@ export function runOffset(run: TextRun, styles: PageText['styles'], own: Readonl
 
 /** Farther off, a word would visibly not be under its picture; in shares of the font's size. */
 const OFF = 0.15;
+const WORD_EDGE = /(?<=\S)(?= )|(?<= )(?=\S)/;
 
-const WORD_EDGE = /(?<=\S)(?= )|(?<= )(?=\S)/g;
+const sum = (values: number[]): number => values.reduce((total, value) => total + value, 0);
 
 /** Cuts a run into words and blanks when the font that stands in for its own would put them elsewhere. */
 export function cutIntoWords(run: TextRun, styles: PageText['styles'], own: ReadonlySet<string>): TextRun[] {
   const { str, width, transform, fontName, dir } = run;
-  if (!own.has(fontName) || dir !== 'ltr' || !/\S \S/.test(str)) return [run];
-  const family = styles[fontName]?.fontFamily || 'serif';
-  const starts = [0, ...[...str.matchAll(WORD_EDGE)].map(({ index }) => index)];
-  const places = starts.map((start) => runOffset(run, styles, own, start));
+  const blanks = blanksIn(str);
+  if (!own.has(fontName) || dir !== 'ltr' || blanks === 0) return [run];
   const [a = 1, b = 0, c = 0, d = 1, e = 0, f = 0] = transform as number[];
-  const off = places.map((place, index) => Math.abs(place - glyphOffset({ str, family }, starts[index]!)) * width);
-  if (Math.max(...off) < OFF * Math.hypot(c, d)) return [run];
+  const standIn = styles[fontName]?.fontFamily || 'serif';
   const along = Math.hypot(a, b) || 1;
-  return starts.map((start, index) => {
-    const [from, to] = [places[index]! * width, (places[index + 1] ?? 1) * width];
-    return {
-      ...run,
-      str: str.slice(start, starts[index + 1]),
-      transform: [a, b, c, d, e + (a / along) * from, f + (b / along) * from],
-      width: to - from,
-      hasEOL: run.hasEOL && index === starts.length - 1,
-    };
+  const words = str.split(WORD_EDGE);
+  const natural = words.map((word) => textWidth(`"${fontName}", ${standIn}`, word) * along);
+  const spare = width - sum(natural);
+  if (Math.abs(spare) > width / 3) return [run];
+  const widths = natural.map((room, index) => room + (spare * blanksIn(words[index]!)) / blanks);
+  const shown = words.map((word) => textWidth(standIn, word));
+  const stretch = width / sum(shown);
+
+  let [from, shownFrom, off] = [0, 0, 0];
+  const cut = words.map((word, index): TextRun => {
+    off = Math.max(off, Math.abs(from - shownFrom));
+    const place = [a, b, c, d, e + (a / along) * from, f + (b / along) * from];
+    from += widths[index]!;
+    shownFrom += shown[index]! * stretch;
+    const hasEOL = run.hasEOL && index === words.length - 1;
+    return { ...run, str: word, transform: place, width: widths[index]!, hasEOL };
   });
+  return off < OFF * Math.hypot(c, d) ? [run] : cut;
 }
 
 const LONGEST_WAIT = 2000;

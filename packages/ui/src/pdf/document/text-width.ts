@@ -12,11 +12,19 @@ function newContext(): Context | null {
 }
 
 let measuring: Context | null | undefined;
+const known = new Map<string, number>();
+const MOST_KNOWN = 20_000;
 
 /** How wide a text is in a font of one pixel; 0 where nothing can be measured. */
 export function textWidth(family: string, text: string): number {
+  const key = `${family}\n${text}`;
+  const found = known.get(key);
+  if (found !== undefined) return found;
   measuring ??= newContext();
   if (!measuring) return 0;
   measuring.font = `${SIZE}px ${family}`;
-  return measuring.measureText(text).width / SIZE;
+  const width = measuring.measureText(text).width / SIZE;
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(key, width);
+  return width;
 }

@@ -67,8 +67,6 @@ export interface Reader {
   across: { share: number; x: number } | null;
   /** Where a scrolling under way leads: a changed layout must not end it elsewhere. */
   aim: { anchor: ScrollAnchor; at: number; top: number } | null;
-  /** The last navigation target that was acted on. */
-  followed: number;
   /** Ends the emphasis of a highlight. */
   flashing: ReturnType<typeof setTimeout> | undefined;
 }
@@ -109,7 +107,6 @@ export function createReader(set: string, path: string, pane: string | undefined
     pending: null,
     across: null,
     aim: null,
-    followed: 0,
     flashing: undefined,
   };
 }

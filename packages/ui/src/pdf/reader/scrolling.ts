@@ -116,7 +116,7 @@ export function scrollToPlace(reader: Reader, page: number, y: number, below: nu
   if (offset === null || !view) return false;
   const top = Math.max(0, offset - below);
   reader.pending = null;
-  const far = top - view.scrollTop;
+  const far = Math.min(top, view.scrollHeight - view.clientHeight) - view.scrollTop;
   const smooth = !document.hidden && !reduceMotion() && Math.abs(far) > 1;
   // Of a long way only the last stretch is scrolled: the pages before it would fly past.
   if (smooth && Math.abs(far) > FLIGHT * view.clientHeight)

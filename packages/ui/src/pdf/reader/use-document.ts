@@ -1,8 +1,10 @@
+import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../app/index.ts';
 import { closePdf, openPdf, type PdfDocument } from '../document/open.ts';
 import { sourceBytes } from '../document/source-bytes.ts';
 import type { PageSize } from '../pages/layout.ts';
+import { wantedPage } from './follow-jump.ts';
 import { pdfPlaces } from './places.ts';
 import type { Reader } from './reader.ts';
 import { relayout, sameSize } from './scrolling.ts';
@@ -16,6 +18,11 @@ async function sizeOf(opened: PdfDocument, number: number): Promise<PageSize> {
   const { width, height } = (await opened.getPage(number)).getViewport({ scale: 1 });
   return { w: width, h: height };
 }
+
+const reasonOf = (error: unknown): string =>
+  error instanceof Error && error.name === 'InvalidPDFException'
+    ? tx('这个文件不是 PDF，或者已经损坏。')
+    : cleanErrorText(error);
 
 /** Pages that are measured between two looks at what else there is to do. */
 const BATCH = 40;
@@ -47,11 +54,13 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
     const password = (wrong: boolean) =>
       new Promise<string | null>((answer) => setOpening({ state: 'locked', wrong, answer }));
     const fail = (error: unknown) => {
-      if (!signal.aborted) setOpening({ state: 'failed', message: cleanErrorText(error) });
+      if (!signal.aborted) setOpening({ state: 'failed', message: reasonOf(error) });
     };
     const show = async (opened: PdfDocument) => {
       const former = store.getState().opened;
-      const [page, y] = (former ? null : pdfPlaces.find(set, path)) ?? [store.getState().page];
+      const asked = wantedPage(reader);
+      const left = former ? null : pdfPlaces.find(set, path);
+      const [page, y] = (asked ? [asked, 0] : left) ?? [store.getState().page];
       const start = Math.min(page, opened.numPages);
       // A new version of a document mostly has the pages of the former one.
       const known = former?.numPages === opened.numPages ? store.getState().sizes : { length: opened.numPages };
