@@ -36,17 +36,23 @@ export function printHtml(file: string, options: PrintOptions = {}): Promise<Uin
 }
 
 async function load(painter: Instance, session: string, url: string): Promise<void> {
-  await painter.send('Page.enable', {}, session);
-  const loaded = new Promise<void>((resolve, reject) => {
-    painter.on(({ method, sessionId }) => {
-      if (sessionId !== session) return;
-      if (method === 'Page.loadEventFired') resolve();
-      if (method === 'Inspector.targetCrashed') reject(new Error('The page broke down while it was laid out.'));
-    });
+  await Promise.all(['Page.enable', 'Inspector.enable'].map((method) => painter.send(method, {}, session)));
+  const loaded = Promise.withResolvers<void>();
+  const brokeDown = () => loaded.reject(new Error('The page broke down while it was laid out.'));
+  const stop = painter.on(({ method, sessionId }) => {
+    if (sessionId !== session) return;
+    if (method === 'Page.loadEventFired') loaded.resolve();
+    if (method === 'Inspector.targetCrashed') brokeDown();
   });
-  const { errorText } = await painter.send('Page.navigate', { url }, session);
-  if (errorText) throw new Error(`The page can't be laid out: ${errorText}`);
-  await loaded;
+  painter.ended.then(brokeDown);
+  loaded.promise.catch(() => {});
+  try {
+    const { errorText } = await painter.send('Page.navigate', { url }, session);
+    if (errorText) throw new Error(`The page can't be laid out: ${errorText}`);
+    await loaded.promise;
+  } finally {
+    stop();
+  }
 }
 
 /** Runs in the page: waits for fonts and for every image, loaded or failed. */

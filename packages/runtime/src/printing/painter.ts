@@ -8,17 +8,25 @@ const idleTime = 60_000;
 let painter: Instance | undefined;
 let jobs = 0;
 let idle: NodeJS.Timeout | undefined;
+let closing: Promise<void> | undefined;
 
 /** Lends a second browser without windows or sign-ins; it starts with the first job and ends when none comes. */
 export async function withPainter<T>(job: (painter: Instance) => Promise<T>): Promise<T> {
   clearTimeout(idle);
   jobs++;
   try {
+    // Two browsers can't share one profile.
+    await closing;
     return await job(runningPainter());
   } finally {
     jobs--;
-    if (jobs === 0) idle = setTimeout(() => painter?.close(), idleTime).unref();
+    if (jobs === 0) idle = setTimeout(rest, idleTime).unref();
   }
+}
+
+function rest(): void {
+  closing = painter?.close();
+  painter = undefined;
 }
 
 function runningPainter(): Instance {
