@@ -24,8 +24,9 @@ export async function openPage(name: string): Promise<OpenPage> {
   await server.listen();
   const browser = await chromium.launch({ executablePath: findBrowser() });
   const page = await browser.newPage({ viewport: { width: 900, height: 1000 } });
-  await page.goto(server.resolvedUrls?.local[0] as string);
-  await page.waitForFunction((global) => global in window, name);
+  // The server translates the sources on the way, which takes a while the first time.
+  await page.goto(server.resolvedUrls?.local[0] as string, { waitUntil: 'commit' });
+  await page.waitForFunction((global) => global in window, name, { timeout: 55_000 });
   return {
     page,
     devtools: await page.context().newCDPSession(page),

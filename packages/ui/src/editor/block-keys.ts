@@ -1,7 +1,7 @@
 import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from '@codemirror/lang-markdown';
-import { syntaxTree } from '@codemirror/language';
 import { type Extension, Prec } from '@codemirror/state';
 import { type Command, keymap } from '@codemirror/view';
+import { parsedUpTo } from './parsed.ts';
 
 const emptyItem = /^(?:[-*+]|\d{1,9}[.)])(?:[ \t]+\[[ xX]\])?[ \t]*$/;
 
@@ -13,7 +13,7 @@ const leaveList: Command = (view) => {
   const isBlank = (line: number) => line < 1 || line > doc.lines || !/\S/.test(doc.line(line).text);
   if (!main.empty || ranges.length > 1 || !emptyItem.test(text) || isBlank(number - 1) || !isBlank(number + 1))
     return false;
-  if (!/List/.test(syntaxTree(view.state).resolveInner(from, 1).name)) return false;
+  if (!/List/.test(parsedUpTo(view.state, from).resolveInner(from, 1).name)) return false;
   view.dispatch({
     changes: { from, to, insert: '\n' },
     selection: { anchor: from + 1 },

@@ -1,9 +1,9 @@
-import { syntaxTree } from '@codemirror/language';
 import { type ChangeSpec, EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import type { EditorView, KeyBinding } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 import { enclosingFormat, peelFormats, type TextFormat, textFormats } from '../text-fields/index.ts';
 import { documentMath } from './document-math.ts';
+import { parsedUpTo } from './parsed.ts';
 
 interface MarkPositions {
   open: [number, number];
@@ -48,7 +48,7 @@ function isStructure(state: EditorState, { from, to }: Line): boolean {
   if (from < start || formulas.some((formula) => formula.display && formula.from <= to && formula.to >= from))
     return true;
   const inner = from + /^\s*/.exec(state.sliceDoc(from, to))![0].length;
-  for (let node: SyntaxNode | null = syntaxTree(state).resolveInner(inner, 1); node; node = node.parent)
+  for (let node: SyntaxNode | null = parsedUpTo(state, to).resolveInner(inner, 1); node; node = node.parent)
     if (noWords.test(node.name)) return true;
   return false;
 }

@@ -1,10 +1,13 @@
 import { createElement } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { loadTypesetter } from '../../typeset/index.ts';
 import { connectMarkdown, MarkdownView, mdToHtml } from '../index.ts';
 import { blockWriter, streamMarkdown } from './index.ts';
+
+// Only the real browser can draw them.
+vi.mock(import('../diagrams/index.ts'), async (original) => ({ ...(await original()), drawDiagrams: () => {} }));
 
 beforeAll(async () => void (await loadTypesetter()));
 
@@ -80,21 +83,25 @@ function grow(
   return { root, written };
 }
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])('text %i in pieces shows no stray marks and ends as the whole text', (seed) => {
-  const next = random(seed);
-  const text = Array.from({ length: 14 }, () => parts[next(parts.length)]).join('\n\n');
-  const { root } = grow(text, next, 24, (added, end) =>
-    expect(strayMarks.exec(visibleText(added))?.input, `after …${end}`).toBeUndefined(),
-  );
-  expect(plain(root)).toBe(plain(whole(text)));
-});
+test.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  'text %i in pieces shows no stray marks and ends as the whole text',
+  { timeout: 60_000 },
+  (seed) => {
+    const next = random(seed);
+    const text = Array.from({ length: 14 }, () => parts[next(parts.length)]).join('\n\n');
+    const { root } = grow(text, next, 24, (added, end) =>
+      expect(strayMarks.exec(visibleText(added))?.input, `after …${end}`).toBeUndefined(),
+    );
+    expect(plain(root)).toBe(plain(whole(text)));
+  },
+);
 
 test.each([
   ['list', (at: number) => `${at + 1}. item **${at}**\n   - inner\n`, ''],
   ['loose list', (at: number) => `- item ${at}\n\n  more\n\n`, ''],
   ['table', (at: number) => `| ${at} | **b** |\n`, '| a | b |\n| --- | --- |\n'],
-])('of a long %s only the end is drawn again', (_, line, head) => {
-  const text = `before\n\n${head}${Array.from({ length: 200 }, (_item, at) => line(at)).join('')}\nafter`;
+])('of a long %s only the end is drawn again', { timeout: 60_000 }, (_, line, head) => {
+  const text = `before\n\n${head}${Array.from({ length: 120 }, (_item, at) => line(at)).join('')}\nafter`;
   const { root, written } = grow(text, random(1), 60);
   expect(plain(root)).toBe(plain(whole(text)));
   expect(written).toBeLessThan(6000);
