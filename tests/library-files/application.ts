@@ -71,11 +71,12 @@ export async function startApplication(
   data: string,
   answers: unknown[] = [],
   cleanUp: CleanUp = onTestFinished,
+  env: Record<string, string> = {},
 ): Promise<Application> {
   const port = await freePort();
   const script = join(data, 'answers.json');
   writeFileSync(script, JSON.stringify(answers));
-  const child = launch(data, { KQ_DEBUG_PORT: String(port), KQ_DIALOG_ANSWERS: script }, cleanUp);
+  const child = launch(data, { ...env, KQ_DEBUG_PORT: String(port), KQ_DIALOG_ANSWERS: script }, cleanUp);
   let browser: Browser | undefined;
   while (!browser) {
     if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}`);
