@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -25,7 +25,12 @@ export type CleanUp = (job: () => void) => void;
 /** A data folder of its own. */
 export function isolatedData(cleanUp: CleanUp = onTestFinished): string {
   const data = mkdtempSync(join(tmpdir(), 'lumivane-test-'));
-  cleanUp(() => rmSync(data, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }));
+  const browserRuns = () => lstatSync(join(data, 'browser/SingletonLock'), { throwIfNoEntry: false });
+  cleanUp(async () => {
+    // A killed application's browser still writes for a moment.
+    for (let tries = 0; browserRuns() && tries < 100; tries++) await wait(50);
+    rmSync(data, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  });
   return data;
 }
 

@@ -25,8 +25,8 @@ declare global {
 
 const cleanUps: (() => void)[] = [];
 const later = (job: () => void) => void cleanUps.unshift(job);
-afterAll(() => {
-  for (const job of cleanUps) job();
+afterAll(async () => {
+  for (const job of cleanUps) await job();
 });
 
 let application: Application;
@@ -35,6 +35,7 @@ const picked = { film: '', paper: '', out: '' };
 
 beforeAll(async () => {
   const data = isolatedData(later);
+  writeFileSync(join(data, 'lang.json'), '{"lang":"ja"}');
   for (const [name, file] of [
     ['film', 'film.mp4'],
     ['paper', 'paper.pdf'],
@@ -44,6 +45,10 @@ beforeAll(async () => {
   }
   application = await startApplication(data, [[picked.film, picked.paper], picked.out], later);
   [page] = (await application.pages(1)) as [Page];
+});
+
+it('shows its first page in the language of the main process', async () => {
+  expect(await page.evaluate(() => document.documentElement.lang)).toBe('ja');
 });
 
 const listen = (page: Page) =>
