@@ -1,24 +1,26 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
+import { build, type PreviewServer, preview } from 'vite';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
 
-let server: ViteDevServer;
+const outDir = mkdtempSync(join(tmpdir(), 'lumivane-pages-'));
+let server: PreviewServer;
 let browser: Browser;
 let context: BrowserContext;
 
+// Many windows open here, and built pages load far faster than served sources.
 beforeAll(async () => {
-  server = await createServer({ logLevel: 'error', server: { port: 0, watch: null, hmr: false } });
-  await server.listen();
+  await build({ logLevel: 'error', build: { outDir } });
+  server = await preview({ logLevel: 'error', build: { outDir }, preview: { port: 0 } });
   browser = await chromium.launch({ executablePath: findBrowser() });
-  // The first load makes the server translate everything.
-  context = await browser.newContext();
-  await (await context.newPage()).goto(server.resolvedUrls?.local[0] as string, { timeout: 0 });
-  await context.close();
 });
 afterAll(async () => {
   await browser.close();
   await server.close();
+  rmSync(outDir, { recursive: true, force: true });
 });
 afterEach(() => context.close());
 
