@@ -10,6 +10,13 @@ const PER_REQUEST = 32;
 /** So often a file may change between a look and the write before it is written over. */
 export const TRIES = 10;
 
+/**
+ * Writes a text, with `expected` only over that one; false when something else was there. Without it, the request
+ * must not carry it either: on its way a missing value may become null, which stands for no file.
+ */
+export const writeOver = async (fs: VaultFS, path: string, text: string, expected?: string | null): Promise<boolean> =>
+  (await (expected === undefined ? fs.writeText(path, text) : fs.writeText(path, text, expected))) !== false;
+
 interface Wish {
   path: string;
   take: (text: string | null) => void;

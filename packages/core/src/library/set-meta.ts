@@ -1,6 +1,6 @@
 import { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from '../formats/index.ts';
 import { joinPath } from './paths.ts';
-import { TRIES } from './reading.ts';
+import { TRIES, writeOver } from './reading.ts';
 import type { SetEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -27,7 +27,7 @@ export function changeMeta(vault: Vault, set: string, change: (meta: SetMeta) =>
       const now = (text === null ? null : parseSetMeta(text, set)) ?? entry.meta;
       const meta = change(now);
       const expected = tries < TRIES ? (text ?? undefined) : undefined;
-      if (meta !== now && (await vault.fs.writeText(path, setMetaToJson(meta), expected)) === false) continue;
+      if (meta !== now && !(await writeOver(vault.fs, path, setMetaToJson(meta), expected))) continue;
       return changeEntry(vault, set, { meta });
     }
   });

@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import {
   type Card,
   cardKey,
@@ -25,11 +25,18 @@ import {
 } from './index.ts';
 import { Dice, type Page, SimulatedDisk } from './simulated-disk.ts';
 
-// Ids in their order, so that a seed always gives the same run.
+// Ids in their order and a clock that goes with the requests, so that a seed always gives the same run.
 vi.mock('nanoid', () => {
   let last = 0;
   return { customAlphabet: () => () => `n${++last}` };
 });
+
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'], now: 0 }));
+afterAll(() => void vi.useRealTimers());
+const settled = () => {
+  vi.setSystemTime(Date.now() + 1);
+  return new Promise((go) => setImmediate(go));
+};
 
 const SET = 'Reading';
 
@@ -114,14 +121,14 @@ class Simulation {
   readonly ledger = new Ledger();
   /** Who last wrote each field of each card, and what when that succeeded. */
   readonly texts = new Map<string, { by: Change; text?: string }>();
-  /** Cards of which several fields were changed at once, or that were gone for a time. */
+  /** Cards of which somebody changed the other's field, or that were gone for a time. */
   readonly mixed = new Set<string>();
   private readonly fields = new Map<Page, Field>();
   private readonly busy = new Map<Page, number>();
 
   constructor(seed: number) {
     this.dice = new Dice(seed);
-    this.disk = new SimulatedDisk(this.dice, () => new Promise((go) => setImmediate(go)));
+    this.disk = new SimulatedDisk(this.dice, settled);
   }
 
   async start(failures: number): Promise<void> {
@@ -157,7 +164,7 @@ class Simulation {
     let change: Change | undefined;
     const done = page.vault.edit('edit', (overlay) => {
       this.changeSomething(overlay, this.fields.get(page) as Field);
-      change = this.begin(overlay.toPatches());
+      change = this.begin(overlay.toPatches(), page);
     });
     const succeeded = await done.then(
       () => true,
@@ -167,14 +174,15 @@ class Simulation {
   }
 
   /** Undoes a step or does it again, and mostly leaves alone what others changed since. */
-  private async revert({ vault }: Page, redo: boolean): Promise<void> {
+  private async revert(page: Page, redo: boolean): Promise<void> {
+    const { vault } = page;
     const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
     if (!step) return;
     if (vault.undoConflicts(redo).length > 0) {
       if (this.dice.chance(0.7)) return vault.skipStep(redo);
       for (const { key } of step.patches) this.mixed.add(key);
     }
-    const change = this.begin(redo ? step.patches : step.patches.map(turned));
+    const change = this.begin(redo ? step.patches : step.patches.map(turned), page);
     const succeeded = await (redo ? vault.redo() : vault.undo()).then(
       () => true,
       () => false,
@@ -182,7 +190,7 @@ class Simulation {
     this.end(change, succeeded);
   }
 
-  private begin(patches: VaultPatch[]): Change {
+  private begin(patches: VaultPatch[], page: Page): Change {
     const files = [...this.disk.files.files].flatMap(([path, text]) =>
       path.endsWith('.map.json') && typeof text === 'string' ? (parseMapJson(text, SET) ?? []) : [],
     );
@@ -190,7 +198,7 @@ class Simulation {
     for (const { kind, key, before, after } of patches) {
       if (kind !== 'card') continue;
       const written = before && after ? FIELDS.filter((field) => before[field] !== after[field]) : FIELDS;
-      if (before && written.length > 1) this.mixed.add(key);
+      if (before && written.some((field) => field !== this.fields.get(page))) this.mixed.add(key);
       for (const field of written) this.texts.set(`${key} ${field}`, { by: change });
     }
     return change;

@@ -1,6 +1,13 @@
-import { describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { annotationPath, createCard, joinPath, type SourceEntry, sourceKindOf, type Vault } from './index.ts';
 import { Dice, type Page, SimulatedDisk } from './simulated-disk.ts';
+
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'], now: 0 }));
+afterAll(() => void vi.useRealTimers());
+const settled = () => {
+  vi.setSystemTime(Date.now() + 1);
+  return new Promise((go) => setImmediate(go));
+};
 
 const SETS = ['Reading', 'Writing'];
 const NAMES = ['paper.pdf', 'Paper.pdf', 'notes.md', 'talk.mp3'];
@@ -11,7 +18,7 @@ const seeds = Array.from({ length: Number(process.env.SEEDS ?? 4) }, (_, at) => 
 describe.each(seeds)('sources moved about in two windows, seed %i', (seed) => {
   test.each([0, 0.1])('all stay when %f of the writes fail', async (failures) => {
     const dice = new Dice(seed);
-    const disk = new SimulatedDisk(dice, () => new Promise((go) => setImmediate(go)));
+    const disk = new SimulatedDisk(dice, settled);
     const first = await disk.open();
     for (const set of SETS) await disk.until(first.vault.createSet(set));
     await disk.open();

@@ -17,7 +17,7 @@ import {
 import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
-import { isGone, TRIES } from './reading.ts';
+import { isGone, TRIES, writeOver } from './reading.ts';
 import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -140,7 +140,7 @@ async function put(vault: Vault, ref: ItemRef, item: Item | null, expected?: str
   const text = item && textOf(ref, item);
   try {
     if (text === null) await vault.fs.remove(ref.path);
-    else return (await vault.fs.writeText(ref.path, text, expected)) !== false;
+    else return await writeOver(vault.fs, ref.path, text, expected);
   } catch (error) {
     // A request can fail on its way back, after the work was done.
     const arrived =
