@@ -38,13 +38,14 @@ export function swallowNextClick(): void {
 
 /**
  * Closes a popover by a tap or click beside it, which then reaches nothing else, and by Escape. A drag or a long press
- * beside it leaves it open.
+ * beside it leaves it open. `belonging` selects what is part of it without lying in it, such as the buttons that open it.
  */
 export function useOutsideClick(
   ref: RefObject<Element | null>,
   open: boolean,
   onOutside: () => void,
   enabled = true,
+  belonging = '',
 ): void {
   const latest = useRef(onOutside);
   latest.current = onOutside;
@@ -55,11 +56,12 @@ export function useOutsideClick(
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     let press: { id: number; x: number; y: number; at: number } | null = null;
+    const inside = [NEVER_OUTSIDE, belonging].filter(Boolean).join(', ');
     const isOutside = (target: EventTarget | null): boolean =>
       target instanceof Element &&
       target.isConnected &&
       !ref.current?.contains(target) &&
-      target.closest(NEVER_OUTSIDE) === null;
+      target.closest(inside) === null;
 
     document.addEventListener(
       'pointerdown',
@@ -93,7 +95,7 @@ export function useOutsideClick(
       options,
     );
     return () => listening.abort();
-  }, [open, enabled, ref]);
+  }, [open, enabled, ref, belonging]);
 }
 
 function swallowClickAfterPress(): void {

@@ -18,7 +18,7 @@ const keep = (event: SyntheticEvent) => event.stopPropagation();
 /** Contents and search beside what is read. */
 export function ReadingDrawer({ tab, onTab, onClose, children }: ReadingDrawerProps) {
   const drawer = useRef<HTMLElement>(null);
-  useOutsideClick(drawer, true, onClose);
+  useOutsideClick(drawer, true, onClose, true, '.read-tools');
   const tabs = [
     { value: 'contents' as const, label: tx('目录') },
     { value: 'search' as const, label: tx('搜索') },
