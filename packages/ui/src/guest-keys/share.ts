@@ -2,15 +2,7 @@ import { availableModes, useAppStore } from '../app/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { guestKeyLists, ownBindings } from '../shortcuts/index.ts';
 
-interface ForwardedKey {
-  code: string;
-  key: string;
-  alt: boolean;
-  shift: boolean;
-  meta: boolean;
-  control: boolean;
-  repeat: boolean;
-}
+type ForwardedKey = Parameters<Parameters<NonNullable<Platform['guestKeys']>['on']>[0]>[0];
 
 /** A key pressed in an embedded page, as one of this page's own. */
 function press({ code, key, alt, shift, meta, control, repeat }: ForwardedKey): void {
