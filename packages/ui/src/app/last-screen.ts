@@ -4,7 +4,7 @@ import { preference } from '../preferences/index.ts';
 import type { ReadingView, Screen } from './app-state.ts';
 
 /** Where the last visit stood. */
-export interface LastScreen {
+interface LastScreen {
   screen: Screen;
   set: string | null;
   source: string | null;
@@ -13,7 +13,7 @@ export interface LastScreen {
 }
 
 const VIEWS: readonly unknown[] = ['read', 'split', 'map', 'note'] satisfies ReadingView[];
-export const isReadingView = (value: unknown): value is ReadingView => VIEWS.includes(value);
+const isReadingView = (value: unknown): value is ReadingView => VIEWS.includes(value);
 
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
