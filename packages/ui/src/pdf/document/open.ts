@@ -28,6 +28,19 @@ const asset = (folder: string): string => new URL(`pdfjs/${folder}/`, document.b
 
 const workers = new WeakMap<PdfDocument, PDFWorker>();
 
+/** Starting a worker takes longer than most first pages, so one waits for the next document. */
+let spare: PDFWorker | undefined;
+const QUIET = 1500;
+
+function takeWorker({ PDFWorker }: PdfLibrary): PDFWorker {
+  const worker = spare ?? new PDFWorker();
+  spare = undefined;
+  setTimeout(() => {
+    spare ??= new PDFWorker();
+  }, QUIET);
+  return worker;
+}
+
 export interface OpenPdfOptions {
   /** Asks for the password of a protected document, again after a wrong one; null gives up. */
   password?: (wrong: boolean) => Promise<string | null>;
@@ -59,7 +72,7 @@ export async function openPdf(
   { password, lost, signal }: OpenPdfOptions = {},
 ): Promise<PdfDocument> {
   const library = await loadPdfLibrary();
-  const worker = new library.PDFWorker();
+  const worker = takeWorker(library);
   const { promise: failure, reject: fail } = Promise.withResolvers<never>();
   const abort = () => fail(signal?.reason);
   signal?.addEventListener('abort', abort);
