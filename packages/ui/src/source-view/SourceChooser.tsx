@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
-import { BookOpen, FileUp } from 'lucide-react';
-import { KindIcon, pickAndImport, sourceName } from '../sources/index.ts';
+import { BookOpen, FileDown } from 'lucide-react';
+import { KindIcon, orderedSources, pickAndImport, sourceName, sourceSort } from '../sources/index.ts';
 
 interface SourceChooserProps {
   set: SetEntry;
@@ -12,7 +12,7 @@ interface SourceChooserProps {
 
 /** What a reader's place shows while it has no source: the set's sources, and the way to more of them. */
 export default function SourceChooser({ set, taken = [], onPick }: SourceChooserProps) {
-  const sources = set.sources.filter(({ path }) => !taken.includes(path));
+  const sources = orderedSources(set, sourceSort.use()).filter(({ path }) => !taken.includes(path));
   return (
     <div className="empty source-chooser">
       <BookOpen size={32} strokeWidth={1.4} aria-hidden />
@@ -41,7 +41,7 @@ export default function SourceChooser({ set, taken = [], onPick }: SourceChooser
         className={sources.length > 0 ? 'btn s' : 'btn p'}
         onClick={() => void pickAndImport(set.id)}
       >
-        <FileUp size={15} aria-hidden />
+        <FileDown size={15} aria-hidden />
         {tx('导入原文')}
       </button>
     </div>

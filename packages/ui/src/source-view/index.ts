@@ -22,5 +22,6 @@ registerView('bar', {
   component: SplitButton,
   when: ({ mode, screen, set, view }) =>
     mode === 'reading' && screen === 'set' && set !== null && (view === 'read' || view === 'split'),
-  order: 10,
+  // It is not always there, and the view switch should keep its place.
+  order: -10,
 });

@@ -9,6 +9,7 @@ export { deleteSourceMessage, deleteSourceWithUndo, latestSourceDeletion } from 
 export { nextDeletion } from './deletion-order.ts';
 export { importReadable, isReadable, pickAndImport, refuseUnreadable } from './import-readable.ts';
 export { KindIcon } from './kind-icon.tsx';
+export { orderedSources, sourceSort } from './list-order.ts';
 export { askAboutSource, useSourceDialog } from './source-dialog.ts';
 export { sourceName } from './source-name.ts';
 

@@ -40,13 +40,13 @@ export default {
   在浏览器里打开: 'Open in the browser',
   这个网页链接读不出来: 'This web link can’t be read',
   '网页在系统的浏览器里打开。把它存在这里，是为了和这个集合的其他原文放在一起。':
-    'The page opens in your system’s browser. It is kept here with the other sources of this set.',
+    'The page opens in your system’s browser. It is kept here with the other sources of this collection.',
   空白窗格: 'Empty pane',
   关闭这一格: 'Close this pane',
   拖动调整窗格大小: 'Drag to resize the panes',
   分屏: 'Split view',
   左右两格: 'Side by side',
-  上下两格: 'One above the other',
+  上下两格: 'Stacked',
   四格: 'Four panes',
   关闭分屏: 'Leave split view',
 
