@@ -48,7 +48,7 @@ export function findTarget(reading: DocReading, { section, target, at }: Target)
   return (target && element?.querySelector(`#${CSS.escape(target)}`)) || element;
 }
 
-/** A line that was put to the view's top may stand a fraction of a pixel below it. */
+/** Of a line that was scrolled away, a fraction of a pixel may be left. */
 const ROUNDING = 2;
 
 /** The place at the view's top; none at the very beginning. */
@@ -58,7 +58,7 @@ export function placeAtTop(reading: DocReading): DocPlace | null {
   const { top } = view.getBoundingClientRect();
   const sections = [...(reading.text.current?.children ?? [])];
   const section = sections.findLastIndex((element) => element.getBoundingClientRect().top <= top);
-  const line = sectionText(reading, Math.max(0, section))?.lineAt(top + ROUNDING);
+  const line = sectionText(reading, Math.max(0, section))?.lineBelow(top + ROUNDING);
   return line ? { section: Math.max(0, section), offset: line.offset, rest: top - line.top } : null;
 }
 
@@ -66,11 +66,15 @@ export function placeAtTop(reading: DocReading): DocPlace | null {
 export function restorePlace(reading: DocReading): void {
   const { place } = reading;
   const view = reading.view.current;
+  if (!view) return;
+  // Or the browser would make up for the same change once more.
+  view.style.overflowAnchor = 'none';
+  requestAnimationFrame(() => (view.style.overflowAnchor = ''));
   // A blank alone may take no room.
   const range = place && sectionText(reading, place.section)?.range(place.offset, place.offset + 10);
   if (range) layOutAround(range.startContainer);
   const line = range && [...range.getClientRects()].find(({ height }) => height > 0);
-  if (!view || !line) return;
+  if (!line) return;
   view.scrollTop += line.top - view.getBoundingClientRect().top + place.rest;
   reading.settled = view.scrollTop;
 }

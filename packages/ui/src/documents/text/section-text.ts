@@ -59,15 +59,14 @@ export class SectionText {
     return node ? [node, Math.max(0, Math.min(node.length, offset - this.#starts[index]!))] : [this.#section, 0];
   }
 
-  /** The first character of the line at a height of the window, with the upper edge of that line. */
-  lineAt(y: number): { offset: number; top: number } | null {
-    const index = lastAbove(y, this.#nodes.length, (at) => boxNear(this.#nodes[at]!, y));
+  /** The first character of the first line that reaches below a height of the window, with that line's upper edge. */
+  lineBelow(y: number): { offset: number; top: number } | null {
+    const index = firstBelow(y, this.#nodes.length, (at) => boxNear(this.#nodes[at]!, y));
     const node = this.#nodes[index];
     if (!node) return null;
     const signBox = (at: number) => boxOf(node, at, at + 1);
-    const { top } = signBox(Math.max(0, lastAbove(y, node.length, signBox)));
-    const first = lastAbove(top - 1, node.length, signBox) + 1;
-    return { offset: this.#starts[index]! + first, top };
+    const sign = firstBelow(y, node.length, signBox);
+    return sign < node.length ? { offset: this.#starts[index]! + sign, top: signBox(sign).top } : null;
   }
 }
 
@@ -84,17 +83,16 @@ function boxOf(node: Text, from: number, to: number): DOMRect {
   return range.getBoundingClientRect();
 }
 
-/** The last of some boxes, given from above to below, that begins above a height; those without height don't count. */
-function lastAbove(y: number, count: number, boxAt: (index: number) => DOMRect): number {
-  const seen = (index: number): number => {
-    let at = index;
-    while (at >= 0 && boxAt(at).height === 0) at--;
-    return at;
+/** The first of some boxes, given from above to below, that reaches below a height; those without height don't count. */
+function firstBelow(y: number, count: number, boxAt: (index: number) => DOMRect): number {
+  const isAbove = (index: number): boolean => {
+    for (let at = index; at >= 0; at--) {
+      const { height, bottom } = boxAt(at);
+      if (height > 0) return bottom <= y;
+    }
+    return true;
   };
-  return seen(
-    lastWhere(count, (index) => {
-      const at = seen(index);
-      return at < 0 || boxAt(at).top <= y;
-    }),
-  );
+  let first = lastWhere(count, isAbove) + 1;
+  while (first < count && boxAt(first).height === 0) first++;
+  return first;
 }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { findAnchor } from '../reader/highlights.ts';
 import { findHits, headingOf } from '../search/find-hits.ts';
 import { SectionText } from './section-text.ts';
 import { selectionToMarkdown } from './selection-markdown.ts';
@@ -87,4 +88,16 @@ it('searches what is seen, over the borders of elements, and says under which he
   ]);
   expect(hits[1]).toMatchObject({ before: expect.stringMatching(/The $/), after: ' lake' });
   expect([findHits({ sections }, 'quiet', 1).length, findHits({ sections }, ' ').length]).toEqual([1, 0]);
+});
+
+it.each([
+  ['where it was', 4, 'sea', [4, 7]],
+  ['nearest to where it was, once the source was edited', 14, 'sea', [16, 19]],
+  ['with what follows the stored beginning', 4, 'sea ', [4, 11]],
+  ['not when it is gone', 4, 'lake', null],
+])('finds the text of a card %s', (_, start, quote, expected) => {
+  const text = new SectionText(section('the sea and the <b>sea</b>.'));
+  const end = start + (quote === 'sea ' ? 7 : 3);
+  const found = findAnchor(text, { type: 'doc', section: 0, start, end, quote });
+  expect(found && [found.start, found.end]).toEqual(expected);
 });
