@@ -18,3 +18,12 @@ it('swallows the browser’s own keys only after the page has seen them untouche
   expect(press({ key: 'r' })).toBe(false);
   expect(seen).toEqual([false, false, false, false]);
 });
+
+it('swallows them also where the page keeps its keys to itself', async () => {
+  keepBrowserOut(false);
+  document.body.addEventListener('keydown', (event) => event.stopPropagation(), { once: true });
+  const event = new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, bubbles: true, cancelable: true });
+  document.body.dispatchEvent(event);
+  await Promise.resolve();
+  expect(event.defaultPrevented).toBe(true);
+});

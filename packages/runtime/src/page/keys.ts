@@ -23,9 +23,17 @@ function isBrowserCommand({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardE
 export function afterThePage<K extends keyof WindowEventMap>(type: K, last: (event: WindowEventMap[K]) => void): void {
   addEventListener(
     type,
-    () => {
+    (event) => {
       removeEventListener(type, last);
       addEventListener(type, last);
+      // An event that the page stops never comes back here, yet the browser still acts on it.
+      for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+        const stop = event[name];
+        event[name] = () => {
+          stop.call(event);
+          queueMicrotask(() => last(event));
+        };
+      }
     },
     true,
   );
