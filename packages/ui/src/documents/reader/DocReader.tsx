@@ -29,6 +29,7 @@ function Reading() {
   const reading = useReading();
   const { failure, retry } = useDocument();
   const drawer = useDocState((state) => state.drawer);
+  const isOpen = useDocState((state) => state.doc !== null);
   const frame = useRef<HTMLDivElement>(null);
   useJumps();
   useReports();
@@ -38,6 +39,11 @@ function Reading() {
       <DocToolbar />
       <div className="doc-body">
         <DocColumn />
+        {!isOpen && failure === null && (
+          <div className="doc-waiting" role="status">
+            {tx('正在打开…')}
+          </div>
+        )}
         {failure !== null && (
           <div className="empty doc-failure" role="alert">
             <FileWarning size={36} strokeWidth={1.4} aria-hidden />

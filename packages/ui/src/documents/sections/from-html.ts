@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { headingName } from '../../markdown/index.ts';
 import type { SourceDoc } from '../document/source-doc.ts';
 import { cleanTree } from './clean.ts';
@@ -83,10 +84,11 @@ const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/,
 export function docFromHtml(text: string, kind: 'html' | 'md', name: string): SourceDoc {
   const parsed = new DOMParser().parseFromString(kind === 'md' ? `<body>${text}</body>` : text, 'text/html');
   const { body } = parsed;
-  const title = (kind === 'html' && parsed.querySelector('title')?.textContent.trim()) || withoutExtension(name);
+  const title = (kind === 'html' && parsed.title) || withoutExtension(name);
   writeTicks(body);
   if (kind === 'html') savedPage(body);
   else renderedText(body);
+  if (!body.textContent.trim() && !body.querySelector('img')) body.textContent = tx('（读不到文字）');
   const toc = contentsOf(body, 0);
   if (kind === 'md') linkHeadings(body);
   return { sections: [{ title, el: makeDocSection(0, body) }], toc, dispose() {} };

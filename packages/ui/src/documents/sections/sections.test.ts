@@ -33,6 +33,10 @@ describe('a saved page', () => {
     expect([...el.querySelectorAll('[id]')].map(({ id }) => id)).toEqual(['s0-top', 's0-end here']);
   });
 
+  it('says so when it holds no text', () => {
+    expect(elementOf('<script>1</script>').textContent).toBe('（读不到文字）');
+  });
+
   it('is harmless, whatever it holds', () => {
     const el = elementOf(`<body onload="alert(1)"><script>alert(1)</script><style>* { color: red }</style>
       <link rel="stylesheet" href="https://example.org/a.css"><meta http-equiv="refresh" content="0;url=/"><base href="/">
