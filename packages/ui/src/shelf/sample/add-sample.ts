@@ -26,6 +26,8 @@ export async function addSample(vault: Vault): Promise<SetEntry> {
   const set = await vault.createSet(name);
   const image = await vault.writeAsset(set.id, 'two-paths.svg', encode(drawing));
   const { path: source } = await vault.importSource(set.id, fileName, encode(text));
+  // So that the whole map can be read beside the text.
+  await vault.setCardWidth(set.id, 220);
   const find = await quoteFinder(text);
 
   const add = (overlay: EditOverlay, map: string, parent: string, sample: SampleCard): void => {
