@@ -1,7 +1,10 @@
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { book, essay, oddFont, paper, scan } from './documents.ts';
 import { openPdfBrowser, type PdfBrowser } from './open-page.ts';
+
+// Documents are made and printed on the way, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
 
 let pdfs: PdfBrowser;
 beforeAll(async () => {

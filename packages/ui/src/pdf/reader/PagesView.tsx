@@ -116,20 +116,23 @@ function useView(): void {
   }, [reader]);
 }
 
-/** What the set's cards mark in this source, and that together with the temporary highlights. */
+/** What the set's cards mark in this source, and that together with what is marked only for now. */
 function useHighlights(): { cards: HighlightsByPage; highlights: HighlightsByPage } {
   const { set, path } = useReader();
   const vault = useAppStore((app) => app.vault);
   const rev = useAppStore((app) => app.rev);
   const temporary = useReaderState((state) => state.temporary);
+  const area = useReaderState((state) => state.areaPopup);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the library's cards change with `rev`
   const cards = useMemo(() => highlightsOf(vault?.allCards() ?? [], set, path), [vault, rev, set, path]);
   const highlights = useMemo(() => {
-    if (temporary.length === 0) return cards;
+    if (temporary.length === 0 && !area) return cards;
     const all = new Map(cards);
-    for (const { page, rects } of temporary)
-      all.set(page, [...(all.get(page) ?? []), { card: TEMPORARY, isArea: false, rects }]);
+    const add = (page: number, highlight: CardHighlight) => all.set(page, [...(all.get(page) ?? []), highlight]);
+    for (const { page, rects } of temporary) add(page, { card: TEMPORARY, isArea: false, rects });
+    for (const { page, rect } of area?.segments ?? [])
+      add(page, { card: TEMPORARY, color: area?.color ?? 'blue', isArea: true, rects: [rect] });
     return all;
-  }, [cards, temporary]);
+  }, [cards, temporary, area]);
   return { cards, highlights };
 }

@@ -14,10 +14,17 @@ export type Opening =
   | { state: 'locked'; wrong: boolean; answer: (password: string | null) => void }
   | { state: 'failed'; message: string };
 
-async function sizeOf(opened: PdfDocument, number: number): Promise<PageSize> {
-  const { width, height } = (await opened.getPage(number)).getViewport({ scale: 1 });
-  return { w: width, h: height };
-}
+const A4: PageSize = { w: 595, h: 842 };
+
+/** A page that can't be read takes the room of an ordinary one, and the others stay readable. */
+const sizeOf = (opened: PdfDocument, number: number): Promise<PageSize> =>
+  opened.getPage(number).then(
+    (page) => {
+      const { width, height } = page.getViewport({ scale: 1 });
+      return { w: width, h: height };
+    },
+    () => A4,
+  );
 
 const reasonOf = (error: unknown): string =>
   error instanceof Error && error.name === 'InvalidPDFException'
