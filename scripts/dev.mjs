@@ -6,7 +6,10 @@ import { buildOutputs } from './outputs.mjs';
 
 await buildOutputs({ names: ['bridge script'] });
 const server = await createServer();
-await server.listen();
+await server.listen().catch((error) => {
+  console.error(`The pages can't be served: ${error.message}. "npm run dev" may be running already.`);
+  process.exit(1);
+});
 const [address] = server.resolvedUrls.local;
 console.log(`The pages are at ${address}, also for any browser without the application.`);
 console.log('Starting Lumivane on them. Edits of the pages show at once, those of src/main at the next start…');

@@ -1,5 +1,5 @@
 // Entry of every npm script: makes the machine ready, then runs the task with the project's own Node.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,18 +17,18 @@ function installPackages() {
   const stamp = join(root, 'node_modules', '.installed');
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
-  console.log('Installing packages (only after a change of package-lock.json)…');
-  // npm runs as a child of itself here; without this it would inherit the outer run's script settings.
+  const first = !existsSync(join(root, 'node_modules', '.package-lock.json'));
+  console.log(first ? 'Installing packages, which can take a few minutes…' : 'Bringing the packages up to date…');
   const windows = process.platform === 'win32';
   // Later installs only change what differs: "ci" would first delete every package, also under a running instance.
-  const install = existsSync(join(root, 'node_modules', '.package-lock.json')) ? ['install', '--no-save'] : ['ci'];
+  const install = first ? ['ci'] : ['install', '--no-save'];
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error'];
   const status = run(windows ? 'npm.cmd' : 'npm', [...install, ...quiet], { shell: windows });
   if (status !== 0) process.exit(status);
   writeFileSync(stamp, lock);
 }
 
-const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
 const onPath = (name) =>
   (process.env.PATH ?? '').split(delimiter).some((folder) => {
     const file = join(folder, name);
@@ -58,7 +58,9 @@ installPackages();
 if (['start', 'dev', 'test', 'bench'].includes(task)) installBrowser();
 
 const node = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
-const status = run(existsSync(node) ? node : process.execPath, [join(root, 'scripts', `${task}.mjs`), ...rest], {
+const job = spawn(existsSync(node) ? node : process.execPath, [join(root, 'scripts', `${task}.mjs`), ...rest], {
+  cwd: root,
+  stdio: 'inherit',
   env: {
     ...process.env,
     PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
@@ -66,4 +68,10 @@ const status = run(existsSync(node) ? node : process.execPath, [join(root, 'scri
     NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
   },
 });
-process.exit(status);
+job.on('exit', (code) => process.exit(code ?? 1));
+// A terminal tells the job itself; this waits for it.
+process.on('SIGINT', () => {});
+process.on('SIGTERM', () => job.kill());
+// Whoever ends npm reaches only the shell between, which does not pass it on.
+const shell = process.ppid;
+setInterval(() => process.ppid === shell || job.kill(), 500);

@@ -5,14 +5,15 @@ import { fileURLToPath } from 'node:url';
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Runs one program of the project to its end; gives its exit code and what it printed. */
-export function step(command, args, { show = false, env } = {}) {
+export function step(command, args, { show = false } = {}) {
   return new Promise((resolve) => {
     const child = spawn(command, args, {
       cwd: root,
       stdio: show ? 'inherit' : ['ignore', 'pipe', 'pipe'],
-      env: { ...process.env, ...env },
       shell: process.platform === 'win32',
     });
+    const end = () => child.kill();
+    process.on('SIGTERM', end);
     let output = '';
     child.stdout?.on('data', (data) => {
       output += data;
@@ -21,7 +22,10 @@ export function step(command, args, { show = false, env } = {}) {
       output += data;
     });
     child.on('error', (error) => resolve({ code: 1, output: String(error) }));
-    child.on('close', (code) => resolve({ code: code ?? 1, output }));
+    child.on('close', (code) => {
+      process.off('SIGTERM', end);
+      resolve({ code: code ?? 1, output });
+    });
   });
 }
 
