@@ -2,7 +2,7 @@ import type { MindMap } from '@lumivane/core/formats';
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useAppStore } from '../../app/index.ts';
-import type { Point } from '../canvas/camera.ts';
+import type { Point, Viewport } from '../canvas/camera.ts';
 import { prepareEditor } from '../card/CardBody.tsx';
 import { applyDrop } from '../drag/apply-drop.ts';
 import { type PlacedNode, touches } from '../scene/arrangement.ts';
@@ -59,6 +59,8 @@ export function useMapSurface(options: MapSurfaceOptions) {
   const width = useCardWidth(map.set);
   const banded = spreadOut.use();
   const arrangement = useArrangement(map, width, banded, surface?.heights, measured);
+  /** The view in which the map was opened, and what it was taken from. */
+  const opened = useRef<{ view: Viewport; remembered: Viewport | undefined }>(null);
   const latest = useRef({ ...options, arrangement });
   latest.current = { ...options, arrangement };
 
@@ -73,7 +75,9 @@ export function useMapSurface(options: MapSurfaceOptions) {
       menu: (node, at) => latest.current.openMenu(node, at, made.camera.toCanvas(at)),
       drop: (target, record, at) => applyDrop(mapKey, target, record, at),
     });
-    made.camera.set(openingView(made.camera, latest.current.arrangement, recallMapViewport(mapKey, place)));
+    const remembered = recallMapViewport(mapKey, place);
+    made.camera.set(openingView(made.camera, latest.current.arrangement, remembered));
+    opened.current = { view: made.camera.view, remembered };
     made.camera.listen((view) => rememberMapViewport(mapKey, view, place));
     setSurface(made);
     prepareEditor();
@@ -115,10 +119,15 @@ export function useMapSurface(options: MapSurfaceOptions) {
     const before = scene.arrangement;
     const vault = useAppStore.getState().vault;
     const glide = drawn.current !== null && (drawn.current.map !== map || drawn.current.banded !== banded);
+    const anew = before !== null && before !== arrangement;
+    // Until somebody moves or changes something, cards whose heights were only guessed don't lead the view away.
+    const opening = !glide && opened.current?.view === camera.view;
+    if (anew && opening && opened.current) {
+      camera.set(openingView(camera, arrangement, opened.current.remembered));
+      opened.current.view = camera.view;
+    }
     const anchor =
-      before && before !== arrangement
-        ? anchorOf(before, arrangement, camera.sight, useAppStore.getState().node)
-        : undefined;
+      anew && !opening ? anchorOf(before, arrangement, camera.sight, useAppStore.getState().node) : undefined;
     scene.show(arrangement, sight, ({ card }) => vault?.card(card)?.color, { anchor, glide });
     drawn.current = { map, banded };
   });
