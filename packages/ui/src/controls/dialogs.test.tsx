@@ -1,7 +1,7 @@
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { ConfirmDialog, ErrorBoundary, MenuLayer, Modal, PromptDialog, registerLayer } from './index.ts';
+import { ConfirmDialog, ErrorBoundary, MenuLayer, Modal, PopupMenu, PromptDialog, registerLayer } from './index.ts';
 
 (globalThis as { IS_REACT_ACT_ENVIRONMENT?: boolean }).IS_REACT_ACT_ENVIRONMENT = true;
 
@@ -81,6 +81,34 @@ describe('layers', () => {
     expect([open.mock.calls.length, shut.mock.calls.length]).toEqual([1, 0]);
     for (const end of ends) end();
   });
+});
+
+function Question() {
+  const [at, setAt] = useState<'menu' | 'question' | null>(null);
+  return (
+    <>
+      <button type="button" id="opener" onClick={() => setAt('menu')} />
+      {at === 'menu' && (
+        <PopupMenu
+          x={0}
+          y={0}
+          onClose={() => setAt(null)}
+          items={[{ id: 'a', label: '', run: () => setAt('question') }]}
+        />
+      )}
+      {at === 'question' && <ConfirmDialog title="" message="" ok="ok" onDone={() => setAt(null)} />}
+    </>
+  );
+}
+
+it('lets Enter confirm a question that a menu asked, and then gives the focus back to where the menu was opened', () => {
+  show(<Question />);
+  find('#opener').focus();
+  act(() => find('#opener').click());
+  act(() => find('.menu-item').click());
+  expect(document.activeElement?.textContent).toBe('ok');
+  press('Escape');
+  expect(document.activeElement).toBe(find('#opener'));
 });
 
 describe('PromptDialog', () => {

@@ -7,6 +7,19 @@ const FOCUSABLE =
 export const focusable = (root: Element): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility?.() ?? true);
 
+/** What had the focus before each of the elements that keep it inside. */
+const formers = new WeakMap<Element, Element>();
+
+/** The element, or when it went away with a menu or dialog, what had the focus before that. */
+function stillThere(element: Element | null): Element | null {
+  if (element === null || element.isConnected) return element;
+  for (let at: Element | null = element; at; at = at.parentElement) {
+    const former = formers.get(at);
+    if (former) return stillThere(former);
+  }
+  return null;
+}
+
 /** Keeps the keyboard inside an element while it is shown, and gives the focus back afterwards. */
 export function useFocusInside(ref: RefObject<HTMLElement | null>): void {
   // Read while rendering: a field that takes the focus by itself does so before any effect runs.
@@ -14,6 +27,7 @@ export function useFocusInside(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const box = ref.current;
     if (!box) return;
+    if (former) formers.set(box, former);
     if (!box.contains(document.activeElement)) (focusable(box).at(0) ?? box).focus({ preventScroll: true });
 
     const onKeyDown = (event: KeyboardEvent) => {
@@ -29,7 +43,10 @@ export function useFocusInside(ref: RefObject<HTMLElement | null>): void {
     box.addEventListener('keydown', onKeyDown);
     return () => {
       box.removeEventListener('keydown', onKeyDown);
-      if (former instanceof HTMLElement && former.isConnected) former.focus({ preventScroll: true });
+      // What was opened from here may have taken the focus already.
+      if (document.activeElement !== document.body && document.activeElement !== null) return;
+      const place = stillThere(former);
+      if (place instanceof HTMLElement) place.focus({ preventScroll: true });
     };
   }, [ref, former]);
 }
