@@ -138,3 +138,17 @@ it('keeps what is read in its place when the typography changes, and finds chapt
   await expect.poll(async () => Math.abs((await top('第58章 渡口')) - before)).toBeLessThan(3);
   await page.close();
 });
+
+it('puts a toolbar that hides by itself away while someone reads on', async () => {
+  const page = await read('雾.txt', filler.join('\n\n'));
+  await page.evaluate(() => localStorage.setItem('kq:read-bar', '"auto"'));
+  await page.reload();
+  const [bar, pill] = [page.getByRole('toolbar', { name: '阅读工具条' }), page.getByTitle('显示工具栏')];
+  await bar.waitFor();
+  await page.locator('.doc-view').evaluate((view) => view.scrollTo(0, 400));
+  await bar.waitFor({ state: 'hidden' });
+  await pill.click();
+  await bar.getByRole('button', { name: '搜索' }).click();
+  await page.getByRole('searchbox').waitFor();
+  await page.close();
+});

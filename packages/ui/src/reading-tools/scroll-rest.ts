@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useRef } from 'react';
 
 /** How long the view has to rest until its place is remembered, in milliseconds. */
 const REST = 600;
@@ -7,7 +7,8 @@ const REST = 600;
 export function useScrollRest(view: RefObject<HTMLElement | null>, active: boolean, rested: () => void): void {
   const latest = useRef(rested);
   latest.current = rested;
-  useEffect(() => {
+  // A reader that is left still shows when layout effects end.
+  useLayoutEffect(() => {
     const element = view.current;
     if (!active || !element) return;
     let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { hasOpenLayer } from '../controls/index.ts';
+import { useSplitStore } from '../source-view/index.ts';
 
 /**
  * ⌘F searches what a reader shows, since the browser's own search would cover the whole page. In split reading it is
@@ -12,8 +13,8 @@ export function useSearchKey(reader: RefObject<HTMLElement | null>, pane: string
     const onKey = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.code !== 'KeyF' || event.shiftKey || event.altKey) return;
       if (!event.ctrlKey && !event.metaKey) return;
-      const focused = reader.current?.contains(document.activeElement);
-      if (!focused && (pane !== undefined || hasOpenLayer())) return;
+      const isCurrent = pane === undefined || useSplitStore.getState().focus === pane;
+      if (!reader.current?.contains(document.activeElement) && (!isCurrent || hasOpenLayer())) return;
       event.preventDefault();
       latest.current();
     };

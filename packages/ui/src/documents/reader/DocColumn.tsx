@@ -1,6 +1,5 @@
 import { type CSSProperties, useEffect, useLayoutEffect } from 'react';
 import { followTouchSelection } from '../../reading-tools/index.ts';
-import { selectionToMarkdown } from '../text/selection-markdown.ts';
 import { typography } from '../typography/typography.ts';
 import { useSelectionAutoscroll } from './autoscroll.ts';
 import { onDocClick, onDocCopy, onDocKey, onDocMove } from './clicks.ts';
@@ -33,7 +32,7 @@ export function DocColumn() {
         onClick={({ nativeEvent }) => onDocClick(reading, nativeEvent)}
         onMouseMove={({ nativeEvent }) => onDocMove(reading, nativeEvent)}
         onKeyDown={({ nativeEvent }) => onDocKey(reading, nativeEvent)}
-        onCopy={({ nativeEvent }) => onDocCopy(nativeEvent, selectionToMarkdown)}
+        onCopy={({ nativeEvent }) => onDocCopy(nativeEvent)}
       >
         <article ref={reading.text} className="doc-inner" />
         <DocPopups />

@@ -1,19 +1,23 @@
+import { isBlock } from '../text/blocks.ts';
+
 /** Shorter sections are laid out whole. */
 const LONG = 60_000;
 /** About how many characters are laid out together, which is some views high. */
 const CHUNK = 6_000;
 
+const FRAMES = /^(?:article|div|main|section)$/;
+
 const isWide = (text: string): boolean => /[\u3000-\u9fff\uac00-\ud7af]/.test(text);
 
 /** The element whose children are the paragraphs: pages often wrap them in several frames. */
 function frameOf(section: Element): Element {
-  const all = section.textContent.length;
+  const most = 0.8 * section.textContent.length;
   let frame = section;
-  for (let inner: Element | undefined = section; inner; ) {
+  for (;;) {
+    const inner = [...frame.children].find((child) => FRAMES.test(child.localName) && child.textContent.length > most);
+    if (!inner) return frame;
     frame = inner;
-    inner = [...frame.children].find(({ textContent }) => textContent.length > 0.8 * all);
   }
-  return frame.children.length > 0 ? frame : (frame.parentElement ?? section);
 }
 
 /** About how high a paragraph will be, in lines. */
@@ -36,7 +40,8 @@ export function divideLongSection(section: Element): void {
   let length = CHUNK;
   for (const node of frameOf(section).childNodes) {
     const isHeading = node instanceof Element && /^h\d$/.test(node.localName);
-    if (node instanceof Element && length >= (isHeading ? CHUNK / 2 : CHUNK)) {
+    // What is in a line with its neighbours can't be parted from them.
+    if (isBlock(node) && length >= (isHeading ? CHUNK / 2 : CHUNK)) {
       pieces.push([]);
       length = 0;
     }

@@ -2,10 +2,12 @@ import { openSourceByName, useAppStore } from '../../app/index.ts';
 import { pdfToCard } from '../../reading/index.ts';
 import { isWebAddress } from '../sections/sanitize-section.ts';
 import { caretAt } from '../text/caret.ts';
+import { selectionToMarkdown } from '../text/selection-markdown.ts';
 import { openDocSelectionPopup } from './excerpts.ts';
-import { highlightAt, indexOf } from './highlights.ts';
-import { flashRange } from './jumps.ts';
-import { type DocReading, sectionText } from './reader.ts';
+import { flashRange } from './flash.ts';
+import { highlightAt } from './highlights.ts';
+import { offsetOfImage } from './images.ts';
+import type { DocReading } from './reader.ts';
 import { findTarget, HEADING, scrollTo } from './scrolling.ts';
 
 const LINKS = '[data-goto], [data-ext], [data-wiki]';
@@ -30,7 +32,7 @@ function followLink(reading: DocReading, { dataset }: HTMLElement): void {
 
 function openImagePopup(reading: DocReading, image: HTMLImageElement): void {
   const section = Number(image.closest<HTMLElement>('.doc-section')?.dataset.section);
-  const at = sectionText(reading, section)?.offsetOf(image.parentNode as Node, indexOf(image));
+  const at = offsetOfImage(reading, image);
   if (at === undefined) return;
   const { left, width, top, bottom } = image.getBoundingClientRect();
   reading.store.setState({
@@ -83,13 +85,13 @@ export function onDocKey(reading: DocReading, event: KeyboardEvent): void {
 }
 
 /** A copied formula is its TeX; what a formula consists of would be copied as loose signs. */
-export function onDocCopy(event: ClipboardEvent, toMarkdown: (range: Range) => string): void {
+export function onDocCopy(event: ClipboardEvent): void {
   const selection = getSelection();
   if (!selection || selection.isCollapsed || selection.rangeCount === 0 || !event.clipboardData) return;
   const range = selection.getRangeAt(0);
   const around = range.commonAncestorContainer;
   const inFormula = (around instanceof Element ? around : around.parentElement)?.closest('.katex, math');
   if (!inFormula && !range.cloneContents().querySelector('.katex, math')) return;
-  event.clipboardData.setData('text/plain', toMarkdown(range));
+  event.clipboardData.setData('text/plain', selectionToMarkdown(range));
   event.preventDefault();
 }

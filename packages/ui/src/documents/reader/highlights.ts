@@ -4,7 +4,8 @@ import { useAppStore } from '../../app/index.ts';
 import { COLOR_NAMES, type ColorName } from '../../appearance/index.ts';
 import { markRanges, sourceAnchors } from '../../reading-tools/index.ts';
 import type { SectionText } from '../text/section-text.ts';
-import { type DocReading, sectionElement, sectionText, useDocState, useReading } from './reader.ts';
+import { imageAt } from './images.ts';
+import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
 
 /** What a card marks in the text. */
 export interface DocHighlight {
@@ -23,15 +24,6 @@ export function findAnchor(text: SectionText, { start, end, quote }: DocAnchor):
     if (nearest < 0 || Math.abs(at - start) < Math.abs(nearest - start)) nearest = at;
   return nearest < 0 ? null : { start: nearest, end: Math.min(text.length, nearest + end - start) };
 }
-
-/** The picture that has so many characters before it. */
-export function imageAt(reading: DocReading, section: number, at: number): HTMLImageElement | undefined {
-  const text = sectionText(reading, section);
-  const images = [...(sectionElement(reading, section)?.querySelectorAll('img') ?? [])];
-  return images.find((image) => image.parentNode && text?.offsetOf(image.parentNode, indexOf(image)) === at);
-}
-
-export const indexOf = (node: ChildNode): number => [...(node.parentNode?.childNodes ?? [])].indexOf(node);
 
 const colourOf = (color: string | undefined): ColorName => COLOR_NAMES.find((name) => name === color) ?? COLOR_NAMES[0];
 

@@ -1,37 +1,11 @@
 import { useEffect } from 'react';
 import { type NavTarget, useAppStore } from '../../app/index.ts';
-import { reduceMotion } from '../../appearance/index.ts';
 import { findQuoteInDoc } from '../../quotes/index.ts';
-import { markRanges } from '../../reading-tools/index.ts';
-import { findAnchor, imageAt } from './highlights.ts';
+import { flashRange } from './flash.ts';
+import { findAnchor } from './highlights.ts';
+import { imageAt } from './images.ts';
 import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
 import { findTarget, HEADING, PLACE, scrollTo } from './scrolling.ts';
-
-const FLASH = 1300;
-/** How often the emphasis comes and goes. */
-const PULSES = 2;
-
-let endFlash = () => {};
-
-/** Emphasises a text for a moment. */
-export function flashRange(range: Range): void {
-  endFlash();
-  const pulse = FLASH / (2 * PULSES - 1);
-  const timers: ReturnType<typeof setTimeout>[] = [];
-  let unmark = () => {};
-  const show = () => {
-    unmark = markRanges('kq-flash', [range]);
-  };
-  show();
-  for (let turn = 1; turn < 2 * PULSES; turn++) {
-    const last = turn === 2 * PULSES - 1;
-    if (last || !reduceMotion()) timers.push(setTimeout(() => (turn % 2 === 1 ? unmark() : show()), turn * pulse));
-  }
-  endFlash = () => {
-    for (const timer of timers) clearTimeout(timer);
-    unmark();
-  };
-}
 
 /** The last target that was acted on: coming back to a source later goes to where it was left. */
 let followed = 0;

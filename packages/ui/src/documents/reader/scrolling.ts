@@ -41,11 +41,15 @@ function topNear(shown: Shown, y: number): number {
   return piece && (piece.top > y || piece.bottom < y) ? piece.top : shown.getBoundingClientRect().top;
 }
 
+/** `#` and `#top` lead to the beginning, whether there is such an element or not. */
+const TOP = /^s\d+-(?:top)?$/;
+
 /** What an entry of the contents or a link inside the document leads to. */
 export function findTarget(reading: DocReading, { section, target, at }: Target): Element | Range | null {
   const element = sectionElement(reading, section);
   if (at !== undefined) return sectionText(reading, section)?.range(at, at + 1) ?? null;
-  return (target && element?.querySelector(`#${CSS.escape(target)}`)) || element;
+  if (!target || TOP.test(target)) return element;
+  return element?.querySelector(`#${CSS.escape(target)}`) ?? null;
 }
 
 /** Of a line that was scrolled away, a fraction of a pixel may be left. */

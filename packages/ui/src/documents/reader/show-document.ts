@@ -36,6 +36,8 @@ export function showDocument(root: HTMLElement, doc: SourceDoc, set: string): ()
   for (const image of root.querySelectorAll('img')) {
     image.decoding = 'async';
     image.draggable = false;
+    // Whoever keeps a picture need not know who reads the text.
+    image.referrerPolicy = 'no-referrer';
     if (image.dataset.rel !== undefined) findPicture(image);
   }
   nameLinks(root);

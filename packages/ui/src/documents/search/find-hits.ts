@@ -1,6 +1,7 @@
 import { occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
 import type { SourceDoc } from '../document/source-doc.ts';
 import { headingTitle } from '../sections/contents.ts';
+import { isBlock } from '../text/blocks.ts';
 
 /** A place where the searched text stands; its ends count the characters of the section. */
 export interface DocHit {
@@ -18,9 +19,6 @@ const MOST = 500;
 
 /** Formulas are searched as they are seen; their hidden sources would be found without showing. */
 const UNSEEN = '.katex-mathml, annotation, .code-gutter';
-const LINE =
-  /^(?:address|article|aside|blockquote|br|caption|dd|details|div|dl|dt|figure|figcaption|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|summary|table|td|th|tr|ul)$/;
-
 interface Searchable extends SearchText {
   /** For each character of what was read, its offset in the section. */
   offsets: number[];
@@ -39,7 +37,7 @@ function readSection(section: Element): Searchable {
   const walker = document.createTreeWalker(section, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     if (node instanceof Element) {
-      if (!LINE.test(node.localName)) continue;
+      if (!isBlock(node) && node.localName !== 'br') continue;
       if (/^h\d$/.test(node.localName)) headings.push({ title: headingTitle(node), offset });
       read += '\n';
       offsets.push(offset);

@@ -1,15 +1,9 @@
-const BLOCKS = new Set(
-  (
-    'address article aside blockquote caption dd details div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6 header hr ' +
-    'li main nav ol p pre section summary table tbody td tfoot th thead tr ul'
-  ).split(' '),
-);
+import { isBlock } from './blocks.ts';
 
 const cjk = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303f\\uff00-\\uffef]';
 const BETWEEN_CJK = new RegExp(`(?<=${cjk})\\s*\\n\\s*(?=${cjk})`, 'gu');
 
-const isInline = (node: Node | null): boolean =>
-  node !== null && !(node instanceof Element && BLOCKS.has(node.localName));
+const isInline = (node: Node | null): boolean => node !== null && !isBlock(node);
 
 /** Joins lines that only the file breaks: the page shows their ends as blanks, and cards would keep them. */
 export function joinSoftLines(root: Element): void {

@@ -1,0 +1,9 @@
+const BLOCKS = new Set(
+  (
+    'address article aside blockquote caption dd details div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6 header hr ' +
+    'li main nav ol p pre section summary table tbody td tfoot th thead tr ul'
+  ).split(' '),
+);
+
+/** Whether an element begins and ends on lines of its own. */
+export const isBlock = (node: Node | null): boolean => node instanceof Element && BLOCKS.has(node.localName);
