@@ -147,7 +147,7 @@ it('puts a toolbar that hides by itself away while someone reads on', async () =
   await bar.waitFor();
   await page.locator('.doc-view').evaluate((view) => view.scrollTo(0, 400));
   await bar.waitFor({ state: 'hidden' });
-  await pill.click();
+  await pill.press('Enter');
   await bar.getByRole('button', { name: '搜索' }).click();
   await page.getByRole('searchbox').waitFor();
   await page.close();
