@@ -9,7 +9,7 @@ import {
   parseMapJson,
 } from '../formats/index.ts';
 import { cardsShown } from './map-tree.ts';
-import { isGone } from './reading.ts';
+import { isGone, writeOver } from './reading.ts';
 import { setFilePath } from './set-meta.ts';
 import type { Vault } from './vault.ts';
 
@@ -116,11 +116,9 @@ async function isStillShown(vault: Vault, card: string): Promise<boolean> {
 async function putBack(vault: Vault, ref: ItemRef, item: Item): Promise<void> {
   itemsLike(vault, ref).set(ref.key, item);
   vault.buried.delete(ref.path);
-  try {
-    await vault.fs.writeText(ref.path, textOf(ref, item));
-  } catch {
-    vault.missed.add(ref.path);
-  }
+  const written = await writeOver(vault.fs, ref.path, textOf(ref, item), null).catch(() => false);
+  // Somebody else may have been quicker.
+  if (!written) vault.missed.add(ref.path);
 }
 
 /** Brings back the cards that the map shows although they were deleted, and gives them; `doubtful` ones may be. */
