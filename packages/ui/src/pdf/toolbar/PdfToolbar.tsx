@@ -96,7 +96,8 @@ function PageNumber() {
         onChange={(event) => setTyped(event.currentTarget.value)}
         onBlur={go}
         onKeyDown={(event) => {
-          if (event.key === 'Enter') event.currentTarget.blur();
+          // From here on the keys scroll the pages again.
+          if (event.key === 'Enter') reader.view.current?.focus({ preventScroll: true });
           else if (event.key === 'Escape') setTyped(null);
         }}
       />

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
-import { type ReactNode, type SyntheticEvent, useRef } from 'react';
+import { type ReactNode, type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import { IconButton, Segments, useOutsideClick } from '../../controls/index.ts';
 
 export type DrawerTab = 'contents' | 'search';
@@ -19,6 +19,14 @@ const keep = (event: SyntheticEvent) => event.stopPropagation();
 export function ReadingDrawer({ tab, onTab, onClose, children }: ReadingDrawerProps) {
   const drawer = useRef<HTMLElement>(null);
   useOutsideClick(drawer, true, onClose, true, '.read-tools');
+  const [former] = useState(() => document.activeElement);
+  useEffect(
+    () => () => {
+      if (document.activeElement === document.body && former instanceof HTMLElement)
+        former.focus({ preventScroll: true });
+    },
+    [former],
+  );
   const tabs = [
     { value: 'contents' as const, label: tx('目录') },
     { value: 'search' as const, label: tx('搜索') },
