@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Minus, MoveHorizontal, Plus, Scan, Search, TableOfContents } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { IconButton } from '../../controls/index.ts';
 import { ReadingBar, type ToolbarTool } from '../../reading-tools/index.ts';
 import { PAGE } from '../reader/follow-jump.ts';
@@ -77,11 +77,18 @@ function PageNumber() {
   const reader = useReader();
   const page = useReaderState((state) => state.page);
   const count = useReaderState((state) => state.sizes.length);
+  const layout = useReaderState((state) => state.layout);
   const [typed, setTyped] = useState<string | null>(null);
+  const [wanted, want] = useState<number | null>(null);
+  // Of a book just opened, pages further on are measured a little later.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: tried again with every new layout
+  useEffect(() => {
+    if (wanted !== null && scrollToPlace(reader, wanted, 0, PAGE)) want(null);
+  }, [reader, wanted, layout]);
   if (count === 0) return null;
   const go = () => {
-    const wanted = Math.round(Number(typed));
-    if (typed?.trim() && wanted >= 1) scrollToPlace(reader, Math.min(count, wanted), 0, PAGE);
+    const number = Math.round(Number(typed));
+    if (typed?.trim() && number >= 1) want(Math.min(count, number));
     setTyped(null);
   };
   return (
@@ -90,7 +97,7 @@ function PageNumber() {
         className="text-input"
         inputMode="numeric"
         aria-label={tx('页码')}
-        value={typed ?? page}
+        value={typed ?? wanted ?? page}
         style={{ width: `${String(count).length + 3}ch` }}
         onFocus={(event) => event.currentTarget.select()}
         onChange={(event) => setTyped(event.currentTarget.value)}
