@@ -22,6 +22,16 @@ function reportState(window: AppWindow): void {
   }
 }
 
+/** A page that breaks down loads anew, unless it did so a moment ago: then the user decides. */
+function revive(window: AppWindow): void {
+  let last = Number.NEGATIVE_INFINITY;
+  window.on('crashed', () => {
+    const now = performance.now();
+    if (now - last > 60_000) window.reload().catch((error) => console.error(error));
+    last = now;
+  });
+}
+
 /** Opens a window on the library. */
 export function createWindow({ hidden, role }: LibraryWindow = {}): AppWindow {
   if (role === 'uihost') return openWindow({ address: '/index.html?role=uihost', role, background: true });
@@ -35,5 +45,6 @@ export function createWindow({ hidden, role }: LibraryWindow = {}): AppWindow {
   keepAliveOnClose(window);
   countWindow(window);
   reportState(window);
+  revive(window);
   return window;
 }
