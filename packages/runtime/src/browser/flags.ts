@@ -43,7 +43,7 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--class=lumivane',
     '--no-first-run',
     '--no-default-browser-check',
-    '--disable-features=FedCm,Translate,MediaRouter,OptimizationHints',
+    '--disable-features=FedCm,MediaRouter,OptimizationHints',
     '--disable-blink-features=AutomationControlled',
     ...(language ? [`--accept-lang=${language}`] : []),
     // Nothing here calls out to the network by itself.

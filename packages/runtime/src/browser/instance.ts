@@ -26,6 +26,7 @@ const preferences = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   browser: { enable_spellchecking: false },
+  translate: { enabled: false },
 };
 
 function prepareProfile(profile: string): void {
