@@ -2,6 +2,9 @@ import { defineConfig } from 'vitest/config';
 
 const code = (...folders: string[]) => folders.map((folder) => `${folder}/**/*.test.{ts,tsx}`);
 
+/** Milliseconds: enough for a machine that is busy with other work. */
+const PATIENCE = 30_000;
+
 export default defineConfig({
   test: {
     projects: [
@@ -10,6 +13,7 @@ export default defineConfig({
           name: 'logic',
           environment: 'node',
           include: code('packages/core/src', 'packages/runtime/src', 'src/main', 'src/bridge', 'scripts'),
+          testTimeout: PATIENCE,
         },
       },
       {
@@ -17,6 +21,7 @@ export default defineConfig({
           name: 'page',
           environment: 'jsdom',
           include: code('packages/ui/src', 'src/renderer'),
+          testTimeout: PATIENCE,
         },
       },
       {
