@@ -66,7 +66,7 @@ function NewSetDialog({ parent, files = [] }: Extract<ShelfDialog, { kind: 'new'
       }
       initial={first ? first.name.replace(/\.[^.]*$/, '') : ''}
       placeholder={tx('集合的名字')}
-      ok={tx('新建')}
+      ok={tx('创建')}
       onDone={(name) => {
         close();
         if (name !== null) void make(name);
