@@ -17,7 +17,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
       : 'start with KQ_DEBUG_PORT=9222 and open chrome://inspect in any Chromium to look at them';
     console.log(`The windows run off-screen, complete but unseen: ${look}.`);
   }
-  await startServer(openPages(options.pages, options.policy));
+  await startServer(openPages(options.pages));
   const profile = join(getFolder('userData'), 'browser');
   const place = { profile, port: serverPort(), language: options.language, downloads: getFolder('downloads') };
   const { browser } = await openStage(place, hearHelper).catch((error) => {

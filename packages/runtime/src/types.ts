@@ -183,8 +183,6 @@ export interface StartOptions {
   pages: PageSource;
   /** Script file that runs in every application page before the page's own scripts. */
   bridge: string;
-  /** Content security policy of the application's own pages; built from the origins that `origins` names. */
-  policy?: string;
   /** What pages see as the user's language, such as `zh-CN`; the browser itself often knows no other than English. */
   language?: string;
 }

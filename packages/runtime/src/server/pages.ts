@@ -36,24 +36,23 @@ export interface Pages {
   upgrade(request: IncomingMessage, stream: Duplex, head: Buffer): void;
 }
 
-export const openPages = (source: PageSource, policy?: string): Pages =>
-  'folder' in source ? builtPages(source.folder, policy) : developedPages(new URL(source.server), policy);
+export const openPages = (source: PageSource): Pages =>
+  'folder' in source ? builtPages(source.folder) : developedPages(new URL(source.server));
 
-function builtPages(folder: string, policy?: string): Pages {
+function builtPages(folder: string): Pages {
   return {
     async answer(request, response) {
-      const file = await fileIn(folder, new URL(request.url ?? '/', 'http://x').pathname);
+      const file = await fileIn(folder, request.url ?? '/');
       if (!file) return void response.writeHead(404).end();
       const type = contentType(file.path);
-      // A name with a hash never changes its content, and only cached scripts keep their compiled form.
-      const lasting = /-[\w-]{8,}\.\w+$/.test(file.path);
+      // An asset's name holds a hash of its content, and only cached scripts keep their compiled form.
+      const lasting = /^\/assets\/.*-[\w-]{8,}\.\w+$/.test(request.url ?? '');
       const version = `"${file.size}-${file.changed}"`;
       const headers = {
         'Content-Type': type,
         'Cache-Control': lasting ? 'max-age=31536000, immutable' : 'no-cache',
         ETag: version,
         'X-Content-Type-Options': 'nosniff',
-        ...(policy && type.startsWith('text/html') && { 'Content-Security-Policy': policy }),
       };
       if (request.headers['if-none-match'] === version) return void response.writeHead(304, headers).end();
       response.writeHead(200, { ...headers, 'Content-Length': file.size });
@@ -64,8 +63,9 @@ function builtPages(folder: string, policy?: string): Pages {
   };
 }
 
-async function fileIn(folder: string, pathname: string) {
+async function fileIn(folder: string, address: string) {
   try {
+    const { pathname } = new URL(address, 'http://x');
     const root = await realpath(folder);
     const path = await realpath(join(root, decodeURIComponent(pathname === '/' ? '/index.html' : pathname)));
     const info = await stat(path);
@@ -74,7 +74,7 @@ async function fileIn(folder: string, pathname: string) {
   return null;
 }
 
-function developedPages(server: URL, policy?: string): Pages {
+function developedPages(server: URL): Pages {
   const headersFor = (request: IncomingMessage) => {
     const { cookie: _, ...headers } = request.headers;
     return { ...headers, host: server.host, ...(headers.origin && { origin: server.origin }) };
@@ -87,11 +87,7 @@ function developedPages(server: URL, policy?: string): Pages {
           new URL(request.url ?? '/', server),
           { method: request.method, headers: headersFor(request) },
           (answer) => {
-            const headers = { ...answer.headers };
-            // The development server adds scripts of its own to the page.
-            if (policy && headers['content-type']?.startsWith('text/html'))
-              headers['content-security-policy'] = policy.replace('script-src ', "script-src 'unsafe-inline' ");
-            response.writeHead(answer.statusCode ?? 502, headers);
+            response.writeHead(answer.statusCode ?? 502, answer.headers);
             pipeline(answer, response).catch(() => response.destroy());
           },
         );
