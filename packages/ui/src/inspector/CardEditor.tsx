@@ -5,7 +5,7 @@ import { findNode, splitPart } from '@lumivane/core/library';
 import { ScanText } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { useAppStore } from '../app/index.ts';
-import { changeCard } from '../map/index.ts';
+import { changeCard, changeTags } from '../map/index.ts';
 import { useRecognition } from '../pdf/index.ts';
 import { CardImage } from './CardImage.tsx';
 import { CardPlaces } from './CardPlaces.tsx';
@@ -65,10 +65,7 @@ export default function CardEditor({ card }: { card: Card }) {
         color={color}
         onChange={(next) => void changeCard(key, tx('修改颜色'), (now) => ({ ...now, color: next }))}
       />
-      <TagChips
-        tags={tags}
-        onChange={(next) => void changeCard(key, tx('修改标签'), (now) => ({ ...now, tags: next }))}
-      />
+      <TagChips tags={tags} onChange={(change) => void changeTags(key, change)} />
       <CardPlaces card={card} />
     </div>
   );

@@ -5,7 +5,8 @@ import { isComposing } from '../controls/index.ts';
 
 interface TagChipsProps {
   tags: readonly string[];
-  onChange: (tags: string[]) => void;
+  /** Told how to change them: earlier changes may still be on their way. */
+  onChange: (change: (tags: string[]) => string[]) => void;
 }
 
 /** A card's tags, and the field that adds more. */
@@ -15,8 +16,9 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
     if (!field.current) return;
     const tag = field.current.value.trim().replace(/^#/, '').trim();
     field.current.value = '';
-    if (tag !== '' && !tags.includes(tag)) onChange([...tags, tag]);
+    if (tag !== '' && !tags.includes(tag)) onChange((now) => (now.includes(tag) ? now : [...now, tag]));
   };
+  const remove = (tag: string | undefined) => onChange((now) => now.filter((other) => other !== tag));
   const latest = useRef(add);
   latest.current = add;
   // Its cleanup still finds the field, which neither a card that is left nor a window that closes blurs first.
@@ -38,7 +40,7 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
             type="button"
             className="tag-remove"
             aria-label={tx('移除标签 {tag}', { tag })}
-            onClick={() => onChange(tags.filter((other) => other !== tag))}
+            onClick={() => remove(tag)}
           >
             <X size={11} aria-hidden />
           </button>
@@ -56,7 +58,7 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
             event.preventDefault();
             add();
           } else if (event.key === 'Backspace' && event.currentTarget.value === '' && tags.length > 0) {
-            onChange(tags.slice(0, -1));
+            remove(tags.at(-1));
           }
         }}
       />

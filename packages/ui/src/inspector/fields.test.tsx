@@ -34,7 +34,7 @@ function press(key: string, more: KeyboardEventInit = {}): boolean {
 
 it('adds, refuses and removes tags', () => {
   const changes: string[][] = [];
-  show(<TagChips tags={['a', 'b']} onChange={(tags) => changes.push(tags)} />);
+  show(<TagChips tags={['a', 'b']} onChange={(change) => changes.push(change(['a', 'b']))} />);
   for (const [text, key] of [
     ['#new', 'Enter'],
     [' two words ', ','],

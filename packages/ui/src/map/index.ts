@@ -3,7 +3,7 @@ import { lazy } from 'react';
 import { registerSetPane } from '../reading/index.ts';
 
 export { CardBody, type CardBodyProps } from './card/CardBody.tsx';
-export { type CardText, changeCard, textOf } from './card/change-card.ts';
+export { type CardText, changeCard, changeTags, textOf } from './card/change-card.ts';
 export { copyCardInto } from './clip/copy-card.ts';
 export { type ClipNode, clipOutlineText, copyMapNodes, type MapClip, type MapSource } from './clip/map-clip.ts';
 export { type PasteTarget, pasteClipTrees, pasteCut } from './clip/paste.ts';

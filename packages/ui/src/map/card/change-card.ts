@@ -1,4 +1,5 @@
 import type { Card } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
 import type { UndoStep } from '@lumivane/core/library';
 import { useAppStore } from '../../app/index.ts';
 
@@ -25,3 +26,9 @@ export function changeCard(
     mergeWith,
   );
 }
+
+export const changeTags = (key: string, change: (tags: string[]) => string[]): Promise<void> =>
+  changeCard(key, tx('修改标签'), (card) => {
+    const tags = change(card.tags);
+    return tags === card.tags ? card : { ...card, tags };
+  });

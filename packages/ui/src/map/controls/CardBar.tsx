@@ -8,7 +8,7 @@ import { CARD_COLORS } from '../../appearance/index.ts';
 import { CardNodeMenu } from '../../cards/index.ts';
 import { IconButton, MenuLayer } from '../../controls/index.ts';
 import { TagChips } from '../../inspector/index.ts';
-import { changeCard } from '../card/change-card.ts';
+import { changeTags } from '../card/change-card.ts';
 import { colorNodes, deleteNodes } from '../edits.ts';
 import { addChild, addSibling } from '../view/add-cards.ts';
 import { editText } from '../view/edited-text.ts';
@@ -106,10 +106,7 @@ export function CardBar({ mapKey, map }: CardBarProps) {
       )}
       {open?.what === 'tags' && card && (
         <MenuLayer x={open.x} y={open.y} onClose={close} role="dialog" className="map-tags" label={tx('标签')}>
-          <TagChips
-            tags={card.tags}
-            onChange={(tags) => void changeCard(cardKey(card), tx('修改标签'), (now) => ({ ...now, tags }))}
-          />
+          <TagChips tags={card.tags} onChange={(change) => void changeTags(cardKey(card), change)} />
         </MenuLayer>
       )}
       {open?.what === 'menu' && only !== undefined && (
