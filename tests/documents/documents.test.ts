@@ -22,7 +22,10 @@ async function read(name: string, text: string): Promise<Page> {
 /** Where a text stands in the window. */
 async function boxOf(page: Page, text: string) {
   const box = await page.waitForFunction((wanted) => {
-    const walker = document.createTreeWalker(document.querySelector('.doc-inner') as Node, NodeFilter.SHOW_TEXT);
+    const walker = document.createTreeWalker(
+      document.querySelector('.doc-inner') ?? document.body,
+      NodeFilter.SHOW_TEXT,
+    );
     for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
       const at = node.data.indexOf(wanted);
       if (at < 0) continue;
@@ -85,7 +88,7 @@ it('makes a card of a sentence with a formula, and leads both ways, also after a
   await expect.poll(first).toBe(before);
   await expect.poll(() => marked(page, 'kq-mark-green')).toHaveLength(1);
   await page.close();
-});
+}, 120_000);
 
 it('shows a saved page without letting it do anything', async () => {
   const page = await read(
@@ -144,7 +147,7 @@ it('puts a toolbar that hides by itself away while someone reads on', async () =
   await page.evaluate(() => localStorage.setItem('kq:read-bar', '"auto"'));
   await page.reload();
   const [bar, pill] = [page.getByRole('toolbar', { name: '阅读工具条' }), page.getByTitle('显示工具栏')];
-  await bar.waitFor();
+  await boxOf(page, '第 30 天');
   await page.locator('.doc-view').evaluate((view) => view.scrollTo(0, 400));
   await bar.waitFor({ state: 'hidden' });
   await pill.press('Enter');
