@@ -2,11 +2,22 @@ import { tx } from '../i18n/index.ts';
 import { annotationPath } from './annotations.ts';
 import { VaultError } from './errors.ts';
 import { baseName, joinPath } from './paths.ts';
-import { isGone, isThere } from './reading.ts';
+import { isGone, isThere, TRIES } from './reading.ts';
 import type { VaultFS } from './types.ts';
 
 /** The present time as it stands in names of the trash. */
 export const timeName = (): string => new Date().toISOString().replace(/[:.]/g, '-');
+
+/** Tries what must not stay half done several times. */
+export async function insist(work: () => Promise<void>): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await work();
+    } catch (error) {
+      if (tries === TRIES) throw error;
+    }
+  }
+}
 
 /** Moves a file or folder. A request can fail on its way back, after the work was done. */
 export async function move(fs: VaultFS, from: string, to: string): Promise<void> {
@@ -33,11 +44,7 @@ export async function moveSourceFile(fs: VaultFS, from: string, to: string): Pro
   try {
     await move(fs, from, to);
   } catch (error) {
-    const back = () => move(fs, notesThere, notes);
-    if (annotated)
-      await back()
-        .catch(back)
-        .catch(() => {});
+    if (annotated) await insist(() => move(fs, notesThere, notes)).catch(() => {});
     throw error;
   }
 }

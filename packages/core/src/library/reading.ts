@@ -7,7 +7,7 @@ import type { VaultFS } from './types.ts';
 const AT_ONCE = { single: 64, batch: 8 };
 const PER_REQUEST = 32;
 
-/** So often a file may change between a look and the write before it is written over. */
+/** So often is a write tried again whose file changed meanwhile, or that must not fail. */
 export const TRIES = 10;
 
 /**

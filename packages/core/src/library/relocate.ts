@@ -1,6 +1,6 @@
 import type { Card } from '../formats/index.ts';
 import { clearHistory } from './history.ts';
-import { moveSourceFile } from './moving.ts';
+import { insist, moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
 import { needSet, withParents } from './source-list.ts';
@@ -47,7 +47,7 @@ function followFile(vault: Vault, from: string, to: string): void {
     for (const patch of patches) if (patch.kind === 'source' && patch.key === from) patch.key = to;
 }
 
-/** The cards are written one by one, and again after a failure, so that as few as possible lose their source. */
+/** The cards are written one by one, so that as few as possible lose their source. */
 async function repointCards(vault: Vault, set: string, moved: ReadonlyMap<string, string>): Promise<void> {
   const follow = <Place extends { source?: string }>(place: Place): Place => {
     const to = place.source === undefined ? undefined : moved.get(place.source);
@@ -60,12 +60,9 @@ async function repointCards(vault: Vault, set: string, moved: ReadonlyMap<string
     const after: Card = { ...follow(card), ...(card.parts && { parts: card.parts.map(follow) }) };
     clearHistory(vault);
     const patch: VaultPatch = { kind: 'card', key, before: card, after };
-    const write = () => writePatches(vault, [patch], vault.seq);
-    await write()
-      .catch(write)
-      .catch((error) => {
-        failure ??= error;
-      });
+    await insist(() => writePatches(vault, [patch], vault.seq)).catch((error) => {
+      failure ??= error;
+    });
   }
   if (failure) throw failure;
 }
