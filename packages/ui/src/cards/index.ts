@@ -8,5 +8,6 @@ export { importFiles } from './import-files.ts';
 export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';
 export { type CardPlace, freePlace, newCardPlace, pastePlace } from './placement.ts';
 export { ocrCard } from './recognise.ts';
+export { keepKey, typeAhead, typedAhead } from './typed-ahead.ts';
 export { useCardDraft } from './use-card-draft.ts';
 export { saveWebLink } from './web-link.ts';

@@ -1,5 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
-import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { typedAhead } from '../../cards/index.ts';
 import { isComposing } from '../../controls/index.ts';
 import { caretIndexAtX } from './caret-index.ts';
 import { isPlaceholderTitle } from './placeholder-titles.ts';
@@ -19,6 +28,19 @@ export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
   const field = useRef<HTMLInputElement>(null);
   const done = useRef(false);
 
+  const end = (text: string | null) => {
+    if (done.current) return;
+    done.current = true;
+    onDone(text === '' && start === '' ? null : text);
+  };
+  const ending = useRef(end);
+  ending.current = end;
+
+  useLayoutEffect(() => {
+    const { title, rest } = typedAhead();
+    if (field.current && title) field.current.value = title;
+    if (rest !== undefined) ending.current(title);
+  }, []);
   useEffect(() => {
     let tries = 0;
     let frame = 0;
@@ -28,18 +50,12 @@ export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
       input.focus({ preventScroll: true });
       if (document.activeElement !== input) {
         if (++tries < MOST_TRIES) frame = requestAnimationFrame(takeFocus);
-      } else if (matchMedia('(hover: hover)').matches) input.select();
+      } else if (input.value === start && matchMedia('(hover: hover)').matches) input.select();
       else input.setSelectionRange(input.value.length, input.value.length);
     };
     takeFocus();
     return () => cancelAnimationFrame(frame);
-  }, []);
-
-  const end = (text: string | null) => {
-    if (done.current) return;
-    done.current = true;
-    onDone(text === '' && start === '' ? null : text);
-  };
+  }, [start]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { useAppStore } from '../../app/index.ts';
+import { keepKey, typeAhead } from '../../cards/index.ts';
 import { isComposing } from '../../controls/index.ts';
 import { deleteNodes, setFolded } from '../edits.ts';
 import { addChild, addSibling } from './add-cards.ts';
@@ -61,10 +62,10 @@ function run(event: KeyboardEvent, { map, surface, show, showAll }: MapKeys): bo
   switch (event.key) {
     case 'Tab':
       if (event.shiftKey) return false;
-      void addChild(map, from.id);
+      typeAhead(addChild(map, from.id));
       return true;
     case 'Enter':
-      void addSibling(map, from.id);
+      typeAhead(addSibling(map, from.id));
       return true;
     case 'F2':
       patch({ editing: from.id });
@@ -86,7 +87,7 @@ export function onMapKey(event: KeyboardEvent, keys: MapKeys): void {
   if (useEditedText.getState().node !== null) return;
   if (event.defaultPrevented || isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return;
   if ((event.target as Element).closest('button, a, input, textarea, select, [contenteditable="true"]')) return;
-  if (!run(event, keys)) return;
+  if (!keepKey(event.key) && !run(event, keys)) return;
   event.preventDefault();
   event.stopPropagation();
 }

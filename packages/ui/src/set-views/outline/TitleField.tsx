@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../app/index.ts';
+import { keepKey, typeAhead, typedAhead } from '../../cards/index.ts';
 import { isComposing } from '../../controls/index.ts';
 import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
 import type { Line } from './lines.ts';
@@ -10,9 +11,6 @@ interface TitleFieldProps {
   /** Gives the line above (-1) or below (1) that has a title. */
   neighbour: (way: 1 | -1) => Line | undefined;
 }
-
-/** What was typed after Enter, before the new card's field was there. */
-let ahead: string | null = null;
 
 /**
  * A title while it is typed. Enter goes on with a new card, Tab and Shift+Tab hang the card deeper or higher, the
@@ -32,10 +30,13 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
   useLayoutEffect(() => {
     const input = field.current;
     if (!input) return;
-    input.value += ahead ?? '';
-    ahead = null;
+    const { title, rest } = typedAhead();
+    input.value += title;
     input.focus();
     input.setSelectionRange(input.value.length, input.value.length);
+    if (rest === undefined) return;
+    saving.current();
+    typeAhead(addAfter(latest.current), rest);
   }, []);
   useEffect(() => {
     const leave = () => saving.current();
@@ -44,10 +45,7 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
   }, []);
 
   const run = (event: KeyboardEvent<HTMLTextAreaElement>): boolean => {
-    if (ahead !== null) {
-      if (event.key.length === 1) ahead += event.key;
-      return true;
-    }
+    if (keepKey(event.key)) return true;
     const { value, selectionStart, selectionEnd } = event.currentTarget;
     const go = (way: 1 | -1) => {
       const next = neighbour(way);
@@ -59,12 +57,8 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
     switch (event.key) {
       case 'Enter':
         save();
-        if (value.trim() || !line.parent) {
-          ahead = '';
-          void addAfter(line).then((added) => {
-            if (added === null) ahead = null;
-          });
-        } else editTitle(null);
+        if (value.trim() || !line.parent) typeAhead(addAfter(line));
+        else editTitle(null);
         return true;
       case 'Tab':
         if (!line.parent) return false;
