@@ -34,7 +34,8 @@ export interface Page {
   closed: boolean;
 }
 
-const UNREADABLE = 1 / 25;
+/** Reads fail far less often than writes: what several of them in a row hide, nobody can know. */
+const UNREADABLE = 1 / 100;
 
 /**
  * For tests: one folder that several pages reach through requests of any length. Some requests fail, before or after
