@@ -2,6 +2,9 @@ import type { Camera, Viewport } from '../canvas/camera.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
 
 const MARGIN = 40;
+/** The bars at the top and at the bottom of the view cover as much. */
+const ABOVE = 96;
+const BELOW = 60;
 /** Cards can be read from this scale on. */
 const READABLE = 0.5;
 /** The smallest scale at which a map is shown whole when it is opened. */
@@ -32,12 +35,12 @@ export function bringIntoView(camera: Camera, { box }: PlacedNode, least = READA
     camera.glideTo({ x: w / 2 - (box.x + box.w / 2) * zoom, y: h / 2 - (box.y + box.h / 2) * zoom, zoom });
     return;
   }
-  const shift = (at: number, size: number, room: number) => {
-    if (size > room - 2 * MARGIN || at < MARGIN) return MARGIN - at;
-    return Math.min(0, room - MARGIN - at - size);
+  const shift = (at: number, size: number, room: number, before = MARGIN, after = MARGIN) => {
+    if (size > room - before - after || at < before) return before - at;
+    return Math.min(0, room - after - at - size);
   };
   const { x, y, zoom } = view;
   const dx = shift(box.x * zoom + x, box.w * zoom, w);
-  const dy = shift(box.y * zoom + y, box.h * zoom, h);
+  const dy = shift(box.y * zoom + y, box.h * zoom, h, ABOVE, BELOW);
   if (Math.abs(dx) >= 1 || Math.abs(dy) >= 1) camera.glideTo({ x: x + dx, y: y + dy, zoom });
 }
