@@ -165,8 +165,8 @@ export interface SecondLaunch {
 export interface AppEvents {
   /** Someone asked the application to quit, and it can still be held. */
   beforeQuit: [event: QuitEvent];
-  /** Nothing held the quit: last words before the browser is closed. */
-  willQuit: [];
+  /** Nothing held the quit and every window has said its last words; the process goes on until `job` has settled. */
+  willQuit: [waitFor: (job: Promise<unknown>) => void];
   windowsGone: [];
   /** macOS sends this and `openFile` to an application bundle only; a second launch brings both everywhere else. */
   activate: [];

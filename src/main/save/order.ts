@@ -13,6 +13,11 @@ const keyOf = (path: string) => resolve(path).normalize('NFC').toLowerCase();
 const touches = (one: string, other: string) =>
   one === other || one.startsWith(other + sep) || other.startsWith(one + sep);
 
+/** Resolves when no job waits or runs any more. */
+export async function allDone(): Promise<void> {
+  while (waiting.size > 0) await Promise.all([...waiting].map(({ done }) => done));
+}
+
 /**
  * Runs jobs that touch the same file, or a folder and something inside it, one after another in order of arrival.
  * Others run side by side.

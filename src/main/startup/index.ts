@@ -12,6 +12,7 @@ import {
 } from '@lumivane/runtime';
 import { bringBack, launchedInBackground, startInBackground } from '../background/index.ts';
 import { settleDataFolder } from '../data-folder/index.ts';
+import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createWindow } from '../windows/index.ts';
 import { secondLaunch } from './launches.ts';
@@ -53,6 +54,8 @@ export async function startUp({ early, whenReady, quickOpenReady, openQuickFromA
 
   if (!(await takeInstanceLock())) return exitNow(0);
   onApp('secondLaunch', (launch) => secondLaunch(launch, { openFiles: openQuickFromArgv, realWindows, bringBack }));
+  // A slow disk may take longer for the last words than the windows wait for their answer.
+  onApp('willQuit', (waitFor) => waitFor(allDone()));
   onApp('windowsGone', () => {
     if (process.platform !== 'darwin') quit();
   });

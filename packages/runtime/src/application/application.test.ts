@@ -45,6 +45,14 @@ it('quits when nobody holds it, and a holder may quit again later', async () => 
     });
   });
   onApp('beforeQuit', (event) => seen.push(event.held));
+  const saved = Promise.withResolvers<void>();
+  onApp('willQuit', (waitFor) => {
+    waitFor(saved.promise);
+    setTimeout(() => {
+      expect(exit).not.toHaveBeenCalled();
+      saved.resolve();
+    }, 20);
+  });
   quit();
   expect(exit).not.toHaveBeenCalled();
   await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));

@@ -31,8 +31,9 @@ export async function finish(code: number): Promise<void> {
   if (phase === 'quitting') return;
   phase = 'quitting';
   await ending?.closeWindows();
-  tellApp('willQuit');
-  await ending?.closeBrowser();
+  const jobs: Promise<unknown>[] = [];
+  tellApp('willQuit', (job) => jobs.push(job));
+  await Promise.allSettled([ending?.closeBrowser(), ...jobs]);
   leave(code);
 }
 
