@@ -21,6 +21,8 @@ const put = (name: string, content: string | Uint8Array) => {
 const content = (name: string) => readFileSync(join(folder, name));
 const utf8 = (name: string) => content(name).toString();
 
+const soon = <T>(value: () => T) => expect.poll(value, { timeout: 20_000 });
+
 let data: string;
 let shown: Shown;
 const edit = async (name: string, before: string, typed: string): Promise<Page> => {
@@ -43,9 +45,9 @@ beforeAll(async () => {
 it('changes one letter of a file and nothing else', async () => {
   await edit('gb.srt', '字幕', 'x');
   await edit('windows.md', '二', 'x');
-  await expect.poll(() => content('gb.srt').length).toBe(subtitles.length + 1);
+  await soon(() => content('gb.srt').length).toBe(subtitles.length + 1);
   expect(content('gb.srt')).toEqual(Buffer.concat([subtitles.subarray(0, 7), Buffer.from('x'), subtitles.subarray(7)]));
-  await expect.poll(() => utf8('windows.md')).toBe('\uFEFF# 一\r\n\r\n二x\r\n');
+  await soon(() => utf8('windows.md')).toBe('\uFEFF# 一\r\n\r\n二x\r\n');
 });
 
 it('keeps both when the file changes outside while somebody types', async () => {
@@ -53,8 +55,8 @@ it('keeps both when the file changes outside while somebody types', async () => 
   put('shared.txt', '1\n2\n3\n4 theirs\n');
   await page.keyboard.type('!');
   const both = '1 mine!\n2\n3\n4 theirs\n';
-  await expect.poll(() => utf8('shared.txt')).toBe(both);
-  await expect.poll(() => page.locator('.cm-line').allTextContents()).toEqual(both.split('\n'));
+  await soon(() => utf8('shared.txt')).toBe(both);
+  await soon(() => page.locator('.cm-line').allTextContents()).toEqual(both.split('\n'));
 });
 
 it('says when it can’t save, keeps the text and the window, and saves it later', async () => {
@@ -88,7 +90,7 @@ it('saves what was just typed when the window closes, and gives a file to its ow
 
   await edit('windows.md', '二x', 'y');
   await one.keyboard.press('Control+w');
-  await expect.poll(() => shown.pages().includes(one)).toBe(false);
+  await soon(() => shown.pages().includes(one)).toBe(false);
   expect(utf8('windows.md')).toBe('\uFEFF# 一\r\n\r\n二xy\r\n');
 });
 

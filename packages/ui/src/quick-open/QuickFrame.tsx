@@ -19,13 +19,6 @@ interface QuickFrameProps {
   children?: ReactNode;
 }
 
-/** The browser would offer to translate what the user writes. */
-function keepUntranslated(): void {
-  const mark = document.createElement('meta');
-  Object.assign(mark, { name: 'google', content: 'notranslate' });
-  document.head.append(mark);
-}
-
 /** The window of a single file: the application's look, and a title where the system shows none. */
 export function QuickFrame({ platform, name, error, children }: QuickFrameProps) {
   const hasHead = platform.os === 'mac';
@@ -34,7 +27,6 @@ export function QuickFrame({ platform, name, error, children }: QuickFrameProps)
   // Before the first paint, so that the page never shows in another look than the chosen one.
   useLayoutEffect(() => {
     document.documentElement.dataset.os = platform.os;
-    keepUntranslated();
     keepKeyGlyphs(platform.os === 'mac');
     installAppearance();
     setAppearancePlatform(platform);
