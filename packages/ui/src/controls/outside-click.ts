@@ -36,9 +36,17 @@ export function swallowNextClick(): void {
   );
 }
 
+/** Where the selected text begins and ends; nothing while none is selected. */
+function selectedText(): readonly unknown[] {
+  const selection = getSelection();
+  if (!selection || selection.isCollapsed) return [];
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  return [anchorNode, anchorOffset, focusNode, focusOffset];
+}
+
 /**
- * Closes a popover by a tap or click beside it, which then reaches nothing else, and by Escape. A drag or a long press
- * beside it leaves it open. `belonging` selects what is part of it without lying in it, such as the buttons that open it.
+ * Closes a popover by a tap or click beside it, which then reaches nothing else, and by Escape. A drag, a long press and
+ * a click that selects text leave it open. `belonging` selects what is part of it without lying in it, such as the buttons that open it.
  */
 export function useOutsideClick(
   ref: RefObject<Element | null>,
@@ -55,7 +63,7 @@ export function useOutsideClick(
     if (!open || !enabled) return;
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
-    let press: { id: number; x: number; y: number; at: number } | null = null;
+    let press: { id: number; x: number; y: number; at: number; selected: readonly unknown[] } | null = null;
     const inside = [NEVER_OUTSIDE, belonging].filter(Boolean).join(', ');
     const isOutside = (target: EventTarget | null): boolean =>
       target instanceof Element &&
@@ -67,7 +75,8 @@ export function useOutsideClick(
       'pointerdown',
       (event) => {
         const { pointerId: id, clientX: x, clientY: y, timeStamp: at } = event;
-        press = event.isPrimary && event.button === 0 && isOutside(event.target) ? { id, x, y, at } : null;
+        const outside = event.isPrimary && event.button === 0 && isOutside(event.target);
+        press = outside ? { id, x, y, at, selected: selectedText() } : null;
       },
       options,
     );
@@ -80,6 +89,7 @@ export function useOutsideClick(
         press = null;
         const moved = Math.hypot(event.clientX - began.x, event.clientY - began.y);
         if (moved > MOST_MOVEMENT || event.timeStamp - began.at > LONGEST_PRESS || !isOutside(event.target)) return;
+        if (selectedText().some((end, index) => end !== began.selected[index])) return;
         event.stopPropagation();
         swallowClickAfterPress();
         latest.current();
