@@ -24,7 +24,7 @@ it.runIf(process.platform === 'linux')('is offered for files without taking them
       *) echo "No default applications for “$2”" ;;
     esac`,
   );
-  for (const name of ['update-desktop-database', 'update-mime-database']) tool(name, '');
+  tool('update-desktop-database', '');
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
 
   const data = join(folder, 'share');

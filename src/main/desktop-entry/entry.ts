@@ -1,31 +1,11 @@
-/** What the desktop may open here; those it has no name for yet are named in `ownTypes`. */
+/** The kinds of files that can be shown; others join when there is a reader for them. */
 export const types = [
-  ...['text/markdown', 'application/pdf', 'application/epub+zip', 'text/html', 'application/xhtml+xml'],
-  ...['application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'application/msword'],
-  ...['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'text/csv'],
-  ...['application/vnd.openxmlformats-officedocument.presentationml.presentation'],
-  ...['application/x-ipynb+json', 'text/x-tex', 'text/plain', 'text/x-log', 'application/x-subrip', 'text/vtt'],
+  ...['text/markdown', 'application/pdf', 'text/html', 'application/xhtml+xml', 'text/plain', 'text/x-log'],
+  ...['text/csv', 'text/x-tex', 'application/x-subrip', 'text/vtt'],
   ...['text/x-python', 'text/x-csrc', 'text/x-chdr', 'text/x-c++src', 'text/x-c++hdr'],
   ...['audio/mpeg', 'audio/mp4', 'audio/aac', 'audio/x-wav', 'audio/flac', 'audio/ogg', 'audio/x-opus+ogg'],
   ...['video/mp4', 'video/quicktime', 'video/webm', 'video/x-matroska', 'video/ogg'],
-  ...['application/x-lumivane-inkbook', 'application/x-lumivane-inkcanvas'],
 ];
-
-/** Names the application's own kinds of files for the desktop. */
-export const ownTypes = `<?xml version="1.0" encoding="UTF-8"?>
-<mime-info xmlns="http://www.freedesktop.org/standards/shared-mime-info">
-  <mime-type type="application/x-lumivane-inkbook">
-    <comment>Handwritten notebook</comment>
-    <comment xml:lang="zh_CN">手写笔记本</comment>
-    <glob pattern="*.inkbook"/>
-  </mime-type>
-  <mime-type type="application/x-lumivane-inkcanvas">
-    <comment>Whiteboard</comment>
-    <comment xml:lang="zh_CN">白板</comment>
-    <glob pattern="*.inkcanvas"/>
-  </mime-type>
-</mime-info>
-`;
 
 /** A value of the entry, in which a backslash begins an escape. */
 const escaped = (text: string) => text.replaceAll('\\', '\\\\');

@@ -2,32 +2,24 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { desktopEntry, ownTypes, types } from './entry.ts';
+import { desktopEntry, types } from './entry.ts';
 
 const run = promisify(execFile);
 const entryName = 'lumivane.desktop';
 const inProject = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
 
-/** Tells whether the file is another one now. */
-async function put(path: string, text: string): Promise<boolean> {
-  if ((await readFile(path, 'utf8').catch(() => null)) === text) return false;
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, text);
-  return true;
-}
-
-/** Shown far better here than by an editor for any text, when nothing else knows them. */
-const natural = ['text/markdown', 'application/epub+zip'];
+/** Notes show far better here than in an editor for any text, which opens them when nothing else knows them. */
+const notes = 'text/markdown';
 
 /** A new entry of the user's comes before all others: whatever opens these files now goes on doing so. */
 async function keepDefaults(): Promise<void> {
   const env = { ...process.env, LC_ALL: 'C.UTF-8' };
   for (const type of types) {
     const { stdout } = await run('gio', ['mime', type], { env });
-    if (natural.includes(type) && stdout.includes('No recommended applications')) continue;
+    if (type === notes && stdout.includes('No recommended applications')) continue;
     const [, program] = /^Default application .*: (\S+\.desktop)$/m.exec(stdout) ?? [];
     if (program && program !== entryName) await run('gio', ['mime', type, program]);
   }
@@ -35,18 +27,17 @@ async function keepDefaults(): Promise<void> {
 
 /** Puts the application among those of the user's desktop, which then offers it for the files that it can open. */
 export async function installDesktopEntry(data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')) {
-  const [applications, mime] = [join(data, 'applications'), join(data, 'mime')];
-  if (await put(join(mime, 'packages', 'lumivane.xml'), ownTypes)) {
-    await run('update-mime-database', [mime]).catch(() => {});
-  }
-  const entry = join(applications, entryName);
-  if (!existsSync(entry)) await keepDefaults().catch(() => {});
+  const applications = join(data, 'applications');
+  const file = join(applications, entryName);
   // Started this way, the pages are built anew after an update of the sources.
   const script = inProject('scripts/start.mjs');
   const command = [process.execPath, existsSync(script) ? script : (process.argv[1] ?? '')];
-  if (await put(entry, desktopEntry(command, inProject('src/renderer/icon.svg')))) {
-    await run('update-desktop-database', [applications]).catch(() => {});
-  }
+  const entry = desktopEntry(command, inProject('src/renderer/icon.svg'));
+  if ((await readFile(file, 'utf8').catch(() => null)) === entry) return;
+  await keepDefaults().catch(() => {});
+  await mkdir(applications, { recursive: true });
+  await writeFile(file, entry);
+  await run('update-desktop-database', [applications]).catch(() => {});
 }
 
 /** An isolated instance leaves the desktop alone, and so does one that nobody sees. */
