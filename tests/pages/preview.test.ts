@@ -23,6 +23,8 @@ async function openPreview(locale: string, prepare = () => {}): Promise<{ page: 
   page.on('pageerror', (error) => complaints.push(error.message));
   page.on('console', (message) => message.type() === 'error' && complaints.push(message.text()));
   await page.addInitScript(prepare);
+  // The first load bundles the libraries.
+  page.setDefaultTimeout(55_000);
   await page.goto(server.resolvedUrls?.local[0] as string);
   return { page, complaints };
 }
