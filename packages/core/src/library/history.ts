@@ -52,7 +52,7 @@ export async function record(
   const step = previous && mergeWith?.(previous) ? previous : { label, origin, patches: [] };
   const written: Written = new Map();
   try {
-    await writePatches(vault, patches, vault.seq, written);
+    await writePatches(vault, patches, { written });
   } finally {
     // What was written before a failure can be undone like any step.
     if (written.size > 0) {
@@ -82,10 +82,10 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const step = from.at(-1);
   if (!step) return undefined;
   const asked = redo ? step.patches : turned(step.patches);
-  const patches = fromNow(vault, asked);
+  const patches = fromNow(vault, asked, !redo);
   const written: Written = new Map();
   try {
-    await writePatches(vault, patches, vault.stepAt.get(step) ?? 0, written);
+    await writePatches(vault, patches, { since: vault.stepAt.get(step) ?? 0, written, undoing: !redo });
   } catch (error) {
     // The step stays where it is, with what is left of it; the next try goes on from there.
     const left = asked.filter((_, at) => !written.has(patches[at] as VaultPatch));
@@ -105,7 +105,7 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
 }
 
 /** The patches as they begin from what is there now; of a map, the nodes that others added stay. */
-function fromNow(vault: Vault, patches: readonly VaultPatch[]): VaultPatch[] {
+function fromNow(vault: Vault, patches: readonly VaultPatch[], undoing: boolean): VaultPatch[] {
   const now = new Map<string, Card | MindMap | null>();
   return patches.map((patch) => {
     if (patch.kind === 'source') return { ...patch };
@@ -116,7 +116,7 @@ function fromNow(vault: Vault, patches: readonly VaultPatch[]): VaultPatch[] {
     if (current !== before) {
       next.before = current as typeof before;
       if (next.kind === 'map' && next.after && current)
-        next.after = mergeMap3(before as MindMap | null, current as MindMap, next.after);
+        next.after = mergeMap3(before as MindMap | null, current as MindMap, next.after, undoing);
     }
     now.set(id, next.after);
     return next;

@@ -68,6 +68,12 @@ describe('mergeMap3', () => {
     expect([before, there, here].map(show)).toEqual([base, disk, mine]);
   });
 
+  test('lifts what others hung below a node whose making is undone', () => {
+    const undone = mergeMap3(map('r(a) | f'), map('r(a(b(c)) d) | f(g)'), map('r'), true);
+    expect(show(undone)).toBe('r(b(c) d) | g');
+    expect(undone.floats?.[0]).toMatchObject({ x: 5, y: 7 });
+  });
+
   test('gives my map itself when nobody added or deleted anything', () => {
     const mine = map('r(b a)');
     expect(mergeMap3(map('r(a b)'), map('r(a(b))'), mine)).toBe(mine);

@@ -27,9 +27,10 @@ const TREE_GAP = 110;
 /**
  * My map with the nodes that were added and deleted on disk since `base`. Everything else is mine. What still lives
  * below a node deleted on disk goes to its place there, or up into the deleted node's place when only I have it.
- * Without a `base` nothing counts as deleted.
+ * Without a `base` nothing counts as deleted. What others hung below a node that I removed goes with it, or with
+ * `lift` into its place.
  */
-export function mergeMap3(base: MindMap | null, disk: MindMap, mine: MindMap): MindMap {
+export function mergeMap3(base: MindMap | null, disk: MindMap, mine: MindMap, lift = false): MindMap {
   const [before, there, here] = [placesOf(base), placesOf(disk), placesOf(mine)];
   const added = new Set([...there.keys()].filter((id) => !before.has(id) && !here.has(id)));
   const deleted = new Set([...before.keys()].filter((id) => !there.has(id) && here.has(id) && id !== mine.root.node));
@@ -58,11 +59,13 @@ export function mergeMap3(base: MindMap | null, disk: MindMap, mine: MindMap): M
 
   for (const [id, place] of there) {
     const node = added.has(id) ? { ...place.node, children: [] } : loose.get(id)?.node;
-    if (!node || place.node === disk.root) continue;
-    if (place.parent) {
-      const parent = nodes.get(place.parent.node);
-      if (!parent || !hang(node, parent, place.index)) continue;
-    } else floats.splice(place.index, 0, Object.assign(node, placeOf(place.node)));
+    let spot = place;
+    while (lift && spot.parent && !nodes.has(spot.parent.node)) spot = there.get(spot.parent.node) as FoundNode;
+    if (!node || spot.node === disk.root) continue;
+    if (spot.parent) {
+      const parent = nodes.get(spot.parent.node);
+      if (!parent || !hang(node, parent, spot.index)) continue;
+    } else floats.splice(spot.index, 0, Object.assign(node, placeOf(spot.node)));
     nodes.set(id, node);
     loose.delete(id);
   }

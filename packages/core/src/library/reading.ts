@@ -78,7 +78,7 @@ export async function isGone(fs: VaultFS, path: string): Promise<boolean> {
   const folder = parentOf(path);
   const entries = await listWell(fs, folder);
   if (entries.length > 0) return !entries.some((entry) => entry.name === baseName(path));
-  return folder !== '' && (await fs.list(parentOf(folder))).length > 0;
+  return folder !== '' && (await listWell(fs, parentOf(folder))).length > 0;
 }
 
 /** Whether something of that name is there, in any letter case; `moving` is what is about to go there and doesn't count. */

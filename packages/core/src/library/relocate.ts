@@ -60,7 +60,7 @@ async function repointCards(vault: Vault, set: string, moved: ReadonlyMap<string
     const after: Card = { ...follow(card), ...(card.parts && { parts: card.parts.map(follow) }) };
     clearHistory(vault);
     const patch: VaultPatch = { kind: 'card', key, before: card, after };
-    await insist(() => writePatches(vault, [patch], vault.seq)).catch((error) => {
+    await insist(() => writePatches(vault, [patch])).catch((error) => {
       failure ??= error;
     });
   }

@@ -66,21 +66,26 @@ interface Change {
   patches: VaultPatch[];
   made: Set<string>;
   removed: Set<string>;
+  /** How often anything had been released when it began. */
+  since: number;
 }
 
 /** What must be there at the end: all that somebody made and nobody took away. */
 class Ledger {
   readonly owed = new Set<string>();
-  private readonly released = new Set<string>();
+  /** What somebody took away, by the count of releases. */
+  private readonly released = new Map<string, number>();
+  private releases = 0;
   private readonly underWay = new Set<Change>();
 
   /** Somebody is about to change the library; `seen` is what the others and the disk hold. */
   begin(patches: VaultPatch[], seen: MindMap[]): Change {
     const [before, after] = [idsIn(patches, 'before'), idsIn(patches, 'after')];
-    const change = { patches, made: after.difference(before), removed: before.difference(after) };
+    const [made, removed] = [after.difference(before), before.difference(after)];
+    const change = { patches, made, removed, since: this.releases };
     const others = [...this.underWay];
     const leaving = new Set(others.flatMap((other) => [...other.removed]));
-    for (const id of change.made) if (!leaving.has(id)) this.released.delete(id);
+    for (const id of made) if (leaving.has(id)) this.release(id);
     for (const id of change.removed) this.release(id);
     // What one page hangs up while another takes away the node above, or the map, may go with it.
     const dropped = new Set(patches.flatMap(({ kind, key, after }) => (kind === 'map' && !after ? [key] : [])));
@@ -97,11 +102,11 @@ class Ledger {
 
   end(change: Change, done: boolean): void {
     this.underWay.delete(change);
-    if (done) for (const id of change.made) if (!this.released.has(id)) this.owed.add(id);
+    if (done) for (const id of change.made) if ((this.released.get(id) ?? 0) <= change.since) this.owed.add(id);
   }
 
   private release(id: string): void {
-    this.released.add(id);
+    this.released.set(id, ++this.releases);
     this.owed.delete(id);
   }
 

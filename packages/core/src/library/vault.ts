@@ -157,7 +157,7 @@ export class Vault {
 
   /** Writes patches without a step to undo. */
   apply(patches: readonly VaultPatch[]): Promise<void> {
-    return writePatches(this, patches, this.seq);
+    return writePatches(this, patches);
   }
 
   /** The step that was undone, if there was one. */

@@ -33,21 +33,28 @@ function inSafeOrder(patches: readonly VaultPatch[]): VaultPatch[] {
 /** The patches that are on disk, each with the engine's `seq` of that moment. */
 export type Written = Map<VaultPatch, number>;
 
+interface Writing {
+  /** From when on a change of others is news to the one who made the patches. */
+  since?: number;
+  /** Takes the patches that are on disk. */
+  written?: Written;
+  /** Nodes that others hung below those that go stay. */
+  undoing?: boolean;
+}
+
 /**
  * Writes the patches and collects those that are on disk, so that after a failure the caller knows what was done.
- * A patch may change on the way: what was changed elsewhere meanwhile is merged in. `since` tells from when on a
- * change of others is news to the one who made the patches.
+ * A patch may change on the way: what was changed elsewhere meanwhile is merged in.
  */
 export async function writePatches(
   vault: Vault,
   patches: readonly VaultPatch[],
-  since: number,
-  written: Written = new Map(),
+  { since = vault.seq, written = new Map(), undoing = false }: Writing = {},
 ): Promise<void> {
   for (const patch of inSafeOrder(patches)) {
     if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
     else if (patch.kind === 'map') {
-      const met = await writeItem(vault, patch);
+      const met = await writeItem(vault, patch, undoing);
       written.set(patch, vault.seq);
       for (const card of patch.after ? await reviveShown(vault, patch.after, newlyShown(patch.after, met)) : [])
         written.set({ kind: 'card', key: cardKey(card), before: null, after: card }, vault.seq);
@@ -91,7 +98,7 @@ export async function writeSourceFile(vault: Vault, path: string, bytes: Uint8Ar
 }
 
 /** Gives the version of others that was found in place of the expected one, null when they had deleted it. */
-function writeItem(vault: Vault, patch: ItemPatch): Promise<Item | null | undefined> {
+function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Item | null | undefined> {
   const ref = itemOf(patch.kind, patch.key);
   return vault.turns.take(ref.path, async () => {
     const items = itemsLike(vault, ref);
@@ -103,7 +110,7 @@ function writeItem(vault: Vault, patch: ItemPatch): Promise<Item | null | undefi
     const asked = { ...patch };
     for (let tries = 1; ; tries++) {
       if (mustLook) expected = await lookAgain(vault, ref);
-      Object.assign(patch, fromCurrent(asked, items.get(ref.key) ?? null));
+      Object.assign(patch, fromCurrent(asked, items.get(ref.key) ?? null, undoing));
       if (await put(vault, ref, patch.after, tries < TRIES ? expected : undefined)) break;
       mustLook = true;
     }
@@ -125,11 +132,11 @@ async function lookAgain(vault: Vault, ref: ItemRef): Promise<string | null> {
 }
 
 /** The patch as it begins from the item that is there now. */
-function fromCurrent(asked: ItemPatch, current: Item | null): ItemPatch {
+function fromCurrent(asked: ItemPatch, current: Item | null, undoing: boolean): ItemPatch {
   if (current === asked.before || !current) return asked;
   if (asked.kind === 'map') {
     const before = current as MindMap;
-    return { ...asked, before, after: asked.after && mergeMap3(asked.before, before, asked.after) };
+    return { ...asked, before, after: asked.after && mergeMap3(asked.before, before, asked.after, undoing) };
   }
   const before = current as Card;
   return { ...asked, before, after: asked.after && mergeFields(asked.before ?? before, before, asked.after) };
