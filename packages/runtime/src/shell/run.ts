@@ -32,8 +32,8 @@ export function start(command: string, args: string[]): Promise<void> {
   });
 }
 
-/** A text as PowerShell takes it literally. */
-export const quoted = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+/** A text as PowerShell takes it literally. It ends such a text at typographic quotes, too. */
+export const quoted = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
 
 export const powershell = (script: string): Promise<string> =>
   run('powershell', ['-NoProfile', '-STA', '-Command', `$ErrorActionPreference='Stop'; ${script}`]);
