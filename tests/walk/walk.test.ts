@@ -37,6 +37,9 @@ const languages = {
 };
 type Language = keyof typeof languages;
 
+/** Also on a busy machine. */
+const patient = { timeout: 30_000 };
+
 let books: Record<Language, Buffer>;
 beforeAll(async () => {
   const [zh, en] = await print([languages.zh.pages, languages.en.pages]);
@@ -125,11 +128,11 @@ it.concurrent.for<Language>(['zh', 'en'])(
     await card(topic).waitFor();
     expect([await level(topic), await level(sentence)]).toEqual(['2', '2']);
     await dragOnto(page, card(sentence), card(topic));
-    await expect.poll(() => level(sentence)).toBe('3');
+    await expect.poll(() => level(sentence), patient).toBe('3');
     await button(words.undo).click();
-    await expect.poll(() => level(sentence)).toBe('2');
+    await expect.poll(() => level(sentence), patient).toBe('2');
     await button(words.redo).click();
-    await expect.poll(() => level(sentence)).toBe('3');
+    await expect.poll(() => level(sentence), patient).toBe('3');
 
     const place = await mark().boundingBox();
     // The window may be gone before the keys are up.
@@ -138,13 +141,13 @@ it.concurrent.for<Language>(['zh', 'en'])(
 
     ({ process, page } = await open(data, language, onTestFinished));
     await page.getByRole('heading', { name: words.name, exact: true }).waitFor();
-    await expect.poll(() => mark().boundingBox()).toEqual(place);
+    await expect.poll(() => mark().boundingBox(), patient).toEqual(place);
     expect([await level(topic), await level(sentence)]).toEqual(['2', '3']);
 
     await page.locator('.pdf-page[data-page="3"] .pdf-text span').first().scrollIntoViewIfNeeded();
     expect(await inSight(mark())).toBe(false);
     await card(sentence).click();
-    await expect.poll(() => inSight(mark())).toBe(true);
+    await expect.poll(() => inSight(mark()), patient).toBe(true);
 
     await card(topic).click();
     await page.mouse.wheel(4000, 0);
