@@ -58,6 +58,12 @@ installPackages();
 if (['start', 'dev', 'test', 'bench'].includes(task)) installBrowser();
 
 const node = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+if (!existsSync(node) && Number.parseInt(process.versions.node, 10) < 24) {
+  console.error(
+    'Node 24 is missing. "npm rebuild node --ignore-scripts=false" puts the project\'s own copy in its place.',
+  );
+  process.exit(1);
+}
 const job = spawn(existsSync(node) ? node : process.execPath, [join(root, 'scripts', `${task}.mjs`), ...rest], {
   cwd: root,
   stdio: 'inherit',
