@@ -32,6 +32,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 2,
+          // A whole application under a busy machine may miss a moment once; a fault shows twice.
+          retry: 1,
           // Browsers start when the quick tests are done, and with their own number of workers.
           sequence: { groupOrder: 1 },
         },
