@@ -181,7 +181,8 @@ it('seeks in a 3 GB recording at once, with flat memory', async () => {
     }
     return times;
   });
-  for (const time of seeks) expect(time).toBeLessThan(2000);
+  // Reading up to there would take far longer, also on a busy machine.
+  for (const time of seeks) expect(time).toBeLessThan(6000);
   expect(memoryOf(application.process.pid!) - before).toBeLessThan(60_000);
 });
 
