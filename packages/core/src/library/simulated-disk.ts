@@ -31,6 +31,8 @@ export interface Page {
   vault: Vault;
   /** Paths that others changed and that the page has not heard of yet. */
   news: Set<string>;
+  /** How many reloads are under way. */
+  hearing: number;
   closed: boolean;
 }
 
@@ -79,7 +81,7 @@ export class SimulatedDisk {
   }
 
   async open(): Promise<Page> {
-    const page = { news: new Set<string>(), closed: false } as Page;
+    const page = { news: new Set<string>(), hearing: 0, closed: false } as Page;
     page.vault = new Vault(this.fsOf(page), true);
     this.pages.push(page);
     await this.until(page.vault.load());
@@ -92,10 +94,12 @@ export class SimulatedDisk {
     this.pages.splice(this.pages.indexOf(page), 1);
   }
 
-  deliver(page: Page): Promise<void> {
+  async deliver(page: Page): Promise<void> {
     const paths = [...page.news];
     page.news.clear();
-    return page.vault.reloadPaths(paths);
+    page.hearing++;
+    await page.vault.reloadPaths(paths);
+    page.hearing--;
   }
 
   /** Lets everything end and everybody hear of everything. */

@@ -62,10 +62,15 @@ const idsIn = (patches: VaultPatch[], side: 'before' | 'after'): Set<string> =>
 const mapsIn = (patches: VaultPatch[]): MindMap[] =>
   patches.flatMap((patch) => (patch.kind === 'map' && patch.after ? [patch.after] : []));
 
+const mapsDroppedBy = (patches: VaultPatch[]): Set<string> =>
+  new Set(patches.flatMap(({ kind, key, after }) => (kind === 'map' && !after ? [key] : [])));
+
 interface Change {
   patches: VaultPatch[];
   made: Set<string>;
   removed: Set<string>;
+  /** The removed nodes that take along what others hung below them: not those whose making is undone. */
+  tops: Set<string>;
   /** How often anything had been released when it began. */
   since: number;
 }
@@ -79,23 +84,26 @@ class Ledger {
   private readonly underWay = new Set<Change>();
 
   /** Somebody is about to change the library; `seen` is what the others and the disk hold. */
-  begin(patches: VaultPatch[], seen: MindMap[]): Change {
+  begin(patches: VaultPatch[], seen: MindMap[], undoing: boolean): Change {
     const [before, after] = [idsIn(patches, 'before'), idsIn(patches, 'after')];
     const [made, removed] = [after.difference(before), before.difference(after)];
-    const change = { patches, made, removed, since: this.releases };
+    const tops = undoing ? new Set<string>() : removed;
+    const change = { patches, made, removed, tops, since: this.releases };
     const others = [...this.underWay];
     const leaving = new Set(others.flatMap((other) => [...other.removed]));
     for (const id of made) if (leaving.has(id)) this.release(id);
     for (const id of change.removed) this.release(id);
     // What one page hangs up while another takes away the node above, or the map, may go with it.
-    const dropped = new Set(patches.flatMap(({ kind, key, after }) => (kind === 'map' && !after ? [key] : [])));
+    const dropped = mapsDroppedBy(patches);
     for (const map of [...seen, ...others.flatMap((other) => mapsIn(other.patches))]) {
-      this.releaseBelow(change.removed, map, before);
+      this.releaseBelow(tops, map, before);
       if (dropped.has(mapKey(map))) for (const id of nodesOf(map).keys()) this.release(id);
     }
     for (const other of others)
-      for (const map of mapsIn(patches))
-        this.releaseBelow(other.removed, map, idsIn(other.patches, 'before').difference(change.made));
+      for (const map of mapsIn(patches)) {
+        if (mapsDroppedBy(other.patches).has(mapKey(map))) for (const id of nodesOf(map).keys()) this.release(id);
+        this.releaseBelow(other.tops, map, idsIn(other.patches, 'before').difference(change.made));
+      }
     this.underWay.add(change);
     return change;
   }
@@ -159,7 +167,8 @@ class Simulation {
       const work = what < 0.04 && busy === 0 ? this.revert(page, what < 0.015) : this.edit(page);
       work.finally(() => this.busy.set(page, (this.busy.get(page) ?? 0) - 1));
     } else if (what < 0.18) this.disk.deliver(page);
-    else if (what < 0.1803) {
+    // While it hears of others, a page may be the only one to know a deleted card that they hung up again.
+    else if (what < 0.1804 && page.hearing + page.news.size === 0) {
       this.disk.close(page);
       await this.open(this.fields.get(page) as Field);
     } else await this.disk.tick();
@@ -169,7 +178,7 @@ class Simulation {
     let change: Change | undefined;
     const done = page.vault.edit('edit', (overlay) => {
       this.changeSomething(overlay, this.fields.get(page) as Field);
-      change = this.begin(overlay.toPatches(), page);
+      change = this.begin(overlay.toPatches(), page, false);
     });
     const succeeded = await done.then(
       () => true,
@@ -187,7 +196,7 @@ class Simulation {
       if (this.dice.chance(0.7)) return vault.skipStep(redo);
       for (const { key } of step.patches) this.mixed.add(key);
     }
-    const change = this.begin(redo ? step.patches : step.patches.map(turned), page);
+    const change = this.begin(redo ? step.patches : step.patches.map(turned), page, !redo);
     const succeeded = await (redo ? vault.redo() : vault.undo()).then(
       () => true,
       () => false,
@@ -195,11 +204,15 @@ class Simulation {
     this.end(change, succeeded);
   }
 
-  private begin(patches: VaultPatch[], page: Page): Change {
+  private begin(patches: VaultPatch[], page: Page, undoing: boolean): Change {
     const files = [...this.disk.files.files].flatMap(([path, text]) =>
       path.endsWith('.map.json') && typeof text === 'string' ? (parseMapJson(text, SET) ?? []) : [],
     );
-    const change = this.ledger.begin(patches, [...files, ...this.disk.pages.flatMap(({ vault }) => vault.allMaps())]);
+    const change = this.ledger.begin(
+      patches,
+      [...files, ...this.disk.pages.flatMap(({ vault }) => vault.allMaps())],
+      undoing,
+    );
     for (const { kind, key, before, after } of patches) {
       if (kind !== 'card') continue;
       const written = before && after ? FIELDS.filter((field) => before[field] !== after[field]) : FIELDS;
