@@ -1,3 +1,8 @@
+import { mergeTexts } from '../text/index.ts';
+
+/** What people write at length: here both sides' words count, not only the later ones. */
+const written = new Set(['title', 'excerpt', 'note']);
+
 const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
 
 /** Their record with the fields that I changed since `base`. */
@@ -6,8 +11,11 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
   const [before, after] = [base as Record<string, unknown>, mine as Record<string, unknown>];
   for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (isSame(before[key], after[key])) continue;
-    if (after[key] === undefined) delete merged[key];
-    else merged[key] = after[key];
+    const [was, own, other] = [before[key], after[key], merged[key]];
+    if (own === undefined) delete merged[key];
+    else if (written.has(key) && typeof own === 'string' && typeof other === 'string')
+      merged[key] = mergeTexts(typeof was === 'string' ? was : '', own, other);
+    else merged[key] = own;
   }
   return merged as Fields;
 }
