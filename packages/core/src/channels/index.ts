@@ -1,3 +1,4 @@
+import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
@@ -12,11 +13,19 @@ export interface Requests
     LanguageRequests,
     QuickOpenRequests,
     UpdateRequests,
+    ApprovalRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
-export interface Events extends WindowEvents, LibraryEvents, QuickOpenEvents, UpdateEvents, UnbuiltEvents {}
+export interface Events
+  extends WindowEvents,
+    LibraryEvents,
+    QuickOpenEvents,
+    UpdateEvents,
+    ApprovalEvents,
+    UnbuiltEvents {}
 
+export type * from './approvals.ts';
 export type * from './language.ts';
 export type * from './library.ts';
 export type * from './quick-open.ts';

@@ -79,8 +79,6 @@ export interface UnbuiltEvents {
   'schedules:timers': [timers: unknown];
   'agent:event': [session: string, event: unknown];
   'agent:tool': [session: string, call: string, tool: string, args: unknown];
-  'agent:approve': [session: string, approval: string, request: unknown];
-  'agent:approval-done': [approval: string, decision: unknown];
   'agent:proProgress': [percent: number];
   'agent:bgChanged': [];
   'agent:clone': [job: unknown];

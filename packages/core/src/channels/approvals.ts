@@ -1,0 +1,65 @@
+/**
+ * How much an agent may do unasked. `manual` asks before every change, `edits` lets changes of the project's files
+ * through, `plan` refuses every change, `auto` leaves the rest to a review model, `bypass` never asks.
+ */
+export type PermMode = 'manual' | 'edits' | 'plan' | 'auto' | 'bypass';
+
+/** The owner's rules, such as `Bash(git push *)` or `Read(.env)`. Deny holds over ask, and ask over allow. */
+export interface PermRules {
+  deny: string[];
+  ask: string[];
+  allow: string[];
+}
+
+/** Applied to the rules as they are stored at that moment, so it never overwrites newer ones. */
+export interface PermRuleChange {
+  op: 'add' | 'remove';
+  list: keyof PermRules;
+  rule: string;
+}
+
+/** `allowAll` also covers the rest of the conversation; `allowRule` also saves the card's rule. */
+export type Decision = 'allow' | 'deny' | 'allowAll' | 'allowRule';
+
+/** A card that waits for the user: a permission, a question or a plan. */
+export interface Approval {
+  /** The tool that asks; `question` for questions and plans. */
+  tool: string;
+  title: string;
+  detail: string;
+  /** The subagent or workflow worker that asks. */
+  worker?: string;
+  /** Text of the button that answers `allowAll`: absent for the usual one, null for no such button. */
+  allLabel?: string | null;
+  /** The window must really ask, even in a conversation with full access. */
+  always?: boolean;
+  /** The rule that `allowRule` saves; without one that answer is not offered. */
+  rule?: string;
+  /** The user picks one. */
+  options?: string[];
+  /** The user types a text. */
+  input?: { initial?: string; placeholder?: string };
+  /** Id of the plan block that this card approves. */
+  plan?: string;
+}
+
+export interface PendingApproval {
+  sid: string;
+  id: number;
+  a: Approval;
+}
+
+export interface ApprovalRequests {
+  /** A question is answered with `allow` and the picked or typed text, and cancelled with `deny`. */
+  'agent:approve-result': (id: number, decision: Decision, value?: string) => void;
+  /** The cards that wait for the asking window, oldest first, with those whose own window is gone. */
+  'agent:pending-approvals': () => PendingApproval[];
+  /** Gives the stored rules, after applying one change or replacing them whole. */
+  'agent:permRules': (update?: PermRuleChange | PermRules) => PermRules;
+}
+
+export interface ApprovalEvents {
+  'agent:approve': [sid: string, id: number, card: Approval];
+  /** To every window, however the card ended. */
+  'agent:approval-done': [id: number, decision: Decision];
+}
