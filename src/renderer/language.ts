@@ -1,3 +1,3 @@
-import { startPageLanguage } from '@lumivane/ui/platform';
+import { startPageLanguage } from '@lumivane/ui/kit/platform';
 
 startPageLanguage();

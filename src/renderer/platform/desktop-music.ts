@@ -1,5 +1,5 @@
 import type { Api } from '@lumivane/core/capabilities';
-import type { MusicBridge } from '@lumivane/ui/platform';
+import type { MusicBridge } from '@lumivane/ui/kit/platform';
 
 /** A page-local address for the bytes of a sound; each new one releases the one before. */
 function soundAddress(read: (path: string) => Promise<unknown>): (path: string) => Promise<string> {

@@ -1,6 +1,6 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { getLang, isFirstLaunch } from '@lumivane/core/i18n';
-import type { PhoneExtras, Platform } from '@lumivane/ui/platform';
+import type { PhoneExtras, Platform } from '@lumivane/ui/kit/platform';
 
 const systems: Record<string, Platform['os']> = { darwin: 'mac', win32: 'win' };
 

@@ -1,6 +1,6 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { toPageAddress } from '@lumivane/runtime/page';
-import { type Platform, setPageAddresses } from '@lumivane/ui/platform';
+import { type Platform, setPageAddresses } from '@lumivane/ui/kit/platform';
 import { desktopPlatform } from './desktop.ts';
 import { phonePreview, webPlatform } from './web.ts';
 

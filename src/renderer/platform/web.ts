@@ -1,6 +1,6 @@
 import type { PickedFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import type { Platform } from '@lumivane/ui/platform';
+import type { Platform } from '@lumivane/ui/kit/platform';
 import { IdbFS } from './idb-fs.ts';
 
 const importable =

@@ -1,15 +1,15 @@
-import '@lumivane/ui/appearance';
+import '@lumivane/ui/kit/appearance';
 import type { EditorView } from '@codemirror/view';
-import { NoteEditor } from '@lumivane/ui/editor';
-import { MarkdownCard } from '@lumivane/ui/markdown';
+import { NoteEditor } from '@lumivane/ui/text/editor';
+import { MarkdownCard } from '@lumivane/ui/text/markdown';
 import {
   installFieldMath,
   installInputFormatting,
   installMathCopy,
   MathInput,
   wrapSelection,
-} from '@lumivane/ui/text-fields';
-import { loadTypesetter } from '@lumivane/ui/typeset';
+} from '@lumivane/ui/text/text-fields';
+import { loadTypesetter } from '@lumivane/ui/kit/typeset';
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';

@@ -1,6 +1,6 @@
-import { App, registerSettingsPage, registerSettingsSection, registerView, useAppStore } from '@lumivane/ui/app';
-import { installAppearance, setAppearance, setTheme } from '@lumivane/ui/appearance';
-import { ConfirmDialog, Modal, PopupMenu, PromptDialog, SwitchRow } from '@lumivane/ui/controls';
+import { App, registerSettingsPage, registerSettingsSection, registerView, useAppStore } from '@lumivane/ui/frame/app';
+import { installAppearance, setAppearance, setTheme } from '@lumivane/ui/kit/appearance';
+import { ConfirmDialog, Modal, PopupMenu, PromptDialog, SwitchRow } from '@lumivane/ui/kit/controls';
 import { Settings } from 'lucide-react';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';

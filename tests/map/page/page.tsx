@@ -1,7 +1,9 @@
+import '@lumivane/ui/library/reading/register';
+import '@lumivane/ui/library/map/register';
 import type { MapNode } from '@lumivane/core/formats';
-import { App, useAppStore } from '@lumivane/ui/app';
-import { installAppearance, setAppearance } from '@lumivane/ui/appearance';
-import { layoutMap } from '@lumivane/ui/map';
+import { App, useAppStore } from '@lumivane/ui/frame/app';
+import { installAppearance, setAppearance } from '@lumivane/ui/kit/appearance';
+import { layoutMap } from '@lumivane/ui/library/map';
 import { createRoot } from 'react-dom/client';
 import { webPlatform } from '../../../src/renderer/platform/web.ts';
 import { type Leaf, libraryOf, manyCards } from './library.ts';

@@ -1,6 +1,6 @@
 import '@lumivane/ui';
-import { App, useAppStore } from '@lumivane/ui/app';
-import * as pdf from '@lumivane/ui/pdf';
+import { App, useAppStore } from '@lumivane/ui/frame/app';
+import * as pdf from '@lumivane/ui/library/pdf';
 import { getDocument } from 'pdfjs-dist';
 import { createRoot } from 'react-dom/client';
 import { webPlatform } from '../../../src/renderer/platform/web.ts';

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { hapticsOn, Section, SwitchRow } from '../../controls/index.ts';
+import { hapticsOn, Section, SwitchRow } from '../../kit/controls/index.ts';
 
 export function HapticsSection() {
   const on = hapticsOn.use();

@@ -1,7 +1,7 @@
 import { getLang, LANGS, type Lang, tx } from '@lumivane/core/i18n';
 import { Download, LoaderCircle, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
-import { IconButton, Row, Section } from '../../controls/index.ts';
+import { IconButton, Row, Section } from '../../kit/controls/index.ts';
 import {
   canDownloadPacks,
   installedLangs,

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import { useAppStore } from '../../app/index.ts';
-import { Section, SwitchRow } from '../../controls/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
+import { Section, SwitchRow } from '../../kit/controls/index.ts';
 import { hasFeature } from '../awaited.ts';
 import { codingOn, musicOn } from './optional-modes.ts';
 

@@ -1,8 +1,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { useAppStore } from '../../app/index.ts';
-import { keptPagePacks, type Platform } from '../../platform/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
+import { keptPagePacks, type Platform } from '../../kit/platform/index.ts';
 import { LanguageSection } from './LanguageSection.tsx';
 
 vi.hoisted(() => {

@@ -1,7 +1,7 @@
 import { getLang, type Lang, parsePack, tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
-import { cleanErrorText, useAppStore } from '../../app/index.ts';
-import { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks } from '../../platform/index.ts';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks } from '../../kit/platform/index.ts';
 
 /**
  * Address of the folder with the language packs, given when the pages are built: `index.json`, with the size of each

@@ -1,8 +1,8 @@
 import { getLang, mt, tx } from '@lumivane/core/i18n';
 import { useEffect, useMemo, useState } from 'react';
-import { Segments } from '../../controls/index.ts';
-import { MarkdownView } from '../../markdown/index.ts';
-import { ownBindings } from '../../shortcuts/index.ts';
+import { Segments } from '../../kit/controls/index.ts';
+import { ownBindings } from '../../kit/shortcuts/index.ts';
+import { MarkdownView } from '../../text/markdown/index.ts';
 import { helpDoc } from './chosen-doc.ts';
 import guideEnglish from './guide.en.md?raw';
 import guideChinese from './guide.zh.md?raw';

@@ -1,3 +1,3 @@
-import { preference } from '../../preferences/index.ts';
+import { preference } from '../../kit/preferences/index.ts';
 
 export const helpDoc = preference('help-doc', 'sync');

@@ -1,4 +1,4 @@
-import { bindingOf, formatShortcut } from '../../shortcuts/index.ts';
+import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
 
 /** Puts the keys in force where a help text names a shortcut, such as `{{search}}`. */
 export const prepareHelp = (text: string): string =>

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useLayoutEffect, useRef, useState } from 'react';
-import { APPEARANCES, type Appearance, appearanceChoice, setAppearance } from '../../appearance/index.ts';
-import { Picker, Segments } from '../../controls/index.ts';
+import { APPEARANCES, type Appearance, appearanceChoice, setAppearance } from '../../kit/appearance/index.ts';
+import { Picker, Segments } from '../../kit/controls/index.ts';
 
 /** Light, dark and the others: as buttons where they fit, else as a dropdown. */
 export function AppearanceRow() {

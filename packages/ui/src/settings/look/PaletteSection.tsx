@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Palette as PaletteIcon } from 'lucide-react';
-import { applyPalette, COLOR_NAMES, PALETTES, paletteChoice } from '../../appearance/index.ts';
-import { Section } from '../../controls/index.ts';
+import { applyPalette, COLOR_NAMES, PALETTES, paletteChoice } from '../../kit/appearance/index.ts';
+import { Section } from '../../kit/controls/index.ts';
 import { Tile } from './Tile.tsx';
 
 /** What the named colours of cards look like. */

@@ -9,8 +9,8 @@ import {
   type Theme,
   themeChoice,
   variantChoices,
-} from '../../appearance/index.ts';
-import { Row, Section, Segments } from '../../controls/index.ts';
+} from '../../kit/appearance/index.ts';
+import { Row, Section, Segments } from '../../kit/controls/index.ts';
 import { AppearanceRow } from './AppearanceRow.tsx';
 import { Tile } from './Tile.tsx';
 

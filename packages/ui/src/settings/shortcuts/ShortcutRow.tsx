@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { RotateCcw, X } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import { IconButton, isComposing, Row } from '../../controls/index.ts';
-import { bindingOf, comboOf, defaultBinding, formatShortcut, type ShortcutEntry } from '../../shortcuts/index.ts';
+import { IconButton, isComposing, Row } from '../../kit/controls/index.ts';
+import { bindingOf, comboOf, defaultBinding, formatShortcut, type ShortcutEntry } from '../../kit/shortcuts/index.ts';
 
 interface ShortcutRowProps {
   entry: ShortcutEntry;

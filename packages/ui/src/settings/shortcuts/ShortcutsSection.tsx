@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { availableModes, useAppStore, useViews } from '../../app/index.ts';
-import { ConfirmDialog, Section } from '../../controls/index.ts';
+import { availableModes, useAppStore, useViews } from '../../frame/app/index.ts';
+import { ConfirmDialog, Section } from '../../kit/controls/index.ts';
 import {
   defaultBinding,
   findShortcutConflict,
@@ -13,7 +13,7 @@ import {
   SHORTCUT_CATALOG,
   type ShortcutEntry,
   setBinding,
-} from '../../shortcuts/index.ts';
+} from '../../kit/shortcuts/index.ts';
 import { blocksTyping } from './blocks-typing.ts';
 import { ShortcutRow } from './ShortcutRow.tsx';
 

@@ -1,4 +1,4 @@
-import type { ShortcutEntry } from '../../shortcuts/index.ts';
+import type { ShortcutEntry } from '../../kit/shortcuts/index.ts';
 
 /** Whether keys would take letters, or the keys that move in a text, from somebody who is typing. */
 export function blocksTyping({ outsideText }: ShortcutEntry, binding: string): boolean {

@@ -1,0 +1,79 @@
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { ActionSheet } from '../../kit/controls/index.ts';
+import type { Platform } from '../../kit/platform/index.ts';
+import { useAppStore } from './app-store.ts';
+import { Boundary } from './Boundary.tsx';
+import { Inspector } from './Inspector.tsx';
+import { ImageMenu } from './image-menu.tsx';
+import { LoadErrorScreen } from './LoadErrorScreen.tsx';
+import { MainArea } from './MainArea.tsx';
+import { Sidebar } from './Sidebar.tsx';
+import { useSettingsPages } from './settings/registry.ts';
+import { SettingsPage } from './settings/SettingsPage.tsx';
+import { startFrame } from './start.ts';
+import { TitleBar } from './TitleBar.tsx';
+import { Toast } from './Toast.tsx';
+import { UndoConflictDialog } from './undo/UndoConflictDialog.tsx';
+import { useViews } from './views.ts';
+
+/** The root of a library window. */
+export function App({ platform }: { platform: Platform }) {
+  const [ready, setReady] = useState(false);
+  // Before the first paint, so that the page never shows in another look than the chosen one.
+  useLayoutEffect(() => startFrame(platform, () => setReady(true)), [platform]);
+  const loadError = useAppStore((app) => app.loadError);
+  if (loadError !== null) return <LoadErrorScreen error={loadError} />;
+  return ready ? <Frame /> : <Opening />;
+}
+
+/** A large library takes a moment; a small one is there before this shows. */
+function Opening() {
+  // A window that never opens a library has nothing to say.
+  const opening = useAppStore((app) => app.platform !== null);
+  const [slow, setSlow] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setSlow(true), 500);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <div className="opening" role="status">
+      {slow && opening && tx('正在打开书库…')}
+    </div>
+  );
+}
+
+function Frame() {
+  const immersive = useAppStore((app) => app.immersive);
+  const settingsOpen = useAppStore((app) => app.settingsOpen);
+  const searchOpen = useAppStore((app) => app.searchOpen);
+  const mode = useAppStore((app) => app.mode);
+  const [search] = useViews('search');
+  const [settings] = useSettingsPages();
+  const feet = useViews('foot');
+  const layers = useViews('layer');
+  return (
+    <div className={immersive ? 'app immersive' : 'app'} data-app-mode={mode}>
+      <TitleBar />
+      <Sidebar />
+      <MainArea />
+      <Inspector />
+      {feet.length > 0 && (
+        <footer className="foot">
+          {feet.map((view) => (
+            <Boundary key={view.id} view={view} />
+          ))}
+        </footer>
+      )}
+      {searchOpen && search && <Boundary view={search} />}
+      {layers.map((view) => (
+        <Boundary key={view.id} view={view} />
+      ))}
+      {settingsOpen && settings && <SettingsPage />}
+      <ImageMenu />
+      <UndoConflictDialog />
+      <ActionSheet />
+      <Toast />
+    </div>
+  );
+}

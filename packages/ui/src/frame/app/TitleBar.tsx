@@ -1,0 +1,94 @@
+import { tx } from '@lumivane/core/i18n';
+import { ChevronLeft, PanelLeft, PanelRight, Search, Settings } from 'lucide-react';
+import { WinControls } from '../../kit/appearance/index.ts';
+import { IconButton } from '../../kit/controls/index.ts';
+import { ownBindings, withKeys } from '../../kit/shortcuts/index.ts';
+import { useAppStore } from './app-store.ts';
+import { Boundary } from './Boundary.tsx';
+import { toggleInspector, toggleSearch } from './global-keys.ts';
+import { ModeSwitch } from './ModeSwitch.tsx';
+import { useSettingsPages } from './settings/registry.ts';
+import { UndoButtons } from './undo/UndoButtons.tsx';
+import { useViews } from './views.ts';
+import { openSettings } from './window-actions.ts';
+
+/** The bar over the page: where you are, how to get elsewhere, and what can be done here. */
+export function TitleBar() {
+  ownBindings.use();
+  const [sidebar] = useViews('sidebar');
+  const [inspector] = useViews('inspector');
+  const [search] = useViews('search');
+  const [settings] = useSettingsPages();
+  const starts = useViews('bar-start');
+  const items = useViews('bar');
+  const sidebarOpen = useAppStore((app) => app.sidebarOpen);
+  const inspectorOpen = useAppStore((app) => app.inspectorOpen);
+  const platform = useAppStore((app) => app.platform);
+  const patch = useAppStore((app) => app.patch);
+  const frameless = (platform?.features as { frameless?: boolean } | undefined)?.frameless === true;
+
+  return (
+    <header className="toolbar">
+      {sidebar && (
+        <IconButton
+          label={withKeys(tx('侧边栏（⌘\\）'), 'sidebar')}
+          pressed={sidebarOpen}
+          onClick={() => patch({ sidebarOpen: !sidebarOpen })}
+        >
+          <PanelLeft size={16} aria-hidden />
+        </IconButton>
+      )}
+      {starts.map((view) => (
+        <Boundary key={view.id} view={view} />
+      ))}
+      <ModeSwitch />
+      <Place />
+      <div className="tb-items">
+        {items.map((view) => (
+          <Boundary key={view.id} view={view} />
+        ))}
+      </div>
+      <UndoButtons />
+      {search && (
+        <IconButton label={withKeys(tx('搜索（⌘K）'), 'search')} onClick={toggleSearch}>
+          <Search size={16} aria-hidden />
+        </IconButton>
+      )}
+      {settings && (
+        <IconButton label={withKeys(tx('设置（⌘,）'), 'settings')} onClick={() => openSettings()}>
+          <Settings size={16} aria-hidden />
+        </IconButton>
+      )}
+      {inspector && (
+        <IconButton
+          label={withKeys(tx('检查器（⇧⌘\\）'), 'inspector')}
+          pressed={inspectorOpen}
+          onClick={toggleInspector}
+        >
+          <PanelRight size={16} aria-hidden />
+        </IconButton>
+      )}
+      {frameless && platform?.winControls && <WinControls controls={platform.winControls} />}
+    </header>
+  );
+}
+
+/** The name of the library or of the open set, with the way back from it. */
+function Place() {
+  useAppStore((app) => app.rev);
+  const library = useAppStore((app) => app.vaultName);
+  const goLibrary = useAppStore((app) => app.goLibrary);
+  const set = useAppStore((app) =>
+    app.mode === 'reading' && app.screen === 'set' && app.set !== null ? app.vault?.sets.get(app.set) : undefined,
+  );
+  if (!set) return <h1 className="tb-place">{library}</h1>;
+  return (
+    <div className="tb-place">
+      <button type="button" className="tb-back" onClick={goLibrary} title={tx('回到书库')}>
+        <ChevronLeft size={16} aria-hidden />
+        <span>{library}</span>
+      </button>
+      <h1>{set.meta.name}</h1>
+    </div>
+  );
+}

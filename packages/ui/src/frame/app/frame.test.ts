@@ -1,0 +1,216 @@
+import { MemoryFS, Vault } from '@lumivane/core/library';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Platform } from '../../kit/platform/index.ts';
+import {
+  openSourceByName,
+  registerMode,
+  registerUndoScope,
+  runUndo,
+  setAppMode,
+  switchMode,
+  useAppStore,
+} from './index.ts';
+import { lastScreen } from './last-screen.ts';
+import { rememberPlaces } from './restore-screen.ts';
+
+const app = useAppStore.getState;
+const initial = app();
+let stop: () => void;
+let files: MemoryFS;
+let announce: (paths: string[]) => void;
+
+const platform = (more: Partial<Platform> = {}): Platform => ({
+  os: 'linux',
+  shell: 'desktop',
+  fs: files,
+  currentVault: async () => '/data/lumivane/Library',
+  chooseVault: async () => '/elsewhere/Library',
+  openFiles: async () => [],
+  onVaultChanged: (handler) => {
+    announce = handler;
+    return () => {};
+  },
+  ...more,
+});
+
+/** A library with two sets, the second with three sources. */
+async function library(): Promise<MemoryFS> {
+  const fs = new MemoryFS();
+  const vault = new Vault(fs, false);
+  await vault.createSet('logic');
+  await vault.createSet('music');
+  for (const name of ['one.md', 'Two.md', 'Two.txt']) await vault.importSource('music', name, new Uint8Array([35]));
+  return fs;
+}
+
+beforeEach(async () => {
+  lastScreen.set({ screen: 'library', set: null, source: null, map: null, view: 'split' });
+  useAppStore.setState(initial, true);
+  files = await library();
+  stop = rememberPlaces();
+  registerMode({ id: 'zarize', label: () => '', icon: () => null });
+});
+afterEach(() => stop());
+
+describe('opening a library', () => {
+  it('names it, and returns to the last place', async () => {
+    await app().init(platform());
+    expect(app().vaultName).toBe('本机书库');
+    app().openSet('music');
+    const [, second] = app().vault?.sets.get('music')?.sources ?? [];
+    app().openSource(second?.path ?? '');
+    app().patch({ view: 'read' });
+
+    await app().init(platform());
+    expect(app()).toMatchObject({ screen: 'set', set: 'music', source: second?.path, view: 'read' });
+    expect(app().map).toBe(
+      app()
+        .vault?.mapsOf('music')
+        .map(({ id }) => `music/${id}`)[0],
+    );
+  });
+
+  it('leaves nothing of the former one, nor its error, when another is chosen', async () => {
+    await app().init(platform());
+    app().openSet('music');
+    app().patch({ card: 'music/x', node: 'n', loadError: 'no disk', tagFilter: 'a' });
+    files = new MemoryFS();
+    await new Vault(files, false).createSet('new');
+    useAppStore.setState({ platform: platform() });
+    await app().chooseVault();
+    expect(app()).toMatchObject({ vaultName: 'Library', loadError: null, screen: 'library', set: null, source: null });
+    expect(app()).toMatchObject({ card: null, node: null, map: null, tagFilter: null });
+    expect([...(app().vault?.sets.keys() ?? [])]).toEqual(['new']);
+  });
+
+  it('keeps the reason when it fails', async () => {
+    const currentVault = () =>
+      Promise.reject(new Error("Error invoking remote method 'vault:current': Error: 没有权限"));
+    await app().init(platform({ currentVault }));
+    expect(app().loadError).toBe('没有权限');
+  });
+
+  it('waits on a phone that starts elsewhere, until reading is entered', async () => {
+    lastScreen.set({ screen: 'set', set: 'music', source: null, map: null, view: 'map' });
+    useAppStore.setState({ mode: 'zarize' });
+    await app().init(platform({ shell: 'mobile' }));
+    expect(app()).toMatchObject({ localReadingDeferred: true, set: null });
+    expect(app().vault?.sets.size).toBe(0);
+    switchMode('reading');
+    await vi.waitFor(() => expect(app()).toMatchObject({ set: 'music', screen: 'set', view: 'map' }));
+    expect(app().localReadingDeferred).toBe(false);
+  });
+
+  it('reads what changed outside, and tells the page at once', async () => {
+    const heard = vi.fn();
+    window.addEventListener('kq:files-changed', heard);
+    await app().init(platform());
+    await new Vault(files, false).createSet('third');
+    announce(['third']);
+    expect(heard.mock.lastCall?.[0].detail).toEqual(['third']);
+    await vi.waitFor(() => expect(app().vault?.sets.has('third')).toBe(true));
+  });
+});
+
+describe('switchMode', () => {
+  it('comes back to the open set, unless it is gone', async () => {
+    await app().init(platform());
+    app().openSet('music');
+    switchMode('zarize');
+    expect(app()).toMatchObject({ mode: 'zarize', screen: 'library' });
+    switchMode('reading');
+    expect(app().screen).toBe('set');
+    switchMode('zarize');
+    await app().vault?.deleteSet('music');
+    switchMode('reading');
+    expect(app().screen).toBe('library');
+  });
+
+  it('returns to the overview when the mode shows already', async () => {
+    await app().init(platform());
+    app().openSet('music');
+    switchMode('reading');
+    expect(app()).toMatchObject({ screen: 'library', set: 'music' });
+    setAppMode('reading');
+  });
+});
+
+describe('openSourceByName', () => {
+  it.each([
+    ['logic', 'folder/TWO#part', 'Two.md'],
+    ['logic', 'two.txt', 'Two.txt'],
+    ['music', 'one.pdf', 'one.md'],
+    ['music', 'a/gone.md', null],
+  ])('from %s to %s', async (set, target, found) => {
+    await app().init(platform());
+    app().openSet(set);
+    app().patch({ view: 'map' });
+    openSourceByName(set, target);
+    if (found) expect(app()).toMatchObject({ set: 'music', source: `sources/${found}`, view: 'split' });
+    else expect(app().toast?.text).toBe('书库里没有「gone.md」');
+  });
+});
+
+describe('runUndo', () => {
+  const title = () =>
+    app()
+      .vault?.allMaps()
+      .find(({ set }) => set === 'logic')?.title;
+  const rename = (name: string) =>
+    app().edit(name, (overlay) => {
+      const map = overlay.allMaps().find(({ set }) => set === 'logic');
+      if (map) overlay.putMap({ ...map, title: name });
+    });
+
+  it('asks before it overwrites another window, and can skip the step', async () => {
+    await app().init(platform());
+    await rename('A');
+    await rename('B');
+    const other = new Vault(files, false);
+    await other.load();
+    const map = other.allMaps().find(({ set }) => set === 'logic');
+    if (!map) throw new Error('no map');
+    await other.edit('', (overlay) => overlay.putMap({ ...map, title: 'theirs' }));
+    announce([`logic/maps/${map.id}.map.json`]);
+    await vi.waitFor(() => expect(title()).toBe('theirs'));
+
+    const answer = async (how: 'cancel' | 'skip' | 'force') => {
+      const done = runUndo(false);
+      await vi.waitFor(() => expect(app().undoConflict).toMatchObject({ redo: false, names: ['脑图「theirs」'] }));
+      const { label } = app().undoConflict ?? {};
+      app().resolveUndoConflict(how);
+      await done;
+      return [label, title()];
+    };
+    expect(await answer('cancel')).toEqual(['B', 'theirs']);
+    expect(await answer('skip')).toEqual(['B', 'theirs']);
+    expect(await answer('force')).toEqual(['A', '总览']);
+  });
+
+  it('goes to the scope that owns it, else to the latest that can act', async () => {
+    await app().init(platform());
+    await rename('A');
+    const ran: string[] = [];
+    const scope = (name: string, can: boolean, exclusive?: boolean) =>
+      registerUndoScope({
+        canUndo: () => can,
+        canRedo: () => false,
+        undo: () => {
+          ran.push(name);
+          return name;
+        },
+        redo: () => '',
+        ...(exclusive !== undefined && { exclusive: () => exclusive }),
+      });
+    const ends = [scope('owner', true, true), scope('able', true), scope('unable', false)];
+    await runUndo(false);
+    ends.shift()?.();
+    await runUndo(false);
+    ends.shift()?.();
+    await runUndo(false, true);
+    expect(ran).toEqual(['owner', 'able']);
+    expect(title()).toBe('总览');
+    expect(app().toast?.text).toBe('撤销了：A');
+    for (const end of ends) end();
+  });
+});

@@ -1,0 +1,115 @@
+import { hasOpenLayer } from '../../kit/controls/index.ts';
+import { matchShortcut } from '../../kit/shortcuts/index.ts';
+import type { ReadingView } from './app-state.ts';
+import { useAppStore } from './app-store.ts';
+import { availableModes, switchMode } from './modes.ts';
+import { runUndo } from './undo/run-undo.ts';
+import { viewsFor } from './views.ts';
+import { closeTabOrWindow, toggleImmersive } from './window-actions.ts';
+
+/** Keys that a screen can take over: its own search field, or a side panel of its own. */
+type Handover = 'search' | 'inspector';
+type Taker = () => boolean;
+const takers: Record<Handover, Taker[]> = { search: [], inspector: [] };
+
+/** Offers a key to a screen first. It answers whether it took the key. Gives the function that ends this. */
+export function takeKey(key: Handover, taker: Taker): () => void {
+  takers[key].push(taker);
+  return () => {
+    takers[key] = takers[key].filter((other) => other !== taker);
+  };
+}
+
+const taken = (key: Handover): boolean => takers[key].findLast((taker) => taker()) !== undefined;
+
+export function toggleSearch(): void {
+  const now = useAppStore.getState();
+  if (taken('search')) return;
+  if (now.mode === 'zarize' && now.screen === 'library' && !now.searchOpen) {
+    if (!window.dispatchEvent(new Event('kq:vibe-search', { cancelable: true }))) return;
+  }
+  if (!now.searchOpen && viewsFor('search', now).length === 0) return;
+  now.patch({ searchOpen: !now.searchOpen, botSettings: null });
+}
+
+export function toggleInspector(): void {
+  const { inspectorOpen, patch } = useAppStore.getState();
+  if (!taken('inspector')) patch({ inspectorOpen: !inspectorOpen });
+}
+
+const app = useAppStore.getState;
+const toggleSidebar = () => app().patch({ sidebarOpen: !app().sidebarOpen });
+const toggleSettings = () => app().patch({ settingsOpen: !app().settingsOpen, botSettings: null });
+
+/** Shortcuts that work wherever the focus is; the first one that fits is taken. */
+const EVERYWHERE: [id: string, run: () => void][] = [
+  ['sidebar', toggleSidebar],
+  ['inspector', toggleInspector],
+  ['web.closeTab', closeTabOrWindow],
+  ['search', toggleSearch],
+  ['settings', toggleSettings],
+];
+
+type Command = () => boolean | undefined;
+const commands: [id: string, run: Command][] = [];
+
+/**
+ * Lets a shortcut of a feature work wherever the focus is, unless something lies over the page. The latest one is asked
+ * first; one that answers false leaves the key to the others.
+ */
+export function registerGlobalKey(id: string, run: Command): void {
+  commands.unshift([id, run]);
+}
+
+registerGlobalKey('window.new', () => {
+  const { newWindow } = app().platform ?? {};
+  void newWindow?.();
+  return newWindow !== undefined;
+});
+for (const mode of ['reading', 'zarize', 'browser', 'bot', 'music'] as const) {
+  registerGlobalKey(`home.${mode}`, () => {
+    const offered = availableModes(app()).some(({ id }) => id === mode);
+    if (offered) switchMode(mode);
+    return offered;
+  });
+}
+
+const TEXT = 'input, textarea, [contenteditable=true]';
+const LAYOUTS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
+
+function onKey(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.isComposing) return;
+  const is = (id: string) => matchShortcut(event, id);
+  const [, everywhere] = EVERYWHERE.find(([id]) => is(id)) ?? [];
+  if (everywhere) {
+    event.preventDefault();
+    everywhere();
+    return;
+  }
+  if (!hasOpenLayer() && commands.some(([id, run]) => is(id) && run() !== false)) {
+    event.preventDefault();
+    return;
+  }
+
+  if (event.target instanceof Element && event.target.closest(TEXT)) return;
+  const redo = is('redo') || (event.ctrlKey && !event.metaKey && event.code === 'KeyY');
+  if (redo || is('undo')) {
+    event.preventDefault();
+    void runUndo(redo, true);
+    return;
+  }
+  // What lies over the page keeps these from changing the page behind it.
+  if (hasOpenLayer()) return;
+  const layout = app().mode === 'reading' ? LAYOUTS.find((view) => is(`view.${view}`)) : undefined;
+  if (layout) app().patch({ view: layout });
+  else if (is('sidebar2')) toggleSidebar();
+  else if (is('immersive')) {
+    event.preventDefault();
+    toggleImmersive();
+  }
+}
+
+export function installGlobalKeys(): () => void {
+  window.addEventListener('keydown', onKey);
+  return () => window.removeEventListener('keydown', onKey);
+}

@@ -1,0 +1,33 @@
+import './app.css';
+
+export { App } from './App.tsx';
+export type * from './app-state.ts';
+export { useAppStore } from './app-store.ts';
+export { cleanErrorText } from './error-text.ts';
+export { onFilesChanged, useFilesChanged } from './files-changed.ts';
+export { registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
+export { type ImageAction, registerImageActions } from './image-menu.tsx';
+export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';
+export { openLibrary } from './open-library.ts';
+export { openSourceByName } from './open-source.ts';
+export { handlePageRequests, type PageRequest, routePageRequest } from './page-requests.ts';
+export { type PhoneStart, registerPhoneStart } from './phone-start.ts';
+export { nextNonce } from './place-actions.ts';
+export { restoreScreen } from './restore-screen.ts';
+export { exporting, fileNameOf, saveBytes } from './save-bytes.ts';
+export { isSendKey } from './send-key.ts';
+export {
+  registerSettingsPage,
+  registerSettingsSection,
+  type SettingsPageEntry,
+  type SettingsRow,
+  type SettingsSection,
+  setSettingsIndex,
+} from './settings/registry.ts';
+export { shortUrl } from './short-url.ts';
+export { registerStartStep, type StartMoment, type StartStep, setStartGate } from './start-steps.ts';
+export { Toast } from './Toast.tsx';
+export { runUndo } from './undo/run-undo.ts';
+export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';
+export { type Icon, type Place, registerView, useViews, type View } from './views.ts';
+export { closeTabOrWindow, openSettings, setTabCloser, toggleImmersive } from './window-actions.ts';

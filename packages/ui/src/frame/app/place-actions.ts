@@ -1,0 +1,94 @@
+import { isNarrow } from '../../kit/appearance/index.ts';
+import type { AppActions, AppFields, AppState } from './app-state.ts';
+import { lastPlaceIn } from './last-screen.ts';
+import { findCardNode, nodeCard } from './map-lookup.ts';
+
+type Places = Pick<
+  AppActions,
+  | 'openSet'
+  | 'openSource'
+  | 'goLibrary'
+  | 'selectCard'
+  | 'selectNode'
+  | 'focusCard'
+  | 'jumpTo'
+  | 'jumpToPlace'
+  | 'showToast'
+>;
+
+let requests = 0;
+/** Distinct for every request of this page, and rising. */
+export const nextNonce = (): number => {
+  requests = Math.max(requests + 1, Date.now());
+  return requests;
+};
+
+const noSelection = {
+  node: null,
+  card: null,
+  editing: null,
+  reveal: null,
+  multi: [],
+  tagFilter: null,
+  colorFilter: [],
+  navTarget: null,
+} satisfies Partial<AppFields>;
+
+export const nowhere = { ...noSelection, set: null, source: null, map: null } satisfies Partial<AppFields>;
+
+/** The view in which the source shows as well. */
+const withReader = (view: AppFields['view']): AppFields['view'] =>
+  view === 'read' || view === 'split' ? view : isNarrow() ? 'read' : 'split';
+
+export function placeActions(set: (fields: Partial<AppState>) => void, get: () => AppState): Places {
+  /** The fields that open a set, keeping what is open when it is the open one already. */
+  const opening = (id: string): Partial<AppFields> => {
+    const { vault, set: open } = get();
+    if (open === id) return { screen: 'set' };
+    const { source, map } = lastPlaceIn(vault, id);
+    return { ...noSelection, screen: 'set', set: id, source, map, page: 1, pageCount: 0 };
+  };
+  const showing = (source: string): Partial<AppFields> => {
+    const now = get();
+    return now.source === source ? {} : { source, page: 1, pageCount: 0 };
+  };
+
+  // In the narrow layout the sidebar lies over what was just chosen in it.
+  const uncovered = (): Partial<AppFields> => (isNarrow() ? { sidebarOpen: false } : {});
+
+  return {
+    openSet: (id) => set({ ...opening(id), ...uncovered() }),
+    openSource: (source) => set({ ...showing(source), ...uncovered(), view: withReader(get().view) }),
+    goLibrary: () => set({ screen: 'library' }),
+
+    selectNode: (node) => set({ node, card: node === null ? null : nodeCard(get(), node) }),
+    selectCard: (card) => {
+      const place = card === null ? null : findCardNode(get(), card);
+      set({ card, node: place && place.map === get().map ? place.node : null });
+    },
+    focusCard: (card) => {
+      const place = findCardNode(get(), card);
+      if (!place) return set({ card, node: null });
+      set({ card, node: place.node, map: place.map, reveal: { node: place.node, nonce: nextNonce() } });
+    },
+    jumpTo: (key) => {
+      const card = get().vault?.card(key);
+      if (!card) return;
+      set({
+        ...opening(card.set),
+        ...(card.source !== undefined && { ...showing(card.source), view: withReader(get().view) }),
+        navTarget: { nonce: nextNonce(), card: key },
+      });
+    },
+    jumpToPlace: (id, source, place) => {
+      set({
+        ...opening(id),
+        ...showing(source),
+        view: withReader(get().view),
+        navTarget: { nonce: nextNonce(), source, ...place },
+      });
+    },
+
+    showToast: (text) => set({ toast: { text, nonce: nextNonce() } }),
+  };
+}

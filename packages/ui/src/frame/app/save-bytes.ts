@@ -1,0 +1,32 @@
+import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from './app-store.ts';
+import { cleanErrorText } from './error-text.ts';
+
+const RELEASE = 5000;
+
+/** Hands a file to the user: by the system's save dialog, or as a download where there is none. */
+export async function saveBytes(name: string, bytes: Uint8Array): Promise<void> {
+  const { platform, showToast } = useAppStore.getState();
+  if (platform?.exporter) {
+    const path = await platform.exporter.save(name, bytes);
+    if (path) showToast(tx('已导出：{v0}', { v0: path.split(/[\\/]/).at(-1) ?? path }));
+    return;
+  }
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+  link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(link.href), RELEASE);
+}
+
+/** Runs an export and says why it failed, if it did. */
+export async function exporting(work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    useAppStore.getState().showToast(tx('导出失败：{message}', { message: cleanErrorText(error) }));
+  }
+}
+
+/** A title as a file name. */
+export const fileNameOf = (title: string): string => title.replace(/[\\/:*?"<>|]/g, '-').trim() || tx('脑图');

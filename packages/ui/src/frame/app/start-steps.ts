@@ -1,0 +1,40 @@
+import type { Platform } from '../../kit/platform/index.ts';
+
+/**
+ * When a feature's page-wide work runs: before the library opens, once the frame is ready, or some time later, when it
+ * disturbs nobody.
+ */
+export type StartMoment = 'start' | 'ready' | 'later';
+
+/** Gives the function that ends the work, when it must end with the page's frame. */
+export type StartStep = (platform: Platform) => undefined | (() => void);
+
+const steps: { moment: StartMoment; step: StartStep }[] = [];
+
+export function registerStartStep(moment: StartMoment, step: StartStep): void {
+  steps.push({ moment, step });
+}
+
+/** Runs the steps of a moment. One that fails is reported and keeps no other from running. */
+export function runStartSteps(moment: StartMoment, platform: Platform): (() => void)[] {
+  return steps
+    .filter((each) => each.moment === moment)
+    .flatMap(({ step }) => {
+      try {
+        return step(platform) ?? [];
+      } catch (error) {
+        console.error('[start]', error);
+        return [];
+      }
+    });
+}
+
+type Gate = (platform: Platform) => boolean | Promise<boolean>;
+let gate: Gate = () => false;
+
+/** A window for which the gate answers true never opens a library and shows nothing. */
+export function setStartGate(given: Gate): void {
+  gate = given;
+}
+
+export const staysClosed: Gate = (platform) => gate(platform);

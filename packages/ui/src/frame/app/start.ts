@@ -1,0 +1,95 @@
+import {
+  installAppearance,
+  installFontLoader,
+  installWindowsFontFaces,
+  isNarrow,
+  onLayoutChange,
+  probeHighlightSupport,
+  setAppearancePlatform,
+} from '../../kit/appearance/index.ts';
+import { installMenuClamp, installMenuFitting, installSelectSheets } from '../../kit/controls/index.ts';
+import type { Platform } from '../../kit/platform/index.ts';
+import { useAppStore } from './app-store.ts';
+import { installErrorNotices } from './error-notices.ts';
+import { installGlobalKeys } from './global-keys.ts';
+import { availableModes, switchMode } from './modes.ts';
+import { rememberPlaces } from './restore-screen.ts';
+import { markShell, markTyping } from './shell-marks.ts';
+import { runStartSteps, staysClosed } from './start-steps.ts';
+import { runUndo } from './undo/run-undo.ts';
+import { closeTabOrWindow } from './window-actions.ts';
+
+const LATER = 15_000;
+
+/** What every page needs once, in this order. */
+const installers = [
+  installMenuClamp,
+  installMenuFitting,
+  installFontLoader,
+  probeHighlightSupport,
+  installErrorNotices,
+];
+
+/** A phone that is connected to a computer starts with the conversations there. */
+function startPhone(platform: Platform): void {
+  const app = useAppStore.getState();
+  const staysWithBots = platform.viaRemote?.phoneNav === undefined && app.mode === 'bot';
+  if (!staysWithBots && availableModes(app).some(({ id }) => id === 'zarize') && app.mode !== 'zarize') {
+    switchMode('zarize');
+  }
+  app.patch({ screen: 'library', ...(isNarrow() && { sidebarOpen: false }) });
+}
+
+/** Closes the panels while the window is narrow, where they would cover the page, and brings them back after. */
+function keepPanelsBeside(): () => void {
+  let beside = { sidebarOpen: true, inspectorOpen: false };
+  return onLayoutChange((narrow) => {
+    const { sidebarOpen, inspectorOpen } = useAppStore.getState();
+    if (narrow) beside = { sidebarOpen, inspectorOpen };
+    useAppStore.setState(narrow ? { sidebarOpen: false, inspectorOpen: false } : beside);
+  });
+}
+
+/**
+ * Brings the window's frame to life: look, page-wide services, keys and menu, then the library and its last place.
+ * Gives the function that takes it all down again.
+ */
+export function startFrame(platform: Platform, onReady: () => void): () => void {
+  const ends: (() => void)[] = [];
+  let stopped = false;
+
+  ends.push(markShell(platform));
+  if (platform.shell === 'desktop' && platform.os === 'win') installWindowsFontFaces();
+  installAppearance();
+  setAppearancePlatform(platform);
+  for (const install of installers) install();
+  if (platform.shell === 'mobile') {
+    installSelectSheets();
+    ends.push(markTyping());
+  }
+  ends.push(...runStartSteps('start', platform));
+  ends.push(installGlobalKeys(), rememberPlaces());
+  ends.push(keepPanelsBeside());
+  const offMenu = platform.onMenu?.((command) => {
+    if (command === 'undo' || command === 'redo') void runUndo(command === 'redo');
+    else if (command === 'close') closeTabOrWindow();
+  });
+  if (offMenu) ends.push(offMenu);
+
+  const open = async () => {
+    if (await staysClosed(platform)) return;
+    await useAppStore.getState().init(platform);
+    if (stopped) return;
+    if (platform.viaRemote) startPhone(platform);
+    onReady();
+    ends.push(...runStartSteps('ready', platform));
+    const timer = setTimeout(() => ends.push(...runStartSteps('later', platform)), LATER);
+    ends.push(() => clearTimeout(timer));
+  };
+  void open();
+
+  return () => {
+    stopped = true;
+    for (const end of ends.splice(0)) end();
+  };
+}

@@ -1,0 +1,32 @@
+import type { Platform } from '../../kit/platform/index.ts';
+import { guestKeyLists, ownBindings } from '../../kit/shortcuts/index.ts';
+import { availableModes, useAppStore } from '../app/index.ts';
+
+type ForwardedKey = Parameters<Parameters<NonNullable<Platform['guestKeys']>['on']>[0]>[0];
+
+/** A key pressed in an embedded page, as one of this page's own. */
+function press({ code, key, alt, shift, meta, control, repeat }: ForwardedKey): void {
+  const held = { altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control };
+  document.body.dispatchEvent(
+    new KeyboardEvent('keydown', { code, key, ...held, repeat, bubbles: true, cancelable: true }),
+  );
+}
+
+/** Keeps the main process told which keys embedded pages must hand back, while a mode shows such pages. */
+export function shareShortcuts({ guestKeys }: Platform): undefined | (() => void) {
+  if (!guestKeys) return undefined;
+  let sent = '';
+  const send = () => {
+    const modes = availableModes(useAppStore.getState()).map(({ id }) => id);
+    if (!modes.includes('browser') && !modes.includes('zarize')) return;
+    const lists = guestKeyLists(modes.includes('bot'), modes.includes('music'), modes.includes('browser'));
+    if (JSON.stringify(lists) === sent) return;
+    sent = JSON.stringify(lists);
+    guestKeys.set(lists).catch((error: unknown) => console.error('[guest keys]', error));
+  };
+  send();
+  const ends = [ownBindings.subscribe(send), useAppStore.subscribe(send), guestKeys.on(press)];
+  return () => {
+    for (const end of ends) end();
+  };
+}

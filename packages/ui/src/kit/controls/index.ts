@@ -1,0 +1,27 @@
+import './controls.css';
+
+export { ActionSheet } from './ActionSheet.tsx';
+export {
+  installSelectSheets,
+  openSelectSheet,
+  type SheetOption,
+  type SheetState,
+  showActionSheet,
+} from './action-sheet.ts';
+export { type Choice, Picker, PickerRow, Row, Section, Segments, SwitchRow } from './choices.tsx';
+export { copyText } from './clipboard.ts';
+export { ConfirmDialog, type ConfirmDialogProps, PromptDialog, type PromptDialogProps } from './dialogs.tsx';
+export { ErrorBoundary } from './ErrorBoundary.tsx';
+export { useFocusInside } from './focus.ts';
+export { type HapticKind, haptic, hapticsInstalled, hapticsOn, installHaptics } from './haptics.ts';
+export { IconButton } from './IconButton.tsx';
+export { closeTopLayer, hasOpenLayer, isComposing, registerLayer, useLayer } from './layers.ts';
+export { lazy, PaneWaiting } from './lazy.tsx';
+export { MenuLayer, type MenuLayerProps } from './MenuLayer.tsx';
+export { Modal, type ModalProps } from './Modal.tsx';
+export { swallowNextClick, useOutsideClick } from './outside-click.ts';
+export { type MenuAction, type MenuItem, PopupMenu, type PopupMenuProps } from './PopupMenu.tsx';
+export { clampMenu, fitPopover, installMenuClamp, installMenuFitting } from './popover-place.ts';
+export { QrView } from './QrView.tsx';
+export { RangeSlider, type RangeSliderProps } from './RangeSlider.tsx';
+export { panelWidth, ResizableEdge } from './ResizableEdge.tsx';

@@ -1,0 +1,85 @@
+import { type Card, type CardAnchor, cardKey, mapKey, newId } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { createCard, createMap, type EditOverlay } from '@lumivane/core/library';
+import { cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
+import { addNodeAt, type CardPlace, newCardPlace, rememberAdded } from './placement.ts';
+
+export interface Excerpt {
+  /** Id of the set that holds the source. */
+  set: string;
+  excerpt?: string;
+  color?: string;
+  source?: string;
+  anchor?: CardAnchor;
+  /** A PNG picture. */
+  image?: Uint8Array;
+}
+
+export interface AddedCard {
+  card: string;
+  node: string;
+}
+
+/** Runs a command that nobody waits for: what goes wrong is said, and it gives null. */
+export async function orSay<Result>(work: () => Promise<Result>): Promise<Result | null> {
+  try {
+    return await work();
+  } catch (error) {
+    useAppStore.getState().showToast(cleanErrorText(error));
+    return null;
+  }
+}
+
+/** Remembers the new node as the last added one and has the map show it. */
+export function revealAdded(map: string, node: string): void {
+  rememberAdded(map, node);
+  useAppStore.getState().patch({ map, reveal: { node, nonce: nextNonce() } });
+}
+
+/** Makes a card of something in a source and hangs it into the map that shows. Null when that failed. */
+export const addExcerptCard = ({ set, image, ...fields }: Excerpt): Promise<AddedCard | null> =>
+  orSay(async () => {
+    const { vault, map: shown, edit } = useAppStore.getState();
+    if (!vault) return null;
+    const id = newId();
+    const path = image && (await vault.writeAsset(set, `${id}.png`, image));
+    const [first] = vault.mapsOf(set);
+    const known = shown !== null && vault.map(shown) ? shown : first && mapKey(first);
+    const added = await edit(image ? tx('框选摘录') : tx('摘录'), (overlay) => {
+      const map = known ?? mapKey(createMap(overlay, set, tx('总览')));
+      const place = newCardPlace(overlay, map);
+      const card = cardKey(createCard(overlay, { ...fields, id, set, kind: 'excerpt', image: path }));
+      return { map, card, node: addNodeAt(overlay, map, place, card) };
+    });
+    revealAdded(added.map, added.node);
+    return { card: added.card, node: added.node };
+  });
+
+/** Makes a topic card where `place` says and has its title edited at once. Gives the new node's id. */
+export const addTopicCard = (
+  map: string,
+  place: (overlay: EditOverlay) => CardPlace,
+  title = '',
+): Promise<string | null> =>
+  orSay(async () => {
+    const set = useAppStore.getState().vault?.map(map)?.set;
+    if (set === undefined) return null;
+    const { edit, patch, selectNode } = useAppStore.getState();
+    const node = await edit(tx('新建卡片'), (overlay) => {
+      const card: Card = createCard(overlay, { set, kind: 'topic', title });
+      return addNodeAt(overlay, map, place(overlay), cardKey(card));
+    });
+    rememberAdded(map, node);
+    patch({ node, card: null, editing: node });
+    selectNode(node);
+    return node;
+  });
+
+/** Shows a card in one more map. Gives the new node's id. */
+export const addToMap = (map: string, card: string): Promise<string | null> =>
+  orSay(async () => {
+    const { edit } = useAppStore.getState();
+    const node = await edit(tx('放进脑图'), (overlay) => addNodeAt(overlay, map, newCardPlace(overlay, map), card));
+    rememberAdded(map, node);
+    return node;
+  });

@@ -1,0 +1,82 @@
+import { type Card, cardKey, mapKey } from '@lumivane/core/formats';
+import { findNode, MemoryFS, Vault } from '@lumivane/core/library';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import type { Platform } from '../../kit/platform/index.ts';
+import { addExcerptCard, addTopicCard, freePlace, importSourceFile, newCardPlace } from './index.ts';
+
+let vault: Vault;
+let set: string;
+const app = useAppStore.getState;
+
+beforeEach(async () => {
+  vault = new Vault(new MemoryFS(), false);
+  set = (await vault.createSet('Book')).id;
+  freePlace.clear();
+  app().patch({ vault, platform: {} as Platform, set, map: null, node: null, toast: null });
+});
+
+const theMap = () => vault.mapsOf(set)[0]!;
+const titles = () => theMap().root.children.map(({ card }) => vault.card(card)?.excerpt ?? vault.card(card)?.title);
+const excerpt = (text: string) => addExcerptCard({ set, excerpt: text, source: 'sources/a.pdf' });
+
+describe('excerpts', () => {
+  it('follow one another, and go under a selected card', async () => {
+    const first = await excerpt('one');
+    const third = await excerpt('three');
+    expect(app()).toMatchObject({ map: mapKey(theMap()), reveal: { node: third?.node } });
+    expect(titles()).toEqual(['one', 'three']);
+    app().selectNode(first!.node);
+    const below = await excerpt('below');
+    expect(findNode(theMap(), below!.node)?.parent?.node).toBe(first?.node);
+    await excerpt('next');
+    expect(findNode(theMap(), first!.node)?.node.children).toHaveLength(2);
+  });
+
+  it('make a map when there is none, in one step with the card', async () => {
+    await vault.edit('', (overlay) => overlay.deleteMap(mapKey(theMap())));
+    const { card } = (await addExcerptCard({ set, image: new Uint8Array([1]) }))!;
+    const made = vault.card(card) as Card;
+    expect(made.image).toBe(`assets/${made.id}.png`);
+    expect(theMap().title).toBe('总览');
+    expect((await vault.undo())?.label).toBe('框选摘录');
+    expect([vault.mapsOf(set), vault.card(card)]).toEqual([[], undefined]);
+  });
+
+  it('that can’t be saved are told of', async () => {
+    vi.spyOn(vault.fs, 'writeText').mockRejectedValue(new Error('disk full'));
+    expect(await excerpt('lost')).toBeNull();
+    expect(app().toast?.text).toBe('disk full');
+  });
+});
+
+it('opens the title of a new topic for typing', async () => {
+  const key = mapKey(theMap());
+  app().patch({ map: key });
+  const node = await addTopicCard(key, (overlay) => newCardPlace(overlay, key));
+  const card = cardKey(vault.card(findNode(theMap(), node!)!.node.card)!);
+  expect(app()).toMatchObject({ node, editing: node, card });
+  const floating = await addTopicCard(key, () => ({ x: 3, y: 4 }), 'Free');
+  expect(theMap().floats).toMatchObject([{ node: floating, x: 3, y: 4 }]);
+});
+
+describe('importing a file', () => {
+  it('takes bytes, blobs and files of the computer under free names', async () => {
+    const copyIn = vi.fn(async () => {});
+    app().patch({ platform: { copyIn } as Partial<Platform> as Platform });
+    const bytes = new Uint8Array([1, 2]);
+    await importSourceFile(set, { name: 'a.pdf', data: bytes }, 'new');
+    const blob = { bytes: async () => bytes } as Blob;
+    expect(await importSourceFile(set, { name: 'a.pdf', blob })).toMatchObject({ path: 'sources/a 2.pdf' });
+    const film = await importSourceFile(set, { name: 'film.mp4', path: '/home/film.mp4' });
+    expect(copyIn).toHaveBeenCalledWith('/home/film.mp4', `${set}/${film.path}`);
+    expect(vault.sets.get(set)?.sources).toHaveLength(3);
+  });
+
+  it.each([
+    [{ name: 'a.exe', data: new Uint8Array() }, '暂不支持的格式：a.exe'],
+    [{ name: 'a.pdf' }, '读不到文件：a.pdf'],
+  ])('refuses %j', async (file, message) => {
+    await expect(importSourceFile(set, file)).rejects.toThrow(message);
+  });
+});

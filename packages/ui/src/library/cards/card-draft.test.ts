@@ -1,0 +1,86 @@
+import { cardKey } from '@lumivane/core/formats';
+import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import { CardDraft } from './card-draft.ts';
+
+let vault: Vault;
+let key: string;
+let draft: CardDraft;
+const note = () => vault.card(key)?.note;
+const elsewhere = (text: string) =>
+  vault.edit('elsewhere', (overlay) => overlay.putCard({ ...overlay.card(key)!, note: text }));
+/** Lets running writes end. */
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vault = new Vault(new MemoryFS(), false);
+  const { id: set } = await vault.createSet('Book');
+  key = await vault.edit('', (overlay) => cardKey(createCard(overlay, { set, kind: 'topic', note: 'The fox runs' })));
+  useAppStore.setState({ vault, toast: null });
+  draft = new CardDraft(vault, key, 'note', 'The fox runs', () => {});
+});
+afterEach(() => vi.useRealTimers());
+
+it('saves after a pause, and a whole visit to the field is one step to undo', async () => {
+  draft.type('The fox runs f');
+  expect(note()).toBe('The fox runs');
+  await vi.advanceTimersByTimeAsync(700);
+  expect(note()).toBe('The fox runs f');
+  draft.type('The fox runs far');
+  await draft.end();
+  expect(note()).toBe('The fox runs far');
+  draft.type('The fox');
+  await draft.end();
+  expect((await vault.undo())?.label).toBe('修改笔记');
+  expect(note()).toBe('The fox runs far');
+  await vault.undo();
+  expect(note()).toBe('The fox runs');
+});
+
+it('keeps what is written while it saves, and what others write', async () => {
+  draft.type('The fox runs f');
+  const saving = draft.save();
+  draft.type('The fox runs fa');
+  await saving;
+  await elsewhere('The red fox runs fa');
+  draft.type('The fox runs far');
+  draft.follow();
+  expect(draft.value).toBe('The red fox runs far');
+  // The editor has not shown the merged text yet.
+  draft.type('The fox runs far.');
+  await draft.save();
+  expect(note()).toBe('The red fox runs far.');
+  await elsewhere('The red fox runs.');
+  draft.follow();
+  expect([draft.value, draft.saved]).toEqual(['The red fox runs.', true]);
+});
+
+it('looks at what another window wrote before it saves', async () => {
+  const path = `${key.replace('/', '/cards/')}.md`;
+  const text = (await vault.fs.readText(path))!;
+  draft.type('The fox runs far');
+  await vault.fs.writeText(path, text.replace('The fox', 'The red fox'));
+  await draft.save();
+  expect([note(), draft.value]).toEqual(['The red fox runs far', 'The red fox runs far']);
+});
+
+it('saves also while nobody pauses', async () => {
+  for (let typed = 'The fox runs'; typed.length < 24; typed += '!') {
+    draft.type(typed);
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(note()).toMatch(/runs!{7,}$/);
+});
+
+it('tries again when saving fails', async () => {
+  const write = vi.spyOn(vault.fs, 'writeText').mockRejectedValueOnce(new Error('disk full'));
+  draft.type('The fox sleeps');
+  await draft.save();
+  expect([useAppStore.getState().toast?.text, draft.saved]).toEqual(['disk full', false]);
+  write.mockRestore();
+  await vi.advanceTimersByTimeAsync(5000);
+  await settle();
+  expect(note()).toBe('The fox sleeps');
+});

@@ -1,0 +1,133 @@
+import { type Card, cardPath } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import type { UndoStep, Vault } from '@lumivane/core/library';
+import { mergeTexts } from '@lumivane/core/text';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { type CardText, textOf } from './change-card.ts';
+
+const PAUSE = 700;
+/** Who never pauses is saved all the same. */
+const MOST_UNSAVED = 4000;
+const RETRY = 5000;
+
+function withText(card: Card, text: CardText, value: string): Card {
+  const updated = new Date().toISOString();
+  if (text === 'note') return { ...card, note: value, updated };
+  if (text === 'excerpt') return { ...card, excerpt: value || undefined, updated };
+  const parts = card.parts?.map((part, at) => (at === text ? { ...part, excerpt: value } : part));
+  return { ...card, parts, updated };
+}
+
+/**
+ * A card's text while it is being written. It saves itself after a short pause and takes in what is changed elsewhere
+ * meanwhile. All that is written until `end` is one step to undo.
+ */
+export class CardDraft {
+  value: string;
+  /** The library that holds the card; another one may be opened meanwhile. */
+  readonly vault: Vault;
+  readonly #key: string;
+  readonly #text: CardText;
+  readonly #changed: () => void;
+  /** The stored text that `value` builds on. */
+  #base: string;
+  /** What the editor shows; merged texts reach it a moment late. */
+  #shown: string;
+  #step: UndoStep | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #typedSince: number | undefined;
+  #writing: Promise<void> | undefined;
+
+  /** `changed` is called whenever `value` is another one, or has been saved. */
+  constructor(vault: Vault, key: string, text: CardText, stored: string, changed: () => void) {
+    this.vault = vault;
+    this.#key = key;
+    this.#text = text;
+    this.#changed = changed;
+    this.value = stored;
+    this.#base = stored;
+    this.#shown = stored;
+  }
+
+  get saved(): boolean {
+    return this.value === this.#base && !this.#writing;
+  }
+
+  type(text: string): void {
+    this.value = mergeTexts(this.#shown, text, this.value);
+    this.#shown = text;
+    this.#typedSince ??= Date.now();
+    this.#saveIn(Math.min(PAUSE, Math.max(0, this.#typedSince + MOST_UNSAVED - Date.now())));
+    this.#changed();
+  }
+
+  shown(text: string): void {
+    this.#shown = text;
+  }
+
+  /** Takes in what the library holds now. */
+  follow(): void {
+    const card = this.vault.card(this.#key);
+    if (!card || this.#writing) return;
+    const stored = textOf(card, this.#text);
+    if (stored === this.#base) return;
+    this.value = mergeTexts(this.#base, this.value, stored);
+    this.#base = stored;
+    this.#changed();
+  }
+
+  /** With `atOnce` there is no time left to look at what others wrote meanwhile. */
+  async save(atOnce = false): Promise<void> {
+    clearTimeout(this.#timer);
+    while (this.#writing) await this.#writing;
+    if (this.saved) return;
+    this.#writing = this.#write(atOnce);
+    await this.#writing;
+  }
+
+  /** Saves; what is written from then on is another step to undo. */
+  async end(): Promise<void> {
+    await this.save();
+    this.#step = undefined;
+  }
+
+  #saveIn(delay: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.save(), delay);
+  }
+
+  async #write(atOnce: boolean): Promise<void> {
+    this.#typedSince = undefined;
+    try {
+      // Another window's change may be on disk before it is heard of.
+      const known = this.vault.card(this.#key);
+      if (known && !atOnce) await this.vault.reloadPaths([cardPath(known)]);
+      const [base, mine] = [this.#base, this.value];
+      const written = await this.vault.edit(
+        this.#text === 'note' ? tx('修改笔记') : tx('修改摘录'),
+        (overlay) => {
+          const card = overlay.card(this.#key);
+          if (!card) return null;
+          const stored = textOf(card, this.#text);
+          const merged = mergeTexts(base, mine, stored);
+          if (merged !== stored) overlay.putCard(withText(card, this.#text, merged));
+          return merged;
+        },
+        'user',
+        (previous) => previous === this.#step,
+      );
+      const last = this.vault.lastChange;
+      if (last?.patches.some(({ key }) => key === this.#key)) this.#step = last;
+      if (written === null) return;
+      this.value = mergeTexts(mine, this.value, written);
+      this.#base = written;
+    } catch (error) {
+      useAppStore.getState().showToast(cleanErrorText(error));
+      this.#saveIn(RETRY);
+    } finally {
+      this.#writing = undefined;
+      this.follow();
+      this.#changed();
+    }
+  }
+}

@@ -1,0 +1,34 @@
+import type { Card } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import type { UndoStep } from '@lumivane/core/library';
+import { useAppStore } from '../../frame/app/index.ts';
+
+/** A card's longer texts: its excerpt, its note, or the excerpt of the merged part with that index. */
+export type CardText = 'excerpt' | 'note' | number;
+
+export const textOf = (card: Card, text: CardText): string =>
+  (typeof text === 'number' ? card.parts?.[text]?.excerpt : card[text]) ?? '';
+
+/** Changes a card as one step to undo; nothing happens when it is gone or stays the same. */
+export function changeCard(
+  key: string,
+  label: string,
+  change: (card: Card) => Card,
+  mergeWith?: (previous: UndoStep) => boolean,
+): Promise<void> {
+  return useAppStore.getState().edit(
+    label,
+    (overlay) => {
+      const card = overlay.card(key);
+      const changed = card && change(card);
+      if (changed && changed !== card) overlay.putCard({ ...changed, updated: new Date().toISOString() });
+    },
+    mergeWith,
+  );
+}
+
+export const changeTags = (key: string, change: (tags: string[]) => string[]): Promise<void> =>
+  changeCard(key, tx('修改标签'), (card) => {
+    const tags = change(card.tags);
+    return tags === card.tags ? card : { ...card, tags };
+  });

@@ -1,0 +1,19 @@
+import './cards.css';
+
+export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt } from './add-card.ts';
+export { CardNodeMenu } from './CardNodeMenu.tsx';
+export { type CardText, changeCard, changeTags, textOf } from './change-card.ts';
+export { copyCardInto } from './clip/copy-card.ts';
+export { type ClipNode, clipOutlineText, copyMapNodes, type MapClip, type MapSource } from './clip/map-clip.ts';
+export { type PasteTarget, pasteClipTrees, pasteCut } from './clip/paste.ts';
+export { copyCards, pasteCards, useCardClipboard } from './clipboard.ts';
+export { type ImportFile, importSourceFile } from './import-file.ts';
+export { importFiles } from './import-files.ts';
+export { keepImageAfterOcr } from './keep-image.ts';
+export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';
+export { type CardPlace, freePlace, newCardPlace, pastePlace } from './placement.ts';
+export { ocrCard } from './recognise.ts';
+export { TagChips } from './TagChips.tsx';
+export { keepKey, typeAhead, typedAhead } from './typed-ahead.ts';
+export { useCardDraft } from './use-card-draft.ts';
+export { saveWebLink } from './web-link.ts';

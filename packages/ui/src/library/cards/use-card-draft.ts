@@ -1,0 +1,79 @@
+import { type Card, cardKey } from '@lumivane/core/formats';
+import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { CardDraft } from './card-draft.ts';
+import { type CardText, textOf } from './change-card.ts';
+
+/** What is being written in this window, and what could not be saved yet. */
+const drafts = new Map<string, CardDraft>();
+const listeners = new Set<() => void>();
+
+function draftOf(id: string): CardDraft | undefined {
+  const draft = drafts.get(id);
+  return draft?.vault === useAppStore.getState().vault ? draft : undefined;
+}
+
+function changed(): void {
+  for (const listener of [...listeners]) listener();
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Saves at once what is being written in cards. */
+const saveDrafts = (): void => {
+  for (const draft of drafts.values()) void draft.save(true);
+};
+
+let listening = false;
+
+/** The page may go before the next pause in typing. */
+function saveOnLeaving(): void {
+  if (listening) return;
+  listening = true;
+  window.addEventListener('pagehide', saveDrafts);
+  document.addEventListener('visibilitychange', () => document.hidden && saveDrafts());
+}
+
+async function end(id: string): Promise<void> {
+  const draft = drafts.get(id);
+  await draft?.end();
+  if (draft?.saved && drafts.get(id) === draft) drafts.delete(id);
+  changed();
+}
+
+interface CardTextField {
+  value: string;
+  onChange: (text: string) => void;
+  /** The field was left. */
+  onBlur: () => void;
+}
+
+/** One of a card's texts for an editor, saved while it is written. */
+export function useCardDraft(card: Card, text: CardText): CardTextField {
+  const key = cardKey(card);
+  const id = `${key} ${text}`;
+  const stored = textOf(card, text);
+  const typed = useSyncExternalStore(subscribe, () => draftOf(id)?.value);
+  const value = typed ?? stored;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new stored text is what there is to follow
+  useEffect(() => draftOf(id)?.follow(), [id, stored]);
+  // The editor's own effect, which takes the value in, runs before this one.
+  useEffect(() => draftOf(id)?.shown(value), [id, value]);
+  useEffect(() => void draftOf(id)?.save(), [id]);
+  const onBlur = useCallback(() => void end(id), [id]);
+  useEffect(() => onBlur, [onBlur]);
+
+  const onChange = (next: string) => {
+    const { vault } = useAppStore.getState();
+    if (!vault) return;
+    saveOnLeaving();
+    const draft = draftOf(id) ?? new CardDraft(vault, key, text, value, changed);
+    drafts.set(id, draft);
+    draft.type(next);
+  };
+  return { value, onChange, onBlur };
+}

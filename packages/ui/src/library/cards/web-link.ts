@@ -1,0 +1,34 @@
+import { tx } from '@lumivane/core/i18n';
+import { type SourceEntry, VaultError } from '@lumivane/core/library';
+import { useAppStore } from '../../frame/app/index.ts';
+
+/** The text as a file name. */
+const fileName = (text: string): string => text.replace(/[\\/:*?"<>|]/g, '-').trim();
+
+function nameOf(address: string): string {
+  const url = URL.parse(address);
+  if (!url) return '';
+  const path = url.pathname.replace(/\/$/, '');
+  let shown = path;
+  try {
+    shown = decodeURIComponent(path);
+  } catch {
+    // A path that is no text stays as it is written.
+  }
+  return (url.hostname.replace(/^www\./, '') + shown).slice(0, 60);
+}
+
+/** Keeps a web address as a source of the set and, unless told otherwise, opens it. */
+export async function saveWebLink(set: string, address: string, title = '', open = true): Promise<SourceEntry> {
+  const { vault } = useAppStore.getState();
+  if (!vault) throw new VaultError(tx('书库还没有打开'));
+  const name = fileName(title.trim() || nameOf(address)) || tx('网页');
+  const text = JSON.stringify({ url: address, title }, null, 2);
+  const entry = await vault.importSource(set, `${name}.weblink`, new TextEncoder().encode(text));
+  if (!open) return entry;
+  const app = useAppStore.getState();
+  if (app.set !== set || app.screen !== 'set') app.openSet(set);
+  if (app.view === 'map' || app.view === 'note') app.patch({ view: 'read' });
+  app.openSource(entry.path);
+  return entry;
+}

@@ -1,0 +1,15 @@
+import { decodeText } from '@lumivane/core/text';
+import { loadTypesetter } from '../../../kit/typeset/index.ts';
+import { findFormulas, mdToHtml } from '../../../text/markdown/index.ts';
+import type { SourceDoc } from '../document/source-doc.ts';
+import { colourCodeBlocks } from '../sections/code-blocks.ts';
+import { docFromHtml } from '../sections/from-html.ts';
+
+export async function convert(bytes: Uint8Array, name: string): Promise<SourceDoc> {
+  const text = decodeText(bytes);
+  // Places are counted in the finished text, so nothing may fill itself in later.
+  if (findFormulas(text).length > 0) await loadTypesetter();
+  const doc = docFromHtml(mdToHtml(text), 'md', name);
+  await colourCodeBlocks(doc.sections[0]!.el);
+  return doc;
+}

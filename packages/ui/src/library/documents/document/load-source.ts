@@ -1,0 +1,66 @@
+import { tx } from '@lumivane/core/i18n';
+import { joinPath, type Vault } from '@lumivane/core/library';
+import { onFilesChanged, useAppStore } from '../../../frame/app/index.ts';
+import { converterFor } from '../converters/registry.ts';
+import type { SourceDoc } from './source-doc.ts';
+
+interface Loaded {
+  version: number;
+  doc: Promise<SourceDoc>;
+}
+
+/** By library path. A pending conversion is shared as well. */
+const loaded = new Map<string, Loaded>();
+let owner: Vault | null = null;
+let following = false;
+
+function drop(key: string): void {
+  const entry = loaded.get(key);
+  loaded.delete(key);
+  entry?.doc.then(
+    (doc) => doc.dispose(),
+    () => {},
+  );
+}
+
+/** Another library, or a file that was changed elsewhere, makes what was converted worthless. */
+function keepFresh(vault: Vault): void {
+  if (owner !== vault) for (const key of loaded.keys()) drop(key);
+  owner = vault;
+  if (following) return;
+  following = true;
+  onFilesChanged(
+    () => true,
+    (paths) => {
+      const changed = (key: string) => paths.some((path) => key === path || key.startsWith(`${path}/`));
+      for (const key of [...loaded.keys()].filter(changed)) drop(key);
+    },
+  );
+}
+
+async function convert(vault: Vault, set: string, path: string): Promise<SourceDoc> {
+  const source = vault.sets.get(set)?.sources.find((entry) => entry.path === path);
+  const bytes = source && (await vault.readSource(set, path));
+  if (!bytes) throw new Error(tx('找不到原文：{path}', { path }));
+  const converter = await converterFor(source.kind);
+  if (!converter) throw new Error(tx('暂不支持的格式：{name}', { name: source.name }));
+  return converter(bytes, source.name);
+}
+
+/** A source as a document for reading; converted once for each version of its file. */
+export function loadSourceDoc(set: string, path: string): Promise<SourceDoc> {
+  const { vault } = useAppStore.getState();
+  if (!vault) return Promise.reject(new Error(tx('找不到原文：{path}', { path })));
+  keepFresh(vault);
+  const key = joinPath(set, path);
+  const version = vault.sourceVersion(set, path);
+  const known = loaded.get(key);
+  if (known?.version === version) return known.doc;
+  if (known) drop(key);
+  const doc = convert(vault, set, path);
+  loaded.set(key, { version, doc });
+  doc.catch(() => {
+    if (loaded.get(key)?.doc === doc) loaded.delete(key);
+  });
+  return doc;
+}

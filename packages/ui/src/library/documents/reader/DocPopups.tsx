@@ -1,0 +1,66 @@
+import { tx } from '@lumivane/core/i18n';
+import { Crop, Locate, Maximize2, NotebookPen } from 'lucide-react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { IconButton } from '../../../kit/controls/index.ts';
+import { openImage } from '../../image-viewer/index.ts';
+import { ExcerptColors, ExcerptPopup, lastColor } from '../../reading-tools/index.ts';
+import { excerptDocImage, excerptDocSelection } from './excerpts.ts';
+import { useDocState, useReading } from './reader.ts';
+
+/** What a selected text or a picture offers, beside its place. */
+export function DocPopups() {
+  const reading = useReading();
+  const { page: column, view, store } = reading;
+  const selection = useDocState((state) => state.selectionPopup);
+  const pending = useDocState((state) => state.imagePopup);
+  const latest = lastColor.use();
+  if (selection)
+    return (
+      <ExcerptPopup
+        key={`${selection.x} ${selection.y}`}
+        {...selection}
+        column={column}
+        view={view}
+        onClose={() => store.setState({ selectionPopup: null })}
+      >
+        <ExcerptColors onChoose={(color) => void excerptDocSelection(reading, color)} />
+        <IconButton label={tx('摘录并写笔记')} onClick={() => void excerptDocSelection(reading, latest, true)}>
+          <NotebookPen size={16} aria-hidden />
+        </IconButton>
+      </ExcerptPopup>
+    );
+  if (!pending) return null;
+  const close = () => store.setState({ imagePopup: null });
+  const { image } = pending;
+  const { card } = image.dataset;
+  return (
+    <ExcerptPopup key={`${pending.x} ${pending.y}`} {...pending} column={column} view={view} onClose={close}>
+      <button type="button" className="btn p" onClick={() => void excerptDocImage(reading, pending)}>
+        <Crop size={15} aria-hidden />
+        {tx('摘录图片')}
+      </button>
+      {card && (
+        <button
+          type="button"
+          className="btn s"
+          onClick={() => {
+            close();
+            useAppStore.getState().focusCard(card);
+          }}
+        >
+          <Locate size={15} aria-hidden />
+          {tx('找到卡片')}
+        </button>
+      )}
+      <IconButton
+        label={tx('放大')}
+        onClick={() => {
+          close();
+          openImage(image);
+        }}
+      >
+        <Maximize2 size={15} aria-hidden />
+      </IconButton>
+    </ExcerptPopup>
+  );
+}

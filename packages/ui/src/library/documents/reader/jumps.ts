@@ -1,0 +1,64 @@
+import { useEffect } from 'react';
+import { type NavTarget, useAppStore } from '../../../frame/app/index.ts';
+import { findQuoteInDoc } from '../../quotes/index.ts';
+import { flashRange } from './flash.ts';
+import { findAnchor } from './highlights.ts';
+import { imageAt } from './images.ts';
+import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
+import { findTarget, HEADING, PLACE, scrollTo } from './scrolling.ts';
+
+/** The last target that was acted on: coming back to a source later goes to where it was left. */
+let followed = 0;
+
+/** Follows a navigation target once. */
+export function followJump(reading: DocReading, target: NavTarget): void {
+  const { set, path, store } = reading;
+  const { doc } = store.getState();
+  if (!doc || target.nonce === followed) return;
+  const { vault, set: openSet } = useAppStore.getState();
+  const showText = (section: number, start: number, end: number) => {
+    const range = sectionText(reading, section)?.range(start, end);
+    if (!range) return;
+    scrollTo(reading, range, PLACE);
+    flashRange(range);
+  };
+
+  if ('card' in target) {
+    const card = vault?.card(target.card);
+    const anchor = card?.set === set && card.source === path ? card.anchor : undefined;
+    if (anchor?.type !== 'doc') return;
+    followed = target.nonce;
+    const section = Number(anchor.section);
+    const image = anchor.end <= anchor.start && imageAt(reading, section, anchor.start);
+    if (image) {
+      scrollTo(reading, image, HEADING);
+      return;
+    }
+    const text = sectionText(reading, section);
+    const place = text && findAnchor(text, anchor);
+    const found = place ? { section, ...place } : findQuoteInDoc(doc, anchor.quote ?? '', section);
+    if (found) showText(found.section, found.start, found.end);
+    else if (text) scrollTo(reading, text.range(Math.min(anchor.start, text.length - 1)), PLACE);
+    return;
+  }
+  if (target.source !== path || openSet !== set) return;
+  const section = Math.trunc(Number(target.section)) || 0;
+  followed = target.nonce;
+  const found = target.quote ? findQuoteInDoc(doc, target.quote, section) : null;
+  if (found) showText(found.section, found.start, found.end);
+  else if (target.section !== undefined) {
+    const shown = findTarget(reading, { section });
+    if (shown) scrollTo(reading, shown, HEADING);
+  }
+}
+
+/** Keeps this reader at the places that the application asks for. */
+export function useJumps(): void {
+  const reading = useReading();
+  const doc = useDocState((state) => state.doc);
+  const target = useAppStore((app) => app.navTarget);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a target waits for the document
+  useEffect(() => {
+    if (target) followJump(reading, target);
+  }, [reading, target, doc]);
+}

@@ -1,0 +1,118 @@
+import { reduceMotion } from '../../../kit/appearance/index.ts';
+import type { SourceDoc, TocItem } from '../document/source-doc.ts';
+import { lastWhere } from '../text/last-where.ts';
+import { layOutAround } from './chunks.ts';
+import { type DocPlace, type DocReading, sectionElement, sectionText } from './reader.ts';
+
+/** Where a marked text and a heading come to lie below the view's top, in pixels. */
+export const PLACE = 140;
+export const HEADING = 20;
+/** The longest way that is scrolled in sight, in heights of the view. */
+const FLIGHT = 2;
+
+type Shown = Pick<Range | Element, 'getBoundingClientRect'>;
+
+/** Scrolls until something lies `below` pixels under the view's top. */
+export function scrollTo({ view: { current: view } }: DocReading, shown: Shown, below: number): void {
+  if (!view) return;
+  const node = shown instanceof Range ? shown.startContainer : (shown as Element);
+  for (let folded = closestFolded(node); folded; folded = closestFolded(folded)) folded.open = true;
+  layOutAround(node);
+  const wanted = view.scrollTop + shown.getBoundingClientRect().top - view.getBoundingClientRect().top - below;
+  const top = Math.max(0, Math.min(wanted, view.scrollHeight - view.clientHeight));
+  const far = top - view.scrollTop;
+  const smooth = !document.hidden && !reduceMotion();
+  // Of a long way only the last stretch is scrolled: the text before it would fly past.
+  if (smooth && Math.abs(far) > FLIGHT * view.clientHeight)
+    view.scrollTop = top - Math.sign(far) * FLIGHT * view.clientHeight;
+  view.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' });
+}
+
+const elementOf = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement);
+const closestFolded = (node: Node): HTMLDetailsElement | null =>
+  elementOf(node)?.closest<HTMLDetailsElement>('details:not([open])') ?? null;
+
+type Target = Pick<TocItem, 'section' | 'target' | 'at'>;
+
+/** How high something begins; what is far away is only told as exactly as the piece of the text around it. */
+function topNear(shown: Shown, y: number): number {
+  const node = shown instanceof Range ? shown.startContainer : (shown as Element);
+  const piece = elementOf(node)?.closest('.doc-chunk')?.getBoundingClientRect();
+  return piece && (piece.top > y || piece.bottom < y) ? piece.top : shown.getBoundingClientRect().top;
+}
+
+/** `#` and `#top` lead to the beginning, whether there is such an element or not. */
+const TOP = /^s\d+-(?:top)?$/;
+
+/** What an entry of the contents or a link inside the document leads to. */
+export function findTarget(reading: DocReading, { section, target, at }: Target): Element | Range | null {
+  const element = sectionElement(reading, section);
+  if (at !== undefined) return sectionText(reading, section)?.range(at, at + 1) ?? null;
+  if (!target || TOP.test(target)) return element;
+  return element?.querySelector(`#${CSS.escape(target)}`) ?? null;
+}
+
+/** Of a line that was scrolled away, a fraction of a pixel may be left. */
+const ROUNDING = 2;
+
+/** The place at the view's top; none at the very beginning. */
+export function placeAtTop(reading: DocReading): DocPlace | null {
+  const view = reading.view.current;
+  if (!view || view.scrollTop < 1) return null;
+  const { top } = view.getBoundingClientRect();
+  const sections = [...(reading.text.current?.children ?? [])];
+  const section = sections.findLastIndex((element) => element.getBoundingClientRect().top <= top);
+  const line = sectionText(reading, Math.max(0, section))?.lineBelow(top + ROUNDING);
+  return line ? { section: Math.max(0, section), offset: line.offset, rest: top - line.top } : null;
+}
+
+/** Puts a place back to the view's top, after the text around it has changed its size. */
+export function restorePlace(reading: DocReading): void {
+  const { place } = reading;
+  const view = reading.view.current;
+  if (!view) return;
+  // Or the browser would make up for the same change once more.
+  view.style.overflowAnchor = 'none';
+  requestAnimationFrame(() => (view.style.overflowAnchor = ''));
+  // A blank alone may take no room.
+  const range = place && sectionText(reading, place.section)?.range(place.offset, place.offset + 10);
+  if (range) layOutAround(range.startContainer);
+  const line = range && [...range.getClientRects()].find(({ height }) => height > 0);
+  if (!line) return;
+  view.scrollTop += line.top - view.getBoundingClientRect().top + place.rest;
+  reading.settled = view.scrollTop;
+}
+
+const allItems = (items: readonly TocItem[]): TocItem[] => items.flatMap((item) => [item, ...allItems(item.children)]);
+const itemLists = new WeakMap<SourceDoc, TocItem[]>();
+
+/** Every entry of the contents in reading order. */
+function itemsOf(doc: SourceDoc): TocItem[] {
+  const items = itemLists.get(doc) ?? allItems(doc.toc);
+  itemLists.set(doc, items);
+  return items;
+}
+
+/** Notes what is being read. */
+export function lookAround(reading: DocReading): void {
+  const view = reading.view.current;
+  const { doc, ...now } = reading.store.getState();
+  if (!view || !doc) return;
+  if (Math.abs(view.scrollTop - reading.settled) > 1) {
+    reading.place = placeAtTop(reading);
+    reading.settled = -1;
+  }
+  const { top, height } = view.getBoundingClientRect();
+  const line = top + Math.min(height / 3, PLACE + 10);
+  const isAbove = (shown: Shown | null) => shown !== null && topNear(shown, line) <= line;
+  const section = Math.max(
+    0,
+    lastWhere(doc.sections.length, (index) => isAbove(sectionElement(reading, index))),
+  );
+  const items = itemsOf(doc);
+  const entry = items[lastWhere(items.length, (index) => isAbove(findTarget(reading, items[index]!)))];
+  const room = view.scrollHeight - view.clientHeight;
+  const percent = room > 0 ? Math.round((100 * view.scrollTop) / room) : 100;
+  if (section !== now.section || entry !== now.entry || percent !== now.percent)
+    reading.store.setState({ section, entry, percent });
+}

@@ -1,0 +1,84 @@
+import type { DocAnchor } from '@lumivane/core/formats';
+import { useEffect, useState } from 'react';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { reportPanePage } from '../../reading/index.ts';
+import { rememberedPlaces, useScrollRest } from '../../reading-tools/index.ts';
+import { loadSourceDoc } from '../document/load-source.ts';
+import type { SourceDoc } from '../document/source-doc.ts';
+import { findHits } from '../search/find-hits.ts';
+import { SectionText } from '../text/section-text.ts';
+import { findAnchor } from './highlights.ts';
+import { type DocPlace, type DocReading, sectionText, useDocState, useReading } from './reader.ts';
+import { placeAtTop } from './scrolling.ts';
+
+/** Where documents were left: the section, and the character at the view's top. */
+const places = rememberedPlaces('document-places');
+
+/** How much of the text at the view's top tells where that is in the source's next version. */
+const TELLING = 60;
+
+/** What is read now, in another version of the document. */
+function samePlace(reading: DocReading, { sections }: SourceDoc): DocPlace | null {
+  const place = placeAtTop(reading);
+  const section = place && sections[place.section];
+  if (!section) return null;
+  const start = place.offset;
+  const quote = String(sectionText(reading, place.section)).slice(start, start + TELLING);
+  const anchor: DocAnchor = { type: 'doc', section: place.section, start, end: start + quote.length, quote };
+  return { ...place, offset: findAnchor(new SectionText(section.el), anchor)?.start ?? start };
+}
+
+function show(reading: DocReading, doc: SourceDoc): void {
+  const { set, path, store } = reading;
+  const { doc: former, search } = store.getState();
+  if (former) {
+    reading.place = samePlace(reading, doc);
+    store.setState({ search: { ...search, hits: findHits(doc, search.query), current: -1 } });
+  } else {
+    const [section, offset] = places.find(set, path) ?? [0, 0];
+    reading.place = section > 0 || offset > 0 ? { section, offset, rest: 0 } : null;
+  }
+  store.setState({ doc, selectionPopup: null, imagePopup: null });
+}
+
+/** Loads the document, and loads it again whenever its file was replaced. Gives what is wrong with it. */
+export function useDocument(): { failure: string | null; retry: () => void } {
+  const reading = useReading();
+  const { set, path } = reading;
+  const version = useAppStore((app) => app.vault?.sourceVersion(set, path) ?? 0);
+  const [attempt, setAttempt] = useState(0);
+  const [failure, setFailure] = useState<string | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version and another attempt load it again
+  useEffect(() => {
+    let left = false;
+    loadSourceDoc(set, path).then(
+      (doc) => {
+        if (left) return;
+        setFailure(null);
+        show(reading, doc);
+      },
+      (error) => {
+        if (!left) setFailure(cleanErrorText(error));
+      },
+    );
+    return () => {
+      left = true;
+    };
+  }, [reading, set, path, version, attempt]);
+  return { failure, retry: () => setAttempt(attempt + 1) };
+}
+
+/** Tells the application which section is read, and remembers the place for the next time. */
+export function useReports(): void {
+  const reading = useReading();
+  const { view, set, path, pane } = reading;
+  const section = useDocState((state) => state.section);
+  const pageCount = useDocState((state) => state.doc?.sections.length ?? 0);
+  useEffect(() => {
+    if (pageCount > 0) reportPanePage(pane, { page: section + 1, pageCount });
+  }, [pane, section, pageCount]);
+  useScrollRest(view, pageCount > 0, () => {
+    const { section, offset } = placeAtTop(reading) ?? { section: 0, offset: 0 };
+    places.remember(set, path, section, offset);
+  });
+}

@@ -1,0 +1,5 @@
+import { registerConverter } from './converters/registry.ts';
+
+registerConverter(['md'], () => import('./converters/markdown.ts'));
+registerConverter(['html'], () => import('./converters/html.ts'));
+registerConverter(['text'], () => import('./converters/plain-text.ts'));

@@ -1,0 +1,95 @@
+import { tx } from '@lumivane/core/i18n';
+import { headingName } from '../../../text/markdown/index.ts';
+import type { SourceDoc } from '../document/source-doc.ts';
+import { cleanTree } from './clean.ts';
+import { markCodeBlocks } from './code-blocks.ts';
+import { contentsOf } from './contents.ts';
+import { idPrefix, isWebAddress, makeDocSection, sanitizeSection, setLink } from './sanitize-section.ts';
+import { settleSavedPage } from './saved-page.ts';
+
+const shownAtOnce = (address: string): boolean => isWebAddress(address) || /^data:/i.test(address);
+
+/** Where the link of an HTML text leads inside the document, when it does. */
+export const linkInside =
+  (section: number) =>
+  (href: string): string | null =>
+    href.startsWith('#') ? `${section}#${idPrefix(section)}${decodeFragment(href.slice(1))}` : null;
+
+function decodeFragment(fragment: string): string {
+  try {
+    return decodeURIComponent(fragment);
+  } catch {
+    return fragment;
+  }
+}
+
+function savedPage(body: HTMLElement): void {
+  settleSavedPage(body);
+  markCodeBlocks(body);
+  sanitizeSection(body, 0, (address) => (shownAtOnce(address) ? address : null), linkInside(0));
+}
+
+/** The renderer's pictures wait with their address; only those of the library go on waiting. */
+function setPictures(body: HTMLElement): void {
+  for (const button of body.querySelectorAll('.img-copy')) button.remove();
+  for (const image of body.querySelectorAll<HTMLElement>('img[data-src]')) {
+    const address = image.dataset.src ?? '';
+    image.removeAttribute('data-src');
+    if (shownAtOnce(address)) image.setAttribute('src', address);
+    else image.dataset.rel = address;
+  }
+}
+
+/** Controls don't stay, but whether a task is done has to. */
+function writeTicks(body: HTMLElement): void {
+  for (const box of body.querySelectorAll<HTMLInputElement>('input[type="checkbox"]')) {
+    const tick = body.ownerDocument.createElement('span');
+    tick.className = 'md-tick';
+    tick.textContent = box.hasAttribute('checked') ? '☑' : '☐';
+    box.replaceWith(tick);
+  }
+}
+
+function renderedText(body: HTMLElement): void {
+  setPictures(body);
+  markCodeBlocks(body);
+  for (const link of body.querySelectorAll<HTMLElement>('.wikilink[data-target]'))
+    link.dataset.wiki = link.dataset.target;
+  cleanTree(body);
+}
+
+/** Links to headings name them by their text. */
+function linkHeadings(body: HTMLElement): void {
+  const ids = new Map<string, string>();
+  for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
+    const name = headingName(heading);
+    let free = name;
+    for (let count = 1; ids.has(free); count++) free = `${name}-${count}`;
+    heading.id ||= idPrefix(0) + free;
+    ids.set(free, heading.id);
+  }
+  for (const link of body.querySelectorAll('a'))
+    setLink(link, (href) => {
+      const target = href.startsWith('#') && ids.get(decodeFragment(href.slice(1)).toLowerCase());
+      return target ? `0#${target}` : null;
+    });
+}
+
+const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
+
+/**
+ * A document of one section: from the whole of an HTML source (`html`), or from the body that the markdown renderer or a
+ * converter of ours made (`md`), which keeps its classes.
+ */
+export function docFromHtml(text: string, kind: 'html' | 'md', name: string): SourceDoc {
+  const parsed = new DOMParser().parseFromString(kind === 'md' ? `<body>${text}</body>` : text, 'text/html');
+  const { body } = parsed;
+  const title = (kind === 'html' && parsed.title) || withoutExtension(name);
+  writeTicks(body);
+  if (kind === 'html') savedPage(body);
+  else renderedText(body);
+  if (!body.textContent.trim() && !body.querySelector('img')) body.textContent = tx('（读不到文字）');
+  const toc = contentsOf(body, 0);
+  if (kind === 'md') linkHeadings(body);
+  return { sections: [{ title, el: makeDocSection(0, body) }], toc, dispose() {} };
+}

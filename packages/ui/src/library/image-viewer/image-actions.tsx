@@ -1,0 +1,67 @@
+import { newId } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { createCard } from '@lumivane/core/library';
+import { Copy, Download, LibraryBig } from 'lucide-react';
+import { cleanErrorText, type ImageAction, saveBytes, useAppStore } from '../../frame/app/index.ts';
+import { pictureName } from '../cards/index.ts';
+import { imageBlob, imagePng } from './image-data.ts';
+
+const say = (text: string) => useAppStore.getState().showToast(text);
+
+async function copy(image: HTMLImageElement): Promise<boolean> {
+  // The clipboard must be asked while the press still counts, so it gets the promise of the picture.
+  await navigator.clipboard.write([new ClipboardItem({ 'image/png': imagePng(image) })]);
+  say(tx('已复制图片'));
+  return true;
+}
+
+/** Keeps a picture as a card of the open set, or else of the first one. */
+export async function saveImageToLibrary(image: HTMLImageElement): Promise<boolean> {
+  const { vault, set: open, edit } = useAppStore.getState();
+  const [first] = vault?.sets.values() ?? [];
+  const set = vault?.sets.get(open ?? '') ?? first;
+  if (!vault || !set) {
+    say(tx('先建一个集合'));
+    return false;
+  }
+  const blob = await imageBlob(image);
+  const path = await vault.writeAsset(set.id, pictureName(newId(), blob.type), await blob.bytes());
+  await edit(tx('存图片'), (overlay) => createCard(overlay, { set: set.id, kind: 'excerpt', image: path }));
+  say(tx('已存到「{name}」', { name: set.meta.name || set.id }));
+  return true;
+}
+
+/** A file name for a picture: that of its file where it is known, else its description. */
+function nameFor({ dataset, src, alt }: HTMLImageElement, type: string): string {
+  const address = dataset.src ?? src;
+  const file = /^(?:data|blob):/.test(address) ? '' : (address.split(/[?#]/)[0]?.split('/').at(-1) ?? '');
+  const name = (file.replace(/\.\w{1,5}$/, '') || alt)
+    .replace(/[\\/:*?"<>|]/g, '-')
+    .trim()
+    .slice(0, 60);
+  return pictureName(name || tx('图片'), type);
+}
+
+async function download(image: HTMLImageElement): Promise<boolean> {
+  const blob = await imageBlob(image);
+  await saveBytes(nameFor(image, blob.type), await blob.bytes());
+  return true;
+}
+
+const saying =
+  (run: (image: HTMLImageElement) => Promise<boolean>) =>
+  async (image: HTMLImageElement): Promise<boolean> => {
+    try {
+      return await run(image);
+    } catch (error) {
+      say(cleanErrorText(error));
+      return false;
+    }
+  };
+
+/** What can be done with every picture that the page shows. */
+export const imageActions = (): ImageAction[] => [
+  { id: 'copy', label: tx('复制图片'), icon: <Copy size={15} aria-hidden />, run: saying(copy) },
+  { id: 'save', label: tx('存到书库'), icon: <LibraryBig size={15} aria-hidden />, run: saying(saveImageToLibrary) },
+  { id: 'download', label: tx('下载图片'), icon: <Download size={15} aria-hidden />, run: saying(download) },
+];

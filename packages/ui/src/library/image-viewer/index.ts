@@ -1,0 +1,2 @@
+export { imagePng } from './image-data.ts';
+export { openImage } from './open-image.ts';

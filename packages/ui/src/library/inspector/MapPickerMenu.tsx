@@ -1,0 +1,37 @@
+import { mapKey } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../../frame/app/index.ts';
+import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import { useSetList } from '../shelf/index.ts';
+
+interface MapPickerMenuProps {
+  x: number;
+  y: number;
+  /** Keys of maps that are no choice. */
+  except: readonly string[];
+  onPick: (map: string) => void;
+  onClose: () => void;
+}
+
+/** Lets the user choose one of the library's maps. */
+export function MapPickerMenu({ x, y, except, onPick, onClose }: MapPickerMenuProps) {
+  const vault = useAppStore((app) => app.vault);
+  const open = useAppStore((app) => app.set);
+  const sets = useSetList()
+    .filter(({ pick }) => pick)
+    .sort((a, b) => Number(b.key === open) - Number(a.key === open));
+  const items = sets.flatMap(({ key, name }): MenuItem[] => {
+    const maps = vault?.mapsOf(key).filter((map) => !except.includes(mapKey(map))) ?? [];
+    if (maps.length === 0) return [];
+    return [
+      { heading: name },
+      ...maps.map((map) => ({
+        id: mapKey(map),
+        label: map.title || tx('未命名脑图'),
+        run: () => onPick(mapKey(map)),
+      })),
+    ];
+  });
+  if (items.length === 0) items.push({ heading: tx('没有别的脑图') });
+  return <PopupMenu x={x} y={y} items={items} className="map-picker" label={tx('放进脑图')} onClose={onClose} />;
+}

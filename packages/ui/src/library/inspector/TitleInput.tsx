@@ -1,0 +1,91 @@
+import { tx } from '@lumivane/core/i18n';
+import { mergeTexts } from '@lumivane/core/text';
+import { useEffect, useRef, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { isComposing } from '../../kit/controls/index.ts';
+import { findFormulas, InlineMarkdown } from '../../text/markdown/index.ts';
+
+interface TitleInputProps {
+  value: string;
+  placeholder: string;
+  onSave: (title: string) => void;
+}
+
+/** A title that is edited in its place. One with formulas shows them until it is pressed. */
+export function TitleInput({ value, placeholder, onSave }: TitleInputProps) {
+  const [editing, setEditing] = useState(false);
+  const phone = useAppStore((app) => app.platform?.shell === 'mobile');
+  const formula = findFormulas(value).length > 0;
+  if (!editing && value !== '' && (formula || phone)) {
+    return (
+      <button type="button" className="insp-name" title={tx('点击编辑')} onClick={() => setEditing(true)}>
+        {formula ? <InlineMarkdown text={value} /> : value}
+      </button>
+    );
+  }
+  return (
+    <TitleField
+      value={value}
+      placeholder={placeholder}
+      autoFocus={editing}
+      onSave={onSave}
+      onLeave={() => setEditing(false)}
+    />
+  );
+}
+
+interface TitleFieldProps extends TitleInputProps {
+  autoFocus: boolean;
+  onLeave: () => void;
+}
+
+function TitleField({ value, placeholder, autoFocus, onSave, onLeave }: TitleFieldProps) {
+  const [typed, setTyped] = useState(value);
+  const stored = useRef(value);
+  const latest = useRef({ typed, onSave });
+  latest.current = { typed, onSave };
+
+  useEffect(() => {
+    const before = stored.current;
+    stored.current = value;
+    setTyped((now) => mergeTexts(before, now, value));
+  }, [value]);
+
+  const [save] = useState(() => () => {
+    const title = latest.current.typed.trim();
+    if (title === stored.current) return;
+    stored.current = title;
+    latest.current.onSave(title);
+  });
+  // Neither a card that is left nor a window that closes takes the focus away first.
+  useEffect(() => {
+    window.addEventListener('pagehide', save);
+    return () => {
+      window.removeEventListener('pagehide', save);
+      save();
+    };
+  }, [save]);
+
+  return (
+    <textarea
+      className="insp-name"
+      data-latex=""
+      rows={1}
+      value={typed}
+      placeholder={placeholder}
+      aria-label={placeholder}
+      // biome-ignore lint/a11y/noAutofocus: the user pressed the title to edit it
+      autoFocus={autoFocus}
+      onChange={(event) => setTyped(event.target.value)}
+      onBlur={() => {
+        save();
+        onLeave();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || isComposing(event)) return;
+        event.preventDefault();
+        event.currentTarget.blur();
+      }}
+    />
+  );
+}

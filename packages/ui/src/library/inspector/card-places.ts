@@ -1,0 +1,77 @@
+import { type Card, type CardAnchor, cardKey, type MindMap, mapKey } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { baseName, cardsShown, findNode, type Vault, walkMapNodes } from '@lumivane/core/library';
+import { nextNonce, useAppStore } from '../../frame/app/index.ts';
+import { isNarrow } from '../../kit/appearance/index.ts';
+
+function clock(seconds: number): string {
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, Math.floor(seconds) % 60];
+  const [first = 0, ...rest] = parts[0] === 0 ? parts.slice(1) : parts;
+  return [first, ...rest.map((part) => String(part).padStart(2, '0'))].join(':');
+}
+
+function placeIn(anchor: CardAnchor | undefined): string {
+  if (anchor?.type === 'pdf') return `p.${anchor.page}`;
+  return anchor?.type === 'media' ? clock(anchor.t) : '';
+}
+
+export interface SourceLink {
+  name: string;
+  /** The page or time; may be empty. */
+  place: string;
+  /** Absent when the source is no longer there. */
+  go?: () => void;
+}
+
+/** Where a card was cut from, and the way there. */
+export function sourceLink(vault: Vault, card: Card): SourceLink | null {
+  const { set, source, anchor } = card.source === undefined && card.origin ? card.origin : card;
+  if (source === undefined) return null;
+  const link = { name: baseName(source), place: placeIn(anchor) };
+  if (!vault.sets.get(set)?.sources.some(({ path }) => path === source)) return link;
+  const { jumpTo, jumpToPlace, openSet, openSource } = useAppStore.getState();
+  const go = () => {
+    if (card.source !== undefined) jumpTo(cardKey(card));
+    else if (anchor?.type === 'pdf') jumpToPlace(set, source, { page: anchor.page, rects: anchor.rects });
+    else if (anchor?.type === 'doc') jumpToPlace(set, source, { section: anchor.section, quote: anchor.quote ?? '' });
+    else {
+      openSet(set);
+      openSource(source);
+    }
+  };
+  return { ...link, go };
+}
+
+/** The maps that show a card; the open one comes first. */
+export function mapsWith(vault: Vault, card: string): MindMap[] {
+  const { map: open } = useAppStore.getState();
+  return vault
+    .allMaps()
+    .filter((map) => cardsShown(map).has(card))
+    .sort((a, b) => Number(mapKey(b) === open) - Number(mapKey(a) === open));
+}
+
+/** Opens a map at the node that shows the card. */
+export function showInMap(map: MindMap, card: string): void {
+  const app = useAppStore.getState();
+  if (app.set !== map.set) app.openSet(map.set);
+  const { node: selected, view } = useAppStore.getState();
+  let node = selected !== null && findNode(map, selected)?.node.card === card ? selected : undefined;
+  walkMapNodes(map, (each) => {
+    if (each.card === card) node ??= each.node;
+  });
+  if (node === undefined) return;
+  app.patch({
+    map: mapKey(map),
+    node,
+    card,
+    reveal: { node, nonce: nextNonce() },
+    ...((view === 'read' || view === 'note') && { view: isNarrow() ? 'map' : 'split' }),
+    ...(isNarrow() && { inspectorOpen: false }),
+  });
+}
+
+export const mapTitle = (vault: Vault, map: MindMap, openSet: string | null): string => {
+  const title = map.title || tx('未命名脑图');
+  return map.set === openSet ? title : `${vault.sets.get(map.set)?.meta.name || map.set} · ${title}`;
+};

@@ -1,0 +1,92 @@
+import { act, type ReactNode } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { TagChips } from '../cards/TagChips.tsx';
+import { TitleInput } from './TitleInput.tsx';
+
+let root: Root;
+let page: HTMLElement;
+
+beforeEach(() => {
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+  page = document.body.appendChild(document.createElement('div'));
+  root = createRoot(page);
+});
+afterEach(() => {
+  act(() => root.unmount());
+  page.remove();
+});
+
+const show = (content: ReactNode) => act(() => root.render(content));
+const field = () => page.querySelector<HTMLInputElement | HTMLTextAreaElement>('input, textarea')!;
+function type(text: string): void {
+  const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field()), 'value')!;
+  act(() => {
+    set!.call(field(), text);
+    field().dispatchEvent(new Event('input', { bubbles: true }));
+  });
+}
+function press(key: string, more: KeyboardEventInit = {}): boolean {
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more });
+  act(() => void field().dispatchEvent(event));
+  return event.defaultPrevented;
+}
+
+it('adds, refuses and removes tags', () => {
+  const changes: string[][] = [];
+  show(<TagChips tags={['a', 'b']} onChange={(change) => changes.push(change(['a', 'b']))} />);
+  for (const [text, key] of [
+    ['#new', 'Enter'],
+    [' two words ', ','],
+    ['a', 'Enter'],
+    ['#', 'Enter'],
+  ] as const) {
+    type(text);
+    expect(press(key)).toBe(true);
+    expect(field().value).toBe('');
+  }
+  type('打字');
+  press('Enter', { isComposing: true });
+  press('Backspace');
+  expect(changes).toEqual([
+    ['a', 'b', 'new'],
+    ['a', 'b', 'two words'],
+  ]);
+  act(() => field().blur());
+  act(() => field().focus());
+  act(() => field().blur());
+  press('Backspace');
+  type('last');
+  show(null);
+  expect(changes.slice(2)).toEqual([['a', 'b', '打字'], ['a'], ['a', 'b', 'last']]);
+});
+
+it('saves a title that is left, also by another card or the window’s end', () => {
+  const onSave = vi.fn();
+  const title = (value: string) => <TitleInput value={value} placeholder="title" onSave={onSave} />;
+  show(title('One'));
+  act(() => field().focus());
+  type(' One more ');
+  press('Enter', { isComposing: true });
+  expect(onSave).not.toHaveBeenCalled();
+  press('Enter');
+  expect(onSave).toHaveBeenLastCalledWith('One more');
+  show(title('One more'));
+  act(() => field().focus());
+  type('One more time');
+  show(title('Only one more'));
+  expect(field().value).toBe('Only one more time');
+  act(() => void window.dispatchEvent(new Event('pagehide')));
+  expect(onSave).toHaveBeenLastCalledWith('Only one more time');
+  type('Left');
+  show(null);
+  expect(onSave.mock.calls).toEqual([['One more'], ['Only one more time'], ['Left']]);
+});
+
+it('shows a title with a formula as it reads until it is pressed', () => {
+  show(<TitleInput value="Let $x$ be" placeholder="title" onSave={() => {}} />);
+  const button = page.querySelector('button')!;
+  expect([field(), button.title]).toEqual([null, '点击编辑']);
+  act(() => button.click());
+  expect([field().value, document.activeElement]).toEqual(['Let $x$ be', field()]);
+});

@@ -1,0 +1,32 @@
+import type { Card } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { VaultError } from '@lumivane/core/library';
+import { useAppStore } from '../../frame/app/index.ts';
+import { ocrCard } from '../cards/index.ts';
+import { closePdf, openPdf, renderPageRegion, stitchCrops } from '../pdf/index.ts';
+
+async function renderAnchor({ set, source, anchor }: Card): Promise<Uint8Array> {
+  const bytes = source && (await useAppStore.getState().vault?.readSource(set, source));
+  if (!bytes || anchor?.type !== 'pdf') throw new VaultError(tx('找不到原文文件'));
+  const opened = await openPdf(bytes);
+  try {
+    const crops: Uint8Array[] = [];
+    for (const rect of anchor.rects) crops.push(await renderPageRegion(opened, anchor.page, rect));
+    return crops.length === 1 ? (crops[0] as Uint8Array) : await stitchCrops(crops);
+  } finally {
+    await closePdf(opened);
+  }
+}
+
+/** Replaces the text of a PDF excerpt by what the model service reads at its place. */
+export async function ocrPdfExcerpt(key: string): Promise<void> {
+  const card = useAppStore.getState().vault?.card(key);
+  if (!card?.source || card.anchor?.type !== 'pdf') return;
+  await ocrCard(
+    key,
+    () => renderAnchor(card),
+    card.excerpt ?? '',
+    (excerpt) => ({ excerpt }),
+    tx('摘录保持不变'),
+  );
+}

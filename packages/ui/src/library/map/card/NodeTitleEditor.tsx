@@ -1,0 +1,96 @@
+import { tx } from '@lumivane/core/i18n';
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { isComposing } from '../../../kit/controls/index.ts';
+import { typedAhead } from '../../cards/index.ts';
+import { caretIndexAtX } from './caret-index.ts';
+import { isPlaceholderTitle } from './placeholder-titles.ts';
+
+const MOST_TRIES = 20;
+
+interface NodeTitleEditorProps {
+  initial: string;
+  /** Called once, with null when nothing was changed. */
+  onDone: (title: string | null) => void;
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
+  const [start] = useState(() => (isPlaceholderTitle(initial) ? '' : initial));
+  const field = useRef<HTMLInputElement>(null);
+  const done = useRef(false);
+
+  const end = (text: string | null) => {
+    if (done.current) return;
+    done.current = true;
+    onDone(text === '' && start === '' ? null : text);
+  };
+  const ending = useRef(end);
+  ending.current = end;
+
+  useLayoutEffect(() => {
+    const { title, rest } = typedAhead();
+    if (field.current && title) field.current.value = title;
+    if (rest !== undefined) ending.current(title);
+  }, []);
+  useEffect(() => {
+    let tries = 0;
+    let frame = 0;
+    const takeFocus = () => {
+      const input = field.current;
+      if (!input) return;
+      input.focus({ preventScroll: true });
+      if (document.activeElement !== input) {
+        if (++tries < MOST_TRIES) frame = requestAnimationFrame(takeFocus);
+      } else if (input.value === start && matchMedia('(hover: hover)').matches) input.select();
+      else input.setSelectionRange(input.value.length, input.value.length);
+    };
+    takeFocus();
+    return () => cancelAnimationFrame(frame);
+  }, [start]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation();
+    if (isComposing(event)) return;
+    if (event.key === 'Enter') end(event.currentTarget.value.trim());
+    else if (event.key === 'Escape') end(null);
+    else return;
+    event.preventDefault();
+  };
+
+  const onPointerUp = ({ pointerType, currentTarget: input, clientX }: PointerEvent<HTMLInputElement>) => {
+    const all = input.value.length > 0 && input.selectionStart === 0 && input.selectionEnd === input.value.length;
+    if (pointerType === 'mouse' || !all) return;
+    requestAnimationFrame(() => {
+      const caret = caretIndexAtX(input, clientX);
+      input.setSelectionRange(caret, caret);
+    });
+  };
+
+  return (
+    <input
+      ref={field}
+      className="title-edit nodrag nopan nowheel"
+      data-latex=""
+      defaultValue={start}
+      placeholder={tx('标题')}
+      aria-label={tx('标题')}
+      autoComplete="off"
+      onKeyDown={onKeyDown}
+      onPointerUp={onPointerUp}
+      onBlur={(event) => end(event.currentTarget.value.trim())}
+      onPointerDown={stop}
+      onMouseDown={stop}
+      onClick={stop}
+      onDoubleClick={stop}
+    />
+  );
+}

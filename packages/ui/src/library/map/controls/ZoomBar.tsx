@@ -1,0 +1,36 @@
+import { tx } from '@lumivane/core/i18n';
+import { Maximize, Minus, Plus } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
+import { IconButton } from '../../../kit/controls/index.ts';
+import type { Camera } from '../canvas/camera.ts';
+
+const STEP = 1.25;
+
+interface ZoomBarProps {
+  camera: Camera;
+  onShowAll: () => void;
+}
+
+/** The scale of the canvas, and the ways to change it. */
+export function ZoomBar({ camera, onShowAll }: ZoomBarProps) {
+  const percent = useSyncExternalStore(
+    (changed) => camera.listen(changed),
+    () => Math.round(camera.view.zoom * 100),
+  );
+  return (
+    <div className="map-zoom" role="toolbar" aria-label={tx('缩放')}>
+      <IconButton label={tx('缩小（-）')} onClick={() => camera.glideZoom(camera.view.zoom / STEP)}>
+        <Minus size={14} aria-hidden />
+      </IconButton>
+      <button type="button" className="map-percent" title={tx('原大小')} onClick={() => camera.glideZoom(1)}>
+        {percent}%
+      </button>
+      <IconButton label={tx('放大（+）')} onClick={() => camera.glideZoom(camera.view.zoom * STEP)}>
+        <Plus size={14} aria-hidden />
+      </IconButton>
+      <IconButton label={tx('看全图（0）')} onClick={onShowAll}>
+        <Maximize size={14} aria-hidden />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,87 @@
+import { type MapNode, mapKey } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { changeNodes, createMap, deleteNode, findNode, topmostNodes } from '@lumivane/core/library';
+import { useAppStore } from '../../frame/app/index.ts';
+
+const edit: ReturnType<typeof useAppStore.getState>['edit'] = (...given) => useAppStore.getState().edit(...given);
+
+const changeNode = (map: string, label: string, id: string, change: (node: MapNode) => MapNode): Promise<void> =>
+  edit(label, (overlay) => {
+    const now = overlay.map(map);
+    if (now) overlay.putMap(changeNodes(now, (node) => (node.node === id ? change(node) : node)));
+  });
+
+export const setFolded = (map: string, id: string, folded: boolean): Promise<void> =>
+  changeNode(map, folded ? tx('收起') : tx('展开'), id, (node) => ({ ...node, collapsed: folded }));
+
+/** Gives a card on the map a size of its own, or takes it away. */
+export const resizeNode = (map: string, id: string, size: { w?: number; h?: number } | null): Promise<void> =>
+  changeNode(map, tx('调整卡片大小'), id, ({ w, h, ...node }) =>
+    size ? { ...node, ...(w && { w }), ...(h && { h }), ...size } : node,
+  );
+
+/** Unfolds everything above a node, so that it can be seen. */
+export const unfoldTo = (map: string, id: string): Promise<void> =>
+  edit(tx('展开'), (overlay) => {
+    let now = overlay.map(map);
+    for (let at = now && findNode(now, id)?.parent; now && at; at = findNode(now, at.node)?.parent) {
+      const { node } = at;
+      now = changeNodes(now, (each) => (each.node === node && each.collapsed ? { ...each, collapsed: false } : each));
+    }
+    if (now) overlay.putMap(now);
+  });
+
+/** Deletes nodes with what hangs under them, and selects what stands nearest. */
+export async function deleteNodes(key: string, ids: readonly string[]): Promise<void> {
+  const { vault, selectNode, patch, showToast } = useAppStore.getState();
+  const map = vault?.map(key);
+  if (!map) return;
+  const tops = topmostNodes(map, new Set(ids));
+  const [first] = tops;
+  if (!first) return showToast(tx('最上面的卡片不能删除'));
+  const { parent, index } = findNode(map, first.node)!;
+  const siblings = parent?.children.filter((node) => !tops.includes(node)) ?? [];
+  const next = siblings[Math.min(index, siblings.length - 1)] ?? parent;
+  await edit(tx('删除卡片'), (overlay) => {
+    for (const { node } of tops) deleteNode(overlay, key, node);
+  });
+  patch({ multi: [] });
+  selectNode(next?.node ?? null);
+}
+
+/** Makes a map in a set; gives its key. */
+export const addMap = (set: string, title: string): Promise<string> =>
+  edit(tx('新建脑图'), (overlay) => mapKey(createMap(overlay, set, title)));
+
+/** Renames a map, and its top card when that has the same name. */
+export const renameMap = (key: string, title: string): Promise<void> =>
+  edit(tx('重命名脑图'), (overlay) => {
+    const map = overlay.map(key);
+    if (!map) return;
+    const card = overlay.card(map.root.card);
+    if (card && card.title === map.title) overlay.putCard({ ...card, title, updated: new Date().toISOString() });
+    overlay.putMap({ ...map, title });
+  });
+
+/** Deletes a map with the cards that no other one shows. */
+export const deleteMap = (key: string): Promise<void> =>
+  edit(tx('删除脑图'), (overlay) => {
+    const map = overlay.map(key);
+    if (!map) return;
+    // Hung under nothing, the whole map goes the way of any deleted card.
+    const trees = [map.root, ...(map.floats ?? [])];
+    overlay.putMap({ ...map, root: { node: '', card: '', children: trees }, floats: undefined });
+    for (const { node } of trees) deleteNode(overlay, key, node);
+    overlay.deleteMap(key);
+  });
+
+/** Gives the cards of these nodes a colour, or none. */
+export const colorNodes = (key: string, ids: readonly string[], color: string | undefined): Promise<void> =>
+  edit(tx('修改颜色'), (overlay) => {
+    const map = overlay.map(key);
+    for (const id of ids) {
+      const found = map && findNode(map, id);
+      const card = found && overlay.card(found.node.card);
+      if (card && card.color !== color) overlay.putCard({ ...card, color, updated: new Date().toISOString() });
+    }
+  });

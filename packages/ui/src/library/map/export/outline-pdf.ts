@@ -1,0 +1,33 @@
+import { getLang } from '@lumivane/core/i18n';
+import { escapeHtml, loadPrintFonts, loadTypesetter } from '../../../kit/typeset/index.ts';
+import { cardMdToHtml, liteMarkdown } from '../../../text/markdown/index.ts';
+import type { OutlineEntry } from './outline.ts';
+import style from './outline-pdf.css?inline';
+
+const DEEPEST = 6;
+
+/** The page's own rules for formulas. */
+const formulaRules = (): string =>
+  [...document.styleSheets]
+    .flatMap((sheet) => [...sheet.cssRules])
+    .filter((rule) => rule instanceof CSSStyleRule && rule.selectorText.includes('katex'))
+    .map((rule) => rule.cssText)
+    .join('\n');
+
+/** An outline as a page of its own, to be printed. */
+export async function outlineHtml(title: string, entries: readonly OutlineEntry[]): Promise<string> {
+  await loadTypesetter();
+  const body = entries.map(({ depth, title: name, color, pieces }) => {
+    const level = Math.min(depth, DEEPEST);
+    const inside = pieces.map((piece) => {
+      if ('picture' in piece) return `<img src="${piece.picture}" alt="">`;
+      return `<div class="${piece.note ? 'note' : 'excerpt'}">${cardMdToHtml(piece.text)}</div>`;
+    });
+    const heading = name ? `<h${Math.min(level + 1, 6)}>${liteMarkdown(name, true)}</h${Math.min(level + 1, 6)}>` : '';
+    const own = color && /^\w+$/.test(color) ? ` data-color="${color}"` : '';
+    return `<section class="level-${level}"${own}>${heading}${inside.join('')}</section>`;
+  });
+  const html = body.join('\n');
+  const formulas = html.includes('class="katex') ? (await loadPrintFonts()).mathPrintCss() + formulaRules() : '';
+  return `<!doctype html><html lang="${getLang()}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${formulas}${style}</style></head><body>${html}</body></html>`;
+}

@@ -1,0 +1,34 @@
+import { type Card, cardKey } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { ArrowUpRight } from 'lucide-react';
+import { useAppStore } from '../../../frame/app/index.ts';
+
+const clock = (seconds: number): string => {
+  const [minutes, rest] = [Math.floor(seconds / 60), Math.floor(seconds % 60)];
+  return `${minutes}:${String(rest).padStart(2, '0')}`;
+};
+
+function placeOf({ anchor }: Card): string {
+  if (anchor?.type === 'pdf') return `p.${anchor.page}`;
+  return anchor?.type === 'media' ? clock(anchor.t) : '';
+}
+
+/** Where an excerpt comes from, and the way there. */
+export function SourceButton({ card }: { card: Card }) {
+  return (
+    <button
+      type="button"
+      className="go"
+      tabIndex={-1}
+      title={tx('在原文里查看')}
+      aria-label={tx('在原文里查看')}
+      onClick={(event) => {
+        event.stopPropagation();
+        useAppStore.getState().jumpTo(cardKey(card));
+      }}
+    >
+      {placeOf(card)}
+      <ArrowUpRight size={12} aria-hidden />
+    </button>
+  );
+}

@@ -1,0 +1,136 @@
+import type { MindMap } from '@lumivane/core/formats';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useAppStore } from '../../../frame/app/index.ts';
+import type { Point, Viewport } from '../canvas/camera.ts';
+import { prepareEditor } from '../card/CardBody.tsx';
+import { applyDrop } from '../drag/apply-drop.ts';
+import { type PlacedNode, touches } from '../scene/arrangement.ts';
+import { measureAhead } from '../scene/measure-ahead.tsx';
+import type { Detail } from '../scene/scene.ts';
+import { recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
+import { anchorOf } from './anchor.ts';
+import { useEditedText } from './edited-text.ts';
+import { openingView } from './places.ts';
+import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
+import { spreadOut, useArrangement, useCardWidth } from './use-arrangement.ts';
+import { useGradually } from './use-gradually.ts';
+import { useSight } from './use-sight.ts';
+
+export interface MapSurfaceOptions {
+  mapKey: string;
+  map: MindMap;
+  floating?: boolean;
+  slot?: string;
+  clickNode: (node: string) => void;
+  openMenu: (node: string | undefined, at: Point, flow: Point) => void;
+}
+
+const CARDS_AT_ONCE = 16;
+const NAMES_AT_ONCE = 120;
+
+type Refs = { [Name in keyof SurfaceElements]: RefObject<SurfaceElements[Name] | null> } & {
+  ahead: RefObject<HTMLDivElement | null>;
+};
+
+function useRefs(): Refs {
+  const [refs] = useState<Refs>(() => {
+    const ref = () => ({ current: null });
+    return {
+      stage: ref(),
+      world: ref(),
+      lines: ref(),
+      moving: ref(),
+      dropPath: ref(),
+      dropLine: ref(),
+      frame: ref(),
+      ahead: ref(),
+    };
+  });
+  return refs;
+}
+
+/** The living canvas of a map: what is laid out where, and which cards are near enough to be drawn. */
+export function useMapSurface(options: MapSurfaceOptions) {
+  const { mapKey, map, floating, slot } = options;
+  const refs = useRefs();
+  const [surface, setSurface] = useState<Surface | null>(null);
+  const [measured, measure] = useReducer((times: number) => times + 1, 0);
+  const width = useCardWidth(map.set);
+  const banded = spreadOut.use();
+  const arrangement = useArrangement(map, width, banded, surface?.heights, measured);
+  /** The view in which the map was opened, and what it was taken from. */
+  const opened = useRef<{ view: Viewport; remembered: Viewport | undefined }>(null);
+  const latest = useRef({ ...options, arrangement });
+  latest.current = { ...options, arrangement };
+
+  useLayoutEffect(() => {
+    const elements = Object.fromEntries(Object.entries(refs).map(([name, ref]) => [name, ref.current]));
+    const place = { floating, slot };
+    const made = openSurface(elements as unknown as SurfaceElements, {
+      root: () => latest.current.map.root.node,
+      // Before the frame is painted, so that no card is seen in a wrong place.
+      measured: () => flushSync(measure),
+      click: (node) => latest.current.clickNode(node),
+      menu: (node, at) => latest.current.openMenu(node, at, made.camera.toCanvas(at)),
+      drop: (target, record, at) => applyDrop(mapKey, target, record, at),
+    });
+    const remembered = recallMapViewport(mapKey, place);
+    made.camera.set(openingView(made.camera, latest.current.arrangement, remembered));
+    opened.current = { view: made.camera.view, remembered };
+    made.camera.listen((view) => rememberMapViewport(mapKey, view, place));
+    setSurface(made);
+    prepareEditor();
+    return made.stop;
+  }, [refs, mapKey, floating, slot]);
+
+  const rev = useAppStore((app) => app.rev);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new heights alone are no reason to start again
+  useEffect(() => {
+    const { vault } = useAppStore.getState();
+    if (!refs.ahead.current || !surface) return;
+    const cards = arrangement.nodes.flatMap(({ id, card: key, h, box }) => {
+      const card = h === undefined ? vault?.card(key) : undefined;
+      return card ? [{ card, width: box.w, root: id === map.root.node }] : [];
+    });
+    return measureAhead(refs.ahead.current, cards, surface.busy, measure);
+  }, [refs, surface, map, rev, width]);
+
+  const sight = useSight(surface?.camera ?? null);
+  const detail: Detail = sight?.detail ?? 'cards';
+  const editing = useAppStore((app) => app.editing);
+  const selected = useAppStore((app) => app.node);
+  const edited = useEditedText(({ node }) => node);
+  const near = useMemo((): PlacedNode[] => {
+    if (!sight) return [];
+    const always = new Set([editing, edited, selected]);
+    return arrangement.nodes.filter(
+      ({ id, box }) =>
+        always.has(id) || surface?.scene.isHeld(id) || (sight.detail !== 'blocks' && touches(box, sight.box)),
+    );
+  }, [surface, arrangement, sight, editing, edited, selected]);
+
+  const shown = useGradually(near, surface?.camera.sight ?? null, detail === 'cards' ? CARDS_AT_ONCE : NAMES_AT_ONCE);
+
+  const drawn = useRef<{ map: MindMap; banded: boolean }>(null);
+  useLayoutEffect(() => {
+    if (!surface || !sight) return;
+    const { scene, camera } = surface;
+    const before = scene.arrangement;
+    const vault = useAppStore.getState().vault;
+    const glide = drawn.current !== null && (drawn.current.map !== map || drawn.current.banded !== banded);
+    const anew = before !== null && before !== arrangement;
+    // Until somebody moves or changes something, cards whose heights were only guessed don't lead the view away.
+    const opening = !glide && opened.current?.view === camera.view;
+    if (anew && opening && opened.current) {
+      camera.set(openingView(camera, arrangement, opened.current.remembered));
+      opened.current.view = camera.view;
+    }
+    const anchor =
+      anew && !opening ? anchorOf(before, arrangement, camera.sight, useAppStore.getState().node) : undefined;
+    scene.show(arrangement, sight, ({ card }) => vault?.card(card)?.color, { anchor, glide });
+    drawn.current = { map, banded };
+  });
+
+  return { surface, refs, shown, detail };
+}

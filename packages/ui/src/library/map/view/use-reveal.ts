@@ -1,0 +1,54 @@
+import { useEffect, useRef } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { unfoldTo } from '../edits.ts';
+import { touches } from '../scene/arrangement.ts';
+import { bringIntoView } from './places.ts';
+import type { Surface } from './surface.ts';
+
+const CLOSE = 0.95;
+
+/** The last request that each place for a map has answered, also after it was closed and opened again. */
+const answered = new Map<string, number>();
+
+/** Keeps the selected card in view when a panel that opens takes room from the map. */
+function keepSelectedInView({ camera, scene }: Surface): () => void {
+  let { w, h } = camera.size;
+  const watching = new ResizeObserver(() => {
+    const { x, y, zoom } = camera.view;
+    const before = { x: -x / zoom, y: -y / zoom, w: w / zoom, h: h / zoom };
+    const { w: width, h: height } = camera.size;
+    const isSmaller = width < w || height < h;
+    [w, h] = [width, height];
+    const node = scene.arrangement?.byId.get(useAppStore.getState().node ?? '');
+    if (isSmaller && node && touches(node.box, before)) bringIntoView(camera, node);
+  });
+  watching.observe(camera.stage);
+  return () => watching.disconnect();
+}
+
+/** Brings the node that the store asks for into view, unfolding what hides it, and the one whose title is edited. */
+export function useReveal(map: string, surface: Surface | null, slot = ''): void {
+  const reveal = useAppStore((app) => app.reveal);
+  const editing = useAppStore((app) => app.editing);
+  const rev = useAppStore((app) => app.rev);
+  const unfolded = useRef(0);
+  useEffect(() => (surface ? keepSelectedInView(surface) : undefined), [surface]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the node may come with a later change of the library
+  useEffect(() => {
+    if (!surface || !reveal || reveal.nonce === answered.get(slot)) return;
+    const node = surface.scene.arrangement?.byId.get(reveal.node);
+    if (node) {
+      answered.set(slot, reveal.nonce);
+      bringIntoView(surface.camera, node, reveal.zoom ? CLOSE : undefined);
+    } else if (unfolded.current !== reveal.nonce) {
+      unfolded.current = reveal.nonce;
+      void unfoldTo(map, reveal.node);
+    }
+  }, [map, surface, slot, reveal, rev]);
+
+  useEffect(() => {
+    const node = editing === null ? undefined : surface?.scene.arrangement?.byId.get(editing);
+    if (surface && node) bringIntoView(surface.camera, node);
+  }, [surface, editing]);
+}

@@ -1,0 +1,85 @@
+import { useAppStore } from '../../../frame/app/index.ts';
+import { pdfToCard } from '../../reading/index.ts';
+import { type CardHighlight, type HighlightsByPage, highlightAt } from '../pages/highlights.ts';
+import type { Reader } from '../reader/reader.ts';
+import { startArea } from './area.ts';
+import { CLICK, extendSelection, openSelectionPopup, selectByDrag } from './selection.ts';
+
+/** How long a mouse is held still until it draws an area, in milliseconds. */
+const LONG_PRESS = 500;
+
+const sliceOf = ({ target }: Event): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>('.pdf-slice') : null;
+
+/** A press on a page: an area in area mode or with ⌥, and after a while with a mouse that is held still. */
+export function onPagePointerDown(reader: Reader, event: PointerEvent): void {
+  if (event.button !== 0 || !sliceOf(event)) return;
+  const { clientX: x, clientY: y } = event;
+  if (reader.store.getState().areaMode || event.altKey) {
+    startArea(reader, x, y);
+    return;
+  }
+  if (event.pointerType !== 'mouse') return;
+
+  const over = new AbortController();
+  const options = { signal: over.signal, capture: true };
+  const timer = setTimeout(() => {
+    over.abort();
+    getSelection()?.removeAllRanges();
+    reader.store.setState({ longPress: true });
+    startArea(reader, x, y);
+  }, LONG_PRESS);
+  over.signal.addEventListener('abort', () => clearTimeout(timer));
+  const disarm = () => over.abort();
+  window.addEventListener('pointerup', disarm, options);
+  window.addEventListener('pointercancel', disarm, options);
+  window.addEventListener(
+    'pointermove',
+    (event) => Math.hypot(event.clientX - x, event.clientY - y) >= CLICK && disarm(),
+    options,
+  );
+}
+
+/** Selects by our own rule; the browser keeps what it is good at: whole words and lines by several clicks. */
+export function onPageMouseDown(reader: Reader, event: MouseEvent): void {
+  if (event.button !== 0 || !sliceOf(event)) return;
+  const onText = event.target instanceof Element && event.target.localName === 'span';
+  if (event.detail > 1 && onText && !reader.store.getState().area) return;
+  event.preventDefault();
+  reader.view.current?.focus({ preventScroll: true });
+  if (reader.store.getState().area) return;
+  const selection = getSelection();
+  if (event.shiftKey && selection && !selection.isCollapsed) extendSelection(reader, event, selection);
+  else {
+    selection?.removeAllRanges();
+    selectByDrag(reader, event);
+  }
+}
+
+/** The highlight under the pointer. */
+function highlightUnder(event: MouseEvent, highlights: HighlightsByPage): CardHighlight | undefined {
+  const slice = sliceOf(event);
+  const here = highlights.get(Number(slice?.dataset.page));
+  const sheet = here && slice?.querySelector('.pdf-sheet')?.getBoundingClientRect();
+  if (!here || !sheet) return undefined;
+  return highlightAt(here, (event.clientX - sheet.left) / sheet.width, (event.clientY - sheet.top) / sheet.height);
+}
+
+/** Shows that a highlight can be clicked. */
+export function onPageMove(reader: Reader, event: MouseEvent, highlights: HighlightsByPage): void {
+  const leads = event.buttons === 0 && pdfToCard() && highlightUnder(event, highlights) !== undefined;
+  reader.column.current?.classList.toggle('on-mark', leads);
+}
+
+/** A click on a page: offers what is selected, or leads from a highlight to its card. */
+export function onPageClick(reader: Reader, event: MouseEvent, highlights: HighlightsByPage): void {
+  const { areaMode, area, longPress } = reader.store.getState();
+  if (areaMode || area || longPress) return;
+  const selection = getSelection();
+  if (selection && !selection.isCollapsed) {
+    openSelectionPopup(reader, selection);
+    return;
+  }
+  const highlight = pdfToCard() && highlightUnder(event, highlights);
+  if (highlight) useAppStore.getState().focusCard(highlight.card);
+}

@@ -1,0 +1,45 @@
+import type { PageRect } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useState } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { ocrCard } from '../../cards/index.ts';
+import type { PdfDocument } from '../document/open.ts';
+import { renderPageRegion } from '../document/pictures.ts';
+
+/** Characters that a font shows and no reader can name: the document does not say what its text is. */
+const UNREADABLE = /[\u0000-\u0008\u000e-\u001f\ue000-\uf8ff\ufffd]/;
+const MARGIN = 0.004;
+
+const withText = (excerpt: string) => ({ excerpt });
+
+/** Has a text excerpt read from its picture when the document's own text is not legible. */
+export async function rereadText(card: string, opened: PdfDocument, page: number, rects: PageRect[], text: string) {
+  if (!UNREADABLE.test(text)) return;
+  const left = Math.max(0, Math.min(...rects.map(([x]) => x)) - MARGIN);
+  const top = Math.max(0, Math.min(...rects.map(([, y]) => y)) - MARGIN);
+  const right = Math.min(1, Math.max(...rects.map(([x, , w]) => x + w)) + MARGIN);
+  const bottom = Math.min(1, Math.max(...rects.map(([, y, , h]) => y + h)) + MARGIN);
+  const picture = () => renderPageRegion(opened, page, [left, top, right - left, bottom - top]);
+  await ocrCard(card, picture, text, withText, tx('摘录先用 PDF 自带文字'));
+}
+
+/** Has the picture of an area read. The document's own text of that place, if it has any, is a hint. */
+export const readAreaText = (card: string, picture: Uint8Array, text = ''): Promise<void> =>
+  ocrCard(card, async () => picture, text, withText, text ? tx('摘录先用 PDF 自带文字') : tx('摘录保持不变'));
+
+/** Whether pictures can be read here. */
+export function useRecognition(): boolean {
+  const ai = useAppStore((app) => app.platform?.ai);
+  const [ready, setReady] = useState(false);
+  useEffect(() => {
+    let left = false;
+    ai?.status().then(
+      () => !left && setReady(true),
+      () => {},
+    );
+    return () => {
+      left = true;
+    };
+  }, [ai]);
+  return ready;
+}

@@ -1,0 +1,67 @@
+import { keepKeyGlyphs, tx } from '@lumivane/core/i18n';
+import { type ReactNode, useEffect, useLayoutEffect } from 'react';
+import {
+  installAppearance,
+  installFontLoader,
+  probeHighlightSupport,
+  setAppearancePlatform,
+} from '../../kit/appearance/index.ts';
+import { installMenuClamp, installMenuFitting } from '../../kit/controls/index.ts';
+import type { Platform } from '../../kit/platform/index.ts';
+import { matchShortcut } from '../../kit/shortcuts/index.ts';
+import { allSaved } from './closing.ts';
+
+interface QuickFrameProps {
+  platform: Platform;
+  /** The file's name; empty while it is not known yet. */
+  name: string;
+  error?: string | null;
+  children?: ReactNode;
+}
+
+/** The window of a single file: the application's look, and a title where the system shows none. */
+export function QuickFrame({ platform, name, error, children }: QuickFrameProps) {
+  const hasHead = platform.os === 'mac';
+  const failed = tx('打不开这个文件');
+
+  // Before the first paint, so that the page never shows in another look than the chosen one.
+  useLayoutEffect(() => {
+    document.documentElement.dataset.os = platform.os;
+    keepKeyGlyphs(platform.os === 'mac');
+    installAppearance();
+    setAppearancePlatform(platform);
+    for (const install of [installFontLoader, installMenuClamp, installMenuFitting, probeHighlightSupport]) install();
+  }, [platform]);
+
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || !matchShortcut(event, 'web.closeTab')) return;
+      event.preventDefault();
+      void platform.closeWindow?.();
+    };
+    window.addEventListener('keydown', onKey);
+    const stop = platform.onMenu?.(async (command) => {
+      if (command === 'close' && (await allSaved())) await platform.closeWindow?.();
+    });
+    return () => {
+      window.removeEventListener('keydown', onKey);
+      stop?.();
+    };
+  }, [platform]);
+
+  return (
+    <div className={hasHead ? 'qmd qopen has-head' : 'qmd qopen'}>
+      {hasHead && <header className="qmd-head">{name}</header>}
+      <main className="qmd-body">
+        {error ? (
+          <div className="empty" role="alert">
+            <strong>{failed}</strong>
+            {error !== failed && <p>{error}</p>}
+          </div>
+        ) : (
+          children
+        )}
+      </main>
+    </div>
+  );
+}

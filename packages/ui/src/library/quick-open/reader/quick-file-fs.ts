@@ -1,0 +1,58 @@
+import type { QuickFile } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { joinPath, MemoryFS } from '@lumivane/core/library';
+import { toPageAddress } from '../../../kit/platform/index.ts';
+
+/** The one set of a library that holds a single file. */
+export const QUICK_SET = 'quick-open';
+
+type Write = (bytes: Uint8Array) => Promise<unknown>;
+
+/** A library in memory in which one file, the only source of one set, is a real one. */
+export class QuickFileFS extends MemoryFS {
+  readonly src: string;
+  readonly file: QuickFile;
+  readonly write: Write | undefined;
+
+  constructor(src: string, file: QuickFile, write?: Write) {
+    super();
+    this.src = src;
+    this.file = file;
+    this.write = write;
+    const now = new Date().toISOString();
+    this.files.set(joinPath(QUICK_SET, '.set.json'), JSON.stringify({ name: file.name, created: now, opened: now }));
+    this.files.set(src, new Uint8Array());
+    for (const folder of ['', 'cards', 'maps']) this.dirs.add(joinPath(QUICK_SET, folder));
+  }
+
+  override async readBinary(path: string): Promise<Uint8Array | null> {
+    if (path !== this.src) return super.readBinary(path);
+    const answer = await fetch(toPageAddress(this.file.url)).catch(() => null);
+    if (!answer?.ok) throw new Error(tx('读不出这个文件'));
+    return new Uint8Array(await answer.arrayBuffer());
+  }
+
+  override async readText(path: string): Promise<string | null> {
+    if (path !== this.src) return super.readText(path);
+    return new TextDecoder().decode((await this.readBinary(path)) as Uint8Array);
+  }
+
+  override async writeBinary(path: string, bytes: Uint8Array): Promise<unknown> {
+    if (path !== this.src) return super.writeBinary(path, bytes);
+    if (!this.write) throw new Error(tx('没能保存'));
+    return this.write(bytes);
+  }
+
+  override async writeText(path: string, text: string, expected?: string | null): Promise<unknown> {
+    if (path !== this.src) return super.writeText(path, text, expected);
+    return this.writeBinary(path, new TextEncoder().encode(text));
+  }
+
+  override async remove(path: string): Promise<void> {
+    if (path !== this.src) await super.remove(path);
+  }
+
+  override async rename(from: string, to: string): Promise<void> {
+    if (this.src !== from && !this.src.startsWith(`${from}/`)) await super.rename(from, to);
+  }
+}

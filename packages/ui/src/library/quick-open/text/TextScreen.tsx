@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react';
+import { cleanErrorText } from '../../../frame/app/index.ts';
+import { toPageAddress } from '../../../kit/platform/index.ts';
+import type { NotePlace } from '../../../text/editor/index.ts';
+import { allSaved } from '../closing.ts';
+import type { QuickScreenProps } from '../screens.ts';
+import { PlainMdEditor } from './PlainMdEditor.tsx';
+
+/** Base font sizes, from which the editor takes three pixels. */
+const NOTE = 19;
+const TEXT = 17;
+
+/** Pictures beside a note are served from an address below the note's own. */
+const picturesOf = (url: string): NotePlace => ({
+  async imageAddress(source) {
+    // Only pictures that the file refers to are served.
+    await allSaved();
+    const path = source.split('/').map((part) => encodeURIComponent(part));
+    return toPageAddress(`${url.replace(/\/file\/[^/]*$/, '/rel/')}${path.join('/')}`);
+  },
+});
+
+/** A text file in its editor. */
+export default function TextScreen({ quickMd, id, file, onError }: QuickScreenProps) {
+  const [text, setText] = useState<string | null>(null);
+  const [place] = useState(() => picturesOf(file.url));
+
+  useEffect(() => {
+    const stop = quickMd.onChanged((changed, now) => {
+      if (changed === id && now !== null) setText(now);
+    });
+    quickMd.read(id).then(
+      (read) => setText(read.text),
+      (error) => onError(cleanErrorText(error)),
+    );
+    return stop;
+  }, [quickMd, id, onError]);
+
+  if (text === null) return null;
+  return (
+    <PlainMdEditor
+      value={text}
+      name={file.name}
+      onSave={(typed, former) => quickMd.write(id, typed, former)}
+      size={file.kind === 'md' ? NOTE : TEXT}
+      place={place}
+    />
+  );
+}

@@ -1,0 +1,111 @@
+import { tx } from '@lumivane/core/i18n';
+import { ChevronDown, ChevronUp } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { IconButton, isComposing } from '../../../kit/controls/index.ts';
+
+/** A place where the searched text stands, with what is around it. */
+export interface ShownHit {
+  before: string;
+  match: string;
+  after: string;
+  /** Tells where it is: a heading above it, or a number beside it. */
+  title?: string;
+  place?: ReactNode;
+}
+
+interface SearchResultsProps {
+  shown: boolean;
+  /** Says what is searched. */
+  label: string;
+  query: string;
+  hits: readonly ShownHit[];
+  /** The index of the current hit; -1 for none. */
+  current: number;
+  /** How many hits there are. */
+  count: ReactNode;
+  /** Why there are none, or not yet all. */
+  status?: ReactNode;
+  /** Called with a text that has been typed, once the typing rests. */
+  onQuery: (typed: string) => void;
+  onStep: (by: 1 | -1) => void;
+  onPick: (index: number) => void;
+}
+
+const TYPING = 200;
+
+/** A field for a text, and the places where it was found. */
+export function SearchResults(props: SearchResultsProps) {
+  const { shown, label, query, hits, current, count, status, onStep, onPick } = props;
+  const [typed, setTyped] = useState(query);
+  const field = useRef<HTMLInputElement>(null);
+  const list = useRef<HTMLUListElement>(null);
+  const onQuery = useRef(props.onQuery);
+  onQuery.current = props.onQuery;
+
+  useEffect(() => {
+    if (shown) field.current?.select();
+  }, [shown]);
+  useEffect(() => {
+    const timer = setTimeout(() => onQuery.current(typed), TYPING);
+    return () => clearTimeout(timer);
+  }, [typed]);
+  useEffect(() => {
+    list.current?.children[current]?.scrollIntoView({ block: 'nearest' });
+  }, [current]);
+
+  return (
+    <div className="read-search" hidden={!shown}>
+      <div className="read-query">
+        <div className="read-field">
+          <input
+            ref={field}
+            type="search"
+            className="text-input"
+            placeholder={label}
+            aria-label={label}
+            value={typed}
+            onChange={(event) => setTyped(event.currentTarget.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || isComposing(event)) return;
+              event.preventDefault();
+              onStep(event.shiftKey ? -1 : 1);
+            }}
+          />
+          <output className="read-number">{count}</output>
+        </div>
+        <IconButton label={tx('上一处')} disabled={hits.length === 0} onClick={() => onStep(-1)}>
+          <ChevronUp size={16} aria-hidden />
+        </IconButton>
+        <IconButton label={tx('下一处')} disabled={hits.length === 0} onClick={() => onStep(1)}>
+          <ChevronDown size={16} aria-hidden />
+        </IconButton>
+      </div>
+      {status && (
+        <p className="read-found" role="status">
+          {status}
+        </p>
+      )}
+      <ul ref={list} className="read-hits">
+        {hits.map(({ before, match, after, title, place }, index) => (
+          <li key={index}>
+            <button
+              type="button"
+              className="read-hit"
+              aria-current={index === current || undefined}
+              onClick={() => onPick(index)}
+            >
+              <span>
+                {title && <small>{title}</small>}
+                {before && '…'}
+                {before}
+                <mark>{match}</mark>
+                {after}
+              </span>
+              {place && <span className="read-number">{place}</span>}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

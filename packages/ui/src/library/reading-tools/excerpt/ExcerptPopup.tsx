@@ -1,0 +1,67 @@
+import { tx } from '@lumivane/core/i18n';
+import { type ReactNode, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
+import { CARD_COLORS } from '../../../kit/appearance/index.ts';
+import { useOutsideClick } from '../../../kit/controls/index.ts';
+
+/** Where a popup belongs to, in pixels of the window. */
+export interface PopupPlace {
+  x: number;
+  /** The upper edge of what it belongs to, and the lower one when it may also stand below. */
+  y: number;
+  bottom?: number;
+}
+
+interface ExcerptPopupProps extends PopupPlace {
+  /** What it moves with; its positioned parent. */
+  column: RefObject<HTMLElement | null>;
+  /** What it has to open inside of. */
+  view: RefObject<HTMLElement | null>;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+const keep = (event: SyntheticEvent) => event.stopPropagation();
+
+const GAP = 10;
+const EDGE = 8;
+
+/** What can be made of something in a source, beside it. */
+export function ExcerptPopup({ x, y, bottom, column, view, onClose, children }: ExcerptPopupProps) {
+  const popup = useRef<HTMLDivElement>(null);
+  useOutsideClick(popup, true, onClose);
+  useLayoutEffect(() => {
+    const [frame, room] = [column.current, view.current].map((element) => element?.getBoundingClientRect());
+    const element = popup.current;
+    if (!frame || !room || !element) return;
+    const { offsetWidth: width, offsetHeight: height } = element;
+    const [first, last] = [room.top + EDGE, room.bottom - EDGE - height];
+    const above = y - height - GAP;
+    const below = bottom === undefined ? last : bottom + GAP;
+    const top = above < first && below <= last ? below : Math.max(first, Math.min(above, last));
+    const left = Math.max(room.left + EDGE, Math.min(x - width / 2, room.right - EDGE - width));
+    element.style.left = `${left - frame.left}px`;
+    element.style.top = `${top - frame.top}px`;
+  }, [x, y, bottom, column, view]);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: only keeps presses from the page below
+    <div ref={popup} className="excerpt-popup" role="toolbar" aria-label={tx('摘录')} onClick={keep}>
+      {children}
+    </div>
+  );
+}
+
+/** The colours that a card can get, one button each. */
+export function ExcerptColors({ chosen, onChoose }: { chosen?: string; onChoose: (color: string) => void }) {
+  return CARD_COLORS.map(({ name, label, swatch }) => (
+    <button
+      key={name}
+      type="button"
+      className="excerpt-color"
+      title={label()}
+      aria-label={label()}
+      aria-pressed={chosen === undefined ? undefined : chosen === name}
+      style={{ background: swatch }}
+      onClick={() => onChoose(name)}
+    />
+  ));
+}

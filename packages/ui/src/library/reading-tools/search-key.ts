@@ -1,0 +1,24 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { hasOpenLayer } from '../../kit/controls/index.ts';
+import { useSplitStore } from '../reading/index.ts';
+
+/**
+ * ⌘F searches what a reader shows, since the browser's own search would cover the whole page. In split reading it is
+ * the reader with the focus that takes the key.
+ */
+export function useSearchKey(reader: RefObject<HTMLElement | null>, pane: string | undefined, open: () => void): void {
+  const latest = useRef(open);
+  latest.current = open;
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || event.code !== 'KeyF' || event.shiftKey || event.altKey) return;
+      if (!event.ctrlKey && !event.metaKey) return;
+      const isCurrent = pane === undefined || useSplitStore.getState().focus === pane;
+      if (!reader.current?.contains(document.activeElement) && (!isCurrent || hasOpenLayer())) return;
+      event.preventDefault();
+      latest.current();
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, [reader, pane]);
+}

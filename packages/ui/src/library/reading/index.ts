@@ -1,0 +1,19 @@
+export { type CardSourceLink, cardSourceLink, cardToPdf, pdfToCard } from './card-source-link.ts';
+export { registerSetPane, type SetPane, setPane } from './panes.ts';
+export { epubTurning, readBar } from './reader-preferences.ts';
+export { canRead, type ReaderProps, readerFor, registerReader } from './readers.ts';
+export { CARD_W, FOLD_LINE, INK_UNITS, MAP_GAP_X, MAP_GAP_Y, ROW_STEP } from './sizes.ts';
+export {
+  closeSplitPane,
+  focusSplitPane,
+  leaveSplit,
+  moveDividers,
+  reportPanePage,
+  restoreSplit,
+  type SplitLayout,
+  type SplitPane,
+  setSplitLayout,
+  showFocused,
+  showInSplit,
+  useSplitStore,
+} from './split-store.ts';

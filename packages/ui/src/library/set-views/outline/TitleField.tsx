@@ -1,0 +1,106 @@
+import { tx } from '@lumivane/core/i18n';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { isComposing } from '../../../kit/controls/index.ts';
+import { keepKey, typeAhead, typedAhead } from '../../cards/index.ts';
+import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
+import type { Line } from './lines.ts';
+
+interface TitleFieldProps {
+  line: Line;
+  /** Gives the line above (-1) or below (1) that has a title. */
+  neighbour: (way: 1 | -1) => Line | undefined;
+}
+
+/**
+ * A title while it is typed. Enter goes on with a new card, Tab and Shift+Tab hang the card deeper or higher, the
+ * arrow keys lead to the next title, and Backspace removes a card that is empty.
+ */
+export function TitleField({ line, neighbour }: TitleFieldProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const latest = useRef(line);
+  latest.current = line;
+  const save = () => {
+    const title = field.current?.value.replace(/\s*\n\s*/g, ' ').trim();
+    if (title !== undefined && title !== (latest.current.card.title ?? '')) saveTitle(latest.current, title);
+  };
+  const saving = useRef(save);
+  saving.current = save;
+  // Before the next key comes: the field that had the focus is gone.
+  useLayoutEffect(() => {
+    const input = field.current;
+    if (!input) return;
+    const { title, rest } = typedAhead();
+    input.value += title;
+    input.focus();
+    input.setSelectionRange(input.value.length, input.value.length);
+    if (rest === undefined) return;
+    saving.current();
+    typeAhead(addAfter(latest.current), rest);
+  }, []);
+  useEffect(() => {
+    const leave = () => saving.current();
+    window.addEventListener('pagehide', leave);
+    return () => window.removeEventListener('pagehide', leave);
+  }, []);
+
+  const run = (event: KeyboardEvent<HTMLTextAreaElement>): boolean => {
+    if (keepKey(event.key)) return true;
+    const { value, selectionStart, selectionEnd } = event.currentTarget;
+    const go = (way: 1 | -1) => {
+      const next = neighbour(way);
+      if (!next) return false;
+      save();
+      editTitle(next);
+      return true;
+    };
+    switch (event.key) {
+      case 'Enter':
+        save();
+        if (value.trim() || !line.parent) typeAhead(addAfter(line));
+        else editTitle(null);
+        return true;
+      case 'Tab':
+        if (!line.parent) return false;
+        save();
+        (event.shiftKey ? outdent : indent)(line);
+        return true;
+      case 'Escape':
+        save();
+        editTitle(null);
+        return true;
+      case 'ArrowUp':
+        return selectionEnd === 0 && go(-1);
+      case 'ArrowDown':
+        return selectionStart === value.length && go(1);
+      case 'Backspace':
+        if (value !== '' || !line.parent || !isBlank(line)) return false;
+        if (!go(-1)) editTitle(null);
+        removeLine(line);
+        return true;
+      default:
+        return false;
+    }
+  };
+  return (
+    <textarea
+      ref={field}
+      className="outline-title"
+      data-latex=""
+      rows={1}
+      defaultValue={line.card.title}
+      placeholder={tx('标题')}
+      aria-label={tx('标题')}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (isComposing(event) || event.ctrlKey || event.metaKey || event.altKey || !run(event)) return;
+        event.preventDefault();
+      }}
+      onBlur={() => {
+        save();
+        // Another title may have taken over already, and another window may have the focus only for a while.
+        if (document.hasFocus() && useAppStore.getState().editing === line.node.node) editTitle(null);
+      }}
+    />
+  );
+}

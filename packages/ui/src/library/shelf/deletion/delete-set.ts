@@ -1,0 +1,54 @@
+import { buildSetTree } from '@lumivane/core/formats';
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import type { Vault } from '@lumivane/core/library';
+import { refreshUndo, useAppStore } from '../../../frame/app/index.ts';
+import { nextDeletion } from '../../sources/index.ts';
+import { changeLib, setsByAge } from '../lib-file/change.ts';
+import { type LibPlace, putBackIntoLib, takeOutOfLib } from './lib-place.ts';
+import { setDeletions } from './steps.ts';
+
+/** The part of a set's deletion that concerns how the sets are nested. */
+function libRemoval(vault: Vault, set: string) {
+  let place: LibPlace | null = null;
+  return {
+    apply: async () => {
+      place = null;
+      await changeLib(vault, (lib) => {
+        place = takeOutOfLib(lib, buildSetTree(lib, [...new Set([...setsByAge(vault), set])]), set);
+        return place !== null;
+      });
+    },
+    revert: async () => {
+      const was = place;
+      if (!was) return;
+      await changeLib(vault, (lib, tree) => {
+        putBackIntoLib(lib, tree, set, was);
+        return true;
+      });
+    },
+  };
+}
+
+/** Moves a set into the trash; the shelf's undo brings it back to its place. */
+export async function deleteSetWithUndo(vault: Vault, set: string): Promise<void> {
+  const name = vault.sets.get(set)?.meta.name || set;
+  const removal = libRemoval(vault, set);
+  let trash = await vault.deleteSet(set);
+  if (trash === undefined) return;
+  setDeletions.redo = [];
+  setDeletions.undo.push({
+    label: tx('删除「{name}」', { name }),
+    order: nextDeletion(),
+    undo: async () => {
+      await vault.restoreSet(trash as string, set);
+      await removal.revert();
+    },
+    redo: async () => {
+      trash = (await vault.deleteSet(set)) ?? trash;
+      await removal.apply();
+    },
+  });
+  refreshUndo();
+  await removal.apply();
+  useAppStore.getState().showToast(glyphShortcuts(tx('已删除「{name}」，⌘Z 可以恢复', { name })));
+}

@@ -1,0 +1,43 @@
+import { useEffect } from 'react';
+import { cleanErrorText, refreshUndo, registerUndoScope, useAppStore } from '../../../frame/app/index.ts';
+import { latestSourceDeletion, nextDeletion } from '../../sources/index.ts';
+import { setDeletions } from './steps.ts';
+
+function isShelfShown(): boolean {
+  const { mode, screen } = useAppStore.getState();
+  return mode === 'reading' && screen === 'library';
+}
+
+function can(redo: boolean): boolean {
+  const step = setDeletions[redo ? 'redo' : 'undo'].at(-1);
+  return step !== undefined && isShelfShown() && step.order > latestSourceDeletion(redo);
+}
+
+function run(redo: boolean): string {
+  const [from, to] = redo ? (['redo', 'undo'] as const) : (['undo', 'redo'] as const);
+  const step = setDeletions[from].pop();
+  if (!step) return '';
+  step[from]().then(
+    () => {
+      setDeletions[to].push({ ...step, order: nextDeletion() });
+      refreshUndo();
+    },
+    (error) => useAppStore.getState().showToast(cleanErrorText(error)),
+  );
+  return step.label;
+}
+
+/** `offerSetDeleteUndo` for as long as a component shows. */
+export const useSetDeleteUndo = (): void => useEffect(offerSetDeleteUndo, []);
+
+/**
+ * Lets the window's undo and redo bring deleted sets back, and delete them again. Gives the function that ends this;
+ * the deletions are kept.
+ */
+export const offerSetDeleteUndo = (): (() => void) =>
+  registerUndoScope({
+    canUndo: () => can(false),
+    canRedo: () => can(true),
+    undo: () => run(false),
+    redo: () => run(true),
+  });

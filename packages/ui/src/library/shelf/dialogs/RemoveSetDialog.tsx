@@ -1,0 +1,29 @@
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { ConfirmDialog } from '../../../kit/controls/index.ts';
+import { deleteSetWithUndo } from '../deletion/delete-set.ts';
+import { hasKids } from '../tree/questions.ts';
+import type { Shelf } from '../tree/use-shelf.ts';
+import { closeShelfDialog } from './open-dialog.ts';
+
+/** Asks before a set is moved into the trash. */
+export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf: Shelf; set: string }) {
+  const message = [
+    tx('集合会连同里面的原文和卡片移到书库的回收站（.trash 文件夹）。'),
+    hasKids(tree, set) && tx('它下面的集合会留在书库里。'),
+    glyphShortcuts(tx('删完马上可以撤销（⌘Z 或工具栏的撤销）。')),
+  ];
+  return (
+    <ConfirmDialog
+      title={tx('删除「{name}」？', { name: nameOf(set) })}
+      message={message.filter(Boolean).join('\n')}
+      ok={tx('删除')}
+      danger
+      onDone={(confirmed) => {
+        closeShelfDialog();
+        if (!confirmed) return;
+        deleteSetWithUndo(vault, set).catch((error) => useAppStore.getState().showToast(cleanErrorText(error)));
+      }}
+    />
+  );
+}

@@ -1,0 +1,91 @@
+import { tx } from '@lumivane/core/i18n';
+import { FileDown } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { hasOpenLayer } from '../../../kit/controls/index.ts';
+import type { ImportFile } from '../../cards/index.ts';
+import { importReadable, isReadable, refuseUnreadable } from '../../sources/index.ts';
+import { askInShelf } from '../dialogs/open-dialog.ts';
+import { useShelfStore } from '../shelf-store.ts';
+import { currentShelf } from '../tree/use-shelf.ts';
+
+/** Where dropped files would go: into a set, or (null) into a new one. */
+interface Target {
+  set: string | null;
+  folder?: string;
+}
+
+function targetAt(element: Element | null): Target {
+  const { screen, set } = useAppStore.getState();
+  if (screen !== 'set') return { set: element?.closest<HTMLElement>('[data-drop-set]')?.dataset.dropSet ?? null };
+  return { set, folder: element?.closest<HTMLElement>('[data-drop-folder]')?.dataset.dropFolder || undefined };
+}
+
+async function take(files: ImportFile[], { set, folder }: Target): Promise<void> {
+  if (set === null) {
+    const readable = files.filter(({ name }) => isReadable(name));
+    refuseUnreadable(files);
+    if (readable.length === 0) return;
+    const { at } = useShelfStore.getState();
+    const parent = at !== null && currentShelf()?.canKids(at) ? at : null;
+    askInShelf({ kind: 'new', parent, files: readable });
+    return;
+  }
+  const [first] = await importReadable(set, files, folder);
+  const app = useAppStore.getState();
+  if (first && app.set === set && app.screen === 'set') app.openSource(first.path);
+}
+
+const bringsFiles = (event: DragEvent): boolean =>
+  !event.defaultPrevented && !hasOpenLayer() && event.dataTransfer?.types.includes('Files') === true;
+
+/** Imports files that are dropped anywhere on the shelf or an open set, unless a view there takes them itself. */
+export function FileDrop() {
+  const [over, setOver] = useState<Target | null>(null);
+  useEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    let leaving: ReturnType<typeof setTimeout> | undefined;
+    const leave = () => setOver(null);
+    window.addEventListener(
+      'dragover',
+      (event) => {
+        clearTimeout(leaving);
+        if (!bringsFiles(event)) return leave();
+        event.preventDefault();
+        if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy';
+        const target = targetAt(event.target as Element);
+        setOver((before) => (before?.set === target.set && before.folder === target.folder ? before : target));
+        // The drag sends no event when it ends outside the window.
+        leaving = setTimeout(leave, 500);
+      },
+      { signal },
+    );
+    window.addEventListener(
+      'drop',
+      (event) => {
+        clearTimeout(leaving);
+        leave();
+        if (!bringsFiles(event)) return;
+        event.preventDefault();
+        const files = [...(event.dataTransfer?.files ?? [])].map((blob) => ({ name: blob.name, blob }));
+        if (files.length > 0) void take(files, targetAt(event.target as Element));
+      },
+      { signal },
+    );
+    return () => {
+      clearTimeout(leaving);
+      listening.abort();
+    };
+  }, []);
+  if (!over) return null;
+  const name = over.set === null ? null : useAppStore.getState().vault?.sets.get(over.set)?.meta.name;
+  return (
+    <div className="file-drop">
+      <span>
+        <FileDown size={16} aria-hidden />
+        {name ? tx('放开就导入到「{name}」', { name }) : tx('放开就放进一个新集合')}
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,77 @@
+import { tx } from '@lumivane/core/i18n';
+import { FilePlus2, FolderOpen, Plus, Sparkles } from 'lucide-react';
+import { useState } from 'react';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { askInShelf } from '../dialogs/open-dialog.ts';
+import { SampleSetsButton } from '../download-samples/SampleSetsButton.tsx';
+import { FirstDrawing } from './FirstDrawing.tsx';
+
+/** Makes the sample set and opens it. */
+async function openSample(): Promise<void> {
+  const { vault, showToast } = useAppStore.getState();
+  if (!vault) return;
+  try {
+    const { addSample } = await import('../sample/add-sample.ts');
+    const { id } = await addSample(vault);
+    useAppStore.getState().openSet(id);
+  } catch (error) {
+    showToast(cleanErrorText(error));
+  }
+}
+
+async function beginWithFiles(): Promise<void> {
+  const { platform, showToast } = useAppStore.getState();
+  try {
+    const files = (await platform?.openFiles()) ?? [];
+    if (files.length > 0) askInShelf({ kind: 'new', parent: null, files });
+  } catch (error) {
+    showToast(cleanErrorText(error));
+  }
+}
+
+/** What an empty library shows: what this is for, and the ways to begin. */
+export function FirstStart() {
+  const platform = useAppStore((app) => app.platform);
+  const chooseVault = useAppStore((app) => app.chooseVault);
+  const [busy, setBusy] = useState(false);
+  return (
+    <div className="first-start">
+      <FirstDrawing />
+      <h2>{tx('从一份想读的东西开始')}</h2>
+      <p>
+        {platform?.shell === 'mobile'
+          ? tx('读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。')
+          : tx('把文件拖进来。读到要紧的地方，选中它、点一个颜色，它就成了脑图里的一张卡片。')}
+      </p>
+      <div className="first-actions">
+        <button type="button" className="btn p" onClick={() => void beginWithFiles()}>
+          <FilePlus2 size={16} aria-hidden />
+          {tx('选择文件…')}
+        </button>
+        <button
+          type="button"
+          className="btn s"
+          disabled={busy}
+          onClick={() => {
+            setBusy(true);
+            void openSample().finally(() => setBusy(false));
+          }}
+        >
+          <Sparkles size={16} aria-hidden />
+          {tx('先看看示例')}
+        </button>
+        <button type="button" className="btn s" onClick={() => askInShelf({ kind: 'new', parent: null })}>
+          <Plus size={16} aria-hidden />
+          {tx('新建空集合')}
+        </button>
+        <SampleSetsButton />
+      </div>
+      {platform?.shell === 'desktop' && (
+        <button type="button" className="first-place" onClick={() => void chooseVault()}>
+          <FolderOpen size={14} aria-hidden />
+          {tx('换一个书库位置…')}
+        </button>
+      )}
+    </div>
+  );
+}

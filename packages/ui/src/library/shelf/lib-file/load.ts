@@ -1,0 +1,31 @@
+import { LIB_FILE, parseLib } from '@lumivane/core/formats';
+import type { Vault } from '@lumivane/core/library';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { dropSetDeletions } from '../deletion/steps.ts';
+import { useShelfStore } from '../shelf-store.ts';
+import { held, holdVault } from './held.ts';
+import { migrateGroupsToSets } from './migrate-groups.ts';
+
+/** Reads how the library's sets are nested. A desktop window also turns groups of the older form into sets. */
+export async function loadLibFile(vault: Vault): Promise<void> {
+  holdVault(vault);
+  const { generation } = held;
+  const text = await vault.fs.readText(LIB_FILE).catch(() => null);
+  if (held.generation !== generation) return;
+  const data = parseLib(text);
+  const before = useShelfStore.getState().data;
+  const migratedElsewhere = before.groups.length > 0 && data.groups.length === 0;
+  if (migratedElsewhere && held.written !== null && held.written !== text) dropSetDeletions();
+  useShelfStore.setState({ data, loaded: true });
+
+  if (data.groups.length === 0 || held.migration || useAppStore.getState().platform?.shell !== 'desktop') return;
+  const migration = migrateGroupsToSets(vault, text ?? '');
+  held.migration = migration;
+  try {
+    await migration;
+  } catch (error) {
+    console.warn('集合集迁移失败，下次打开再试', error);
+  } finally {
+    if (held.migration === migration) held.migration = null;
+  }
+}

@@ -1,0 +1,62 @@
+import type { SetKey } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import type { SourceEntry } from '@lumivane/core/library';
+import { Folder } from 'lucide-react';
+import { useState } from 'react';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { Modal } from '../../../kit/controls/index.ts';
+import { moveFocus, sourceName } from '../../sources/index.ts';
+import { AddToSetRow } from '../AddToSetRow.tsx';
+import { useSetList } from '../set-list.ts';
+
+interface MoveSourceToSetDialogProps {
+  source: SourceEntry;
+  /** Offers the sets below this key; without one, all sets. */
+  start?: SetKey | null;
+  onClose: () => void;
+  onMoved?: () => void;
+}
+
+/** Asks for the set that a source should move to. */
+export function MoveSourceToSetDialog({ source, start = null, onClose, onMoved }: MoveSourceToSetDialogProps) {
+  const rows = useSetList(start).filter(({ key }) => key !== source.set);
+  const [target, setTarget] = useState<string | null>(null);
+  const move = async (set: string, name: string) => {
+    const { vault, showToast } = useAppStore.getState();
+    setTarget(set);
+    try {
+      await vault?.moveSourceToSet(source.set, source.path, set);
+      showToast(tx('已移到「{name}」', { name }));
+      onClose();
+      onMoved?.();
+    } catch (error) {
+      showToast(cleanErrorText(error));
+      setTarget(null);
+    }
+  };
+  return (
+    <Modal title={tx('把「{v0}」移到', { v0: sourceName(source) })} width={420} onClose={onClose}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
+      <div className="place-list" onKeyDown={(event) => void moveFocus(event, 'button:not(:disabled)')}>
+        {rows.map(({ key, depth, pick, info, name }) => (
+          <div key={key} style={{ paddingInlineStart: depth * 18 }}>
+            {pick && info ? (
+              <AddToSetRow
+                set={info}
+                busy={target === key}
+                disabled={target !== null}
+                onPick={() => void move(key, name)}
+              />
+            ) : (
+              <div className="place-folder">
+                <Folder size={15} aria-hidden />
+                {name}
+              </div>
+            )}
+          </div>
+        ))}
+        {rows.length === 0 && <p className="hint">{tx('还没有别的集合')}</p>}
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,25 @@
+import { tx } from '@lumivane/core/i18n';
+import { Files } from 'lucide-react';
+import { useState } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { OrphanFilesDialog } from './OrphanFilesDialog.tsx';
+
+export const orphanTitle = (n: number): string =>
+  n === 1 ? tx('未归入子集合的 1 个文件') : tx('未归入子集合的 {n} 个文件', { n });
+
+/** Leads to the files that a parent set kept from before it held other sets. */
+export function OrphanFilesButton({ set: id }: { set: string }) {
+  useAppStore((app) => app.rev);
+  const set = useAppStore((app) => app.vault?.sets.get(id));
+  const [open, setOpen] = useState(false);
+  if (!set || (set.sources.length === 0 && !open)) return null;
+  return (
+    <div className="shelf-orphans">
+      <button type="button" className="btn s" onClick={() => setOpen(true)}>
+        <Files size={15} aria-hidden />
+        {orphanTitle(set.sources.length)}
+      </button>
+      {open && <OrphanFilesDialog set={set} onClose={() => setOpen(false)} />}
+    </div>
+  );
+}

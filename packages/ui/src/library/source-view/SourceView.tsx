@@ -1,0 +1,35 @@
+import { tx } from '@lumivane/core/i18n';
+import { joinPath } from '@lumivane/core/library';
+import { FileQuestion } from 'lucide-react';
+import { memo } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { ErrorBoundary } from '../../kit/controls/index.ts';
+import { type ReaderProps, readerFor } from '../reading/index.ts';
+
+/** A source in the reader for its kind. One that fails says so in its own place. */
+export const SourceView = memo(function SourceView({ set, source, pane }: ReaderProps) {
+  const entry = readerFor(source);
+  if (!entry) return <Unreadable set={set} source={source} />;
+  const { reader: Reader, label } = entry;
+  return (
+    <ErrorBoundary key={joinPath(set, source.path)} label={label()}>
+      <Reader set={set} source={source} pane={pane} />
+    </ErrorBoundary>
+  );
+});
+
+function Unreadable({ set, source }: ReaderProps) {
+  const reveal = useAppStore((app) => app.platform?.reveal);
+  return (
+    <div className="empty">
+      <FileQuestion size={32} strokeWidth={1.4} aria-hidden />
+      <strong>{source.name}</strong>
+      <p>{tx('这种文件还不能在这里阅读。')}</p>
+      {reveal && (
+        <button type="button" className="btn s" onClick={() => void reveal(joinPath(set, source.path))}>
+          {tx('在文件夹里显示')}
+        </button>
+      )}
+    </div>
+  );
+}

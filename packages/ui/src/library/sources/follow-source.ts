@@ -1,0 +1,22 @@
+import type { SourceEntry } from '@lumivane/core/library';
+import { useAppStore } from '../../frame/app/index.ts';
+import { useSplitStore } from '../reading/index.ts';
+
+/** Keeps the readers on a source whose path has changed. */
+export function followSource(from: string, to: string): void {
+  if (from === to) return;
+  useSplitStore.setState(({ panes }) => ({
+    panes: panes.map((pane) => (pane.source === from ? { ...pane, source: to } : pane)),
+  }));
+  const { source, patch } = useAppStore.getState();
+  if (source === from) patch({ source: to });
+}
+
+/** Runs a change of the set's folders, which may move sources, and keeps the readers on them. */
+export async function followSources(set: string, change: () => Promise<unknown>): Promise<void> {
+  const sources = (): SourceEntry[] => useAppStore.getState().vault?.sets.get(set)?.sources ?? [];
+  const before = sources();
+  await change();
+  const now = new Map(sources().map(({ name, path }) => [name, path]));
+  for (const { name, path } of before) followSource(path, now.get(name) ?? path);
+}

@@ -1,4 +1,0 @@
-import { preference } from '../../preferences/index.ts';
-
-/** The colour that the last excerpt of a text got. */
-export const lastColor = preference('excerpt-color', 'yellow');

@@ -1,4 +1,0 @@
-import { preference } from '../preferences/index.ts';
-
-/** After a picture was recognised as text, it stays beside the text. */
-export const keepImageAfterOcr = preference('keep-image-after-ocr', true);

@@ -1,0 +1,45 @@
+import { escapeHtml, renderTex } from '../../../kit/typeset/index.ts';
+
+/** Code, display formulas and inline formulas, in the order in which they win. */
+const pieces =
+  /`([^`\n]+)`|\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\]|(?<![\\$])\$(?![\s$])([^$\n]*?[^\s$\\])\$(?!\d)|\\\(([\s\S]+?)\\\)/g;
+
+const marks: [RegExp, string][] = [
+  [/\*\*\*(?![\s*])([^\n]*?[^\s*])\*\*\*/g, '<b><i>$1</i></b>'],
+  [/\*\*([^\n]+?)\*\*/g, '<b>$1</b>'],
+  [/~~(?![\s~])([^\n]*?[^\s~])~~/g, '<del>$1</del>'],
+  [/==(?![\s=])([^\n]*?[^\s=])==/g, '<mark>$1</mark>'],
+  [/&lt;u&gt;([\s\S]+?)&lt;\/u&gt;/g, '<u>$1</u>'],
+  [/(^|[^*])\*([^*\n]+)\*/g, '$1<i>$2</i>'],
+  [/`([^`]+)`/g, '<code>$1</code>'],
+  [/\[\[([^[\]|]+)\|([^[\]]+)\]\]/g, '<a class="wikilink">$2</a>'],
+  [/\[\[([^[\]]+)\]\]/g, '<a class="wikilink">$1</a>'],
+];
+
+const putBack = (html: string, kept: string[], open: string, close: string): string =>
+  kept.length === 0
+    ? html
+    : html.replace(new RegExp(`${open}(\\d+)${close}`, 'g'), (whole, index) => kept[Number(index)] ?? whole);
+
+/** A short text with its inline marks as HTML: emphasis, strike, highlight, underline, code, pictures and wiki links. */
+export function liteMarks(text: string): string {
+  const images: string[] = [];
+  let html = escapeHtml(text).replace(/!\[([^\]]*)\]\(([^\s)]+)\)/g, (_, alt, source) => {
+    images.push(`<img class="md-img" alt="${alt}" data-src="${source}">`);
+    return `\ue002${images.length - 1}\ue003`;
+  });
+  for (const [mark, instead] of marks) html = html.replace(mark, instead);
+  return putBack(html, images, '\ue002', '\ue003');
+}
+
+/** `liteMarks` with formulas; with `inlineOnly` display formulas stay in the line too. */
+export function liteMarkdown(text: string, inlineOnly = false): string {
+  const kept: string[] = [];
+  const cut = text.replace(pieces, (_, code, dollars, brackets, inline, parentheses) => {
+    const display = dollars ?? brackets;
+    if (code !== undefined) kept.push(`<code>${escapeHtml(code)}</code>`);
+    else kept.push(renderTex(display ?? inline ?? parentheses, display !== undefined && !inlineOnly));
+    return `\ue000${kept.length - 1}\ue001`;
+  });
+  return putBack(liteMarks(cut), kept, '\ue000', '\ue001');
+}

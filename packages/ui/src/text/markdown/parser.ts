@@ -1,0 +1,76 @@
+import { Lexer, Marked, type Token, type Tokens } from 'marked';
+import { escapeHtml } from '../../kit/typeset/index.ts';
+import { calloutExtension } from './callouts.ts';
+import { diagramContainer } from './diagrams/diagram-html.ts';
+import { decodeEntities, escapeAroundEntities } from './html.ts';
+import { imageHtml } from './image-html.ts';
+import { inlineExtensions, inlinePass } from './inline-passes.ts';
+import { lexMarkdown } from './inline-rules.ts';
+import { svgBlockExtension, svgImageHtml } from './svg/index.ts';
+import { keepUnknownTags } from './unknown-tags.ts';
+
+const marked = new Marked({
+  gfm: true,
+  extensions: [calloutExtension, svgBlockExtension, ...inlineExtensions],
+  hooks: { provideLexer: () => lexMarkdown },
+  // One tilde stands before rough numbers and between those of a range ("3~5").
+  tokenizer: { del: (source) => (source.startsWith('~~') ? false : undefined) },
+  renderer: {
+    html: ({ text, block }) => keepUnknownTags(text) + (block ? '\n' : ''),
+    code({ text, lang }) {
+      const language = lang?.trim().split(/\s/)[0]?.toLowerCase();
+      if (language === 'mermaid') return diagramContainer(text);
+      const drawing = language === 'svg' && svgImageHtml(text, false);
+      return drawing ? `${drawing}\n` : false;
+    },
+    link({ href, title, text, tokens, autolink }) {
+      const label = autolink ? escapeHtml(text) : this.parser.parseInline(tokens);
+      const address = encodeAddress(href);
+      const hint = title ? ` title="${escapeAroundEntities(title)}"` : '';
+      return `<a href="${autolink ? escapeHtml(address) : escapeAroundEntities(address)}" class="md-link"${hint}>${label}</a>`;
+    },
+    image({ href, title, text, tokens }) {
+      const label = tokens ? this.parser.parseInline(tokens, this.parser.textRenderer) : text;
+      return imageHtml({
+        source: decodeEntities(href),
+        alt: escapeAroundEntities(label),
+        title: title && escapeAroundEntities(title),
+      });
+    },
+  },
+});
+
+function encodeAddress(href: string): string {
+  try {
+    return encodeURI(href).replace(/%25/g, '%');
+  } catch {
+    return '';
+  }
+}
+
+/** Runs the pass over the inline tokens that stand in this token. */
+function passInside(token: Token, pass: (tokens: Token[]) => Token[]): void {
+  if (token.type === 'table') {
+    const { header, rows } = token as Tokens.Table;
+    for (const cell of [header, ...rows].flat()) cell.tokens = pass(cell.tokens);
+  } else if (token.type === 'callout') {
+    token.title = pass(token.title);
+  } else if (inlineParents.has(token.type) && 'tokens' in token && token.tokens) {
+    token.tokens = pass(token.tokens);
+  }
+}
+
+const inlineParents = new Set(['paragraph', 'heading', 'text', 'strong', 'em', 'del', 'link']);
+
+/** The HTML of a markdown text, not yet cleaned. With `breaks` every line end counts. */
+export function parseMarkdown(text: string, breaks: boolean): string {
+  const pass = inlinePass(text);
+  return marked.parse(text, {
+    async: false,
+    breaks,
+    walkTokens: pass && ((token: Token) => passInside(token, pass)),
+  });
+}
+
+/** The top-level blocks of a markdown text, what is inside them unread. */
+export const lexBlocks = (text: string): Token[] => new Lexer(marked.defaults).blockTokens(text);

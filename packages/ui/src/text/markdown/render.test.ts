@@ -1,0 +1,134 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { loadTypesetter } from '../../kit/typeset/index.ts';
+import { mdToHtml } from './index.ts';
+
+beforeAll(async () => void (await loadTypesetter()));
+
+function render(text: string, chat = false): HTMLElement {
+  const root = document.createElement('div');
+  root.innerHTML = mdToHtml(text, { chat });
+  return root;
+}
+const formulas = (root: Element): (string | null)[] =>
+  [...root.querySelectorAll('annotation')].map((source) => source.textContent);
+
+describe('formulas', () => {
+  test.each([
+    ['$a$ and \\(b\\) in $$c$$ or \\[d\\]', ['a', 'b', 'c', 'd']],
+    ['`$a$` and $5 to $6, but $x_1$', ['x_1']],
+    ['```\n$$a$$\n```\n\n    $$b$$\n\n$$c$$', ['c']],
+    ['> $$\n> a\n> +b\n> $$', ['\na\n+b\n']],
+    ['| $|x|$ | $a_{*}b_{*}$ |\n|---|---|', ['|x|', 'a_{*}b_{*}']],
+    ['- $a$\n  ```\n  $b$\n  ```\n- $c$ \\$d$ e$', ['a', 'c']],
+  ])('%j holds %j', (text, tex) => {
+    expect(formulas(render(text))).toEqual(tex);
+  });
+
+  test('signs of a replacement pattern in a formula stay as they are', () => {
+    expect(formulas(render("$\\text{$&}$ and $a'$`' b$"))).not.toContain(undefined);
+    expect(render('\\(\\text{a$&b}\\)').textContent).toContain('a$&b');
+  });
+
+  test('in attributes and code the source comes back', () => {
+    const page = render('![a $x$ "b"](u\\(1\\).png) [t](https://e.org/$a$b)\n\n- a\n\n      echo $HOME$PATH\n');
+    expect(page.querySelector('img')?.alt).toBe('a $x$ "b"');
+    expect(page.querySelector('img')?.dataset.src).toBe('u(1).png');
+    expect(page.querySelector('a')?.getAttribute('href')).toBe('https://e.org/$a$b');
+    expect(page.querySelector('pre')?.textContent).toBe('echo $HOME$PATH\n');
+  });
+
+  test('a display formula below a list item belongs to it, below a paragraph it does not', () => {
+    expect(render('1. item\n\n$$a$$\n\n2. next').querySelectorAll('li .katex-display')).toHaveLength(1);
+    expect(render('1. item\n\ntext\n\n$$a$$').querySelectorAll('li .katex-display')).toHaveLength(0);
+  });
+});
+
+test('Chinese text gets its emphasis and ends the addresses in it', () => {
+  const page = render('**“重点”**是，加粗**(ASCII)**后，见https://e.org/a。完');
+  expect([...page.querySelectorAll('strong')].map((strong) => strong.textContent)).toEqual(['“重点”', '(ASCII)']);
+  expect(page.querySelector('a')?.textContent).toBe('https://e.org/a');
+});
+
+test.each(['List<String> and <your-name>', 'if a <b and c> d', '需要3~5天，每天10~20元'])(
+  '%j reads as written',
+  (text) => {
+    const page = render(text);
+    expect(page.textContent?.trim()).toBe(text);
+    expect(page.querySelector('p *')).toBeNull();
+  },
+);
+
+test.each([
+  ['> [!done]\n> a', 'div', 'success', '完成', 'a'],
+  ['> [!IMPORTANT]+ Own *title*\n> - a', 'details', 'tip', 'Own title', 'a'],
+  ['> [!recipe]-', 'details', 'note', 'Recipe', undefined],
+])('the callout %j', (text, tag, type, title, content) => {
+  const callout = render(text).querySelector(`${tag}.callout`);
+  expect(callout?.getAttribute('data-callout')).toBe(type);
+  expect(callout?.hasAttribute('open')).toBe(text.includes(']+'));
+  expect(callout?.querySelector('.callout-title > .callout-title-text')?.textContent).toBe(title);
+  expect(callout?.querySelector('.callout-content')?.textContent?.trim()).toBe(content);
+});
+
+test('the properties of a note are no text, and line ends of any system count', () => {
+  const note = '---\r\ntitle: "a: b"\r\ntags:\r\n  - x\r\n---\r\n```\r\n$a$\r\n```\r\n$b$\r\n\r\n---\r\n';
+  const page = render(note);
+  expect([...page.children].map(({ localName }) => localName)).toEqual(['pre', 'p', 'hr']);
+  expect(formulas(page)).toEqual(['b']);
+  expect(render('---\ntext\n---').querySelector('h2')?.textContent).toBe('text');
+});
+
+test('markup of the author stays where it only shapes the text', () => {
+  const page = render(
+    '<p align="center"><img src="a.png" width="40" onload="x()"></p>\n\n<span style="color:red;top:0">x</span> - <kbd>K</kbd>',
+  );
+  expect(page.querySelector('p')?.outerHTML).toBe(
+    '<p align="center"><img width="40" data-src="a.png" class="md-img"></p>',
+  );
+  expect(page.querySelector('span')?.getAttribute('style')).toBe('color:red');
+  expect(page.querySelector('kbd')?.textContent).toBe('K');
+});
+
+describe('in conversations', () => {
+  const chat = (text: string): HTMLElement => render(text, true);
+
+  test('tables, code, formulas and leads are framed', () => {
+    const rows = '\n| 1 | 2 |'.repeat(6);
+    const page = chat(`**Lead**\n\n| a | b |\n|---|---|${rows}\n\n\`\`\`js\nlet a;\n\`\`\`\n\n$$x$$\n\n**a** b`);
+    expect([...page.children].map((block) => block.className)).toEqual([
+      'md-lead',
+      'md-tbl zebra',
+      'md-pre',
+      'md-math',
+      '',
+    ]);
+    expect(page.querySelector('.md-pre-lang')?.textContent).toBe('js');
+  });
+
+  test('links say where they go', () => {
+    const [bare, named, own] = chat(
+      'https://www.example.com/a/ [docs](https://e.org/x?a=1&b="2") [card](card:12)',
+    ).querySelectorAll('a');
+    expect([bare?.className, bare?.title, bare?.textContent]).toEqual([
+      'md-link bare',
+      'https://www.example.com/a/',
+      'example.com/a',
+    ]);
+    expect([named?.textContent, named?.title]).toEqual(['docs', 'e.org/x?a=1&b="2"']);
+    expect(own?.outerHTML).toBe('<a href="card:12" class="md-link">card</a>');
+  });
+
+  test('files, pictures and videos are marked for the view', () => {
+    const page = chat(
+      'See src/a.ts:12, `out/b.csv`, v1.2 and example.com.\n\n`clip.mp4`\n\nthe `clip.mp4` here\n\n' +
+        '![](one.png)\n\n![](a.png)\n![](b.png)\n\n[film](v/film.webm)',
+    );
+    const paths = [...page.querySelectorAll<HTMLElement>('.md-fcand')].map((element) => element.dataset.path);
+    expect(paths).toEqual(['src/a.ts', 'out/b.csv', 'clip.mp4']);
+    const [first, ...blocks] = [...page.children].map((block) => block.className);
+    expect([first, ...blocks]).toEqual(['', 'md-video-list', '', 'md-video-list', 'md-figure', 'md-gallery', '']);
+    expect(page.querySelector<HTMLElement>('.md-orig')?.dataset.path).toBe('one.png');
+    expect(page.querySelector('.md-gallery')?.children).toHaveLength(2);
+    expect(page.querySelector<HTMLElement>('p:last-of-type .md-video')?.dataset.video).toBe('v/film.webm');
+  });
+});
