@@ -1,6 +1,7 @@
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
+import type { ModelEvents, ModelRequests } from './models.ts';
 import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
@@ -11,6 +12,7 @@ export interface Requests
   extends WindowRequests,
     LibraryRequests,
     LanguageRequests,
+    ModelRequests,
     QuickOpenRequests,
     UpdateRequests,
     ApprovalRequests,
@@ -20,6 +22,7 @@ export interface Requests
 export interface Events
   extends WindowEvents,
     LibraryEvents,
+    ModelEvents,
     QuickOpenEvents,
     UpdateEvents,
     ApprovalEvents,
@@ -28,6 +31,7 @@ export interface Events
 export type * from './approvals.ts';
 export type * from './language.ts';
 export type * from './library.ts';
+export type * from './models.ts';
 export type * from './quick-open.ts';
 export type * from './unbuilt.ts';
 export type * from './updates.ts';

@@ -8,7 +8,6 @@ export type Loose = (...args: never[]) => unknown;
 export interface UnbuiltRequests {
   [channel: `adblock:${string}`]: Loose;
   [channel: `agent:${string}`]: Loose;
-  [channel: `ai:${string}`]: Loose;
   [channel: `backup:${string}`]: Loose;
   [channel: `bookmarks:${string}`]: Loose;
   [channel: `bot:${string}`]: Loose;
@@ -99,10 +98,6 @@ export interface UnbuiltEvents {
   'desktop:live-port': [];
   'desktop:live-state': [state: unknown];
   'desktop:activity': [activity: unknown];
-  'ai:models-changed': [];
-  'ai:prompt': [promptId: string, prompt: unknown];
-  'ai:prompt-cancel': [promptId: string];
-  'ai:login-event': [event: unknown];
   'tessik:port': [message: { gen?: number }];
   'tessik:state': [status: unknown];
 }
