@@ -6,6 +6,7 @@ import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { WindowEvents, WindowRequests } from './windows.ts';
+import type { WorkspaceRequests } from './workspace.ts';
 
 /** Every request that a page can make: channel name to the shape of its handler. */
 export interface Requests
@@ -15,6 +16,7 @@ export interface Requests
     ModelRequests,
     QuickOpenRequests,
     UpdateRequests,
+    WorkspaceRequests,
     ApprovalRequests,
     UnbuiltRequests {}
 
@@ -36,3 +38,4 @@ export type * from './quick-open.ts';
 export type * from './unbuilt.ts';
 export type * from './updates.ts';
 export type * from './windows.ts';
+export type * from './workspace.ts';

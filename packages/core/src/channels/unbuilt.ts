@@ -34,7 +34,6 @@ export interface UnbuiltRequests {
   [channel: `terminal:${string}`]: Loose;
   [channel: `tex:${string}`]: Loose;
   [channel: `web:${string}`]: Loose;
-  [channel: `workspace:${string}`]: Loose;
 }
 
 /** Events of the same features. */

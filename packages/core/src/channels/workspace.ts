@@ -1,0 +1,147 @@
+export interface WorkspaceInfo {
+  /** Where the reading assistant works: the chosen folder, else the open library. */
+  path: string | null;
+  /** Whether the user has chosen a folder, also one that is gone by now. */
+  custom: boolean;
+}
+
+/** A file that an agent changed with one of its file tools. */
+export interface ChangedFile {
+  /** Absolute. */
+  path: string;
+  /** False for a file that the turn created. */
+  existed: boolean;
+}
+
+export type TurnDiff = { before: string; after: string } | { binary: true };
+
+/** One entry of the list that `todo_write` takes as `todos`. */
+export interface Todo {
+  content: string;
+  status: 'pending' | 'in_progress' | 'completed';
+}
+
+/** A command that a conversation runs in the background. */
+export interface BgJob {
+  sid: string;
+  /** Unique within its conversation. */
+  id: string;
+  command: string;
+  running: boolean;
+  startedAt: number;
+  endedAt?: number;
+  /** Null when a signal ended it. */
+  exitCode?: number | null;
+}
+
+export interface SandboxSettings {
+  on: boolean;
+  /** Commands inside the sandbox may use the network. */
+  net: boolean;
+}
+
+export interface SandboxStatus extends SandboxSettings {
+  supported: boolean;
+}
+
+/** A Reruvovid profile: all that the model gets besides the conversation. */
+export interface BareConfig {
+  /** The user's own system prompt, with placeholders for the project folder and the date. */
+  system: string;
+  /** Names of the ticked main tools. */
+  tools: string[];
+  app: boolean;
+  mcp: boolean;
+  browser: boolean;
+  desktop: boolean;
+  phone?: boolean;
+  /** On unless false. */
+  widget?: boolean;
+  runtime: 'flash';
+  /** Ids of official Pi extensions. */
+  extensions: string[];
+  /** The user's own Pi extension files. */
+  paths: string[];
+}
+
+export interface BareInfo {
+  /** The active profile. */
+  config: BareConfig;
+  defaults: BareConfig;
+  /** What can be ticked; `pi` when Reruvovid on Pi has the tool too. */
+  tools: { name: string; label: string; description: string; pi: boolean }[];
+  /** The tool groups that this application has. A tick for any other changes nothing. */
+  groups: string[];
+  /** What every request of a new conversation carries up front, in Reruvovid and in Revazez. */
+  tokens: { bare: number; full: number; mcpKnown: boolean };
+  profiles: { id: string; name: string }[];
+  active: string;
+  /** Present when the tick for phone control may be shown. */
+  phone?: { self: boolean };
+}
+
+/** Applied in this order. `add` and `rename` take a name, `use` and `remove` an id. */
+export interface BareProfileChange {
+  add?: string;
+  use?: string;
+  rename?: string;
+  remove?: string;
+}
+
+export interface ContextPart {
+  kind: 'text' | 'result' | 'thinking' | 'call' | 'image';
+  text: string;
+  /** The tool, for calls and their results. */
+  name?: string;
+  error?: boolean;
+}
+
+export interface ContextItem {
+  role: 'system' | 'user' | 'assistant' | 'tool';
+  parts: ContextPart[];
+  tokens: number;
+}
+
+/** What the next request of a conversation sends, with estimated tokens. */
+export interface ContextBreakdown {
+  live: boolean;
+  model?: { provider: string; id: string; name: string; contextWindow: number };
+  thinking?: string;
+  system: { text: string; tokens: number };
+  tools: { name: string; description: string; tokens: number; label?: string }[];
+  items: ContextItem[];
+  estimate: { system: number; tools: number; messages: number; total: number };
+  /** As the provider counted the last request. */
+  usage?: { input: number; output: number; cacheRead: number; cacheWrite: number };
+}
+
+export interface WorkspaceRequests {
+  'workspace:get': () => WorkspaceInfo;
+  /** Null when the user cancels. */
+  'workspace:choose': () => string | null;
+  'workspace:reset': () => string | null;
+  /** Paths relative to the workspace, for references in the composer. */
+  'workspace:files': () => string[];
+  /** Null for anything but a picture inside the workspace. */
+  'workspace:readImage': (path: string) => Uint8Array | null;
+
+  'agent:turnFiles': (sid: string, turn: string) => ChangedFile[];
+  /** Null when the turn did not change the file. The later turns come oldest first. */
+  'agent:turnDiff': (sid: string, turn: string, path: string, laterTurns?: string[]) => TurnDiff | null;
+  /** Restores what the file tools changed in these turns, oldest first. Changes made by commands stay. */
+  'agent:rewindFiles': (sid: string, turns: string[]) => ChangedFile[];
+
+  'agent:bgJobs': (sid?: string) => BgJob[];
+  'agent:bgKill': (sid: string, id: string) => void;
+  /** The last lines, 200 unless told otherwise. */
+  'agent:bgOutput': (sid: string, id: string, lines?: number) => string;
+
+  /** Stores the change, if one is given. */
+  'agent:sandbox': (change?: Partial<SandboxSettings>) => SandboxStatus;
+  'agent:dirsExist': (folders: string[]) => Record<string, boolean>;
+
+  'agent:bareConfig': () => BareInfo;
+  'agent:setBareConfig': (change: Partial<BareConfig>) => BareInfo;
+  'agent:bareProfile': (change: BareProfileChange) => BareInfo;
+  'agent:addBarePlugin': () => BareInfo;
+}
