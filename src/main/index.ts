@@ -2,6 +2,7 @@
 import './language/index.ts';
 // Remote access will load here: it wraps the handlers that are registered after it.
 
+import { registerAgent } from './agent/index.ts';
 import { registerBackground, trayRowsChanged } from './background/index.ts';
 import { reportUnanswered } from './capabilities/index.ts';
 import { registerDesktopEntry } from './desktop-entry/index.ts';
@@ -30,7 +31,7 @@ await startUp({
     { name: 'user guide' },
     { name: 'AI core' },
     { name: 'local models' },
-    { name: 'agent sessions' },
+    { name: 'agent sessions', register: registerAgent },
     { name: 'agent hub' },
     { name: 'shell icons' },
     { name: 'schedules' },

@@ -11,7 +11,7 @@ export const agent = {
   ...requests('agent', 'cloneDiscard', 'cloneStatus', 'ensureDir', 'gitInfo', 'gitInstall', 'quickProject'),
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
-  ...requests('agent', 'chooseFolder'),
+  ...requests('agent', 'chooseFolder', 'running'),
   toolResult: request('agent:tool-result'),
   approve: request('agent:approve-result'),
   pendingApprovals: request('agent:pending-approvals'),

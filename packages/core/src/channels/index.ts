@@ -1,3 +1,4 @@
+import type { AgentEvents, AgentRequests } from './agent.ts';
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
@@ -18,6 +19,7 @@ export interface Requests
     UpdateRequests,
     WorkspaceRequests,
     ApprovalRequests,
+    AgentRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
@@ -28,8 +30,10 @@ export interface Events
     QuickOpenEvents,
     UpdateEvents,
     ApprovalEvents,
+    AgentEvents,
     UnbuiltEvents {}
 
+export type * from './agent.ts';
 export type * from './approvals.ts';
 export type * from './language.ts';
 export type * from './library.ts';

@@ -75,7 +75,6 @@ export interface UnbuiltEvents {
   'schedules:due': [task: unknown];
   'schedules:changed': [list: unknown[]];
   'schedules:timers': [timers: unknown];
-  'agent:event': [session: string, event: unknown];
   'agent:tool': [session: string, call: string, tool: string, args: unknown];
   'agent:proProgress': [percent: number];
   'agent:bgChanged': [];
