@@ -1,0 +1,204 @@
+import type { Approval, ModelRef, PermMode, RunMetrics, Usage } from '@lumivane/core/channels';
+
+/** Where the time of one tool call went, in ms. */
+export interface ToolTiming {
+  /** The model request that asked for the call, and its time to the first token. */
+  model?: number;
+  ttft?: number;
+  tool?: number;
+  /** Waiting for the user. */
+  user?: number;
+  /** Waiting for a phone's screen. */
+  ui?: number;
+}
+
+/** What a call produced. */
+export interface ToolOutput {
+  out?: string;
+  exit?: number;
+  /** Unified diff of the files that the call changed. */
+  diff?: string;
+  /** Absolute paths of pictures and pages. */
+  media?: string[];
+  mediaRev?: number;
+  /** The end of the output while the command runs. */
+  live?: string;
+}
+
+export interface SubagentProgress {
+  tools: ToolCall[];
+  text?: string;
+  kind?: string;
+  running?: boolean;
+  /** Runs in the background, possibly beyond the turn. */
+  bg?: boolean;
+  usage?: Usage;
+  error?: string;
+}
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  status: 'run' | 'ok' | 'err';
+  /** The main argument in one line: command, path, query or address. */
+  detail?: string;
+  /** Length of the message's raw text when the call began. */
+  at?: number;
+  args?: Record<string, unknown>;
+  /** The file that the call touched. */
+  path?: string;
+  ms?: number;
+  t?: ToolTiming;
+  kvr?: ToolOutput;
+  sub?: SubagentProgress;
+}
+
+export interface ApprovalCard extends Approval {
+  /** Unique within one run of the main process only. Cards of earlier runs get negative ids when they are loaded. */
+  id: number;
+  status: 'wait' | 'allow' | 'deny';
+  /** What the user wrote with a denial. */
+  reason?: string;
+  /** Denied because the turn was stopped. */
+  stopped?: boolean;
+  /** The option or text with which a question was answered in this window. */
+  answer?: string;
+}
+
+export interface PlanEntry {
+  id: string;
+  text: string;
+  /** `ready` waits for the block's own buttons, `asking` for a card. */
+  state: 'writing' | 'asking' | 'ready' | 'approved' | 'keep' | 'rejected';
+}
+
+/** Why the application sent a message by itself. */
+export type AutoSource = true | 'wake' | 'loop' | 'schedule';
+
+/** What a user message shows besides its text. */
+export interface Attachments {
+  /** Where the pictures lie: absolute, or relative to the project or the set. */
+  images?: string[];
+  /** Paths of uploaded files. */
+  files?: string[];
+  /** Label of the attached cards. */
+  card?: string;
+}
+
+/** Messages are replaced, never altered: views and the mirror compare them by identity. */
+export interface ChatMessage extends Attachments {
+  role: 'user' | 'assistant';
+  text: string;
+  /** In the order in which they began; empty for the user's messages. */
+  tools: ToolCall[];
+
+  /** The turn's id, under which the main process keeps the files as they were before it. */
+  cp?: string;
+  auto?: AutoSource;
+  /** Name of the skill that was sent in place of the text. */
+  skill?: string;
+  /** What the model got, where that differs from `text`. */
+  sent?: string;
+  /** The turn never began, so the model's history lacks this message. */
+  unsent?: boolean;
+
+  approvals?: ApprovalCard[];
+  plans?: PlanEntry[];
+  think?: boolean;
+  thinkText?: string;
+  thinkMs?: number;
+  error?: string;
+  errInfo?: { kind?: string; action?: { type: string }; resetsAt?: number };
+  errorRaw?: string;
+  /** A short remark under the answer, such as that it was stopped. */
+  note?: string;
+  /** Opened for a queued message; removed when it stays empty. */
+  follow?: boolean;
+  /** Ids of the stream items whose text went into this message. */
+  textItems?: string[];
+  usage?: Usage;
+  /** Tokens in the context after the last request. */
+  ctx?: number;
+  metrics?: RunMetrics;
+  /** When the answer began, and how long it took. */
+  started?: number;
+  ms?: number;
+  /** Its turn had not ended when the message was saved. */
+  unfinished?: boolean;
+}
+
+/** A picture as the model gets it. */
+export interface ImageData {
+  /** Base64. */
+  data: string;
+  mimeType: string;
+}
+
+/** A message typed while a turn runs, until the engine takes it. */
+export interface QueueItem extends Attachments {
+  id: string;
+  text: string;
+  /** `steer` reaches the model within the running turn, `followUp` after it. */
+  mode: 'steer' | 'followUp';
+  auto?: AutoSource;
+  skill?: string;
+  promoting?: boolean;
+  /** What the model gets, where that differs from `text`. */
+  send?: string;
+}
+
+/** What comes back into the composer beside the text in `restore`. */
+export interface RestoredAttachments extends Attachments {
+  /** In the order of `images`; absent when only their paths are known. */
+  imageData?: ImageData[];
+}
+
+export type VibeMode = 'full' | 'bare' | 'piBare';
+
+/** What the user chooses for one conversation. */
+export interface ChatOptions {
+  title?: string;
+  pinned?: boolean;
+  archived?: boolean;
+  /** Absolute path of the project folder. */
+  project?: string;
+  engine?: 'flash' | 'pro' | 'harness';
+  vibeMode?: VibeMode;
+  model?: ModelRef;
+  effort?: string;
+  perm?: PermMode;
+  ultra?: boolean;
+  tiered?: boolean;
+  ctxCap?: number;
+  side?: boolean;
+  /** Session key of a side chat's main chat. */
+  parent?: string;
+}
+
+export interface ChatSession extends ChatOptions {
+  chatId: string;
+  messages: ChatMessage[];
+  queued: QueueItem[];
+  /** Paths that agents changed, newest first. */
+  changed?: string[];
+  /** How many messages a side chat took from its parent. */
+  sideBase?: number;
+  /** Times of the first and the last save; absent while there is no file. */
+  created?: string;
+  updated?: string;
+  /** The file's fields that this version does not know, written back as they were. */
+  otherFields?: Record<string, unknown>;
+
+  /** The content is in memory. Only such a session is saved or mirrored. */
+  loaded: boolean;
+  running: boolean;
+  /** A title is generated after the next finished turn. */
+  autoTitle?: boolean;
+  /** Waits to go back into the composer, which takes it with `takeRestored`. */
+  restore?: string;
+  restoreAttachments?: RestoredAttachments;
+  /** Why the last save failed; cleared by the next one that succeeds. */
+  saveError?: string;
+  /** The mind map that was open when the last turn was sent. */
+  mapKey?: string;
+}
