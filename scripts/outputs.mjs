@@ -1,8 +1,20 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { isAbsolute, join, relative } from 'node:path';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, isAbsolute, join, relative } from 'node:path';
+import { buildStaged, pruneOld, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
+const FORMER_BUILDS_STAY = 24 * 60 * 60 * 1000;
 const filesIn = (folder) => readdirSync(join(root, folder)).map((name) => join(folder, name));
 
 // Vite loads only when there is something to build, since every start comes through here.
@@ -10,17 +22,19 @@ const outputs = {
   pages: {
     file: 'pages/index.html',
     settings: ['vite.config.ts', 'src/renderer/icon.svg', ...filesIn('scripts/pages')],
-    async make(plugins) {
+    async make(plugins, folder) {
       const { build } = await import('vite');
-      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', plugins });
+      const outDir = join(folder, 'pages');
+      const outDir = join(folder, 'pages');
+      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', plugins, build: { outDir } });
       const { preparePhonePage } = await import('./pages/phone-page.ts');
-      await preparePhonePage(join(dist, 'pages'));
+      await preparePhonePage(outDir);
     },
   },
   'bridge script': {
     file: 'bridge.js',
     settings: [],
-    async make(plugins) {
+    async make(plugins, outDir) {
       const { build } = await import('vite');
       const lib = { entry: join(root, 'src/bridge/desktop.ts'), formats: ['iife'], name: 'bridge' };
       await build({
@@ -29,7 +43,7 @@ const outputs = {
         logLevel: 'warn',
         plugins,
         build: {
-          outDir: dist,
+          outDir,
           emptyOutDir: false,
           target: 'chrome140',
           lib: { ...lib, fileName: () => 'bridge.js' },
@@ -62,9 +76,31 @@ function isCurrent(file, stamp) {
   return Object.entries(sources).every(([source, state]) => stateOf(source) === state);
 }
 
+const filesBelow = (folder) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+
+/** Moves a finished build into place, the pages last. Former scripts stay for a while: open windows still ask for them. */
+function publish(folder) {
+  const files = filesBelow(folder).sort((a, b) => a.endsWith('.html') - b.endsWith('.html'));
+  for (const file of files) {
+    const target = join(dist, relative(folder, file));
+    mkdirSync(dirname(target), { recursive: true });
+    renameSync(file, target);
+  }
+  if (!existsSync(join(folder, 'pages'))) return;
+  for (const file of filesBelow(join(dist, 'pages')))
+    if (!savedSince(relative(root, file), Date.now() - FORMER_BUILDS_STAY)) rmSync(file, { force: true });
+}
+
 /** Builds what the application loads at run time, or the named outputs only, as far as it is out of date. */
 export async function buildOutputs({ names = Object.keys(outputs), force = false } = {}) {
   mkdirSync(dist, { recursive: true });
+  await withLock(join(dist, '.lock'), () => buildOutdated(names, force));
+}
+
+async function buildOutdated(names, force) {
   for (const name of names) {
     const { file, settings, make } = outputs[name];
     const stamp = join(dist, `.${file.replace('/', '-')}.sources`);
@@ -73,7 +109,8 @@ export async function buildOutputs({ names = Object.keys(outputs), force = false
     const before = Date.now();
     const files = new Set();
     rmSync(stamp, { force: true });
-    await make([noteSources(files)]);
+    await buildStaged(dist, (folder) => make([noteSources(files)], folder));
+    if (name === 'pages') pruneOld(join(dist, 'pages'));
     const sources = ['package-lock.json', 'scripts/outputs.mjs', ...settings, ...files];
     // A file saved while the build ran may have been read before: it counts as changed.
     const states = sources.map((source) => [source, savedSince(source, before) ? 'changed' : stateOf(source)]);
