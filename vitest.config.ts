@@ -29,6 +29,7 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: code('tests'),
+          setupFiles: ['tests/harness/browser-setup.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 2,

@@ -1,0 +1,125 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { buildApplication } from './build.ts';
+import { launch, type Program, type ProgramOptions } from './program.ts';
+import { browserGone, createSandbox, type Files, type Sandbox } from './sandbox.ts';
+import { currentScope } from './scope.ts';
+
+export interface ApplicationOptions extends ProgramOptions {
+  /** The system's language; Chinese unless given. */
+  language?: string;
+  /** A new one unless given. Make it yourself where other options need its paths. */
+  sandbox?: Sandbox;
+  files?: Files;
+  /** See `Sandbox.install`. */
+  programs?: Record<string, string>;
+  /** What the system's dialogs answer, in their order: a list of paths, a path or null, or a button's number. */
+  answers?: unknown[];
+  /** Uncaught errors of the pages that are provoked on purpose. Any other fails the test. */
+  expectedErrors?: RegExp;
+  /** False takes the pages as they were last built. */
+  build?: boolean;
+}
+
+export interface Application extends Program, AsyncDisposable {
+  sandbox: Sandbox;
+  /** The first window. */
+  page: Page;
+  /** The open windows at this moment. */
+  pages(): Page[];
+  /** Waits until exactly so many windows are open and loaded. */
+  windows(count: number): Promise<Page[]>;
+  /** Waits for the window with this title. */
+  window(title: string): Promise<Page>;
+  newWindow(): Promise<Page>;
+  /** Quits if it still runs, and starts on the same data. Files, arguments and answers are not given again. */
+  restart(changes?: ApplicationOptions): Promise<Application>;
+  /** For scripts, since tests clean up by themselves: ends it, and throws if a page had an uncaught error. */
+  close(): Promise<void>;
+}
+
+/** Milliseconds: enough for a machine that is busy with other work. */
+const PATIENCE = 45_000;
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  await once(server.close(), 'close');
+  return port;
+}
+
+/** Asks until there is an answer, but no longer than the program runs. */
+async function poll<T>(program: Program, what: string, find: () => Promise<T | undefined> | T | undefined): Promise<T> {
+  const deadline = Date.now() + PATIENCE;
+  for (;;) {
+    const found = await find();
+    if (found !== undefined) return found;
+    const end = program.process.exitCode ?? program.process.signalCode;
+    if (end !== null) throw new Error(`The application ended (${end}) before ${what}.\n${program.output()}`);
+    if (Date.now() > deadline) throw new Error(`Waited in vain for ${what}.\n${program.output()}`);
+    await sleep(15);
+  }
+}
+
+async function connect(program: Program, port: number): Promise<BrowserContext> {
+  const browser = await poll(program, 'its browser', () =>
+    chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined),
+  );
+  return browser.contexts()[0]!;
+}
+
+async function loaded(page: Page): Promise<Page> {
+  await page.waitForFunction(() => 'kq' in window && document.readyState === 'complete', null, { timeout: PATIENCE });
+  return page;
+}
+
+/** Starts the real application off-screen in a sandbox, and waits for its first window. */
+export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
+  const { language = 'zh', files = {}, programs = {}, answers = [], build = !process.env.VITEST } = options;
+  if (build) await buildApplication();
+  const scope = currentScope();
+  const sandbox = options.sandbox ?? createSandbox();
+  sandbox.write({ ...files, 'answers.json': JSON.stringify(answers) });
+  sandbox.install(programs);
+  const port = await freePort();
+  const env = { LANGUAGE: language, KQ_DEBUG_PORT: String(port), KQ_DIALOG_ANSWERS: sandbox.path('answers.json') };
+  const program = launch(sandbox, { ...options, env: { ...env, ...options.env } });
+  const context = await connect(program, port);
+  await scope.watch(context, options.expectedErrors);
+
+  const pages = () => context.pages();
+  const close = async () => {
+    await program.kill();
+    await browserGone(sandbox);
+    scope.throwPageErrors();
+  };
+  return {
+    ...program,
+    sandbox,
+    page: await loaded(await poll(program, 'its first window', () => pages()[0])),
+    pages,
+    async windows(count) {
+      const open = await poll(program, `${count} windows`, () => (pages().length === count ? pages() : undefined));
+      return Promise.all(open.map(loaded));
+    },
+    window: (title) =>
+      poll(program, `the window "${title}"`, async () => {
+        for (const page of pages()) if ((await page.title().catch(() => '')) === title) return page;
+      }),
+    async newWindow() {
+      const before = pages();
+      await before[0]!.evaluate('kq.newWindow()');
+      return loaded(await poll(program, 'a new window', () => pages().find((page) => !before.includes(page))));
+    },
+    async restart(changes) {
+      await program.quit();
+      await browserGone(sandbox);
+      return startApplication({ ...options, files: {}, args: [], answers: [], ...changes, sandbox });
+    },
+    close,
+    [Symbol.asyncDispose]: close,
+  };
+}

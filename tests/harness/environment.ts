@@ -1,0 +1,40 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
+import { inProject } from './project.ts';
+
+export type Environment = Record<string, string>;
+
+const windows = process.platform === 'win32';
+
+/** Where `npm run peers` puts the outside programs that tests may use. */
+export const peersFolder = inProject('.peers', 'bin');
+
+/** The application also looks for these beyond the path, unless it is told where they are. */
+const agents = { CLAUDE: 'claude', CODEX: 'codex', AGY: 'agy', DSH: 'dsh', CURSOR: 'cursor-agent' };
+
+/**
+ * Makes `home`, `tmp` and `bin` in the folder and gives an environment that knows only them, the peers and the
+ * system's own programs. Nothing of this process's environment is in it.
+ */
+export function createEnvironment(folder: string): Environment {
+  const [home, temporary, bin] = [join(folder, 'home'), join(folder, 'tmp'), join(folder, 'bin')];
+  for (const each of [home, temporary, bin]) mkdirSync(each, { recursive: true });
+  const systemRoot = process.env.SystemRoot ?? 'C:\\Windows';
+  if (!windows) symlinkSync(process.execPath, join(bin, basename(process.execPath)));
+  const system = windows ? [join(systemRoot, 'System32'), join(process.execPath, '..')] : ['/usr/bin', '/bin'];
+  return {
+    HOME: home,
+    TMPDIR: temporary,
+    PATH: [bin, peersFolder, ...system].join(delimiter),
+    LANG: 'C.UTF-8',
+    ...Object.fromEntries(Object.entries(agents).map(([key, name]) => [`KQ_CORVASH_${key}`, join(bin, name)])),
+    ...(windows && {
+      SystemRoot: systemRoot,
+      USERPROFILE: home,
+      APPDATA: join(home, 'AppData', 'Roaming'),
+      LOCALAPPDATA: join(home, 'AppData', 'Local'),
+      TEMP: temporary,
+      TMP: temporary,
+    }),
+  };
+}

@@ -1,0 +1,18 @@
+import { expect, it, vi } from 'vitest';
+import { createSandbox, launch, startApplication } from './index.ts';
+
+it('lets nothing of the surrounding environment reach a program', async () => {
+  vi.stubEnv('OPENAI_API_KEY', 'made-up');
+  const sandbox = createSandbox();
+  sandbox.write({ 'tell.mjs': 'console.log(JSON.stringify(process.env))' });
+  const program = launch(sandbox, { main: sandbox.path('tell.mjs'), env: { GIVEN: 'yes' } });
+  await program.ended();
+  expect(JSON.parse(program.output())).toEqual({ ...sandbox.env, GIVEN: 'yes' });
+  expect(program.output()).not.toContain('made-up');
+});
+
+it.fails('fails a test for an uncaught error in a later window', async () => {
+  const app = await startApplication();
+  const second = await app.newWindow();
+  await Promise.all([second.waitForEvent('pageerror'), second.evaluate('void Promise.reject(new Error("planted"))')]);
+});

@@ -1,0 +1,60 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Environment } from './environment.ts';
+import { inProject } from './project.ts';
+import type { Sandbox } from './sandbox.ts';
+import { currentScope } from './scope.ts';
+
+export interface ProgramOptions {
+  /** The module to run in place of the application's own. */
+  main?: string;
+  args?: string[];
+  /** Added to the sandbox's environment. */
+  env?: Environment;
+}
+
+export interface Program {
+  process: ChildProcess;
+  /** Everything that it has printed so far, errors included. */
+  output(): string;
+  /** Waits for its end and gives the exit code, which is null after a kill. */
+  ended(): Promise<number | null>;
+  /** Asks it to end, as the system does at a logout. */
+  quit(): Promise<number | null>;
+  /** Ends it without warning. */
+  kill(): Promise<void>;
+}
+
+const running = new Set<ChildProcess>();
+process.prependListener('exit', () => {
+  for (const child of running) child.kill('SIGKILL');
+});
+
+/** Runs a main process in the sandbox without looking at its windows: a second launch, for one. */
+export function launch(sandbox: Sandbox, options: ProgramOptions = {}): Program {
+  const { main = inProject('src/main/index.ts'), args = [], env } = options;
+  const child = spawn(process.execPath, [main, ...args], {
+    cwd: sandbox.home,
+    env: { ...sandbox.env, ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  running.add(child);
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+  }
+  if (process.env.VITEST) child.stderr.on('data', (text) => process.stderr.write(text));
+  const ended = new Promise<number | null>((resolve) => {
+    child.on('close', resolve);
+    // A program that it started may keep the pipes open.
+    child.on('exit', (code) => setTimeout(resolve, 200, code));
+  }).finally(() => running.delete(child));
+  const signal = (name: NodeJS.Signals) => {
+    child.kill(name);
+    return ended;
+  };
+  const kill = async () => void (await signal('SIGKILL'));
+  currentScope().resources.defer(kill);
+  return { process: child, output: () => output, ended: () => ended, quit: () => signal('SIGTERM'), kill };
+}
