@@ -1,20 +1,9 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
-import { dirname, isAbsolute, join, relative } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { isAbsolute, join, relative } from 'node:path';
 import { buildStaged, pruneOld, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
-const FORMER_BUILDS_STAY = 24 * 60 * 60 * 1000;
 const filesIn = (folder) => readdirSync(join(root, folder)).map((name) => join(folder, name));
 
 // Vite loads only when there is something to build, since every start comes through here.
@@ -24,7 +13,6 @@ const outputs = {
     settings: ['vite.config.ts', 'src/renderer/icon.svg', ...filesIn('scripts/pages')],
     async make(plugins, folder) {
       const { build } = await import('vite');
-      const outDir = join(folder, 'pages');
       const outDir = join(folder, 'pages');
       await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', plugins, build: { outDir } });
       const { preparePhonePage } = await import('./pages/phone-page.ts');
@@ -74,24 +62,6 @@ function isCurrent(file, stamp) {
   if (!existsSync(join(dist, file)) || !existsSync(stamp)) return false;
   const sources = JSON.parse(readFileSync(stamp, 'utf8'));
   return Object.entries(sources).every(([source, state]) => stateOf(source) === state);
-}
-
-const filesBelow = (folder) =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name));
-
-/** Moves a finished build into place, the pages last. Former scripts stay for a while: open windows still ask for them. */
-function publish(folder) {
-  const files = filesBelow(folder).sort((a, b) => a.endsWith('.html') - b.endsWith('.html'));
-  for (const file of files) {
-    const target = join(dist, relative(folder, file));
-    mkdirSync(dirname(target), { recursive: true });
-    renameSync(file, target);
-  }
-  if (!existsSync(join(folder, 'pages'))) return;
-  for (const file of filesBelow(join(dist, 'pages')))
-    if (!savedSince(relative(root, file), Date.now() - FORMER_BUILDS_STAY)) rmSync(file, { force: true });
 }
 
 /** Builds what the application loads at run time, or the named outputs only, as far as it is out of date. */
