@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { ListEntry } from '@lumivane/core/channels';
 import { isUnreadableLib, LIB_FILE } from '@lumivane/core/formats';
+import type { ListEntry } from '@lumivane/core/library';
 import type { Writing } from '../save/index.ts';
 import type { PageLoad, Roots } from './roots.ts';
 

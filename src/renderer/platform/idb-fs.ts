@@ -1,5 +1,4 @@
-import type { ListEntry } from '@lumivane/core/channels';
-import type { VaultFS } from '@lumivane/core/library';
+import type { ListEntry, VaultFS } from '@lumivane/core/library';
 import { createStore, del, get, keys, set, type UseStore } from 'idb-keyval';
 
 const keyOf = (path: string): string => `f:${path}`;

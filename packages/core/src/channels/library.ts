@@ -1,9 +1,4 @@
-/** One entry of a library folder; `mtime` (milliseconds) only when times were asked for. */
-export interface ListEntry {
-  name: string;
-  dir: boolean;
-  mtime?: number;
-}
+import type { ListEntry } from '../library/index.ts';
 
 /** A file picked for import: its bytes, or for large files and media its place on the computer. */
 export type PickedFile = { name: string; data: Uint8Array } | { name: string; path: string };

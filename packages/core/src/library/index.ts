@@ -29,5 +29,5 @@ export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { baseName, extOf, joinPath, parentOf } from './paths.ts';
 export { mergeRuns, type Run } from './runs.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';
-export type { Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
+export type { ListEntry, Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
 export { Vault } from './vault.ts';

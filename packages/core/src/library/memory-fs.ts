@@ -1,6 +1,5 @@
-import type { ListEntry } from '../channels/index.ts';
 import { parentOf } from './paths.ts';
-import type { VaultFS } from './types.ts';
+import type { ListEntry, VaultFS } from './types.ts';
 
 /** A library in memory: for a single file opened on its own, and for tests. */
 export class MemoryFS implements VaultFS {

@@ -1,7 +1,6 @@
-import type { ListEntry } from '../channels/index.ts';
 import { isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
-import type { VaultFS } from './types.ts';
+import type { ListEntry, VaultFS } from './types.ts';
 
 /** Requests under way: enough to hide the time that each takes, and few enough to leave room for others. */
 const AT_ONCE = { single: 64, batch: 8 };

@@ -1,6 +1,12 @@
-import type { ListEntry } from '../channels/index.ts';
 import type { Card, MindMap, SetMeta } from '../formats/index.ts';
 import type { SourceKind } from './source-kinds.ts';
+
+/** One entry of a library folder; `mtime` (milliseconds) only when times were asked for. */
+export interface ListEntry {
+  name: string;
+  dir: boolean;
+  mtime?: number;
+}
 
 /** The library's files. Every path is relative to the library root, with `/` between segments; the root is ''. */
 export interface VaultFS {

@@ -10,7 +10,7 @@ export {
   MarkdownCard,
   type MarkdownCardProps,
 } from './cards/markdown-card.tsx';
-export { shortUrl } from './chat/addresses.ts';
+export { decodeAddress, isLocalPath, looksLikeFile, shortUrl } from './chat/addresses.ts';
 export { cleanHtml } from './clean.ts';
 export { codeRanges } from './code-ranges.ts';
 export { connectMarkdown, type MarkdownPlace } from './connect.ts';

@@ -1,4 +1,4 @@
-import { type ReactElement, useLayoutEffect, useMemo, useRef } from 'react';
+import { type ReactElement, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
 import { answerClicks } from './connect.ts';
 import { htmlOrSource } from './html-or-source.ts';
 import { mdToHtml } from './render.ts';
@@ -14,6 +14,8 @@ export interface MarkdownViewProps {
   chat?: boolean;
   /** The text is still being written: each update draws only what it changes, and marks left open are closed. */
   growing?: boolean;
+  /** Hears of the elements that were just put into the page, before they are painted. */
+  onWrite?: (written: Element[], root: Element) => void;
 }
 
 const classes = (className?: string): string => (className ? `${className} md` : 'md');
@@ -26,20 +28,24 @@ export function MarkdownView(props: MarkdownViewProps): ReactElement {
   return grew.current ? <GrowingMarkdown key={place} {...props} /> : <WholeMarkdown {...props} />;
 }
 
-function WholeMarkdown({ text, className, set, chat = false }: MarkdownViewProps): ReactElement {
+function WholeMarkdown({ text, className, set, chat = false, onWrite }: MarkdownViewProps): ReactElement {
   const html = useMemo(() => htmlOrSource(text, (source) => mdToHtml(source, { chat })), [text, chat]);
   const reference = useMarkdownHtml(html, { set });
+  const written = useEffectEvent((root: Element) => onWrite?.([...root.children], root));
+  useLayoutEffect(() => void (html && reference.current && written(reference.current)), [html, reference]);
   return <div ref={reference} className={classes(className)} />;
 }
 
-function GrowingMarkdown({ text, className, set, chat = false, growing = false }: MarkdownViewProps): ReactElement {
+function GrowingMarkdown(props: MarkdownViewProps): ReactElement {
+  const { text, className, set, chat = false, growing = false, onWrite } = props;
+  const written = useEffectEvent((elements: Element[], root: Element) => onWrite?.(elements, root));
   const reference = useRef<HTMLDivElement>(null);
   const show = useRef<(text: string, done: boolean) => void>(null);
   useLayoutEffect(() => {
     const root = reference.current as HTMLDivElement;
     const update = streamMarkdown({ chat });
     const write = blockWriter(root, { set });
-    show.current = (now, done) => write(update(now, done));
+    show.current = (now, done) => written(write(update(now, done)), root);
     const stop = answerClicks(root, { set });
     return () => {
       stop();

@@ -1,7 +1,7 @@
 import { Lexer, Marked, type Token, type Tokens } from 'marked';
 import { escapeHtml } from '../../kit/typeset/index.ts';
 import { calloutExtension } from './callouts.ts';
-import { diagramContainer } from './diagrams/diagram-html.ts';
+import { diagramContainer } from './diagram-html.ts';
 import { decodeEntities, escapeAroundEntities } from './html.ts';
 import { imageHtml } from './image-html.ts';
 import { inlineExtensions, inlinePass } from './inline-passes.ts';

@@ -2,13 +2,13 @@ import { escapeHtml, renderTex } from '../../kit/typeset/index.ts';
 import { decorateChatHtml } from './chat/decorate.ts';
 import { linkChatFiles } from './chat/files.ts';
 import { cleanHtml } from './clean.ts';
+import { unfinishedDiagram } from './diagram-html.ts';
 import { cutFormulas, type Formula, fillPlaceholders, findFormulas } from './formulas.ts';
 import { iconHtml, isIconName } from './icons.ts';
 import { withPlainLineEnds } from './line-ends.ts';
 import { indentListMath } from './list-formulas.ts';
 import { parseMarkdown } from './parser.ts';
 import { propertiesLength } from './properties.ts';
-import { unfinishedDiagram } from './streaming/close-open-blocks.ts';
 
 export interface MarkdownOptions {
   /** Decorates tables, code, links and file names for conversations. */

@@ -1,5 +1,5 @@
+import { type DiagramResult, diagramHtml } from '../diagram-html.ts';
 import type { DiagramTheme } from './colours.ts';
-import { type DiagramResult, diagramHtml } from './diagram-html.ts';
 import { currentDiagramTheme, followDiagramTheme } from './page-theme.ts';
 import { renderDiagram } from './render-diagram.ts';
 

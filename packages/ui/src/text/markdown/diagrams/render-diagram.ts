@@ -1,6 +1,6 @@
+import type { DiagramResult } from '../diagram-html.ts';
 import { svgDataUrl } from '../svg/index.ts';
 import { type DiagramTheme, diagramFont } from './colours.ts';
-import type { DiagramResult } from './diagram-html.ts';
 import { normalizeDiagramSvg } from './normalize-svg.ts';
 
 let initialisedFor = '';

@@ -1,8 +1,6 @@
+import { unfinishedDiagram } from '../diagram-html.ts';
 import { fenceOf, openFence } from './fences.ts';
 import { repairLastLine } from './repair-last-line.ts';
-
-/** Follows a diagram whose source is still growing: it shows as source and is not drawn yet. */
-export const unfinishedDiagram = '<!--unfinished-diagram-->';
 
 const blockOpener = /^[\s>]*(?:`{1,2}|~{1,2}|[-*+]|\d{1,9}[.)]|#{1,6}|[-=*_]{1,2}|>)\s*$/;
 const delimiterRow = /^\s*\|?(?:\s*:?-+:?\s*\|)*\s*(?::?-+:?\s*)?$/;

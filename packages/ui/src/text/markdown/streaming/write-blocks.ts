@@ -16,9 +16,9 @@ const holderOfItems = (element: Element | null | undefined): Element | null | un
 
 /**
  * Shows a growing text in an element: each call puts in what has changed since the one before, so what stays keeps its
- * place, its selection and its loaded pictures.
+ * place, its selection and its loaded pictures. It gives the elements that it put in.
  */
-export function blockWriter(root: Element, place: MarkdownPlace): (blocks: readonly StreamedBlock[]) => void {
+export function blockWriter(root: Element, place: MarkdownPlace): (blocks: readonly StreamedBlock[]) => Element[] {
   let written: WrittenBlock[] = [];
 
   const write = (block: StreamedBlock, next: ChildNode | null): WrittenBlock => {
@@ -46,5 +46,6 @@ export function blockWriter(root: Element, place: MarkdownPlace): (blocks: reado
     const changed = blocks.slice(start, blocks.length - end).map((block) => write(block, next));
     written = [...written.slice(0, start), ...changed, ...following];
     if (changed.some(({ block }) => block.html.includes('mmd-busy'))) drawDiagrams(root);
+    return changed.flatMap(({ nodes }) => nodes).filter((node) => node instanceof Element);
   };
 }

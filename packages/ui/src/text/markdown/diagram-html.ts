@@ -1,5 +1,5 @@
-import { escapeHtml } from '../../../kit/typeset/index.ts';
-import { codeHtml, imageHtml, sourceHtml } from '../image-html.ts';
+import { escapeHtml } from '../../kit/typeset/index.ts';
+import { codeHtml, imageHtml, sourceHtml } from './image-html.ts';
 
 /** A drawn diagram as an image, or why it could not be drawn. */
 export type DiagramResult = { url: string; w: number; h: number } | { err: string };
@@ -25,3 +25,6 @@ export function diagramHtml(source: string, result?: DiagramResult): string {
 /** The place of a diagram in a text; the page draws into it as soon as it is shown. */
 export const diagramContainer = (source: string): string =>
   `<div class="md-mmd mmd-busy">${diagramHtml(source)}</div>\n`;
+
+/** Follows a diagram whose source is still growing: it shows as source and is not drawn yet. */
+export const unfinishedDiagram = '<!--unfinished-diagram-->';

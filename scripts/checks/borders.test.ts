@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest';
+import { borderFaults } from './borders.ts';
+
+const ui = (path: string) => `packages/ui/src/${path}`;
+const sound = {
+  'packages/core/src/text/index.ts': '',
+  'src/main/hub/index.ts': `import './claude/index.ts'; import './turn.ts';`,
+  'src/main/hub/turn.ts': `import { a } from './claude/index.ts';`,
+  'src/main/hub/kinds.ts': '',
+  'src/main/hub/claude/index.ts': `import type { K } from '../kinds.ts'; import { t } from '@lumivane/core/text';`,
+  'src/main/hub/claude/stream.ts': '',
+  'src/main/sync/index.ts': `import { b } from '../hub/index.ts';`,
+  [ui('features.ts')]: `import './library/map/register.ts';`,
+  [ui('kit/controls/index.ts')]: '',
+  [ui('library/map/register.ts')]: `import { c } from '../../kit/controls/index.ts';`,
+  [ui('library/map/index.ts')]: '',
+};
+const faultsWith = (files: object) => borderFaults(new Map(Object.entries({ ...sound, ...files })));
+
+it('finds nothing in a sound tree', () => expect(faultsWith({})).toEqual([]));
+
+it.each([
+  ['src/cli/index.ts', '', 'src/cli has no rule'],
+  [ui('misc/index.ts'), '', 'is no area'],
+  ['packages/core/src/text/a.ts', `import { a } from '@lumivane/ui/kit/controls';`, 'may not use packages/ui'],
+  ['src/main/sync/a.ts', `import { a } from '../../../packages/core/src/text/index.ts';`, 'by its name'],
+  ['src/main/sync/a.ts', `import { a } from '../hub/claude/index.ts';`, 'past the index of src/main/hub'],
+  ['src/main/hub/a.ts', `import { a } from './claude/stream.ts';`, 'past the index of src/main/hub/claude'],
+  ['src/main/hub/claude/stream.ts', `await import('../../sync/index.ts');`, 'circle: src/main/'],
+  ['src/main/hub/claude/stream.ts', `import { a } from '../turn.ts';`, 'circle: src/main/hub/claude'],
+  [ui('kit/controls/a.ts'), `import { a } from '../../text/editor/index.ts';`, 'kit comes before text'],
+  [ui('library/pdf/a.ts'), `import '../map/register.ts';`, 'only features.ts'],
+])('refuses %s with %j', (file, text, fault) => {
+  expect(faultsWith({ [file]: text }).join('\n')).toContain(fault);
+});

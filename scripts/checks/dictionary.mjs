@@ -1,0 +1,45 @@
+import { readdirSync } from 'node:fs';
+
+/** Texts that two dictionary files translate: one would silently win. */
+async function doubledTexts() {
+  const folder = new URL('../../packages/core/src/i18n/en/', import.meta.url);
+  const owners = new Map();
+  const faults = [];
+  for (const file of readdirSync(folder).filter((name) => name !== 'index.ts')) {
+    const { default: texts } = await import(new URL(file, folder).href);
+    for (const key of Object.keys(texts)) {
+      if (owners.has(key)) faults.push(`dictionary: "${key}" stands in ${owners.get(key)} and in ${file}`);
+      owners.set(key, file);
+    }
+  }
+  return faults;
+}
+
+/** Texts without their English, and translations that name other placeholders. */
+export async function dictionaryFaults(sources) {
+  const { english } = await import(new URL('../../packages/core/src/i18n/en/index.ts', import.meta.url).href);
+  const faults = await doubledTexts();
+  const used = /\btx\(\s*(?:'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)"|`((?:[^`\\$]|\\.)*)`)/g;
+  for (const [file, text] of sources) {
+    if (/\.test\.tsx?$/.test(file)) continue;
+    for (const match of text.matchAll(used)) {
+      const raw = match[1] ?? match[2] ?? match[3];
+      const key = raw.replace(/\\(u\{[0-9a-fA-F]+\}|u[0-9a-fA-F]{4}|.|\n)/g, (_, what) => {
+        if (what[0] === 'u' && what.length > 1)
+          return String.fromCodePoint(Number.parseInt(what.replace(/[u{}]/g, ''), 16));
+        return { n: '\n', t: '\t', r: '\r', '\n': '' }[what] ?? what;
+      });
+      if (/[\u3400-\u9fff]/.test(key) && !Object.hasOwn(english, key)) faults.push(`${file}: no English for "${key}"`);
+    }
+  }
+  const names = (text) =>
+    [...text.matchAll(/\{(\w+)\}/g)]
+      .map(([, name]) => name)
+      .sort()
+      .join();
+  for (const [key, value] of Object.entries(english)) {
+    const [wanted, given] = [key, value].map((text) => [...new Set(names(text).split(','))].join());
+    if (wanted !== given) faults.push(`dictionary: "${key}" and its English name other placeholders`);
+  }
+  return faults;
+}

@@ -1,0 +1,13 @@
+/** What each layer may import besides itself and the outside packages. A layer that is missing here fails the check. */
+export const mayUse: Record<string, string[]> = {
+  'packages/core': [],
+  'packages/runtime': [],
+  'packages/ai': ['packages/core'],
+  'packages/ui': ['packages/core', 'packages/ai'],
+  'src/main': ['packages/core', 'packages/ai', 'packages/runtime'],
+  'src/bridge': ['packages/core', 'packages/runtime'],
+  'src/renderer': ['packages/core', 'packages/runtime', 'packages/ui', 'src/bridge'],
+};
+
+/** The areas of the interface. Each imports only those before it. */
+export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', 'browser', 'bots', 'music', 'phone'];
