@@ -2,36 +2,32 @@
 import './language/index.ts';
 // Remote access will load here: it wraps the handlers that are registered after it.
 
-import { registerAgent } from './agent/index.ts';
 import { registerBackground, trayRowsChanged } from './background/index.ts';
 import { reportUnanswered } from './capabilities/index.ts';
-import { registerDesktopEntry } from './desktop-entry/index.ts';
-import { registerExport } from './exporting/index.ts';
 import { registerLanguage, rereadLanguage } from './language/index.ts';
-import { changed, registerLibrary, resolveInVault } from './library/index.ts';
-import { registerImportDialog, registerMedia } from './media/index.ts';
-import { openQuickFromArgv, quickOpenReady, registerQuickOpen } from './quick-open/index.ts';
 import { startUp } from './startup/index.ts';
-import { registerUpdates } from './updates/index.ts';
 import { createWindow, registerWindows } from './windows/index.ts';
 
-/** Features in the order in which they register; those without a function have their place but are not built yet. */
+/**
+ * Features in the order in which they register. Their entries load while the browser starts; those without `load` have
+ * their place but are not built yet.
+ */
 await startUp({
   early: [
-    { name: 'windows', register: registerWindows },
-    { name: 'library', register: registerLibrary },
+    { name: 'windows', load: async () => registerWindows },
+    { name: 'library', load: async () => (await import('./library/index.ts')).registerLibrary },
     { name: 'phone chats' },
-    { name: 'import dialog', register: registerImportDialog },
-    { name: 'quick open', register: registerQuickOpen },
-    { name: 'language', register: () => registerLanguage(trayRowsChanged) },
+    { name: 'import dialog', load: async () => (await import('./media/index.ts')).registerImportDialog },
+    { name: 'quick open', load: async () => (await import('./quick-open/index.ts')).registerQuickOpen },
+    { name: 'language', load: async () => () => registerLanguage(trayRowsChanged) },
     { name: 'keep-alive' },
   ],
   whenReady: [
-    { name: 'language', register: rereadLanguage },
+    { name: 'language', load: async () => rereadLanguage },
     { name: 'user guide' },
     { name: 'AI core' },
     { name: 'local models' },
-    { name: 'agent sessions', register: registerAgent },
+    { name: 'agent sessions', load: async () => (await import('./agent/index.ts')).registerAgent },
     { name: 'agent hub' },
     { name: 'shell icons' },
     { name: 'schedules' },
@@ -40,17 +36,17 @@ await startUp({
     { name: 'TeX' },
     { name: 'notebook kernels' },
     { name: 'terminal' },
-    { name: 'export', register: registerExport },
+    { name: 'export', load: async () => (await import('./exporting/index.ts')).registerExport },
     { name: 'MCP connectors' },
     { name: 'Notion import' },
-    { name: 'updater', register: registerUpdates },
+    { name: 'updater', load: async () => (await import('./updates/index.ts')).registerUpdates },
     { name: 'backup' },
     { name: 'sync' },
     { name: 'browser' },
     { name: 'guest keys' },
     { name: 'frame injection' },
     { name: 'bookmarks import' },
-    { name: 'library media', register: () => registerMedia(resolveInVault, changed) },
+    { name: 'library media', load: async () => (await import('./media/index.ts')).registerMedia },
     { name: 'project files' },
     { name: 'project git' },
     { name: 'remote access' },
@@ -60,10 +56,8 @@ await startUp({
     { name: 'computer use' },
     { name: 'semantic search' },
     { name: 'music' },
-    { name: 'desktop entry', register: registerDesktopEntry },
-    { name: 'background mode', register: () => registerBackground(() => void createWindow()) },
-    { name: 'check of the capabilities', register: reportUnanswered },
+    { name: 'desktop entry', load: async () => (await import('./desktop-entry/index.ts')).registerDesktopEntry },
+    { name: 'background mode', load: async () => () => registerBackground(() => void createWindow()) },
+    { name: 'check of the capabilities', load: async () => reportUnanswered },
   ],
-  quickOpenReady,
-  openQuickFromArgv,
 });

@@ -20,10 +20,11 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   await startServer(openPages(options.pages));
   const profile = join(getFolder('userData'), 'browser');
   const place = { profile, port: serverPort(), language: options.language, downloads: getFolder('downloads') };
-  const { browser } = await openStage(place, hearHelper).catch((error) => {
+  const opened = openStage(place, hearHelper).catch((error) => {
     console.error(error.message);
     process.exit(1);
   });
+  const [{ browser }] = await Promise.all([opened, options.meanwhile?.()]);
   endWith({
     async closeWindows() {
       await leaveAll();

@@ -6,7 +6,7 @@ export interface BotTray {
   resumeAll(): void;
 }
 
-/** What can keep the application at work without a window. Each subsystem fills in its part when it registers. */
+/** What can keep the application at work without a window. Each feature fills in its part when it registers. */
 export interface Duties {
   /** An enabled scheduled task, or a conversation that waits to go on. */
   scheduleDuties(): boolean | Promise<boolean>;

@@ -82,7 +82,7 @@ export function askForRevival(ask: () => boolean): void {
 /** Whether this launch shall show no window. */
 export const launchedInBackground = (): boolean => process.argv.includes(hiddenLaunch) || revived();
 
-/** Tells what keeps the application at work; each subsystem gives the part that it knows. */
+/** Tells what keeps the application at work; each feature gives the part that it knows. */
 export function provideDuties(part: Partial<Duties>): void {
   Object.assign(duties, part);
 }

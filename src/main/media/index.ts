@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { sourceExtensions } from '@lumivane/core/library';
-import { type Sender, serveScheme, showOpenDialog } from '@lumivane/runtime';
+import { serveScheme, showOpenDialog } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
+import { changed, resolveInVault } from '../library/index.ts';
 import { copyIn } from './copy-in.ts';
 import { libraryMedia } from './library-media.ts';
 import { pickedFile } from './pick.ts';
@@ -23,10 +24,7 @@ export function registerImportDialog(): void {
 }
 
 /** Serves audio and video of the library, and copies picked files into it. */
-export function registerMedia(
-  resolveInVault: (path: string, sender?: Sender) => string,
-  changed: (sender: Sender, path: string) => void,
-): void {
+export function registerMedia(): void {
   serveScheme('kq-media', libraryMedia(resolveInVault));
   handle('fs:copyIn', async (sender, source, destination) => {
     await copyIn(source, destination, (path) => resolveInVault(path, sender));

@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, onApp, type Sender, serveScheme } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
+import { openFilesWith } from '../startup/index.ts';
 import { filesFromArgv } from './arguments.ts';
 import { isQuickEditable, isQuickPath, isQuickText, quickKindOf } from './kinds.ts';
 import { OpenFile } from './open-file.ts';
@@ -70,7 +71,7 @@ export function openQuick(path: string): boolean {
 }
 
 /** Opens the files that a later launch names; false when there are none. */
-export const openQuickFromArgv = (args: string[], folder: string): boolean =>
+const openQuickFromArgv = (args: string[], folder: string): boolean =>
   filesFromArgv(args.slice(1), folder).filter(openQuick).length > 0;
 
 /** The file behind an id, for nobody but the window that shows it. */
@@ -82,6 +83,7 @@ function fileOf(id: unknown, { window }: Sender): OpenFile {
 
 export function registerQuickOpen(): void {
   onApp('openFile', openQuick);
+  openFilesWith({ atLaunch: quickOpenReady, later: openQuickFromArgv });
 
   handle('qmd:info', async (sender, id) => {
     const file = fileOf(id, sender);
@@ -112,7 +114,7 @@ export function registerQuickOpen(): void {
 }
 
 /** From now on files open at once. Opens those that this launch names, and tells whether there were any. */
-export function quickOpenReady(): boolean {
+function quickOpenReady(): boolean {
   ready = true;
   serveScheme(
     'kq-quick',

@@ -1,5 +1,5 @@
+import { createRequire } from 'node:module';
 import { encodingOf, sideHunks, type TextEncoding } from '@lumivane/core/text';
-import iconv from 'iconv-lite';
 
 /** A text file as it lies on the disk. */
 export interface TextFile {
@@ -8,12 +8,15 @@ export interface TextFile {
   text: string;
 }
 
+// Few files need it, and its tables take long to load.
+const iconv = (): typeof import('iconv-lite') => createRequire(import.meta.url)('iconv-lite');
+
 const lineEnd = /\r\n?|\n/g;
 const isWide = ({ name }: TextEncoding) => name.startsWith('utf-16');
 const decode = (bytes: Uint8Array, { name }: TextEncoding) => new TextDecoder(name, { ignoreBOM: true }).decode(bytes);
 
 function encode(text: string, { name }: TextEncoding): Buffer {
-  if (name === 'gb18030') return iconv.encode(text, name);
+  if (name === 'gb18030') return iconv().encode(text, name);
   if (name === 'utf-8') return Buffer.from(text);
   const units = Buffer.from(text, 'utf16le');
   return name === 'utf-16le' ? units : units.swap16();

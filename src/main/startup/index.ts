@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import { langTag } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 import {
   exitNow,
   isPackaged,
@@ -7,6 +7,7 @@ import {
   quit,
   setAppName,
   setSwitches,
+  showMessage,
   startRuntime,
   takeInstanceLock,
 } from '@lumivane/runtime';
@@ -15,22 +16,27 @@ import { settleDataFolder } from '../data-folder/index.ts';
 import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createWindow } from '../windows/index.ts';
+import { type Feature, loadFeatures } from './features.ts';
 import { secondLaunch } from './launches.ts';
-
-/** A place in the start-up order; without `register` it waits for its feature. */
-export interface Feature {
-  name: string;
-  register?: () => void;
-}
 
 export interface StartUp {
   /** Handlers that must be there before any window or file arrives. */
   early: Feature[];
   whenReady: Feature[];
+}
+
+export interface FileOpener {
   /** Opens the files that this launch names, and tells whether there were any. */
-  quickOpenReady(): boolean;
+  atLaunch(): boolean;
   /** The same for a later launch. */
-  openQuickFromArgv(args: string[], folder: string): boolean;
+  later(args: string[], folder: string): boolean;
+}
+
+let opener: FileOpener = { atLaunch: () => false, later: () => false };
+
+/** Says who opens the files that a launch names. */
+export function openFilesWith(files: FileOpener): void {
+  opener = files;
 }
 
 const built = (path: string) => fileURLToPath(new URL(`../../../dist/${path}`, import.meta.url));
@@ -47,27 +53,50 @@ function openFirstWindow(openedFiles: boolean): void {
   if (hidden) startInBackground();
 }
 
-export async function startUp({ early, whenReady, quickOpenReady, openQuickFromArgv }: StartUp): Promise<void> {
+function tellFailures(failures: string[]): void {
+  showMessage(null, {
+    message: tx('有功能没能启动'),
+    detail: [tx('其余功能照常可用。重新启动后仍是这样的话，请重新安装 Lumivane。'), ...failures].join('\n'),
+    buttons: [tx('关闭')],
+  }).catch((error) => console.error(error));
+}
+
+export async function startUp({ early, whenReady }: StartUp): Promise<void> {
   settleDataFolder();
   readSwitches();
-  for (const { register } of early) register?.();
-
   if (!(await takeInstanceLock())) return exitNow(0);
-  onApp('secondLaunch', (launch) => secondLaunch(launch, { openFiles: openQuickFromArgv, realWindows, bringBack }));
+
+  const started = Promise.withResolvers<void>();
+  onApp('secondLaunch', async (launch) => {
+    await started.promise;
+    await secondLaunch(launch, { openFiles: opener.later, realWindows, bringBack });
+  });
   // A slow disk may take longer for the last words than the windows wait for their answer.
   onApp('willQuit', (waitFor) => waitFor(allDone()));
   onApp('windowsGone', () => {
     if (process.platform !== 'darwin') quit();
   });
 
+  const failures: string[] = [];
+  const report = (name: string, error: unknown) => {
+    console.error(`The feature "${name}" could not start.`, error);
+    failures.push(`${name}: ${error instanceof Error ? error.message : error}`);
+  };
+  let registerRest = () => {};
   const server = process.env.KQ_PAGES;
   await startRuntime({
     pages: server ? { server } : { folder: built('pages') },
     bridge: built('bridge.js'),
     language: langTag(),
+    async meanwhile() {
+      (await loadFeatures(early, report))();
+      registerRest = await loadFeatures(whenReady, report);
+    },
   });
   setAppName('Lumivane');
-  for (const { register } of whenReady) register?.();
-  openFirstWindow(quickOpenReady());
+  registerRest();
+  openFirstWindow(opener.atLaunch());
   onApp('activate', bringBack);
+  started.resolve();
+  setImmediate(() => failures.length > 0 && tellFailures(failures));
 }

@@ -1,4 +1,7 @@
 export default {
+  有功能没能启动: 'A feature could not start',
+  '其余功能照常可用。重新启动后仍是这样的话，请重新安装 Lumivane。':
+    'Everything else works as usual. If this remains after a restart, please install Lumivane again.',
   // Saving and library files
   '磁盘没有写全，原来的内容没有动：{path}': 'The disk did not take everything; the former content is untouched: {path}',
   '没能写完 {target}；完整的内容在 {whole}': 'Could not finish writing {target}; the whole content is in {whole}',
