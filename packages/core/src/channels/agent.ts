@@ -1,5 +1,5 @@
 import type { PermMode } from './approvals.ts';
-import type { ModelRef } from './models.ts';
+import type { ModelFailure, ModelRef, ThinkingLevel } from './models.ts';
 
 /** `flash` is the built-in loop, `pro` is Dudor, `harness` the Corvash hub. */
 export type Engine = 'flash' | 'pro' | 'harness';
@@ -28,8 +28,7 @@ export interface SessionConfig {
   engine?: Engine;
   harness?: { shell: string; session?: string };
   model?: ModelRef;
-  /** The thinking level. */
-  effort?: string;
+  effort?: ThinkingLevel;
   /** The context size, in tokens, to stay under when the model's own window is larger. */
   ctxCap?: number;
   tiered?: boolean;
@@ -139,13 +138,8 @@ export interface RunMetrics extends Omit<SubMetrics, 'n'> {
   subs?: SubMetrics;
 }
 
-export interface AgentErrorEvent {
+export interface AgentErrorEvent extends ModelFailure {
   type: 'error';
-  message: string;
-  kind?: string;
-  action?: { type: 'settings' };
-  /** The provider's own words. */
-  raw?: string;
 }
 
 /** What a finished call shows when it is opened. A tool gives all but `output` in the `details` of its result. */
@@ -155,6 +149,8 @@ export interface ToolOutput {
   exitCode?: number;
   /** A unified diff of what the call changed. */
   diff?: string;
+  /** The file that it changed. */
+  path?: string;
 }
 
 /** The progress of a turn. A turn that has started ends with exactly one `done`. */
@@ -217,13 +213,6 @@ export interface ToolReply {
   error?: string;
 }
 
-export interface TurnFile {
-  path: string;
-  existed: boolean;
-}
-
-export type TurnDiff = { before: string; after: string } | { binary: true };
-
 export interface AgentRequests {
   /** Resolves when the turn is over. A turn that cannot start fails the request and sends no event. */
   'agent:prompt': (sid: string, text: string, images?: PromptImage[], options?: PromptOptions) => void;
@@ -251,7 +240,6 @@ export interface AgentRequests {
 
   'agent:phoneProjects': () => { name: string; path: string }[];
   'agent:quickRoot': () => string;
-  'agent:dirsExist': (folders: string[]) => Record<string, boolean>;
   /** Makes the folder of a chat without a project, named after the chat's first words. */
   'agent:quickProject': (hint?: string) => string;
   'agent:trashQuick': (folder: string) => void;
@@ -261,10 +249,6 @@ export interface AgentRequests {
   'agent:saveUpload': (root: string, name: string, bytes: Uint8Array) => string;
   /** A JPEG data URL of that part of the caller's window. */
   'agent:captureRect': (rect: { x: number; y: number; width: number; height: number }) => string | null;
-
-  'agent:turnFiles': (sid: string, turn: string) => TurnFile[];
-  'agent:turnDiff': (sid: string, turn: string, path: string, laterTurns?: string[]) => TurnDiff | null;
-  'agent:rewindFiles': (sid: string, turns: string[]) => TurnFile[];
 }
 
 export interface AgentEvents {
