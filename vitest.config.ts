@@ -1,18 +1,28 @@
-import { defineConfig } from 'vitest/config';
+import { availableParallelism } from 'node:os';
+import { defaultExclude, defineConfig } from 'vitest/config';
+import { doubtsReporter } from './tests/harness/vitest/doubts-reporter.ts';
 
-const code = (...folders: string[]) => folders.map((folder) => `${folder}/**/*.test.{ts,tsx}`);
+const testsIn = (...folders: string[]) => folders.map((folder) => `${folder}/**/*.test.{ts,tsx,mjs}`);
+const setUp = (name: string) => `tests/harness/vitest/${name}.ts`;
+
+const pageTests = testsIn('packages/ui', 'src/renderer');
+const browserTests = testsIn('tests');
 
 /** Milliseconds: enough for a machine that is busy with other work. */
 const PATIENCE = 30_000;
 
 export default defineConfig({
   test: {
+    globalSetup: setUp('run'),
+    reporters: ['default', doubtsReporter],
     projects: [
       {
         test: {
           name: 'logic',
           environment: 'node',
-          include: code('packages/core/src', 'packages/runtime/src', 'src/main', 'src/bridge', 'scripts'),
+          include: testsIn('.'),
+          exclude: [...defaultExclude, 'dist/**', '.peers/**', ...pageTests, ...browserTests],
+          setupFiles: setUp('logic-file'),
           testTimeout: PATIENCE,
         },
       },
@@ -20,7 +30,10 @@ export default defineConfig({
         test: {
           name: 'page',
           environment: 'jsdom',
-          include: code('packages/ui/src', 'src/renderer'),
+          // Loads the simulated page once for each worker, not for each file.
+          pool: 'vmThreads',
+          include: pageTests,
+          setupFiles: setUp('page-file'),
           testTimeout: PATIENCE,
         },
       },
@@ -28,11 +41,13 @@ export default defineConfig({
         test: {
           name: 'application',
           environment: 'node',
-          include: code('tests'),
-          setupFiles: ['tests/harness/browser-setup.ts'],
+          include: browserTests,
+          globalSetup: setUp('browser-run'),
+          setupFiles: setUp('browser-file'),
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          maxWorkers: 2,
+          // A browser keeps about two cores busy.
+          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
           // A whole application under a busy machine may miss a moment once; a fault shows twice.
           retry: 1,
           // Browsers start when the quick tests are done, and with their own number of workers.

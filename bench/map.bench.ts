@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { openMapPage } from '../tests/map/open-page.ts';
+import { closeAll, openPage } from '../tests/harness/index.ts';
 
 const CARDS = 5000;
 
@@ -74,7 +74,11 @@ async function middleOfThree(measure: () => Promise<number>): Promise<number> {
 }
 
 export default async function* mapBench() {
-  const { page, close } = await openMapPage({ built: true });
+  const page = await openPage('map', {
+    offers: 'maps',
+    viewport: { width: 1480, height: 900 },
+    reducedMotion: 'reduce',
+  });
   try {
     const [once, more] = await page.evaluate((count) => [count, count * 4].map(window.maps.timeLayout), CARDS);
     yield { name: '5,000 cards laid out', value: once!, unit: 'ms', aim: 50 };
@@ -93,6 +97,6 @@ export default async function* mapBench() {
       unit: 'ms',
     };
   } finally {
-    await close();
+    await closeAll();
   }
 }

@@ -1,14 +1,13 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, vi } from 'vitest';
-import { isolatedData, startApplication } from '../library-files/application.ts';
+import { type Files, startApplication } from '../harness/index.ts';
 
 const created = '2026-01-02T03:04:05.000Z';
 
 /** A set with one card below the top of its map. */
-function writeSet(library: string): string {
-  const set = join(library, 'Book');
+function oneCardSet(): Files {
   const files: Record<string, string> = {
     '.set.json': JSON.stringify({ name: 'Book', created, opened: created }),
     'cards/top.md': `---\nid: top\nkind: topic\ntitle: Book\ncreated: ${created}\n---\n`,
@@ -21,11 +20,7 @@ function writeSet(library: string): string {
     'sources/a.md': '# A',
     'sources/b.md': '# B',
   };
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(join(set, name, '..'), { recursive: true });
-    writeFileSync(join(set, name), text);
-  }
-  return set;
+  return Object.fromEntries(Object.entries(files).map(([name, text]) => [`data/Library/Book/${name}`, text]));
 }
 
 const noteOf = (page: Page) => page.locator('.insp-note .cm-content');
@@ -43,15 +38,13 @@ async function openCard(page: Page): Promise<void> {
 }
 
 it('keeps what two windows write into a card, to the last letter before one closes', async () => {
-  const data = isolatedData();
-  const set = writeSet(join(data, 'Library'));
-  const application = await startApplication(data);
-  const [first] = (await application.pages(1)) as [Page];
+  const application = await startApplication({ files: oneCardSet() });
+  const first = application.page;
   await openCard(first);
-  await first.evaluate(() => window.kq.newWindow());
-  const second = (await application.pages(2)).find((page) => page !== first) as Page;
+  const second = await application.newWindow();
   await openCard(second);
-  const note = () => readFileSync(join(set, 'cards/one.md'), 'utf8').split('\n\n').at(-1)?.trim();
+  const note = () =>
+    readFileSync(join(application.sandbox.library, 'Book/cards/one.md'), 'utf8').split('\n\n').at(-1)?.trim();
 
   await first.keyboard.press('Control+Home');
   await second.keyboard.press('Control+End');
@@ -63,14 +56,12 @@ it('keeps what two windows write into a card, to the last letter before one clos
 
   await second.keyboard.type('!');
   await second.evaluate(() => void window.kq.closeWindow());
-  await application.pages(1);
+  await application.windows(1);
   expect(note()).toBe(`${both}!`);
 });
 
 it('comes back to the sources that were read side by side', async () => {
-  const data = isolatedData();
-  writeSet(join(data, 'Library'));
-  const [page] = (await (await startApplication(data)).pages(1)) as [Page];
+  const { page } = await startApplication({ files: oneCardSet() });
   await openCard(page);
   await page.getByRole('button', { name: /^(?:分屏|Split view)$/ }).click();
   await page.getByRole('menuitemcheckbox').first().click();

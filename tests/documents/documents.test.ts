@@ -1,17 +1,10 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { dropFiles, type OpenedApp, serveApp } from '../shelf/open-app.ts';
-
-let app: OpenedApp;
-beforeAll(async () => {
-  app = await serveApp();
-});
-afterAll(() => app?.close());
+import { expect, it } from 'vitest';
+import { dropFiles, openPage } from '../harness/index.ts';
 
 async function read(name: string, text: string): Promise<Page> {
-  const page = await app.open('zh-CN');
+  const page = await openPage('application', { viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
   page.setDefaultTimeout(15_000);
-  await page.emulateMedia({ reducedMotion: 'reduce' });
   await page.locator('.first-start').waitFor();
   await dropFiles(page, '.first-start', { [name]: text });
   await page.keyboard.press('Enter');
@@ -87,7 +80,6 @@ it('makes a card of a sentence with a formula, and leads both ways, also after a
   await page.reload();
   await expect.poll(first).toBe(before);
   await expect.poll(() => marked(page, 'kq-mark-green')).toHaveLength(1);
-  await page.close();
 }, 120_000);
 
 it('shows a saved page without letting it do anything', async () => {
@@ -114,7 +106,6 @@ it('shows a saved page without letting it do anything', async () => {
   await page.getByRole('searchbox').fill('salt WATER');
   await expect.poll(() => marked(page, 'kq-search-cur')).toEqual(['Salt water']);
   expect([await page.title(), page.url(), asked]).toEqual(['Lumivane', address, []]);
-  await page.close();
 });
 
 it('keeps what is read in its place when the typography changes, and finds chapters of a long book', async () => {
@@ -139,7 +130,6 @@ it('keeps what is read in its place when the typography changes, and finds chapt
   await expect.poll(async () => Math.abs((await top('第58章 渡口')) - before)).toBeLessThan(10);
   await page.getByRole('button', { name: '恢复默认' }).click();
   await expect.poll(async () => Math.abs((await top('第58章 渡口')) - before)).toBeLessThan(3);
-  await page.close();
 });
 
 it('puts a toolbar that hides by itself away while someone reads on', async () => {
@@ -153,5 +143,4 @@ it('puts a toolbar that hides by itself away while someone reads on', async () =
   await pill.press('Enter');
   await bar.getByRole('button', { name: '搜索' }).click();
   await page.getByRole('searchbox').waitFor();
-  await page.close();
 });

@@ -1,14 +1,15 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenPage, openPage } from '../open-page.ts';
+import type { CDPSession, Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { openPage } from '../harness/index.ts';
 
-let open: OpenPage;
+let page: Page;
+let devtools: CDPSession;
 beforeAll(async () => {
-  open = await openPage('editor');
+  page = await openPage('editor', { offers: 'editor', viewport: { width: 900, height: 1000 } });
+  devtools = await page.context().newCDPSession(page);
 });
-afterAll(() => open?.close());
 
 test('a title is formatted by key and by bar, and the browser’s undo takes each step back', async () => {
-  const { page } = open;
   const title = page.locator('#title');
   const selected = () =>
     title.evaluate((field: HTMLInputElement) => field.value.slice(field.selectionStart!, field.selectionEnd!));
@@ -29,7 +30,6 @@ test('a title is formatted by key and by bar, and the browser’s undo takes eac
 });
 
 test('a title expands mathematics, shows it, and stays inside the window', async () => {
-  const { page, devtools } = open;
   const title = page.locator('#title');
   await title.fill('');
   await title.click();
@@ -52,7 +52,6 @@ test('a title expands mathematics, shows it, and stays inside the window', async
 });
 
 test('the formula buttons wrap the selection, and undo takes them back', async () => {
-  const { page } = open;
   const area = page.locator('.math-input textarea');
   await area.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(5, 6));
   await page.click('.math-input button:text-is("√")');
@@ -65,7 +64,6 @@ test('the formula buttons wrap the selection, and undo takes them back', async (
 });
 
 test.each(['#title', '.cm-content', '#words'])('a marker goes around what is selected in %s', async (place) => {
-  const { page } = open;
   if (place !== '#words') await page.fill(place, 'some words');
   await page.click(place);
   await page.keyboard.press('End');
@@ -77,7 +75,7 @@ test.each(['#title', '.cm-content', '#words'])('a marker goes around what is sel
 });
 
 test('copying part of a formula copies its TeX', async () => {
-  const copied = await open.page.evaluate(() => {
+  const copied = await page.evaluate(() => {
     const card = [...document.querySelectorAll('.md-card')].at(-1)!;
     const range = document.createRange();
     range.setStart(card.querySelector('p')!.firstChild!, 0);

@@ -1,45 +1,47 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type OpenPage, openPage } from '../open-page.ts';
+import type { CDPSession, Page } from 'playwright-core';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { openPage } from '../harness/index.ts';
 
-let open: OpenPage;
+let page: Page;
+let devtools: CDPSession;
 beforeAll(async () => {
-  open = await openPage('editor');
+  page = await openPage('editor', { offers: 'editor', viewport: { width: 900, height: 1000 } });
+  devtools = await page.context().newCDPSession(page);
 });
-afterAll(() => open?.close());
 
-const note = () => open.page.evaluate(() => window.editor.note());
-const type = (text: string) => open.page.keyboard.type(text);
+const note = () => page.evaluate(() => window.editor.note());
+const type = (text: string) => page.keyboard.type(text);
 const press = async (...keys: string[]) => {
-  for (const key of keys) await open.page.keyboard.press(key);
+  for (const key of keys) await page.keyboard.press(key);
 };
 
 /** Composes a text as an input method does, letter by letter, and puts in what it stands for. */
 async function compose(letters: string, result: string): Promise<void> {
   for (let end = 1; end <= letters.length; end++) {
     const text = letters.slice(0, end);
-    await open.devtools.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+    await devtools.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
   }
-  await open.devtools.send('Input.insertText', { text: result });
-  await open.page.waitForTimeout(50);
+  await devtools.send('Input.insertText', { text: result });
+  await page.waitForTimeout(50);
 }
 
 beforeEach(async () => {
-  await open.page.evaluate(() => window.editor.show(''));
-  await open.page.waitForFunction(() => window.editor.note() === '¦');
-  await open.page.click('.cm-content');
+  await page.evaluate(() => window.editor.show(''));
+  await page.waitForFunction(() => window.editor.note() === '¦');
+  await page.click('.cm-content');
 });
 
 test('a formula is typed with triggers, places and a preview', async () => {
   await type('so mk@a=//1');
   expect(await note()).toBe('so $\\alpha=\\frac{1¦}{}$');
-  await open.page.waitForSelector('.cm-math-preview .mfrac');
+  await page.waitForSelector('.cm-math-preview .mfrac');
   await press('Tab');
   await type('x');
   await press('Tab', 'Tab');
   await type(' costs $5 and sum');
   expect(await note()).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum¦');
-  expect(await open.page.locator('.cm-math .katex').count()).toBe(1);
-  expect(await open.page.evaluate(() => window.editor.saved())).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum');
+  expect(await page.locator('.cm-math .katex').count()).toBe(1);
+  expect(await page.evaluate(() => window.editor.saved())).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum');
 });
 
 test('formulas written by hand, as in plain TeX, come out as meant', async () => {
@@ -103,7 +105,6 @@ test('Enter goes on with a list, and in an empty item ends it', async () => {
 });
 
 test('dragged text moves, and what is typed next shows rendered', async () => {
-  const { page } = open;
   await type('one.two.');
   const line = (await page.locator('.cm-line').boundingBox())!;
   const y = line.y + line.height / 2;
@@ -121,11 +122,11 @@ test('dragged text moves, and what is typed next shows rendered', async () => {
 
 test('a change from elsewhere waits for the input method, and both are kept', async () => {
   await type('ab');
-  await open.devtools.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
-  await open.page.evaluate(() => window.editor.show(`new ${window.editor.saved()}`));
-  await open.devtools.send('Input.imeSetComposition', { text: 'nih', selectionStart: 3, selectionEnd: 3 });
+  await devtools.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await page.evaluate(() => window.editor.show(`new ${window.editor.saved()}`));
+  await devtools.send('Input.imeSetComposition', { text: 'nih', selectionStart: 3, selectionEnd: 3 });
   expect(await note()).toBe('abnih¦');
-  await open.devtools.send('Input.insertText', { text: '你' });
-  await open.page.waitForFunction(() => window.editor.saved() === 'new ab你');
+  await devtools.send('Input.insertText', { text: '你' });
+  await page.waitForFunction(() => window.editor.saved() === 'new ab你');
   expect(await note()).toBe('new ab你¦');
 });

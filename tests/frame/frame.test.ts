@@ -1,8 +1,6 @@
-import { fileURLToPath } from 'node:url';
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { openPage } from '../harness/index.ts';
 import type { FramePage } from './page/page.tsx';
 
 declare global {
@@ -11,34 +9,9 @@ declare global {
   }
 }
 
-let server: ViteDevServer;
-let browser: Browser;
-let context: BrowserContext;
-
-beforeAll(async () => {
-  server = await createServer({
-    root: fileURLToPath(new URL('./page', import.meta.url)),
-    configFile: false,
-    logLevel: 'error',
-    cacheDir: fileURLToPath(new URL('../../node_modules/.vite-frame', import.meta.url)),
-    server: { port: 0, host: '127.0.0.1', hmr: false, watch: null, fs: { strict: false } },
-  });
-  await server.listen();
-  browser = await chromium.launch({ executablePath: findBrowser() });
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-});
-beforeEach(async () => {
-  context = await browser.newContext({ viewport: { width: 900, height: 600 }, locale: 'zh-CN' });
-});
-afterEach(() => context.close());
-
-async function openWindow(): Promise<Page> {
-  const page = await context.newPage();
+async function openWindow(beside?: Page): Promise<Page> {
+  const page = await openPage('frame', { viewport: { width: 900, height: 600 }, beside });
   page.setDefaultTimeout(15_000);
-  await page.goto(server.resolvedUrls?.local[0] as string);
   await page.locator('.toolbar').waitFor();
   return page;
 }
@@ -56,7 +29,7 @@ it('comes back to the open set after a restart, and takes up the look that anoth
   await page.getByRole('heading', { name: '高等代数' }).waitFor();
   expect(await page.evaluate(() => window.frame.app.getState().view)).toBe('map');
 
-  const other = await openWindow();
+  const other = await openWindow(page);
   const color = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor);
   const before = await color();
   await other.evaluate(() => window.frame.setAppearance('dark'));
@@ -67,7 +40,7 @@ it('comes back to the open set after a restart, and takes up the look that anoth
 it('leaves the keys of an input method alone', async () => {
   const page = await openWindow();
   await button(page, 'prompt').click();
-  const keyboard = await context.newCDPSession(page);
+  const keyboard = await page.context().newCDPSession(page);
   await keyboard.send('Input.imeSetComposition', { text: 'daishu', selectionStart: 6, selectionEnd: 6 });
   await page.keyboard.press('Escape');
   await page.keyboard.press('Enter');

@@ -1,14 +1,21 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Api } from '@lumivane/core/capabilities';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { buildApplication } from './build.ts';
 import { launch, type Program, type ProgramOptions } from './program.ts';
 import { browserGone, createSandbox, type Files, type Sandbox } from './sandbox.ts';
 import { currentScope } from './scope.ts';
 
+declare global {
+  interface Window {
+    kq: Api;
+  }
+}
+
 export interface ApplicationOptions extends ProgramOptions {
-  /** The system's language; Chinese unless given. */
+  /** The system's language, which a first start takes up; Chinese unless given. */
   language?: string;
   /** A new one unless given. Make it yourself where other options need its paths. */
   sandbox?: Sandbox;
@@ -43,7 +50,7 @@ export interface Application extends Program, AsyncDisposable {
 /** Milliseconds: enough for a machine that is busy with other work. */
 const PATIENCE = 45_000;
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
@@ -111,7 +118,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       }),
     async newWindow() {
       const before = pages();
-      await before[0]!.evaluate('kq.newWindow()');
+      await before[0]!.evaluate(() => window.kq.newWindow());
       return loaded(await poll(program, 'a new window', () => pages().find((page) => !before.includes(page))));
     },
     async restart(changes) {

@@ -1,4 +1,5 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { inProject } from './project.ts';
 
@@ -37,4 +38,17 @@ export function createEnvironment(folder: string): Environment {
       TMP: temporary,
     }),
   };
+}
+
+/** What steers the test run itself, and says nothing of the machine's user. */
+const runSettings =
+  /^(?:VITEST.*|NODE_ENV|NODE_COMPILE_CACHE|NODE_V8_COVERAGE|TEST|CI|TERM|(?:NO|FORCE)_COLOR|FORCE_TTY|SEEDS|FROM|KQ_CHROMIUM)$/;
+
+/** Replaces this process's own environment by one from nothing, in a new folder; the result removes that. */
+export function isolateProcess(): () => void {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'kq-')));
+  const environment = createEnvironment(folder);
+  for (const name of Object.keys(process.env)) if (!runSettings.test(name)) delete process.env[name];
+  Object.assign(process.env, environment);
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }

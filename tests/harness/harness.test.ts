@@ -11,7 +11,7 @@ it('lets nothing of the surrounding environment reach a program', async () => {
   expect(program.output()).not.toContain('made-up');
 });
 
-it.fails('fails a test for an uncaught error in a later window', async () => {
+it.fails('fails a test for an uncaught error in a later window', { retry: 0 }, async () => {
   const app = await startApplication();
   const second = await app.newWindow();
   await Promise.all([second.waitForEvent('pageerror'), second.evaluate('void Promise.reject(new Error("planted"))')]);

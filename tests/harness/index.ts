@@ -1,3 +1,6 @@
-export { type Application, type ApplicationOptions, startApplication } from './application.ts';
+export { type Application, type ApplicationOptions, freePort, startApplication } from './application.ts';
+export { dropFiles, openPage, type PageOptions, plainBrowser } from './pages.ts';
+export { needPeer } from './peers.ts';
 export { launch, type Program } from './program.ts';
 export { createSandbox, type Files, type Sandbox } from './sandbox.ts';
+export { closeAll } from './scope.ts';

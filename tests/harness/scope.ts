@@ -3,7 +3,7 @@ import type { BrowserContext } from 'playwright-core';
 
 /** What one test, one test file or one script has opened, and what went wrong in its pages. */
 export class Scope {
-  readonly resources = new AsyncDisposableStack();
+  resources = new AsyncDisposableStack();
   private readonly pageErrors: string[] = [];
 
   /** Hears the uncaught errors of every page of the context, those from before this call too. */
@@ -26,7 +26,9 @@ export class Scope {
   }
 
   async close(): Promise<void> {
-    await this.resources.disposeAsync();
+    const opened = this.resources;
+    this.resources = new AsyncDisposableStack();
+    await opened.disposeAsync();
     this.throwPageErrors();
   }
 }
@@ -37,3 +39,6 @@ export const outerScope = new Scope();
 export const testScopes = new AsyncLocalStorage<Scope>();
 
 export const currentScope = (): Scope => testScopes.getStore() ?? outerScope;
+
+/** For scripts: closes all that they have opened, and throws if a page had an uncaught error. */
+export const closeAll = (): Promise<void> => outerScope.close();

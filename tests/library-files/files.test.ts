@@ -14,8 +14,8 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type Application, ended, isolatedData, startApplication } from './application.ts';
+import { beforeAll, expect, it } from 'vitest';
+import { type Application, createSandbox, startApplication } from '../harness/index.ts';
 
 declare global {
   interface Window {
@@ -23,28 +23,22 @@ declare global {
   }
 }
 
-const cleanUps: (() => void)[] = [];
-const later = (job: () => void) => void cleanUps.unshift(job);
-afterAll(async () => {
-  for (const job of cleanUps) await job();
-});
-
 let application: Application;
 let page: Page;
 const picked = { film: '', paper: '', out: '' };
 
 beforeAll(async () => {
-  const data = isolatedData(later);
-  writeFileSync(join(data, 'lang.json'), '{"lang":"ja"}');
+  const sandbox = createSandbox();
+  sandbox.write({ 'data/lang.json': '{"lang":"ja"}' });
   for (const [name, file] of [
     ['film', 'film.mp4'],
     ['paper', 'paper.pdf'],
     ['out', 'out.txt'],
   ] as const) {
-    picked[name] = join(data, file);
+    picked[name] = join(sandbox.home, file);
   }
-  application = await startApplication(data, [[picked.film, picked.paper], picked.out], later);
-  [page] = (await application.pages(1)) as [Page];
+  application = await startApplication({ sandbox, answers: [[picked.film, picked.paper], picked.out] });
+  page = application.page;
 });
 
 it('shows its first page in the language of the main process', async () => {
@@ -58,9 +52,8 @@ const listen = (page: Page) =>
   });
 
 it('tells the other window of a write, once and after about 120 ms', async () => {
-  await page.evaluate(() => window.kq.newWindow());
-  const pages = await application.pages(2);
-  const reader = pages.find((other) => other !== page)!;
+  const reader = await application.newWindow();
+  const pages = [page, reader];
   for (const each of pages) await listen(each);
 
   const started = await page.evaluate(async () => {
@@ -77,29 +70,28 @@ it('tells the other window of a write, once and after about 120 ms', async () =>
   expect(await page.evaluate(() => window.heard)).toEqual([]);
 
   // Another program, on the other hand, is news to both.
-  mkdirSync(join(application.library, 'set/sources'), { recursive: true });
-  writeFileSync(join(application.library, 'set/sources/dropped.pdf'), '%PDF');
+  mkdirSync(join(application.sandbox.library, 'set/sources'), { recursive: true });
+  writeFileSync(join(application.sandbox.library, 'set/sources/dropped.pdf'), '%PDF');
   for (const each of pages) {
     await each.waitForFunction(() => window.heard.at(-1)?.paths.includes('set/sources/dropped.pdf'));
   }
 });
 
 it('moves every window to the chosen library, and last words to the former one', async () => {
-  const data = isolatedData();
-  const other = join(data, 'Other');
+  const sandbox = createSandbox();
+  const other = join(sandbox.home, 'Other');
   mkdirSync(other);
-  const moved = await startApplication(data, [[], [other]]);
-  const [chooser] = await moved.pages(1);
-  await chooser!.evaluate(() => window.kq.newWindow());
-  const second = (await moved.pages(2)).find((other) => other !== chooser)!;
+  const moved = await startApplication({ sandbox, answers: [[], [other]] });
+  const chooser = moved.page;
+  const second = await moved.newWindow();
   await second.evaluate(() => addEventListener('pagehide', () => void window.kq.fs.writeText('last.md', 'words')));
 
-  expect(await chooser!.evaluate(() => window.kq.vault.choose())).toBeNull();
+  expect(await chooser.evaluate(() => window.kq.vault.choose())).toBeNull();
   const reloaded = second.waitForEvent('load');
-  expect(await chooser!.evaluate(() => window.kq.vault.choose())).toBe(other);
+  expect(await chooser.evaluate(() => window.kq.vault.choose())).toBe(other);
   await reloaded;
   expect(await second.evaluate(() => window.kq.vault.current())).toBe(other);
-  expect(readFileSync(join(moved.library, 'last.md'), 'utf8')).toBe('words');
+  expect(readFileSync(join(moved.sandbox.library, 'last.md'), 'utf8')).toBe('words');
   expect(existsSync(join(other, 'last.md'))).toBe(false);
 });
 
@@ -107,7 +99,7 @@ it('imports picked files and exports to a chosen place', async () => {
   writeFileSync(picked.film, 'film');
   writeFileSync(picked.paper, 'paper');
   const answers = await page.evaluate(async () => {
-    const [media, document] = await window.kq.openFiles();
+    const [media, document] = (await window.kq.openFiles()) as { path?: string; data?: Uint8Array }[];
     await window.kq.copyIn(media!.path!, 'set/sources/film.mp4');
     const refused = await window.kq.copyIn('/etc/hostname', 'set/sources/x').catch((error: Error) => error.message);
     return [
@@ -120,18 +112,17 @@ it('imports picked files and exports to a chosen place', async () => {
   expect(answers[1]).toMatch(/^Error invoking remote method 'fs:copyIn': Error: /);
   expect(answers[2]).toBe(picked.out);
   expect(readFileSync(picked.out, 'utf8')).toBe('paper');
-  expect(readFileSync(join(application.library, 'set/sources/film.mp4'), 'utf8')).toBe('film');
+  expect(readFileSync(join(application.sandbox.library, 'set/sources/film.mp4'), 'utf8')).toBe('film');
 });
 
 it('leaves the former file whole when it is killed while it writes', async () => {
-  const doomed = await startApplication(isolatedData());
-  const [writer] = await doomed.pages(1);
-  await writer!.evaluate(() => window.kq.fs.writeText('notes/long.md', 'former'));
-  const folder = join(doomed.library, 'notes');
-  writer!.evaluate(() => window.kq.fs.writeText('notes/long.md', '新'.repeat(8_000_000))).catch(() => {});
+  const doomed = await startApplication();
+  const writer = doomed.page;
+  await writer.evaluate(() => window.kq.fs.writeText('notes/long.md', 'former'));
+  const folder = join(doomed.sandbox.library, 'notes');
+  writer.evaluate(() => window.kq.fs.writeText('notes/long.md', '新'.repeat(8_000_000))).catch(() => {});
   while (!readdirSync(folder).some((name) => name.endsWith('.partial'))) await wait(1);
-  doomed.process.kill('SIGKILL');
-  await ended(doomed.process);
+  await doomed.kill();
   expect(readFileSync(join(folder, 'long.md'), 'utf8')).toBe('former');
 });
 
@@ -161,8 +152,8 @@ const memoryOf = (pid: number) =>
   Number(spawnSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' }).stdout);
 
 it('seeks in a 3 GB recording at once, with flat memory', async () => {
-  mkdirSync(join(application.library, 'set/sources'), { recursive: true });
-  longRecording(join(application.library, 'set/sources/long.wav'));
+  mkdirSync(join(application.sandbox.library, 'set/sources'), { recursive: true });
+  longRecording(join(application.sandbox.library, 'set/sources/long.wav'));
   const before = memoryOf(application.process.pid!);
   const seeks = await page.evaluate(async () => {
     const link = Object.getOwnPropertySymbols(window).find((symbol) => symbol.description === 'lumivane.page')!;

@@ -1,16 +1,22 @@
 import type { MapNode } from '@lumivane/core/formats';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type MapBrowser, openMapPage } from './open-page.ts';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, it } from 'vitest';
+import { openPage } from '../harness/index.ts';
 
-let browser: MapBrowser;
+let page: Page;
 beforeAll(async () => {
-  browser = await openMapPage();
+  page = await openPage('map', {
+    offers: 'maps',
+    viewport: { width: 1480, height: 900 },
+    // Cards are where they belong at once, so that a test can take them there.
+    reducedMotion: 'reduce',
+    permissions: ['clipboard-read', 'clipboard-write'],
+  });
 });
-afterAll(() => browser?.close());
 
 /** The map as text: `a(b c)` for a card with two below it, a dash after folded ones, free trees after a bar. */
 const tree = () =>
-  browser.page.evaluate(() => {
+  page.evaluate(() => {
     const { vault, map: key } = window.maps.app.getState();
     const map = vault!.map(key!)!;
     const write = ({ card, collapsed, children }: MapNode): string => {
@@ -22,11 +28,11 @@ const tree = () =>
   });
 const becomes = (text: string) => expect.poll(tree, { timeout: 5000 }).toBe(text);
 
-const card = (title: string) => browser.page.locator('.map-node').filter({ hasText: new RegExp(`^${title}`) });
+const card = (title: string) => page.locator('.map-node').filter({ hasText: new RegExp(`^${title}`) });
 const boxOf = async (title: string) => (await card(title).boundingBox())!;
 
 async function drag(title: string, to: { x: number; y: number }): Promise<void> {
-  const { mouse } = browser.page;
+  const { mouse } = page;
   const from = await boxOf(title);
   await mouse.move(from.x + 30, from.y + from.height / 2);
   await mouse.down();
@@ -36,7 +42,7 @@ async function drag(title: string, to: { x: number; y: number }): Promise<void> 
 }
 
 it('grows by keys alone, and is arranged by dragging', async () => {
-  const { page, devtools } = browser;
+  const devtools = await page.context().newCDPSession(page);
   await page.evaluate(() => window.maps.open([]));
   await page.getByText('从这里开始').waitFor();
   await card('纸与墨').click();
@@ -78,7 +84,6 @@ it('grows by keys alone, and is arranged by dragging', async () => {
 });
 
 it('takes copied cards as cards and any other text as a new one', async () => {
-  const { page } = browser;
   await page.evaluate(() => window.maps.open([{ title: '甲', below: [{ title: '乙' }] }, { title: '丙' }]));
   await card('甲').click();
   await page.keyboard.press('Control+c');
@@ -93,7 +98,6 @@ it('takes copied cards as cards and any other text as a new one', async () => {
 });
 
 it('edits a note in its place, and hears none of the map’s keys meanwhile', async () => {
-  const { page } = browser;
   await page.evaluate(() => window.maps.open([{ title: '甲', note: '旧', below: [{ title: '乙' }] }]));
   await card('甲').getByText('旧').dblclick();
   await page.locator('.body-edit .cm-content:focus').waitFor();
@@ -110,7 +114,6 @@ it('edits a note in its place, and hears none of the map’s keys meanwhile', as
 });
 
 it('comes back to where it was, and unfolds to what is asked for', async () => {
-  const { page } = browser;
   const below = [{ title: '深', below: [{ title: '最深' }] }];
   await page.evaluate((cards) => window.maps.open(cards), [{ title: '甲', collapsed: true as const, below }]);
   await page.mouse.move(700, 600);

@@ -1,15 +1,14 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenPage, openPage } from '../open-page.ts';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { openPage } from '../harness/index.ts';
 import { hostileTexts } from './hostile-texts.ts';
 
-let opened: OpenPage;
+let page: Page;
 beforeAll(async () => {
-  opened = await openPage('markdown');
+  page = await openPage('markdown', { offers: 'markdown', viewport: { width: 900, height: 1000 } });
 });
-afterAll(() => opened?.close());
 
 test('hostile texts leave nothing active and nothing laid over the page', async () => {
-  const { page } = opened;
   const requests: string[] = [];
   page.on('request', (request) => request.url().includes('example.invalid') && requests.push(request.url()));
   await page.addStyleTag({
@@ -79,7 +78,6 @@ test('hostile texts leave nothing active and nothing laid over the page', async 
 });
 
 test('diagrams take the colours of the page and follow them', async () => {
-  const { page } = opened;
   await page.emulateMedia({ colorScheme: 'light' });
   await page.evaluate(() =>
     window.markdown.show('```mermaid\ngraph LR\n  A[甲] --> B\n```\n\n```mermaid\ngraph LR\n  A --\n```'),
@@ -105,7 +103,6 @@ test('diagrams take the colours of the page and follow them', async () => {
 });
 
 test('a wide formula shrinks to its card, and not below the smallest size', async () => {
-  const { page } = opened;
   await page.addStyleTag({ content: 'main{width:320px}' });
   await page.evaluate(async () => {
     await window.markdown.loadTypesetter();

@@ -1,31 +1,17 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
-
-let server: ViteDevServer;
-let browser: Browser;
-
-beforeAll(async () => {
-  server = await createServer({ logLevel: 'error', server: { port: 0, watch: null } });
-  await server.listen();
-  browser = await chromium.launch({ executablePath: findBrowser() });
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-});
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { openPage } from '../harness/index.ts';
 
 /** Opens the pages as any browser would, without the application; gives what the page complained about. */
-async function openPreview(locale: string, prepare = () => {}): Promise<{ page: Page; complaints: string[] }> {
-  const page = await browser.newPage({ locale });
+async function openPreview(locale: string, script = () => {}): Promise<{ page: Page; complaints: string[] }> {
   const complaints: string[] = [];
-  page.on('pageerror', (error) => complaints.push(error.message));
-  page.on('console', (message) => message.type() === 'error' && complaints.push(message.text()));
-  await page.addInitScript(prepare);
+  const prepare = (page: Page) => {
+    page.on('console', (message) => message.type() === 'error' && complaints.push(message.text()));
+    return page.addInitScript(script);
+  };
+  const page = await openPage('development', { locale, prepare });
   // The first load bundles the libraries.
   page.setDefaultTimeout(55_000);
-  await page.goto(server.resolvedUrls?.local[0] as string);
   return { page, complaints };
 }
 

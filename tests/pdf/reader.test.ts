@@ -1,17 +1,16 @@
-import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import type { Browser, Page } from 'playwright-core';
+import { beforeAll, expect, it, vi } from 'vitest';
+import { plainBrowser } from '../harness/index.ts';
 import { book, essay, oddFont, paper, scan } from './documents.ts';
-import { openPdfBrowser, type PdfBrowser } from './open-page.ts';
+import { read } from './read.ts';
 
 // Documents are made and printed on the way, which takes its time on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
-let pdfs: PdfBrowser;
+let browser: Browser;
 beforeAll(async () => {
-  pdfs = await openPdfBrowser();
+  browser = await plainBrowser();
 });
-afterAll(() => pdfs.close());
-afterEach(() => Promise.all(pdfs.browser.contexts().map((context) => context.close())));
 
 interface Box {
   x: number;
@@ -76,7 +75,7 @@ const placeAt = (page: Page, below: number) =>
   }, below);
 
 it('makes a card of just the text that was meant, and leads both ways', async () => {
-  const page = await pdfs.read({ 'paper.pdf': await paper(pdfs.browser) });
+  const page = await read({ 'paper.pdf': await paper(browser) });
   const from = 'Sentence 3 on memory';
   const text = await select(page, from, 'Sentence 5 on memory');
   expect(text.replace(/\s+/g, ' ')).toMatch(/^Sentence 3 on memory .* Sentence 4 on memory .* Sentence 5 on memory$/);
@@ -107,7 +106,7 @@ it('makes a card of just the text that was meant, and leads both ways', async ()
 });
 
 it('cuts an area that spans pages out of a scan', async () => {
-  const page = await pdfs.read({ 'scan.pdf': await scan(pdfs.browser) });
+  const page = await read({ 'scan.pdf': await scan(browser) });
   await page.locator('.pdf-sheet[data-drawn]').first().waitFor();
   await scrollTo(page, 900);
   await page.getByRole('button', { name: '框选' }).click();
@@ -131,8 +130,8 @@ it('cuts an area that spans pages out of a scan', async () => {
 });
 
 it('lays text under its picture in any font', async () => {
-  const { bytes, from, to } = await oddFont(pdfs.browser);
-  const page = await pdfs.read({ 'odd.pdf': bytes });
+  const { bytes, from, to } = await oddFont(browser);
+  const page = await read({ 'odd.pdf': bytes });
   const word = await boxOf(page, 'Mommy');
   const sheet = (await page.locator('.pdf-sheet').boundingBox())!;
   expect((word.x - sheet.x) / sheet.width).toBeCloseTo(from, 2);
@@ -147,7 +146,7 @@ it('lays text under its picture in any font', async () => {
 });
 
 it('cuts pictures out of pages and joins them without the white between them', async () => {
-  const page = await pdfs.read({ 'book.pdf': await book(2) });
+  const page = await read({ 'book.pdf': await book(2) });
   const sizes = await page.evaluate(async () => {
     const { app, pdf, SET } = window.shown;
     const opened = await pdf.openPdf((await app.getState().vault?.readSource(SET, 'sources/book.pdf')) as Uint8Array);
@@ -175,7 +174,7 @@ it('cuts pictures out of pages and joins them without the white between them', a
 });
 
 it('reads of a large file only what it shows', async () => {
-  const page = await pdfs.read({ 'scan.pdf': await scan(pdfs.browser, 5) });
+  const page = await read({ 'scan.pdf': await scan(browser, 5) });
   const share = await page.evaluate(async () => {
     const { app, pdf, SET } = window.shown;
     const bytes = (await app.getState().vault?.readSource(SET, 'sources/scan.pdf')) as Uint8Array;
@@ -193,7 +192,7 @@ it('reads of a large file only what it shows', async () => {
 });
 
 it('keeps a long book light and its reading place where it was', async () => {
-  const page = await pdfs.read({ 'book.pdf': await book(500) });
+  const page = await read({ 'book.pdf': await book(500) });
   await boxOf(page, 'Page 1 of');
   const field = page.getByRole('textbox', { name: '页码' });
   await field.fill('321');
@@ -224,7 +223,7 @@ it('keeps a long book light and its reading place where it was', async () => {
 });
 
 it('finds a text over line ends, marks the same hits as it lists, and shows contents', async () => {
-  const page = await pdfs.read({ 'paper.pdf': await paper(pdfs.browser), 'essay.pdf': await essay(pdfs.browser) });
+  const page = await read({ 'paper.pdf': await paper(browser), 'essay.pdf': await essay(browser) });
   await boxOf(page, 'Of memory');
   await page.keyboard.press('Control+f');
   const field = page.getByRole('searchbox');

@@ -1,19 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { ended, isolatedData } from '../library-files/application.ts';
-import { launchWith, openFiles, type Shown } from './application.ts';
+import { beforeAll, expect, it } from 'vitest';
+import { type Application, createSandbox, launch, startApplication } from '../harness/index.ts';
 
-const cleanUps: (() => void)[] = [];
-const later = (job: () => void) => void cleanUps.unshift(job);
-afterAll(() => {
-  for (const job of cleanUps) job();
-});
-
-const folder = mkdtempSync(join(tmpdir(), 'lumivane-files-'));
-later(() => rmSync(folder, { recursive: true, force: true }));
+const sandbox = createSandbox();
+const folder = sandbox.home;
 const put = (name: string, content: string | Uint8Array) => {
   writeFileSync(join(folder, name), content);
   return join(folder, name);
@@ -23,10 +15,9 @@ const utf8 = (name: string) => content(name).toString();
 
 const soon = <T>(value: () => T) => expect.poll(value, { timeout: 20_000 });
 
-let data: string;
-let shown: Shown;
+let shown: Application;
 const edit = async (name: string, before: string, typed: string): Promise<Page> => {
-  const page = await shown.page(name);
+  const page = await shown.window(name);
   await page.locator('.cm-line', { hasText: before }).first().click();
   await page.keyboard.press('End');
   await page.keyboard.type(typed);
@@ -37,9 +28,8 @@ const subtitles = Buffer.concat([Buffer.from('1\r\n'), Buffer.from([0xd7, 0xd6, 
 const windowsNote = Buffer.from('\uFEFF# 一\r\n\r\n二\r\n');
 
 beforeAll(async () => {
-  data = isolatedData(later);
   const files = [put('gb.srt', subtitles), put('windows.md', windowsNote), put('shared.txt', '1\n2\n3\n4\n')];
-  shown = await openFiles(data, files, later);
+  shown = await startApplication({ sandbox, args: files });
 });
 
 it('changes one letter of a file and nothing else', async () => {
@@ -62,8 +52,8 @@ it('keeps both when the file changes outside while somebody types', async () => 
 it('says when it can’t save, keeps the text and the window, and saves it later', async () => {
   mkdirSync(join(folder, 'stick'));
   const path = put('stick/far.md', 'far\n');
-  expect(await ended(launchWith(data, [path], {}, later))).toBe(0);
-  await (await shown.page('far.md')).getByText('far').waitFor();
+  expect(await launch(sandbox, { args: [path] }).ended()).toBe(0);
+  await (await shown.window('far.md')).getByText('far').waitFor();
   renameSync(join(folder, 'stick'), join(folder, 'away'));
   const page = await edit('far.md', 'far', ' away');
   await page.keyboard.press('Control+w');
@@ -78,7 +68,7 @@ it('says when it can’t save, keeps the text and the window, and saves it later
 });
 
 it('saves what was just typed when the window closes, and gives a file to its own window only', async () => {
-  const [one, other] = await Promise.all([shown.page('windows.md'), shown.page('shared.txt')]);
+  const [one, other] = await Promise.all([shown.window('windows.md'), shown.window('shared.txt')]);
   const id = decodeURIComponent(new URL(one.url()).hash.replace('#quick-open=', ''));
   const ask = (page: Page) =>
     page.evaluate(async (id) => {
@@ -96,10 +86,8 @@ it('saves what was just typed when the window closes, and gives a file to its ow
 
 it('ends with the last file, and leaves nothing behind', async () => {
   for (const page of shown.pages()) {
-    await page
-      .evaluate(() => (window as unknown as { kq: { closeWindow(): unknown } }).kq.closeWindow())
-      .catch(() => {});
+    await page.evaluate(() => window.kq.closeWindow()).catch(() => {});
   }
-  expect(await ended(shown.process)).toBe(0);
-  expect(existsSync(join(data, 'Library'))).toBe(false);
+  expect(await shown.ended()).toBe(0);
+  expect(existsSync(sandbox.library)).toBe(false);
 });

@@ -3,7 +3,7 @@ import { type AppWindow, handle, onApp, openWindow, quit, serveScheme, toPageAdd
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { serverPort } from '../../packages/runtime/src/server/index.ts';
-import { inPage, loaded, startSmallApplication } from './application.ts';
+import { inPage, loaded, startSmallApplication } from '../harness/runtime.ts';
 
 let window: AppWindow;
 const saved: string[] = [];

@@ -1,37 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
-import { build, type PreviewServer, preview } from 'vite';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
-import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
-
-const outDir = mkdtempSync(join(tmpdir(), 'lumivane-pages-'));
-let server: PreviewServer;
-let browser: Browser;
-let context: BrowserContext;
-
-// Many windows open here, and built pages load far faster than served sources.
-beforeAll(async () => {
-  await build({ logLevel: 'error', build: { outDir } });
-  server = await preview({ logLevel: 'error', build: { outDir }, preview: { port: 0 } });
-  browser = await chromium.launch({ executablePath: findBrowser() });
-});
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-  rmSync(outDir, { recursive: true, force: true });
-});
-afterEach(() => context.close());
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { openPage } from '../harness/index.ts';
 
 /** Windows of one application, in the given language. */
 async function openWindows(count: number, locale = 'zh-CN'): Promise<Page[]> {
-  context = await browser.newContext({ locale, viewport: { width: 1100, height: 720 } });
   const pages: Page[] = [];
   for (let index = 0; index < count; index++) {
-    const page = await context.newPage();
+    const page = await openPage('application', { locale, viewport: { width: 1100, height: 720 }, beside: pages[0] });
     page.setDefaultTimeout(20_000);
-    await page.goto(server.resolvedUrls?.local[0] as string);
     await page.locator('.toolbar').waitFor();
     pages.push(page);
   }

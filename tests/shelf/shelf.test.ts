@@ -1,12 +1,8 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { dropFiles, type OpenedApp, serveApp } from './open-app.ts';
+import { expect, it } from 'vitest';
+import { dropFiles, openPage } from '../harness/index.ts';
 
-let app: OpenedApp;
-beforeAll(async () => {
-  app = await serveApp();
-});
-afterAll(() => app?.close());
+const openShelf = (locale: string) => openPage('application', { locale, viewport: { width: 1280, height: 800 } });
 
 const shelf = (page: Page) => page.locator('.tile-name').allInnerTexts();
 const sources = (page: Page) => page.locator('.source-open > span').allInnerTexts();
@@ -23,7 +19,7 @@ it.each([
   ['zh-CN', '先看看示例', '从这里开始', '蓝光散得最多'],
   ['en-GB', 'Look at an example', 'Start here', 'Blue light scatters most'],
 ])('shows a newcomer in %s what to do, and an example to try it on', async (locale, button, name, quote) => {
-  const page = await app.open(locale);
+  const page = await openShelf(locale);
   await page.getByRole('button', { name: button }).click();
   await page.locator('.map-card', { hasText: quote }).waitFor();
   await page.locator('.map-card .katex').first().waitFor();
@@ -31,11 +27,10 @@ it.each([
   await page.locator('.outline-quote', { hasText: quote }).waitFor();
   await page.locator('.tb-back').click();
   expect(await shelf(page)).toEqual([name]);
-  await page.close();
 });
 
 it('brings a deleted set back to its place, also after a reload', async () => {
-  const page = await app.open('en-GB');
+  const page = await openShelf('en-GB');
   await page.getByRole('button', { name: 'New empty collection' }).click();
   await page.keyboard.type('Science');
   await page.keyboard.press('Enter');
@@ -56,11 +51,10 @@ it('brings a deleted set back to its place, also after a reload', async () => {
   await page.reload();
   await page.locator('.tile-open', { hasText: 'Science' }).click();
   await expect.poll(() => shelf(page)).toEqual(['Optics']);
-  await page.close();
 });
 
 it('takes dropped files into a new set, whose order is changed by dragging', async () => {
-  const page = await app.open('en-GB');
+  const page = await openShelf('en-GB');
   await page.locator('.first-start').waitFor();
   await dropFiles(page, '.first-start', { 'One.pdf': '%PDF-', 'x.zip': '' });
   await page.getByText('This format isn’t supported yet: x.zip').waitFor();
@@ -84,15 +78,14 @@ it('takes dropped files into a new set, whose order is changed by dragging', asy
   await drag('Two', 5);
   await drag('Two', 5, await box('One'));
   await expect.poll(() => sources(page)).toEqual(['Two.pdf', 'One.pdf', 'Three.pdf']);
-  expect(await open()).toBe('Three.pdf');
+  expect(await openShelf()).toBe('Three.pdf');
   await page.reload();
   await page.locator('.source-open').first().waitFor();
   expect(await sources(page)).toEqual(['Two.pdf', 'One.pdf', 'Three.pdf']);
-  await page.close();
 });
 
 it('writes cards as an outline', async () => {
-  const page = await app.open('en-GB');
+  const page = await openShelf('en-GB');
   await page.getByRole('button', { name: 'New empty collection' }).click();
   await page.keyboard.type('Plan');
   await page.keyboard.press('Enter');
@@ -123,5 +116,4 @@ it('writes cards as an outline', async () => {
   await page.locator('.outline-note strong', { hasText: 'that' }).waitFor();
   await page.reload();
   await page.locator('.outline-note strong', { hasText: 'that' }).waitFor();
-  await page.close();
 });

@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { ended, isolatedData } from '../library-files/application.ts';
-import { openFiles } from '../quick-open/application.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 
 const installer = Buffer.alloc(200_000, 'installer');
 
@@ -42,14 +41,11 @@ it.runIf(process.platform === 'linux')(
   'fetches only what is published, and forgets a skipped version for good',
   async () => {
     const { site, address } = await openSite();
-    const data = isolatedData();
-    const temporary = join(data, 'tmp');
-    mkdirSync(temporary);
-    writeFileSync(join(data, 'lang.json'), '{"lang":"en"}');
+    const sandbox = createSandbox();
+    const temporary = sandbox.path('tmp');
     const start = async () => {
-      const env = { KQ_UPDATE_URL: address, TMPDIR: temporary };
-      const shown = await openFiles(data, [], onTestFinished, env);
-      const page = await shown.page('Lumivane');
+      const shown = await startApplication({ sandbox, language: 'en', env: { KQ_UPDATE_URL: address } });
+      const { page } = shown;
       await page.getByRole('button', { name: 'Settings' }).click();
       await page.getByRole('button', { name: 'Check for updates' }).click();
       await page.getByText('Version 0.2.0 is available').waitFor();
@@ -57,11 +53,7 @@ it.runIf(process.platform === 'linux')(
     };
 
     const { shown, page } = await start();
-    const install = () =>
-      page.evaluate(() => {
-        const { updater } = (window as unknown as { kq: { updater: { install(): Promise<void> } } }).kq;
-        return updater.install().catch((error: Error) => error.message);
-      });
+    const install = () => page.evaluate(() => window.kq.updater.install().catch((error: Error) => error.message));
     // Here the download is all there is to it: nothing is started.
     expect(await install()).toContain('This system can’t update by itself');
     expect(site.ranges).toEqual([undefined, 'bytes=100000-']);
@@ -74,8 +66,7 @@ it.runIf(process.platform === 'linux')(
     site.version = '0.2.0';
     await page.keyboard.press('Escape');
     await page.getByRole('button', { name: 'Don’t mention this version again' }).click();
-    shown.process.kill('SIGTERM');
-    await ended(shown.process);
+    await shown.quit();
     const again = await start();
     expect(await again.page.locator('.update-banner').count()).toBe(0);
   },

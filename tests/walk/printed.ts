@@ -1,10 +1,8 @@
-import { chromium } from 'playwright-core';
-import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
+import { plainBrowser } from '../harness/index.ts';
 
 /** PDFs as people have them, one for each list of paragraphs; every paragraph has a page of its own. */
 export async function print(documents: string[][]): Promise<Buffer[]> {
-  const browser = await chromium.launch({ executablePath: findBrowser() });
-  const page = await browser.newPage();
+  const page = await (await plainBrowser()).newPage();
   const printed: Buffer[] = [];
   for (const paragraphs of documents) {
     await page.setContent(
@@ -12,6 +10,6 @@ export async function print(documents: string[][]): Promise<Buffer[]> {
     );
     printed.push(await page.pdf({ format: 'A4', margin: { top: '30mm', left: '25mm', right: '25mm' } }));
   }
-  await browser.close();
+  await page.close();
   return printed;
 }

@@ -1,8 +1,6 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { beforeAll, it } from 'vitest';
-import { type CleanUp, ended, isolatedData, startApplication } from '../library-files/application.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 import { print } from './printed.ts';
 
 const languages = {
@@ -46,13 +44,6 @@ beforeAll(async () => {
   books = { zh: zh!, en: en! };
 });
 
-async function open(data: string, language: Language, cleanUp: CleanUp, answers?: unknown[]) {
-  const application = await startApplication(data, answers, cleanUp, { LANGUAGE: language });
-  const [page] = (await application.pages(1)) as [Page];
-  await page.emulateMedia({ reducedMotion: 'reduce' });
-  return { process: application.process, page };
-}
-
 /** Where in the window a sentence of the PDF begins and ends. */
 async function endsOf(page: Page, sentence: string) {
   const ends = await page.waitForFunction((wanted) => {
@@ -95,13 +86,13 @@ async function dragOnto(page: Page, dragged: Locator, target: Locator) {
 it.concurrent.for<Language>(['zh', 'en'])(
   'reads, excerpts and arranges in %s, and finds everything again',
   { timeout: 120_000 },
-  async (language, { expect, onTestFinished }) => {
+  async (language, { expect }) => {
     const { pages, sentence, topic, ...words } = languages[language];
-    const data = isolatedData(onTestFinished);
-    const book = join(data, 'book.pdf');
-    writeFileSync(book, books[language]);
-
-    let { process, page } = await open(data, language, onTestFinished, [[book]]);
+    const sandbox = createSandbox();
+    const files = { 'home/book.pdf': books[language] };
+    const app = await startApplication({ language, sandbox, files, answers: [[sandbox.path('home/book.pdf')]] });
+    let { page } = app;
+    await page.emulateMedia({ reducedMotion: 'reduce' });
     const button = (name: string | RegExp) => page.getByRole('button', { name }).first();
     const card = (text: string) => page.getByRole('treeitem').filter({ hasText: text });
     const level = (text: string) => card(text).getAttribute('aria-level');
@@ -137,9 +128,10 @@ it.concurrent.for<Language>(['zh', 'en'])(
     const place = await mark().boundingBox();
     // The window may be gone before the keys are up.
     await page.keyboard.press('Control+w').catch(() => {});
-    expect(await ended(process)).toBe(0);
+    expect(await app.ended()).toBe(0);
 
-    ({ process, page } = await open(data, language, onTestFinished));
+    ({ page } = await app.restart());
+    await page.emulateMedia({ reducedMotion: 'reduce' });
     await page.getByRole('heading', { name: words.name, exact: true }).waitFor();
     await expect.poll(() => mark().boundingBox(), patient).toEqual(place);
     expect([await level(topic), await level(sentence)]).toEqual(['2', '3']);

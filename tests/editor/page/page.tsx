@@ -1,5 +1,6 @@
 import '@lumivane/ui/kit/appearance';
 import type { EditorView } from '@codemirror/view';
+import { loadTypesetter } from '@lumivane/ui/kit/typeset';
 import { NoteEditor } from '@lumivane/ui/text/editor';
 import { MarkdownCard } from '@lumivane/ui/text/markdown';
 import {
@@ -9,7 +10,6 @@ import {
   MathInput,
   wrapSelection,
 } from '@lumivane/ui/text/text-fields';
-import { loadTypesetter } from '@lumivane/ui/kit/typeset';
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';

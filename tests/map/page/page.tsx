@@ -42,8 +42,13 @@ const page = {
     return times.sort((one, other) => one - other)[10] as number;
   },
 };
-export type MapPage = typeof page;
-Object.assign(window, { maps: page });
+
+declare global {
+  interface Window {
+    maps: typeof page;
+  }
+}
+window.maps = page;
 
 installAppearance();
 createRoot(document.getElementById('root') as HTMLElement).render(<App platform={webPlatform()} />);

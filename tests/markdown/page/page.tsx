@@ -1,6 +1,6 @@
 import '@lumivane/ui/kit/appearance';
-import * as markdown from '@lumivane/ui/text/markdown';
 import * as typeset from '@lumivane/ui/kit/typeset';
+import * as markdown from '@lumivane/ui/text/markdown';
 import { marked } from 'marked';
 import { createElement, type ReactElement } from 'react';
 import { flushSync } from 'react-dom';

@@ -6,7 +6,7 @@ import { type AppWindow, setFolder, startRuntime } from '@lumivane/runtime';
 import { build } from 'vite';
 import type { Page } from '../../packages/runtime/src/windows/page.ts';
 
-/** Starts the runtime, off-screen, with one small page in place of the application's. */
+/** Starts the runtime in this very process, off-screen, with one small page in place of the application's. */
 export async function startSmallApplication(html: string, userData?: string) {
   const folder = userData ?? mkdtempSync(join(tmpdir(), 'runtime-'));
   const pages = join(folder, 'pages');
@@ -27,7 +27,7 @@ const buildBridge = (folder: string) =>
     configFile: false,
     logLevel: 'error',
     build: {
-      lib: { entry: fileURLToPath(new URL('bridge.ts', import.meta.url)), formats: ['iife'], name: 'bridge' },
+      lib: { entry: fileURLToPath(new URL('runtime-bridge.ts', import.meta.url)), formats: ['iife'], name: 'bridge' },
       rolldownOptions: { output: { entryFileNames: 'bridge.js' } },
       outDir: folder,
       emptyOutDir: false,

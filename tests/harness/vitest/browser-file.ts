@@ -1,6 +1,9 @@
 // Closes what a test or a test file has opened, and fails it for an uncaught error in any of its pages.
-import { afterAll, afterEach, aroundEach } from 'vitest';
-import { currentScope, outerScope, Scope, testScopes } from './scope.ts';
+import { afterAll, afterEach, aroundEach, inject } from 'vitest';
+import { setPageServer } from '../pages.ts';
+import { currentScope, outerScope, Scope, testScopes } from '../scope.ts';
+
+setPageServer(inject('pageServer'));
 
 aroundEach((runTest) => testScopes.run(new Scope(), runTest));
 
