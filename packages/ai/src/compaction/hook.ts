@@ -1,0 +1,117 @@
+import type { PrepareRequest } from '@earendil-works/pi-agent-core';
+import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
+import type { Todo } from '@lumivane/core/channels';
+import { type AssistantMessage, type Message, roughTokens, textOf } from '../messages/index.ts';
+import { compactRequests, effectiveWindow } from './due.ts';
+import { estimateContext, totalTokens } from './estimate.ts';
+import { PRUNE_LIMITS, pruneHistory } from './prune.ts';
+import { foldScreenResults } from './screen-results.ts';
+import { summaryCut, summaryIn, withSummary } from './summary.ts';
+import { linesWithin, SUMMARY_SYSTEM, summaryPrompt } from './summary-prompt.ts';
+
+export interface SummaryRequest {
+  system: string;
+  prompt: string;
+  maxTokens: number;
+  signal?: AbortSignal;
+}
+
+export interface CompactionCard {
+  id: string;
+  phase: 'start' | 'done' | 'failed';
+  before?: number;
+  after?: number;
+}
+
+export interface CompactionPorts {
+  /** The key of this conversation in `compactRequests`. */
+  sid: string;
+  enabled(): boolean;
+  cap?(): number | undefined;
+  todos?(): Todo[];
+  summarize(request: SummaryRequest): Promise<AssistantMessage>;
+  /** Makes these the agent's messages. */
+  commit(messages: Message[]): void;
+  card(card: CompactionCard): void;
+  log(...parts: unknown[]): void;
+}
+
+/** Shares of the context window. */
+const DUE = 0.8;
+const SMALL_ENOUGH = 0.6;
+const KEPT = 0.2;
+const SUMMARY_INPUT = 0.6;
+const SUMMARY_OUTPUT = 0.15;
+const GROWTH_BEFORE_NEXT_TRY = 0.05;
+
+const MAX_KEPT = 20_000;
+const MAX_SUMMARY = 8000;
+
+/** The agent loop's hook before each request: prunes a history that nears the window, and sums up if it must. */
+export function compactionHook(ports: CompactionPorts): PrepareRequest {
+  let cards = 0;
+  /** The size at which compaction last failed to get below the limit. Trying at every request would only cost. */
+  let stuckAt = 0;
+
+  async function writeSummary(older: Message[], window: number, focus: string | undefined, signal?: AbortSignal) {
+    const previous = summaryIn(older)?.body;
+    const maxTokens = Math.round(Math.min(MAX_SUMMARY, window * SUMMARY_OUTPUT));
+    let budget = window * SUMMARY_INPUT - roughTokens(previous ?? '');
+    for (let tries = 1; ; tries++) {
+      const lines = linesWithin(older, budget);
+      const prompt = summaryPrompt(lines, previous, focus);
+      const reply = await ports.summarize({ system: SUMMARY_SYSTEM, prompt, maxTokens, signal });
+      const failed = reply.stopReason === 'error' || reply.stopReason === 'aborted';
+      if (!failed && textOf(reply).trim()) return textOf(reply).trim();
+      if (tries === 3 || !isContextOverflow(reply)) throw new Error(reply.errorMessage ?? 'no summary came');
+      // The real window is smaller than the model's record says.
+      budget = roughTokens(lines.join('\n')) / 2;
+    }
+  }
+
+  async function compact(messages: Message[], window: number, signal?: AbortSignal): Promise<Message[]> {
+    const asked = compactRequests.get(ports.sid);
+    compactRequests.delete(ports.sid);
+    const before = estimateContext(messages);
+    if (before < window * DUE) stuckAt = 0;
+    if (!asked && before < Math.max(window * DUE, stuckAt + window * GROWTH_BEFORE_NEXT_TRY)) return messages;
+
+    const pruned = pruneHistory(messages, Date.now(), {
+      tail: Math.min(PRUNE_LIMITS.tail, window * KEPT * 2),
+      minSaving: Math.min(PRUNE_LIMITS.minSaving, window * GROWTH_BEFORE_NEXT_TRY),
+    });
+    // Measured against the provider's own count, which a guess over the whole history may miss by far.
+    const sizeOf = (shorter: Message[]) => Math.round((before * totalTokens(shorter)) / totalTokens(messages));
+    const isEnough = !asked && pruned !== null && sizeOf(pruned) < window * SMALL_ENOUGH;
+    const cut = isEnough ? -1 : summaryCut(messages, Math.min(MAX_KEPT, window * KEPT), asked !== undefined);
+    if (!pruned && cut < 0) return messages;
+
+    const id = `compact-${Date.now()}-${++cards}`;
+    ports.card({ id, phase: 'start' });
+    let result = pruned ?? messages;
+    try {
+      if (cut >= 0) {
+        const older = messages.slice(0, cut);
+        const body = await writeSummary(older, window, asked?.focus, signal);
+        result = withSummary(older, result.slice(cut), body, ports.todos?.() ?? [], Date.now());
+      }
+      ports.log('compacted', `before=${before}`, `after=${sizeOf(result)}`, cut < 0 ? 'pruned' : 'summary');
+      ports.card({ id, phase: 'done', before, after: sizeOf(result) });
+    } catch (error) {
+      ports.log('compact-failed', (error as Error).message.slice(0, 200));
+      ports.card({ id, phase: 'failed' });
+      if (signal?.aborted) return messages;
+    }
+    stuckAt = sizeOf(result) < window * DUE ? 0 : sizeOf(result);
+    return result;
+  }
+
+  return async ({ context, model }, signal) => {
+    if (signal?.aborted || !ports.enabled()) return undefined;
+    const folded = foldScreenResults(context.messages) ?? context.messages;
+    const messages = await compact(folded, effectiveWindow(model.contextWindow, ports.cap?.()), signal);
+    if (messages === context.messages) return undefined;
+    ports.commit(messages);
+    return { context: { ...context, messages } };
+  };
+}

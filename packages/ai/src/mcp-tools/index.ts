@@ -1,0 +1,1 @@
+export { mcpSummaryLines } from './summary-lines.ts';

@@ -1,0 +1,47 @@
+import type { Agent } from '@earendil-works/pi-agent-core';
+import { mt } from '@lumivane/core/i18n';
+import { type AssistantMessage, blocksOf, isInterrupted, type Message, textOf } from '../messages/index.ts';
+
+export const noUsage = (): AssistantMessage['usage'] => ({
+  input: 0,
+  output: 0,
+  cacheRead: 0,
+  cacheWrite: 0,
+  totalTokens: 0,
+  cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
+});
+
+/** What the model gets to see: all but replies that an interjection withdrew before their first word. */
+export const llmMessages = (messages: Message[]): Message[] =>
+  messages.filter((message) => !isInterrupted(message) || textOf(message).trim());
+
+/** The conversation in a saved history: without its system messages, and without what would fail every request. */
+export function restoredMessages(saved: readonly unknown[]): Message[] {
+  return (saved as readonly (Message | null)[]).flatMap((message): Message | [] => {
+    if (!message || !['user', 'assistant', 'toolResult'].includes(message.role)) return [];
+    if (typeof message.content !== 'string' && !Array.isArray(message.content)) return [];
+    const content = blocksOf(message).filter((block) => typeof block?.type === 'string');
+    const usage = message.role === 'assistant' ? { usage: message.usage ?? noUsage() } : {};
+    return { ...message, content, ...usage } as Message;
+  });
+}
+
+/** The history as it is saved with a chat, where screenshots would weigh too much. */
+export function withoutImages(messages: readonly Message[]): Message[] {
+  const text = mt('[页面图片已省略，需要时请重新查看原文]', '[Page image omitted; view the source again if needed]');
+  return messages.map((message) => {
+    if (!blocksOf(message).some((block) => block.type === 'image')) return message;
+    const content = blocksOf(message).map((block) => (block.type === 'image' ? { type: 'text', text } : block));
+    return { ...message, content } as Message;
+  });
+}
+
+/** Replaces the prompt in place. A further system message would only add to it. */
+export function setSystemPrompt({ state }: Agent, text: string): void {
+  const [first, ...rest] = state.messages;
+  if (first?.role !== 'system') {
+    if (text) state.messages = [{ role: 'system', content: text, timestamp: 0 }, ...state.messages];
+  } else if (first.content !== text) {
+    state.messages = [{ ...first, content: text }, ...rest];
+  }
+}

@@ -1,0 +1,205 @@
+import { Agent, type AgentOptions, type AgentTool, type StreamFn } from '@earendil-works/pi-agent-core';
+import {
+  type Api,
+  cleanupSessionResources,
+  getCurrentSystemMessage,
+  isContextOverflow,
+  type Model,
+  normalizeContext,
+} from '@earendil-works/pi-ai';
+import type { AgentErrorEvent, AgentEvent, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
+import { type CompactionPorts, compactionHook, compactRequests, type SummaryRequest } from '../compaction/index.ts';
+import { type AssistantMessage, hashText, type Message, type UserMessage, userMessage } from '../messages/index.ts';
+import { usageOf } from '../metrics/index.ts';
+import { openaiAudioPayload } from './audio-payload.ts';
+import { llmMessages, setSystemPrompt } from './history.ts';
+import { cardEvent, createProgress } from './progress.ts';
+import { createRequestProbe } from './request-probe.ts';
+import { createSteering } from './steering.ts';
+import { createStreamGuard, type GuardLimits } from './stream-guard.ts';
+import { createTurnRules } from './turn-rules.ts';
+
+/** The id under which providers know a conversation. It goes into headers, and tells nothing of the library. */
+export const wireSessionId = (sid: string): string => `lumivane-${hashText(sid)}`;
+
+/** What a request carries besides the conversation. */
+export interface LoopSetup {
+  model: Model<Api>;
+  thinkingLevel: ThinkingLevel;
+  systemPrompt: string;
+  tools: AgentTool[];
+}
+
+export interface LoopOptions {
+  /** The conversation, or any other id that only this loop has. */
+  sid: string;
+  stream: StreamFn;
+  /** With `off`, requests go out once and unwatched. */
+  guard?: Partial<GuardLimits> | 'off';
+  compaction?: Pick<CompactionPorts, 'enabled' | 'cap' | 'todos'>;
+  /** Asked in order between two requests; the first answer counts. The turn rules come after them. */
+  finishTurn?: NonNullable<AgentOptions['finishTurn']>[];
+  /** Gets all events but `run_metrics` and `done`, which are for the caller of `run` to send. */
+  emit(event: AgentEvent): void;
+  errorEvent(raw: string): AgentErrorEvent;
+  isSubscription(provider: string): boolean;
+  log(...parts: unknown[]): void;
+}
+
+export interface Loop {
+  agent: Agent;
+  /** Takes effect with the next run; the conversation stays. */
+  refresh(setup: LoopSetup): void;
+  /** Replaces the conversation; the system prompt and the tools stay. */
+  load(messages: Message[]): void;
+  /** Runs one turn to its end. A model's failure is an `error` event, not a rejection. */
+  run(message: UserMessage): Promise<void>;
+  /** False when no turn runs. With `cut`, the request in flight gives way to it at once. */
+  steer(id: string, message: UserMessage, mode: SteerMode, cut?: boolean): boolean;
+  unqueue(id: string): boolean;
+  stop(): void;
+  dispose(): void;
+}
+
+/** An agent with all that keeps its turns healthy: stream guard, steering, turn rules, compaction and measurements. */
+export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
+  const { sid, stream, emit, log } = options;
+  const sessionId = wireSessionId(sid);
+  const pending = () => steering.pending();
+  const resending = (attempt: number, max: number) => emit({ type: 'reconnecting', attempt, max });
+  const guarded = (ports?: { pending: typeof pending }) =>
+    options.guard === 'off' ? undefined : createStreamGuard(stream, { ...ports, resending, log, idle: options.guard });
+  const guard = guarded({ pending });
+  const rules = createTurnRules({ agent: () => agent, pending });
+  const probe = createRequestProbe({ net: 'node' });
+  const progress = createProgress(emit);
+  /** An overflow is held back once in a turn, to be cured by compaction. */
+  let overflow: 'none' | 'held' | 'retried' = 'none';
+  let stopped = false;
+
+  async function summarize({ system, prompt, maxTokens, signal }: SummaryRequest): Promise<AssistantMessage> {
+    const { model } = agent.state;
+    const context = normalizeContext({ systemPrompt: system, messages: [userMessage(prompt)] });
+    const limit = Math.min(maxTokens, model.maxTokens || maxTokens);
+    return (await (guarded()?.streamFn ?? stream)(model, context, { maxTokens: limit, signal })).result();
+  }
+
+  const agent: Agent = new Agent({
+    initialState: setup,
+    sessionId,
+    streamFn: guard?.streamFn ?? stream,
+    convertToLlm: llmMessages,
+    toolExecution: 'parallel',
+    identity: { attribution: null },
+    beforeToolCall: rules.beforeToolCall,
+    async finishTurn(turn, signal) {
+      for (const hook of options.finishTurn ?? []) {
+        const decision = await hook(turn, signal);
+        if (decision) return decision;
+      }
+      return rules.finishTurn(turn);
+    },
+    onPayload(body, model) {
+      const sent = model.api === 'openai-completions' ? openaiAudioPayload(body) : body;
+      probe.onPayload(sent);
+      return sent === body ? undefined : sent;
+    },
+    prepareRequest:
+      options.compaction &&
+      compactionHook({
+        ...options.compaction,
+        sid,
+        summarize,
+        log,
+        card: (card) => emit(cardEvent(card)),
+        commit(messages) {
+          agent.state.messages = messages;
+        },
+      }),
+  });
+  const steering = createSteering(agent);
+
+  function onReply(reply: AssistantMessage): void {
+    const { stopReason, errorMessage = '', content, provider, lumivane } = reply;
+    const blocks = content.map((block) => block.type).join('+') || 'empty';
+    log('reply-end', stopReason, blocks, ...(errorMessage ? [`error=${errorMessage.slice(0, 400)}`] : []));
+    if (stopReason !== 'error') {
+      const usage = usageOf(reply, options.isSubscription(provider));
+      const { ms, ttft = 0 } = lumivane?.t ?? {};
+      emit({
+        type: 'assistant_end',
+        stopReason,
+        ...(usage && { usage }),
+        ...(ms !== undefined && { t: { ms, ttft } }),
+      });
+    } else if (overflow === 'none' && options.compaction?.enabled() && isContextOverflow(reply)) overflow = 'held';
+    else emit(options.errorEvent(errorMessage));
+  }
+
+  agent.subscribe((event) => {
+    // What a listener throws would end the run as a failure of the model.
+    try {
+      probe.event(event);
+      progress(event);
+      if (event.type !== 'message_end') return;
+      if (event.message.role === 'assistant') onReply(event.message);
+      const id = steering.injected(event.message);
+      if (id !== undefined) emit({ type: 'injected', id });
+    } catch (error) {
+      log('event-failed', event.type, String(error).slice(0, 200));
+    }
+  });
+
+  async function retryAfterOverflow(): Promise<void> {
+    if (overflow !== 'held' || stopped) return;
+    overflow = 'retried';
+    log('overflow-retry');
+    const { messages } = agent.state;
+    if (messages.at(-1)?.role === 'assistant') agent.state.messages = messages.slice(0, -1);
+    compactRequests.set(sid, {});
+    await agent.continue();
+  }
+
+  function stop(): void {
+    stopped = true;
+    steering.clear();
+    agent.abort();
+  }
+
+  return {
+    agent,
+    refresh({ model, thinkingLevel, tools, systemPrompt }) {
+      Object.assign(agent.state, { model, thinkingLevel, tools });
+      setSystemPrompt(agent, systemPrompt);
+    },
+    load(messages) {
+      const system = getCurrentSystemMessage(agent.state.messages);
+      agent.state.messages = system ? [system, ...messages] : messages;
+    },
+    async run(message) {
+      overflow = 'none';
+      stopped = false;
+      guard?.newRun();
+      rules.reset();
+      try {
+        await agent.prompt(message);
+        await retryAfterOverflow();
+      } finally {
+        steering.clear();
+        compactRequests.delete(sid);
+        log('turn-end');
+      }
+    },
+    steer(id, message, mode, cut) {
+      const taken = steering.add(id, message, mode);
+      if (taken && mode === 'steer') guard?.interjected(cut);
+      return taken;
+    },
+    unqueue: steering.remove,
+    stop,
+    dispose() {
+      stop();
+      cleanupSessionResources(sessionId);
+    },
+  };
+}
