@@ -25,7 +25,7 @@ await startUp({
   whenReady: [
     { name: 'language', load: async () => rereadLanguage },
     { name: 'user guide' },
-    { name: 'AI core' },
+    { name: 'AI core', load: async () => (await import('./models/index.ts')).registerAi },
     { name: 'local models' },
     { name: 'agent sessions', load: async () => (await import('./agent/index.ts')).registerAgent },
     { name: 'agent hub' },

@@ -14,6 +14,7 @@ export {
 } from './application/index.ts';
 export { type Switches, setSwitches } from './browser/index.ts';
 export { type DialogTexts, setDialogTexts, showMessage, showOpenDialog, showSaveDialog } from './dialogs/index.ts';
+export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
 export { handle, listen, wrapHandlers } from './messages/index.ts';
 export { type PrintOptions, printHtml } from './printing/index.ts';
 export { fromPageAddress, origins, serveScheme, toPageAddress } from './server/index.ts';

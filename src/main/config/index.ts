@@ -3,7 +3,7 @@ import { getFolder } from '@lumivane/runtime';
 import { saveFileNow, setAside } from '../save/index.ts';
 import { type Config, readConfig, writeConfig } from './config.ts';
 
-export type { Config } from './config.ts';
+export { type Config, readConfig, writeConfig } from './config.ts';
 
 const path = () => join(getFolder('userData'), 'config.json');
 

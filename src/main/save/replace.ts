@@ -6,6 +6,13 @@ import { type Steps, take } from './steps.ts';
 /** What the target shall hold: bytes, or the content of another file. */
 export type Content = Uint8Array | { copyOf: string };
 
+export interface SaveOptions {
+  /** Permissions in place of those that the file has. */
+  mode?: number;
+  /** Writes into the file itself, so that it keeps its owner and its hard links. */
+  inPlace?: boolean;
+}
+
 const pauses = [20, 60, 150, 400];
 const held = new Set(['EPERM', 'EACCES', 'EBUSY']);
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
@@ -83,11 +90,16 @@ class CutShort extends Error {
 }
 
 /** Gives the target its new content whole, or leaves the old one and throws. */
-export function* replace(disk: Disk, target: string, content: Content): Steps<void> {
+export function* replace(
+  disk: Disk,
+  target: string,
+  content: Content,
+  { mode, inPlace }: SaveOptions = {},
+): Steps<void> {
   const temporary = temporaryName(target);
   try {
-    yield* fill(disk, temporary, content, yield* take(disk.mode(target)));
-    if (yield* renameOver(disk, temporary, target)) return yield* take(disk.flushFolder(dirname(target)));
+    yield* fill(disk, temporary, content, mode ?? (yield* take(disk.mode(target))));
+    if (!inPlace && (yield* renameOver(disk, temporary, target))) return yield* take(disk.flushFolder(dirname(target)));
     if ('copyOf' in content) throw new Error(tx('{target} 正被别的程序占用', { target }));
     yield* writeInto(disk, target, content, temporary);
     yield* take(disk.remove(temporary));

@@ -1,12 +1,12 @@
 import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
 import { inOrder as queue } from './order.ts';
-import { replace } from './replace.ts';
+import { replace, type SaveOptions } from './replace.ts';
 import { run, runNow, type Steps, take } from './steps.ts';
 
 /** Both replace a file whole: after a crash or on a full disk the former content is still there. */
 export interface Writing {
-  save(path: string, content: string | Uint8Array): Promise<void>;
+  save(path: string, content: string | Uint8Array, options?: SaveOptions): Promise<void>;
   copy(from: string, to: string): Promise<void>;
 }
 
@@ -24,7 +24,7 @@ function* copyAside(disk: Disk, path: string): Steps<void> {
 
 export function createSaving(disk: Disk, diskNow: Disk) {
   const writing: Writing = {
-    save: async (path, content) => run(replace(disk, path, bytesOf(content))),
+    save: async (path, content, options) => run(replace(disk, path, bytesOf(content), options)),
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
   };
 

@@ -13,6 +13,7 @@ import library from './library.ts';
 import map from './map.ts';
 import markdown from './markdown.ts';
 import math from './math.ts';
+import models from './models.ts';
 import notebook from './notebook.ts';
 import notionImport from './notion-import.ts';
 import pdf from './pdf.ts';
@@ -59,4 +60,5 @@ export const english: Record<string, string> = {
   ...exporting,
   ...practice,
   ...ink,
+  ...models,
 };

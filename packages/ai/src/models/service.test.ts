@@ -1,0 +1,256 @@
+import { type Context, InMemoryCredentialStore } from '@earendil-works/pi-ai';
+import type { AiSettings, LocalBackend, LocalModel, ModelKind } from '@lumivane/core/channels';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type FakeModel, type Reply, startFakeModel } from '../../../../tests/harness/fake-model.ts';
+import type { LocalHost } from '../local-host/index.ts';
+import { type AiPorts, createAiCore, type ModelCache } from './index.ts';
+
+let fake: FakeModel;
+beforeEach(async () => {
+  fake = await startFakeModel();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  await fake.close();
+});
+
+function service(ports: Partial<AiPorts> = {}, settings: AiSettings = {}) {
+  return createAiCore({
+    credentials: new InMemoryCredentialStore(),
+    loadSettings: () => settings,
+    saveSettings(saved) {
+      settings = saved;
+    },
+    deviceId: () => 'device',
+    fetch: () => Promise.reject(new Error('offline')),
+    env: {},
+    ...ports,
+  });
+}
+
+function localHost(model: Partial<LocalModel> = {}, backend: LocalBackend = 'llama') {
+  const host = {
+    held: 0,
+    list: () => [{ key: 'tiny', name: 'Tiny', format: 'gguf', maxContext: 0, ...model } as LocalModel],
+    contextLength: () => 65_536,
+    canRun: () => true,
+    visionBackend: () => false,
+    ensure: async () => ({ baseUrl: fake.url, backend }),
+    baseUrl: () => undefined,
+    toolsOff: (): boolean => false,
+    hold() {
+      host.held += 1;
+      return () => void host.held--;
+    },
+  } satisfies LocalHost & { held: number };
+  return host;
+}
+
+const ref = (name: string) => ({ provider: name.split('/')[0] as string, model: name.split('/')[1] as string });
+const tiny = ref('local/tiny');
+
+describe('the model of a role', () => {
+  const env = { HUNYUAN_API_KEY: 'k' };
+  const t1 = ref('hunyuan/hunyuan-t1-latest');
+
+  it.each<[string, ModelKind, AiSettings, AiPorts['env'], RegExp | undefined]>([
+    ['none without a key, a local one not unasked', 'chat', {}, {}, undefined],
+    ['a local one when chosen', 'chat', { chat: tiny }, {}, /tiny/],
+    ['one that sees', 'chat', {}, env, /vision/],
+    ['a strong one of the newest generation', 'chat', {}, { ANTHROPIC_API_KEY: 'k' }, /opus-5-5/],
+    ['a fast one for pictures', 'ocr', {}, { ANTHROPIC_API_KEY: 'k' }, /haiku-5/],
+    ['the chosen one', 'chat', { chat: t1 }, env, /t1/],
+    ['another when the chosen one has no key', 'chat', { chat: ref('openai/gpt-5') }, env, /vision/],
+    ['the chosen one when nothing else is there', 'ocr', { ocr: ref('openai/gpt-5') }, {}, /gpt-5/],
+    ['no blind one for pictures', 'ocr', { ocr: t1 }, env, /vision/],
+    ['no remote one for a blind local one', 'ocr', { ocr: tiny }, env, undefined],
+    ['the chat’s for review and agent', 'review', { chat: t1 }, env, /t1/],
+    ['the small tier’s for review', 'review', { agentTiers: { small: { model: t1 } } }, env, /t1/],
+    ['the pictures’ for translation', 'translate', { chat: t1 }, env, /vision/],
+    ['the chat’s for translation when none sees', 'translate', { chat: tiny }, {}, /tiny/],
+  ])('%s', async (_, kind, settings, env, id) => {
+    const picked = await service({ env, local: async () => localHost() }, settings).pick(kind);
+    expect(picked?.id).toEqual(id && expect.stringMatching(id));
+  });
+
+  it('is never a remote one in place of a missing local one', async () => {
+    const core = service({ env }, { chat: tiny });
+    await expect(core.complete({ prompt: 'private' })).rejects.toThrow('本地模型不见了：tiny');
+    await expect(core.modelFor(tiny, 'ocr')).rejects.toThrow('本地模型不见了：tiny');
+    expect((await core.status()).effective).toMatchObject({ chat: null, agent: null, ocr: { provider: 'hunyuan' } });
+    core.setSettings({ chat: null, agentEngine: 'pro' });
+    expect((await core.status()).settings).toEqual({ agentEngine: 'pro' });
+  });
+
+  it('is the newest that a subscription includes', async () => {
+    const credentials = new InMemoryCredentialStore();
+    await credentials.modify('openai', async () => ({ type: 'oauth', access: 'a', refresh: 'r', expires: Infinity }));
+    const core = service({ credentials });
+    const { available, effective } = await core.status();
+    expect(effective.chat?.model).toBe('gpt-6.2-sol');
+    expect(available.map(({ id }) => id)).not.toContain('gpt-4o');
+    expect(core.isSubscription('openai')).toBe(true);
+  });
+});
+
+describe('a request', () => {
+  it('carries pictures, hint and effort, and its reply is tidied', async () => {
+    const core = service({ env: { ...fake.env, KQ_MOCK_REASONING: '1' } }, { chatEffort: 'high' });
+    fake.reply('```markdown\nSo \\( x \\) and `\\(y\\)`\n```', { thinking: 'hm', text: [' a', 'b '] });
+    expect(await core.ocr('AAAA', 'so x')).toBe('So $x$ and `\\(y\\)`');
+    expect(await core.complete({ prompt: 'p', system: 's' })).toBe('ab');
+    const [recognition, completion] = fake.requests;
+    expect(recognition?.last).toMatch(/^Convert this image\. For reference.*\n\nso x$/);
+    expect(JSON.stringify(recognition?.body)).toContain('data:image/png;base64,AAAA');
+    expect(completion).toMatchObject({ system: 's', last: 'p', body: { reasoning_effort: 'high' } });
+  });
+
+  it.each<[Reply | 'offline', string]>([
+    [{ error: { status: 401 } }, '重新填写或登录'],
+    [{ error: { status: 429 } }, '等一会儿再试'],
+    [{ error: { status: 429, code: 'insufficient_quota' } }, '额度用完了'],
+    [{ error: { status: 503 } }, '稍后重试'],
+    [
+      { error: { status: 400, message: 'Claude Code 2.1.1 is refused; version 2.2.0 or newer is required' } },
+      '版本太旧',
+    ],
+    [{ overflow: true }, '上下文长度'],
+    [{ text: 'half', end: 'drop' }, '连接断了'],
+    [{ text: 'half', end: 'cut' }, '连接断了'],
+    ['offline', '检查网络'],
+    [{ error: { status: 400, message: 'Odd: made-up-key\nis odd' } }, 'Odd: *** is odd'],
+  ])('that meets %j says %s', async (reply, words) => {
+    if (reply === 'offline') await fake.close();
+    else fake.reply(reply);
+    await expect(service({ env: fake.env }).test(ref('mock/mock-coder'))).rejects.toThrow(words);
+  });
+
+  it('says what is missing', async () => {
+    await expect(service().complete({ prompt: 'p' })).rejects.toThrow('还没有可用的模型');
+    await expect(service().ocr('AAAA')).rejects.toThrow('还没有可用的识图模型');
+    await expect(service().test(tiny)).rejects.toThrow('模型不存在');
+    await expect(service().setKey('openai', 'two\nlines')).rejects.toThrow('不像 API key');
+  });
+});
+
+describe('a local model', () => {
+  async function send(host: LocalHost, context: Context, options = {}) {
+    const models = await service({ local: async () => host }).models();
+    fake.reply('ok');
+    return models.completeSimple(models.getModel('local', 'tiny') as never, context, options);
+  }
+  const hello: Context = { systemPrompt: 'Be brief.', messages: [{ role: 'user', content: 'hi', timestamp: 1 }] };
+
+  it.each<[Partial<LocalModel>, object]>([
+    [{ maxContext: 1024 }, { contextWindow: 2048, maxTokens: 1024, reasoning: true }],
+    [{ vision: true }, { contextWindow: 65_536, maxTokens: 16_384, input: ['text', 'image'] }],
+    [
+      { vision: true, format: 'mlx', thinks: false },
+      { input: ['text'], reasoning: false },
+    ],
+  ])('%j is offered as %j', async (record, model) => {
+    expect(await service({ local: async () => localHost(record) }).modelFor(tiny, 'chat')).toMatchObject(model);
+  });
+
+  it.each<[Partial<LocalModel>, LocalBackend, object, object]>([
+    [
+      { sampling: { temperature: 0.6, top_k: 20 }, thinks: false, thinkTags: true },
+      'mlx',
+      { temperature: 0 },
+      { system: 'Be brief.', body: { temperature: 0, top_k: 20, repetition_penalty: 1.05 } },
+    ],
+    [{ thinkTags: true }, 'lmstudio', {}, { system: 'Be brief. <|think_off|>', last: 'hi' }],
+    [{ thinkTags: true }, 'llama', { reasoning: 'low' }, { system: 'Be brief. <|think_on|>' }],
+    [{}, 'lmstudio', {}, { last: '<think>\n\n</think>\n\n' }],
+    [{}, 'lmstudio', { reasoning: 'low' }, { last: 'hi' }],
+  ])('%j on %s with %j', async (record, backend, options, request) => {
+    const host = localHost(record, backend);
+    await send(host, hello, options);
+    expect(fake.requests).toMatchObject([request]);
+    await expect.poll(() => host.held).toBe(0);
+  });
+
+  it('without tools reads past calls as text', async () => {
+    const earlier = await send(localHost(), hello);
+    const content = [
+      { type: 'text' as const, text: 'seen' },
+      { type: 'image' as const, data: '', mimeType: '' },
+    ];
+    await send(
+      { ...localHost(), toolsOff: () => true },
+      {
+        tools: [{ name: 'look', description: '', parameters: { type: 'object' } as never }],
+        messages: [
+          { ...earlier, content: [{ type: 'toolCall', id: '1', name: 'look', arguments: { at: 1 } }] },
+          { role: 'toolResult', toolCallId: '1', toolName: 'look', content, isError: false, timestamp: 2 },
+        ],
+      },
+    );
+    expect(fake.requests[1]?.tools).toEqual([]);
+    expect(fake.requests[1]?.body.messages).toEqual([
+      { role: 'assistant', content: '[look({"at":1})]' },
+      { role: 'user', content: '[look →]\nseen\n[image]' },
+    ]);
+  });
+
+  it('that does not load gives a failed reply and is let go', async () => {
+    const host = localHost();
+    host.ensure = () => Promise.reject(new Error('no memory'));
+    expect(await send(host, hello)).toMatchObject({ stopReason: 'error', errorMessage: 'no memory' });
+    expect(host.held).toBe(0);
+  });
+});
+
+it('keeps lists and catalog fresh through failures and restarts', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const later = (hours: number) => vi.setSystemTime(Date.now() + hours * 3_600_000);
+  const retired = { models: { 'deepseek-flash': { status: 'deprecated' } } };
+  const asked: string[] = [];
+  let online = true;
+  let stored: ModelCache | null = null;
+  const ports = {
+    credentials: new InMemoryCredentialStore(),
+    onModelsChanged: vi.fn(),
+    modelCache: {
+      load: () => stored,
+      save(cache) {
+        stored = JSON.parse(JSON.stringify(cache));
+      },
+    },
+    async fetch(url, { headers }) {
+      asked.push(url.endsWith('/models') ? 'list' : 'catalog');
+      if (!online) return new Response(null, { status: 500 });
+      if (url.endsWith('/models')) return Response.json({ data: [{ id: 'deepseek-v9' }] });
+      if (headers['if-none-match'] === 'one') return new Response(null, { status: 304 });
+      return Response.json({ deepseek: retired, xai: retired, groq: retired }, { headers: { etag: 'one' } });
+    },
+  } satisfies Partial<AiPorts>;
+  await ports.credentials.modify('deepseek', async () => ({ type: 'api_key', key: 'k' }));
+  let core = service(ports);
+  const offered = async () => (await core.status()).available.map(({ id }) => id);
+  async function sync() {
+    const [changed] = await Promise.all([core.syncModels(), core.syncModels()]);
+    return [changed, ...asked.splice(0).sort()];
+  }
+
+  expect(await sync()).toEqual([true, 'catalog', 'list']);
+  expect(await offered()).toEqual(['deepseek-v4-pro', 'deepseek-v9']);
+  expect(await sync()).toEqual([false]);
+
+  later(25);
+  core = service(ports);
+  expect(await sync()).toEqual([false, 'catalog', 'list']);
+  later(25);
+  online = false;
+  expect(await sync()).toEqual([false, 'catalog', 'list']);
+  expect(await offered()).toEqual(['deepseek-v4-pro', 'deepseek-v9']);
+  expect(ports.onModelsChanged).toHaveBeenCalledOnce();
+
+  later(7);
+  await ports.credentials.delete('deepseek');
+  expect(await sync()).toEqual([true, 'catalog']);
+  expect(stored).toHaveProperty('lists', {});
+  expect(await service({ ...ports, env: fake.env }).syncModels(true)).toBe(false);
+});
