@@ -1,24 +1,14 @@
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import { readdirSync, readFileSync } from 'node:fs';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
-import {
-  type Card,
-  cardPath,
-  cardToMarkdown,
-  type MindMap,
-  mapPath,
-  mapToJson,
-  setMetaToJson,
-} from '@lumivane/core/formats';
+import type { MindMap } from '@lumivane/core/formats';
 import { addChildNode, createCard, deleteNode, Vault, type VaultFS } from '@lumivane/core/library';
+import { sandboxWithSets } from './libraries.ts';
+import { median, timed, timeToShelf } from './measuring.ts';
 
-const SETS = 100;
-const CARDS = 100;
 const EDITS = 50;
-const WORDS = 'Notes of many years, kept as plain files in one folder. 多年的笔记，都在一个文件夹里。'.repeat(12);
 
 /** The library's files straight from the disk. */
 function folderFS(root: string): VaultFS {
@@ -39,73 +29,16 @@ function folderFS(root: string): VaultFS {
   };
 }
 
-const cardOf = (set: string, at: number): Card => ({
-  id: `card${at}`,
-  set,
-  kind: 'excerpt',
-  title: `Card ${at} of ${set}`,
-  excerpt: `${WORDS}\n\n${WORDS}`,
-  note: `${WORDS}`,
-  color: 'yellow',
-  tags: ['reading', `chapter ${at % 12}`],
-  source: 'sources/Collected papers.pdf',
-  anchor: { type: 'pdf', page: at + 1, rects: [[0.1, 0.2, 0.3, 0.04]], quote: 'Notes of many years' },
-  created: '2026-01-05T09:30:00.000Z',
-  updated: '2026-02-07T10:00:00.000Z',
-});
-
-async function writeLibrary(root: string, sets: number): Promise<void> {
-  for (let number = 0; number < sets; number++) {
-    const set = `Set ${number}`;
-    const cards = Array.from({ length: CARDS }, (_, at) => cardOf(set, at));
-    const node = (at: number) => ({ node: `node${at}`, card: `${set}/card${at}`, children: [] });
-    const map: MindMap = {
-      id: 'overview',
-      set,
-      title: 'Overview',
-      root: { ...node(0), children: cards.slice(1).map((_, at) => node(at + 1)) },
-    };
-    const created = '2026-01-05T09:30:00.000Z';
-    const files: [string, string][] = [
-      [`${set}/.set.json`, setMetaToJson({ name: set, created, opened: created })],
-      [mapPath(map), mapToJson(map)],
-      ...cards.map((card): [string, string] => [cardPath(card), cardToMarkdown(card)]),
-    ];
-    for (const folder of new Set(files.map(([path]) => dirname(path))))
-      await mkdir(join(root, folder), { recursive: true });
-    await Promise.all(files.map(([path, text]) => writeFile(join(root, path), text)));
-  }
-}
-
 /** Lists, reads and splits every file, and nothing else. */
-async function plainLoop(root: string): Promise<number> {
+function plainLoop(root: string): number {
   let size = 0;
-  for (const set of await readdir(root))
+  for (const set of readdirSync(root).filter((name) => !name.startsWith('.')))
     for (const folder of ['cards', 'maps'])
-      for (const name of await readdir(join(root, set, folder))) {
-        const [, front = '', body = ''] = (await readFile(join(root, set, folder, name), 'utf8')).split('---\n');
+      for (const name of readdirSync(join(root, set, folder))) {
+        const [, front = '', body = ''] = readFileSync(join(root, set, folder, name), 'utf8').split('---\n');
         size += front.length + body.length;
       }
   return size;
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0;
-
-/** As a page has it, where every request goes to another process and back. */
-function slowed(fs: VaultFS): VaultFS {
-  const wait =
-    <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
-    async (...args: Args) => {
-      await pause(1);
-      return work(...args);
-    };
-  return { ...fs, readText: wait(fs.readText), list: wait(fs.list) };
 }
 
 /** Hangs up a card and deletes it again, many times; gives how long one of each takes. */
@@ -137,32 +70,31 @@ async function peakMemoryAlone(root: string): Promise<number> {
 }
 
 export default async function* measure() {
-  const root = await mkdtemp(join(tmpdir(), 'library-'));
-  const small = await mkdtemp(join(tmpdir(), 'library-'));
-  try {
-    await writeLibrary(root, SETS);
-    await writeLibrary(small, 1);
-    const times = { plain: [] as number[], open: [] as number[], slow: [] as number[] };
-    let vault = new Vault(folderFS(root), true);
-    // In turns, since the machine may be busy for a while.
-    for (let round = 0; round < 5; round++) {
-      times.plain.push(await timed(() => plainLoop(root)));
-      vault = new Vault(folderFS(root), true);
-      times.open.push(await timed(() => vault.load()));
-      times.slow.push(await timed(() => new Vault(slowed(folderFS(root)), true).load()));
-    }
-    const baseline = median(times.plain);
-    const name = `open ${vault.cards.size} cards in ${vault.sets.size} sets`;
-    yield { name, value: median(times.open), baseline, unit: 'ms', aim: 1.5 };
-    yield { name: 'the same with 1 ms more per request', value: median(times.slow), baseline, unit: 'ms', aim: 3 };
-    yield { name: 'peak memory of a process that opens it', value: await peakMemoryAlone(root), unit: 'MB' };
-
-    const smallVault = new Vault(folderFS(small), true);
-    await smallVault.load();
-    const [few, many] = [await timeEdits(smallVault), await timeEdits(vault)];
-    yield { name: 'add a card there, against 100 cards', value: many.add, baseline: few.add, unit: 'ms', aim: 2 };
-    yield { name: 'delete it', value: many.remove, baseline: few.remove, unit: 'ms', aim: 2 };
-  } finally {
-    for (const folder of [root, small]) await rm(folder, { recursive: true, force: true });
+  const [large, small] = [sandboxWithSets(100), sandboxWithSets(1)];
+  const times = { plain: [] as number[], large: [] as number[], small: [] as number[] };
+  // In turns, since the machine may be busy for a while. The first round makes the browser's profiles.
+  for (let round = 0; round < 6; round++) {
+    times.plain.push(await timed(() => plainLoop(large.library)));
+    times.large.push(await timeToShelf(large, 'Set 0'));
+    times.small.push(await timeToShelf(small, 'Set 0'));
   }
+  const usual = (all: number[]) => median(all.slice(1));
+  const added = usual(times.large) - usual(times.small);
+  yield {
+    name: 'what 10,000 cards add until the shelf shows',
+    value: added,
+    baseline: usual(times.plain),
+    unit: 'ms',
+    aim: 2,
+  };
+  yield { name: 'peak memory of a process that opens them', value: await peakMemoryAlone(large.library), unit: 'MB' };
+
+  const edits = async (root: string) => {
+    const vault = new Vault(folderFS(root), true);
+    await vault.load();
+    return timeEdits(vault);
+  };
+  const [few, many] = [await edits(small.library), await edits(large.library)];
+  yield { name: 'add a card there, against 100 cards', value: many.add, baseline: few.add, unit: 'ms', aim: 2 };
+  yield { name: 'delete it', value: many.remove, baseline: few.remove, unit: 'ms', aim: 2 };
 }

@@ -1,4 +1,4 @@
-import { openPage } from '../tests/open-page.ts';
+import { closeAll, openPage } from '../tests/harness/index.ts';
 
 const section = (number: number): string => `## ${number}. 一节 with a heading
 
@@ -27,7 +27,7 @@ function document(length: number): string {
 }
 
 export default async function* markdownBench() {
-  const { page, close } = await openPage('markdown');
+  const page = await openPage('markdown', { offers: 'markdown' });
   try {
     await page.evaluate(() => window.markdown.loadTypesetter());
     const render = await page.evaluate((text) => {
@@ -49,6 +49,39 @@ export default async function* markdownBench() {
         },
         [text, pieces] as const,
       );
+    const short = await page.evaluate((source) => {
+      const { median, mdToHtml, plainParse, splitStreamBlocks } = window.markdown;
+      const lastBlocks = Array.from(
+        { length: 2000 },
+        (_, at) => splitStreamBlocks(source.slice(0, 4 * at + 4)).blocks.at(-1) ?? '',
+      );
+      const each = (parse: (block: string) => unknown) =>
+        median(5, () => lastBlocks.forEach((block) => void parse(block)));
+      return { rendered: each((block) => mdToHtml(block, { chat: true })), parsed: each(plainParse) };
+    }, document(8000));
+    const value = (await stream(document(8000), 2000)).pieces;
+    yield {
+      name: '8,000 characters in 2,000 pieces, against rendering the last block each time',
+      value,
+      baseline: short.rendered,
+      unit: 'ms',
+      aim: 1,
+    };
+    yield {
+      name: 'the same against the bare parser, without formulas or cleaning',
+      value,
+      baseline: short.parsed,
+      unit: 'ms',
+    };
+    const longer = (await stream(document(32_000), 8000)).pieces;
+    yield {
+      name: 'a piece of an answer four times as long',
+      value: longer / 8000,
+      baseline: value / 2000,
+      unit: 'ms',
+      aim: 1.1,
+    };
+
     const answer = await stream(document(50_000), 2000);
     const double = await stream(document(100_000), 4000);
     yield {
@@ -64,6 +97,6 @@ export default async function* markdownBench() {
     yield { name: 'the same as one list', value: list.pieces, baseline: answer.pieces, unit: 'ms', aim: 4 };
     yield { name: 'twice as long an answer', value: double.pieces, baseline: answer.pieces, unit: 'ms', aim: 2.6 };
   } finally {
-    await close();
+    await closeAll();
   }
 }

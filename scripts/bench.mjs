@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { buildOutputs } from './outputs.mjs';
 import { root } from './steps.mjs';
 
 const wanted = process.argv.slice(2);
@@ -12,6 +13,8 @@ const files = readdirSync(folder).filter(
 
 const number = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toPrecision(2));
 
+await buildOutputs();
+const missed = [];
 for (const file of files.sort()) {
   console.log(`\n${file.replace('.bench.ts', '')}`);
   const { default: measure } = await import(pathToFileURL(join(folder, file)).href);
@@ -21,7 +24,9 @@ for (const file of files.sort()) {
     const measured = ratio ?? value;
     const against = ratio === undefined ? '' : `  against ${number(baseline)} ${unit} plain: ${ratio.toFixed(2)} times`;
     const verdict = aim === undefined ? '' : `  (aim ${aim}: ${measured <= aim ? 'met' : 'MISSED'})`;
+    if (aim !== undefined && !(measured <= aim)) missed.push(name);
     console.log(`  ${name}: ${number(value)} ${unit}${against}${verdict}`);
   }
 }
-process.exit(0);
+if (missed.length > 0) console.log(`\nMissed: ${missed.join('; ')}`);
+process.exit(missed.length > 0 ? 1 : 0);

@@ -1,5 +1,4 @@
 // The whole check before a change lands: types, style, borders, dictionary, then every test.
-import { buildOutputs } from './outputs.mjs';
 import { root, step, tool } from './steps.mjs';
 
 process.chdir(root);
@@ -9,7 +8,9 @@ if (files.length === 0) {
   const { code } = await step(process.execPath, ['scripts/check.mjs'], { show: true });
   if (code !== 0) process.exit(code);
 }
-await buildOutputs();
+// In a process of its own: the bundler sets NODE_ENV, which the tests must not inherit.
+const built = await step(process.execPath, ['scripts/build.mjs'], { show: true });
+if (built.code !== 0) process.exit(built.code);
 console.log('Running the tests…');
 const { code } = await step(tool('vitest'), ['run', ...files], { show: true });
 process.exit(code);

@@ -17,9 +17,8 @@ export async function startSmallApplication(html: string, userData?: string) {
   if (!existsSync(bridge)) await buildBridge(folder);
   process.env.KQ_WINDOW_QUIET = '1';
   setFolder('userData', folder);
-  const start = performance.now();
   await startRuntime({ pages: { folder: pages }, bridge });
-  return { folder, start };
+  return { folder };
 }
 
 const buildBridge = (folder: string) =>

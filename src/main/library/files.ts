@@ -1,9 +1,10 @@
 import type { Dirent } from 'node:fs';
-import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isUnreadableLib, LIB_FILE } from '@lumivane/core/formats';
 import type { ListEntry } from '@lumivane/core/library';
 import type { Writing } from '../save/index.ts';
+import { readPacked, readRegular } from './read.ts';
 import type { PageLoad, Roots } from './roots.ts';
 
 export type WriteKind = 'write' | 'remove' | 'rename';
@@ -29,13 +30,21 @@ const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => 
 
 /** Null when there is no such file, undefined when it can't be read. */
 const textAt = (place: string): Promise<string | null | undefined> =>
-  readFile(place, 'utf8').catch((error) => (error.code === 'ENOENT' ? null : undefined));
+  readRegular(place).then(String, (error) => (error.code === 'ENOENT' ? null : undefined));
 
 /** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
 export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   const { roots, inOrder, makeFolder } = ports;
 
-  const readText = async (asker: A, path: string) => orNull((async () => readFile(roots.place(path, asker), 'utf8'))());
+  function placeOrNull(asker: A, path: string): string | null {
+    try {
+      return roots.place(path, asker);
+    } catch {
+      return null;
+    }
+  }
+  const readBinary = (asker: A, path: string) => orNull(Promise.try(() => readRegular(roots.place(path, asker))));
+  const readText = async (asker: A, path: string) => (await readBinary(asker, path))?.toString() ?? null;
 
   async function entry(folder: string, found: Dirent, times: boolean): Promise<ListEntry> {
     const listed = { name: ports.fromDiskName(found.name), dir: found.isDirectory() };
@@ -81,8 +90,8 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       return Promise.all(paths.map((path) => readText(asker, path)));
     },
 
-    readBinary: async (asker: A, path: string): Promise<Uint8Array | null> =>
-      orNull((async () => readFile(roots.place(path, asker)))()),
+    readPacked: (asker: A, paths: string[]) => readPacked(paths.map((path) => placeOrNull(asker, path))),
+    readBinary,
 
     async list(asker: A, path: string, options?: { times?: boolean }): Promise<ListEntry[]> {
       try {

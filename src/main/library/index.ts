@@ -114,6 +114,7 @@ export function registerLibrary(): void {
   });
   handle('fs:readText', files.readText);
   handle('fs:readTexts', files.readTexts);
+  handle('fs:readPacked', files.readPacked);
   handle('fs:writeText', files.writeText);
   handle('fs:readBinary', files.readBinary);
   handle('fs:writeBinary', files.writeBinary);

@@ -13,10 +13,30 @@ function tell(sent: Promise<unknown>): void {
   sent.catch((error) => console.error(error));
 }
 
+const utf8 = new TextDecoder('utf-8', { ignoreBOM: true });
+
+/** A window reads many texts as one array of bytes, which travels much faster than as many strings. */
+function libraryFiles({ readPacked, ...fs }: Api['fs']): Platform['fs'] {
+  if (!readPacked) return fs;
+  return {
+    ...fs,
+    textsPerRequest: 200,
+    async readTexts(paths) {
+      const { sizes, bytes } = await readPacked(paths);
+      let end = 0;
+      return sizes.map((size) => {
+        if (size === null) return null;
+        end += size;
+        return utf8.decode(bytes.subarray(end - size, end));
+      });
+    },
+  };
+}
+
 /** What windows and phones have alike. */
 const shared = (kq: Api) => ({
   os: systems[kq.os] ?? 'linux',
-  fs: kq.fs,
+  fs: libraryFiles(kq.fs),
   currentVault: () => kq.vault.current(),
   chooseVault: () => kq.vault.choose(),
   openFiles: () => kq.openFiles(),

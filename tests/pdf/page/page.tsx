@@ -1,7 +1,6 @@
 import '@lumivane/ui';
 import { App, useAppStore } from '@lumivane/ui/frame/app';
 import * as pdf from '@lumivane/ui/library/pdf';
-import { getDocument } from 'pdfjs-dist';
 import { createRoot } from 'react-dom/client';
 import { webPlatform } from '../../../src/renderer/platform/web.ts';
 
@@ -21,38 +20,7 @@ async function addSources(files: [name: string, base64: string][]): Promise<void
   patch({ source: paths[0] ?? null, view: 'read' });
 }
 
-const frame = () => new Promise((done) => requestAnimationFrame(done));
-
-/** Milliseconds from opening a source to its first page, in the reader. */
-async function timeReader(path: string): Promise<number> {
-  useAppStore.getState().patch({ source: null });
-  while (document.querySelector('.pdf-sheet')) await frame();
-  const start = performance.now();
-  useAppStore.getState().patch({ source: path });
-  while (!document.querySelector('.pdf-sheet[data-drawn]')) await frame();
-  return performance.now() - start;
-}
-
-/** The same with nothing but the renderer and a canvas, as large as the reader's. */
-async function timeRenderer(path: string, width: number): Promise<number> {
-  const start = performance.now();
-  const data = await useAppStore.getState().vault?.readSource(SET, path);
-  const task = getDocument({ data: data ?? undefined });
-  const page = await (await task.promise).getPage(1);
-  const canvas = document.createElement('canvas');
-  document.body.append(canvas);
-  const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width });
-  canvas.width = viewport.width;
-  canvas.height = viewport.height;
-  await page.render({ canvas, viewport }).promise;
-  await frame();
-  const time = performance.now() - start;
-  canvas.remove();
-  await task.destroy();
-  return time;
-}
-
-const shown = { app: useAppStore, pdf, SET, addSources, timeReader, timeRenderer };
+const shown = { app: useAppStore, pdf, SET, addSources };
 export type PdfPage = typeof shown;
 Object.assign(window, { shown });
 

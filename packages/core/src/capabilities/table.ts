@@ -134,6 +134,7 @@ export const capabilities = {
   fs: {
     ...requests('fs', 'readText', 'writeText', 'readBinary', 'writeBinary', 'list', 'remove', 'mkdir', 'rename'),
     readTexts: only(phone, request('fs:readTexts')),
+    readPacked: only(desktop, request('fs:readPacked')),
   },
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),
   schedules: {

@@ -9,12 +9,19 @@ export interface PdfOpts {
   height?: number;
 }
 
+/** The contents of several files, one after another; null is the size of one that could not be read. */
+export interface PackedFiles {
+  sizes: (number | null)[];
+  bytes: Uint8Array;
+}
+
 export interface LibraryRequests {
   'vault:current': () => string;
   'vault:choose': () => string | null;
   'vault:reveal': (path: string) => void;
   'fs:readText': (path: string) => string | null;
   'fs:readTexts': (paths: string[]) => (string | null)[];
+  'fs:readPacked': (paths: string[]) => PackedFiles;
   /** With `expected` it writes only while the file still holds that text, null for no file; false when it doesn't. */
   'fs:writeText': (path: string, text: string, expected?: string | null) => boolean;
   'fs:readBinary': (path: string) => Uint8Array | null;

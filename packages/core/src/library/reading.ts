@@ -40,7 +40,9 @@ export class TextReader {
   }
 
   private send(): void {
-    const [size, most] = this.fs.readTexts ? [PER_REQUEST, AT_ONCE.batch] : [1, AT_ONCE.single];
+    const [size, most] = this.fs.readTexts
+      ? [this.fs.textsPerRequest ?? PER_REQUEST, AT_ONCE.batch]
+      : [1, AT_ONCE.single];
     while (this.waiting.length > 0 && this.underWay < most) {
       const wishes = this.waiting.splice(0, size);
       this.underWay++;

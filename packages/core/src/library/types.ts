@@ -14,6 +14,8 @@ export interface VaultFS {
   readText(path: string): Promise<string | null>;
   /** Several texts in one request of at most 32 paths, where single requests are slow. */
   readTexts?(paths: string[]): Promise<(string | null)[]>;
+  /** How many paths `readTexts` takes; 32 when left out. */
+  readonly textsPerRequest?: number;
   /**
    * Writes the whole file and creates missing parents. With `expected`, a store that can compare writes only while
    * the file still holds that text, or with null while there is no file, and resolves to false when it doesn't.

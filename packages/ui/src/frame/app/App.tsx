@@ -52,6 +52,7 @@ function Frame() {
   const [settings] = useSettingsPages();
   const feet = useViews('foot');
   const layers = useViews('layer');
+  useEffect(() => void requestAnimationFrame(() => setTimeout(() => performance.mark('frame painted'))), []);
   return (
     <div className={immersive ? 'app immersive' : 'app'} data-app-mode={mode}>
       <TitleBar />

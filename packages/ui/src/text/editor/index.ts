@@ -1,8 +1,4 @@
-import { EditorView } from '@codemirror/view';
-import { registerEditorFinder } from '../text-fields/index.ts';
 import './editor.css';
-
-registerEditorFinder((element) => EditorView.findFromDOM(element));
 
 export { codeColors } from './code-colors.ts';
 export { codeLanguage } from './code-languages.ts';

@@ -2,9 +2,12 @@ import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { refreshUndo } from '../../frame/app/index.ts';
+import { registerEditorFinder } from '../text-fields/index.ts';
 import { documentText } from './document-math.ts';
 import { OutsideText } from './outside-text.ts';
 import { shareUndo } from './undo-scope.ts';
+
+registerEditorFinder((element) => EditorView.findFromDOM(element));
 
 export interface EditorViewOptions {
   value: string;

@@ -1,0 +1,75 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { chromium } from 'playwright-core';
+import { freePort, launch, type Sandbox } from '../tests/harness/index.ts';
+
+export const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
+
+export async function timed(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+/** Milliseconds in which a start is left alone: a debugger that listens would slow it down. */
+const UNDISTURBED = 3000;
+
+/** Starts the application as `npm start` does, and gives the time from that command until the shelf was painted. */
+export async function timeToShelf(sandbox: Sandbox, shownText: string): Promise<number> {
+  const port = await freePort();
+  const start = Date.now();
+  const program = launch(sandbox, { main: starter, env: { KQ_DEBUG_PORT: String(port) } });
+  try {
+    await sleep(UNDISTURBED);
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const page = browser.contexts()[0]!.pages()[0]!;
+    await page.locator('main').getByText(shownText, { exact: true }).first().waitFor();
+    const painted = await page.waitForFunction(() => {
+      const [mark] = performance.getEntriesByName('frame painted');
+      return mark && performance.timeOrigin + mark.startTime;
+    });
+    return ((await painted.jsonValue()) as number) - start;
+  } finally {
+    await program.quit();
+  }
+}
+
+export const starter = new URL('../scripts/start.mjs', import.meta.url).pathname;
+
+/** Opens an empty window of the same browser, and gives the time from the command to its first painted frame. */
+export async function openEmptyWindow(sandbox: Sandbox) {
+  const body = '<h1>Empty</h1><script>requestAnimationFrame(() => setTimeout(() => fetch("/painted")))</script>';
+  const painted = Promise.withResolvers<number>();
+  const server = createServer((request, response) => {
+    if (request.url === '/painted') painted.resolve(performance.now());
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(body);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const args = [
+    '--headless=new',
+    `--user-data-dir=${sandbox.path('empty-window')}`,
+    '--no-first-run',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--remote-debugging-pipe',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+  ];
+  const start = performance.now();
+  const browser = spawn(sandbox.env.KQ_CHROMIUM!, args, {
+    env: sandbox.env,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  return {
+    time: (await painted.promise) - start,
+    pid: browser.pid!,
+    async close() {
+      browser.kill();
+      await once(browser, 'exit');
+      server.close().closeAllConnections();
+    },
+  };
+}
