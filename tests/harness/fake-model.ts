@@ -128,6 +128,7 @@ export type FakeModel = Awaited<ReturnType<typeof startFakeModel>>;
 export async function startFakeModel(standing?: Scripted) {
   const queue: Scripted[] = [];
   const requests: ModelRequest[] = [];
+  let title = '';
 
   const server = createServer(async (incoming, response) => {
     if (incoming.method !== 'POST') return void response.writeHead(404).end();
@@ -144,6 +145,8 @@ export async function startFakeModel(standing?: Scripted) {
         tools: body.tools?.map((tool) => tool.function.name) ?? [],
         aborted: false,
       };
+      // A conversation asks for its title at a moment that no test foresees.
+      if (request.last.startsWith('<user>\n')) return await send({ text: title }, request, response);
       const script = queue.shift() ?? standing ?? { error: { status: 400, message: 'No reply is scripted' } };
       let dropped = false;
       response.on('close', () => {
@@ -178,6 +181,10 @@ export async function startFakeModel(standing?: Scripted) {
     /** Sets what is answered whenever the queue is empty. */
     always(script: Scripted): void {
       standing = script;
+    },
+    /** Sets the title that conversations get. Requests for one are not recorded; without it they keep their first words. */
+    titles(text: string): void {
+      title = text;
     },
     /** Waits for the request with this index, counted from 0. */
     async request(index: number): Promise<ModelRequest> {

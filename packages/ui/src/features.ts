@@ -16,3 +16,4 @@ import './library/sources/register.ts';
 import './library/shelf/register.ts';
 import './library/set-views/register.ts';
 import './frame/updates/register.ts';
+import './agents/chat/register.ts';

@@ -12,7 +12,7 @@ export const realWindows = (): AppWindow[] =>
   allWindows().filter((window) => !window.isDestroyed() && window.role === 'library');
 
 /** Every window that shows something to somebody; conversations are mirrored between these. */
-const openWindows = (): AppWindow[] =>
+export const openWindows = (): AppWindow[] =>
   allWindows().filter((window) => !window.isDestroyed() && window.role !== 'uihost');
 
 interface Helpers {

@@ -46,7 +46,7 @@ export const agent = {
     },
   },
   sync: {
-    ...requests('chat', 'publish', 'request', 'op', 'since'),
+    ...requests('chat', 'publish', 'request', 'op', 'since', 'windowCount'),
     on: made('agent.sync.on'),
   },
 } satisfies Group;

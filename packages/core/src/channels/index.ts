@@ -1,8 +1,10 @@
 import type { AgentEvents, AgentRequests } from './agent.ts';
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
+import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { ModelEvents, ModelRequests } from './models.ts';
+import type { ProjectFileEvents, ProjectFileRequests } from './project-files.ts';
 import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
@@ -19,7 +21,9 @@ export interface Requests
     UpdateRequests,
     WorkspaceRequests,
     ApprovalRequests,
+    ProjectFileRequests,
     AgentRequests,
+    ChatRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
@@ -30,14 +34,18 @@ export interface Events
     QuickOpenEvents,
     UpdateEvents,
     ApprovalEvents,
+    ProjectFileEvents,
     AgentEvents,
+    ChatEvents,
     UnbuiltEvents {}
 
 export type * from './agent.ts';
 export type * from './approvals.ts';
+export type * from './chat.ts';
 export type * from './language.ts';
 export type * from './library.ts';
 export type * from './models.ts';
+export type * from './project-files.ts';
 export type * from './quick-open.ts';
 export type * from './unbuilt.ts';
 export type * from './updates.ts';

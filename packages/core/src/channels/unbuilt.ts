@@ -13,7 +13,6 @@ export interface UnbuiltRequests {
   [channel: `bot:${string}`]: Loose;
   [channel: `botc:${string}`]: Loose;
   [channel: `browser:${string}`]: Loose;
-  [channel: `chat:${string}`]: Loose;
   [channel: `coding:${string}`]: Loose;
   [channel: `corvash:${string}`]: Loose;
   [channel: `desktop:${string}`]: Loose;
@@ -79,11 +78,7 @@ export interface UnbuiltEvents {
   'agent:proProgress': [percent: number];
   'agent:bgChanged': [];
   'agent:clone': [job: unknown];
-  'agent:files': [session: string, paths: string[]];
   'notion:progress': [progress: unknown];
-  'chat:state': [chat: string, state: unknown, revision?: number];
-  'chat:request': [chat: string];
-  'chat:op': [chat: string, action: unknown];
   'bot:event': [event: unknown];
   'bot:open': [notice: { botId: string; chatId?: string }];
   'bot:frame': [frame: { botId: string; n: number }, jpeg: Uint8Array];

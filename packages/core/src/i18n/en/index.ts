@@ -1,5 +1,6 @@
 import appearance from './appearance.ts';
 import cards from './cards.ts';
+import chat from './chat.ts';
 import connectors from './connectors.ts';
 import controls from './controls.ts';
 import diagrams from './diagrams.ts';
@@ -60,5 +61,6 @@ export const english: Record<string, string> = {
   ...exporting,
   ...practice,
   ...ink,
+  ...chat,
   ...models,
 };

@@ -1,3 +1,34 @@
-export { chatFolder, chatPath, isVibeKey, newChatId, sessionKey, splitKey, VIBE } from './model/keys.ts';
+export { answerApproval, settleApproval } from './cards/approvals.ts';
+export { answerPlan, type PlanChoice } from './cards/plans.ts';
+export { applyAgentEvent } from './events/apply.ts';
+export { type EventKinds, registerEventKinds } from './events/kinds.ts';
+export { type ToolKind, toolKindOf } from './events/tool-calls.ts';
+export { deleteChat } from './files/delete.ts';
+export { handOverHistory } from './files/history.ts';
+export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './files/open.ts';
+export { saveChat } from './files/save.ts';
+export {
+  onAgentFiles,
+  onChatDeleted,
+  onChatFile,
+  onChatLoaded,
+  onChatRewound,
+  onTurnEnd,
+  type PageTool,
+  registerConfigContributor,
+  registerPageTools,
+  registerSendContext,
+  setSideChatHost,
+} from './model/hooks.ts';
+export { chatFolder, chatPath, isChatId, isVibeKey, newChatId, sessionKey, splitKey, VIBE } from './model/keys.ts';
+export { withAssistantMessage, withToolCall } from './model/messages.ts';
+export * from './model/row-status.ts';
 export * from './model/store.ts';
 export type * from './model/types.ts';
+export { sendConfig, sessionConfigOf } from './options/config.ts';
+export { setChatOptions } from './options/options.ts';
+export { autoApply, defaultPerm } from './options/preferences.ts';
+export { rewindChat } from './options/rewind.ts';
+export { type SendOptions, takeRestored } from './sending/outgoing.ts';
+export { promoteQueued, type QueueOptions, unqueueMessage, withdrawQueued } from './sending/queue.ts';
+export { retryTurn, sendTurn, steerOrQueue, stopTurn } from './sending/send.ts';

@@ -1,4 +1,16 @@
-import type { Approval, ModelRef, PermMode, RunMetrics, Usage } from '@lumivane/core/channels';
+import type {
+  Approval,
+  Engine,
+  ModelRef,
+  PermMode,
+  PromptImage,
+  RunMetrics,
+  SessionConfig,
+  SessionMode,
+  SteerMode,
+  ThinkingLevel,
+  Usage,
+} from '@lumivane/core/channels';
 
 /** Where the time of one tool call went, in ms. */
 export interface ToolTiming {
@@ -54,13 +66,15 @@ export interface ToolCall {
 }
 
 export interface ApprovalCard extends Approval {
-  /** Unique within one run of the main process only. Cards of earlier runs get negative ids when they are loaded. */
+  /** Unique within one run of the main process only: a decided card may share it with a later one. */
   id: number;
   status: 'wait' | 'allow' | 'deny';
   /** What the user wrote with a denial. */
   reason?: string;
   /** Denied because the turn was stopped. */
   stopped?: boolean;
+  /** Id of the tool call that was running when the card came. */
+  call?: string;
   /** The option or text with which a question was answered in this window. */
   answer?: string;
 }
@@ -77,7 +91,7 @@ export type AutoSource = true | 'wake' | 'loop' | 'schedule';
 
 /** What a user message shows besides its text. */
 export interface Attachments {
-  /** Where the pictures lie: absolute, or relative to the project or the set. */
+  /** Where the pictures lie, relative to the collection's folder in the library. */
   images?: string[];
   /** Paths of uploaded files. */
   files?: string[];
@@ -127,19 +141,14 @@ export interface ChatMessage extends Attachments {
   unfinished?: boolean;
 }
 
-/** A picture as the model gets it. */
-export interface ImageData {
-  /** Base64. */
-  data: string;
-  mimeType: string;
-}
+export type ImageData = PromptImage;
 
 /** A message typed while a turn runs, until the engine takes it. */
 export interface QueueItem extends Attachments {
   id: string;
   text: string;
   /** `steer` reaches the model within the running turn, `followUp` after it. */
-  mode: 'steer' | 'followUp';
+  mode: SteerMode;
   auto?: AutoSource;
   skill?: string;
   promoting?: boolean;
@@ -153,7 +162,7 @@ export interface RestoredAttachments extends Attachments {
   imageData?: ImageData[];
 }
 
-export type VibeMode = 'full' | 'bare' | 'piBare';
+export type VibeMode = SessionMode;
 
 /** What the user chooses for one conversation. */
 export interface ChatOptions {
@@ -162,10 +171,10 @@ export interface ChatOptions {
   archived?: boolean;
   /** Absolute path of the project folder. */
   project?: string;
-  engine?: 'flash' | 'pro' | 'harness';
+  engine?: Engine;
   vibeMode?: VibeMode;
   model?: ModelRef;
-  effort?: string;
+  effort?: ThinkingLevel;
   perm?: PermMode;
   ultra?: boolean;
   tiered?: boolean;
@@ -175,7 +184,19 @@ export interface ChatOptions {
   parent?: string;
 }
 
-export interface ChatSession extends ChatOptions {
+/** What the hub, bots and music projects keep with a conversation. */
+interface FeatureFields
+  extends Pick<
+    SessionConfig,
+    'harness' | 'connectors' | 'audio' | 'auto' | 'botTools' | 'botEditOnly' | 'botReadOnly'
+  > {
+  /** Path of the music project. */
+  music?: string;
+  botOwner?: unknown;
+  botPrevPerm?: PermMode;
+}
+
+export interface ChatSession extends ChatOptions, FeatureFields {
   chatId: string;
   messages: ChatMessage[];
   queued: QueueItem[];
@@ -192,6 +213,8 @@ export interface ChatSession extends ChatOptions {
   /** The content is in memory. Only such a session is saved or mirrored. */
   loaded: boolean;
   running: boolean;
+  /** A failed request waits to be sent again. */
+  reconnecting?: { attempt: number; max: number };
   /** A title is generated after the next finished turn. */
   autoTitle?: boolean;
   /** Waits to go back into the composer, which takes it with `takeRestored`. */

@@ -1,0 +1,42 @@
+/** The state of one conversation as a window publishes it. Its other fields are the session's, null where cleared. */
+export interface Wire {
+  /** The publishing page. */
+  sender: string;
+  /** The sender's count of its wires for this conversation, and the one that a delta builds on. */
+  ver: number;
+  base: number;
+  /** `full` replaces all messages, `delta` those from index `from` on. */
+  mode: 'full' | 'delta';
+  from: number;
+  msgs: unknown[];
+  /** The fields that the sender itself changed, `messages` among them. Without it the wire is the whole state. */
+  touched?: string[];
+  [field: string]: unknown;
+}
+
+/** What a window has missed. `rev` is the conversation's current number in the journal. */
+export type Since =
+  | { rev: number; same: true }
+  | { rev: number; wires: { rev: number; wire: Wire }[] }
+  | { rev: number; snapshot: Wire }
+  | { rev: 0; none: true };
+
+/** What the user did to a conversation that another window holds. */
+export type ChatOp = { type: 'stopped' } | { type: 'deleted' };
+
+/** Each of the first three reaches every other window. */
+export interface ChatRequests {
+  'chat:publish': (key: string, state: Wire) => void;
+  /** Asks the window that holds the conversation for its whole state. */
+  'chat:request': (key: string) => void;
+  'chat:op': (key: string, action: ChatOp) => void;
+  'chat:since': (key: string, rev: number) => Since;
+  /** What `chat:windows` last told. */
+  'chat:windowCount': () => number;
+}
+
+export interface ChatEvents {
+  'chat:state': [key: string, state: Wire, rev?: number];
+  'chat:request': [key: string];
+  'chat:op': [key: string, action: ChatOp];
+}

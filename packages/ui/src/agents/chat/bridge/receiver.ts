@@ -1,0 +1,119 @@
+import type { AgentEvent, Approval, Decision, ToolReply } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import { cleanErrorText, onFilesChanged } from '../../../frame/app/index.ts';
+import { placeWaitingCards, queueApproval, settleApproval } from '../cards/approvals.ts';
+import { applyAgentEvent, isPiece } from '../events/apply.ts';
+import { followDeletion } from '../files/delete.ts';
+import { loadChat } from '../files/load.ts';
+import { followChatFiles, followLibrary } from '../files/outside-changes.ts';
+import { deletedKeys } from '../files/save.ts';
+import { answerStateRequest, applyMirror } from '../mirror/apply.ts';
+import { noteChanges, requestState, setWindowCount } from '../mirror/publish.ts';
+import { onChatLoaded, pageTools } from '../model/hooks.ts';
+import { VIBE } from '../model/keys.ts';
+import { platform } from '../model/platform.ts';
+import { sessionOf, useChatStore } from '../model/store.ts';
+import { liveTurn, turns } from '../model/turns.ts';
+import { lastVibeChat } from '../options/preferences.ts';
+import { noteChangedFiles } from '../runs/changed-files.ts';
+
+/** Events of conversations that are being read from their files. */
+const heldEvents = new Map<string, AgentEvent[]>();
+/** Conversations that could not be read; not tried again before their turn has ended. */
+const unreadable = new Set<string>();
+
+function release(key: string, events: AgentEvent[]): void {
+  heldEvents.delete(key);
+  // Loading took the finished replies from the history, and a turn that has ended with them.
+  const finished = events.findLastIndex(({ type }) => type === 'assistant_end' || type === 'done');
+  const { running } = sessionOf(key);
+  for (const [index, event] of events.entries()) {
+    const isKnown = running ? isPiece(event) && index < finished : event.type !== 'bg_done' && event.type !== 'perm';
+    if (!isKnown) applyAgentEvent(key, event);
+  }
+}
+
+/** An event never makes a session out of nothing: saved, that fragment would replace the whole conversation. */
+function receiveEvent(key: string, event: AgentEvent): void {
+  const held = heldEvents.get(key);
+  if (held) return void held.push(event);
+  if (sessionOf(key).loaded) return applyAgentEvent(key, event);
+  if (event.type === 'done' && unreadable.delete(key)) return;
+  if (deletedKeys.has(key) || unreadable.has(key)) return;
+  const events = [event];
+  heldEvents.set(key, events);
+  loadChat(key).then(
+    () => release(key, events),
+    () => {
+      heldEvents.delete(key);
+      if (events.at(-1)?.type !== 'done') unreadable.add(key);
+    },
+  );
+}
+
+async function runPageTool(key: string, name: string, args: unknown): Promise<ToolReply> {
+  try {
+    const tool = pageTools.get(name);
+    if (!tool) throw new Error(mt(`没有这个工具：${name}`, `There is no such tool: ${name}`));
+    return await tool(key, (args ?? {}) as Record<string, unknown>);
+  } catch (error) {
+    return { ok: false, error: cleanErrorText(error) };
+  }
+}
+
+let shown: { chatId?: string; project?: string } = {};
+
+function rememberShownChat(): void {
+  const { chatId, project, loaded } = sessionOf(useChatStore.getState().active[VIBE] ?? '');
+  if (loaded && (chatId !== shown.chatId || project !== shown.project)) {
+    shown = { chatId, project };
+    lastVibeChat.set(shown);
+  }
+}
+
+function wireChatMirror(): void {
+  const { sync } = platform().agent;
+  sync.on({
+    windows: setWindowCount,
+    state: applyMirror,
+    request: answerStateRequest,
+    op(key, { type }) {
+      const turn = liveTurn(key);
+      if (type === 'stopped' && turn) turn.stopped = true;
+      if (type === 'deleted') followDeletion(key).catch(console.warn);
+    },
+  });
+  sync.windowCount().then(setWindowCount, console.warn);
+  useChatStore.subscribe(({ sessions }, before) => noteChanges(sessions, before.sessions));
+  // A conversation that was opened a moment ago may have asked before anybody listened here.
+  for (const [key, { running }] of Object.entries(useChatStore.getState().sessions)) {
+    if (running && !turns.has(key)) requestState(key, true);
+  }
+}
+
+/** Starts what must follow conversations from now on, and gives the handlers of the main process's messages. */
+export function startReceiver() {
+  wireChatMirror();
+  followLibrary();
+  onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
+  onChatLoaded(placeWaitingCards);
+  useChatStore.subscribe(rememberShownChat);
+  rememberShownChat();
+
+  return {
+    event: receiveEvent,
+    files: (key: string, paths: string[]) => noteChangedFiles(key, paths),
+    cardDone: (id: number, decision: Decision) => settleApproval(id, decision),
+    card(key: string, id: number, card: Approval, refresh: boolean) {
+      queueApproval(key, id, card, refresh);
+      // Where the file can't be read, the card is still answered in the dock.
+      loadChat(key).catch(() => {});
+    },
+    async tool(key: string, call: unknown, name: string, args: unknown) {
+      const reply = await runPageTool(key, name, args);
+      await platform().agent.toolResult(call, reply).catch(console.warn);
+    },
+  };
+}
+
+export type Receiver = ReturnType<typeof startReceiver>;

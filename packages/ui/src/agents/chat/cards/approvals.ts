@@ -1,0 +1,113 @@
+import type { Approval, Decision } from '@lumivane/core/channels';
+import { flushPieces } from '../events/apply.ts';
+import { joinTurn } from '../events/turn-end.ts';
+import { saveChat, saveChatSoon } from '../files/save.ts';
+import { withoutPublishing } from '../mirror/publish.ts';
+import { isVibeKey } from '../model/keys.ts';
+import { withAssistantMessage } from '../model/messages.ts';
+import { platform, toastError } from '../model/platform.ts';
+import { patchSession, sessionOf, useApprovalList, useChatStore } from '../model/store.ts';
+import { turns } from '../model/turns.ts';
+import type { ApprovalCard, ChatMessage } from '../model/types.ts';
+import { defaultPerm } from '../options/preferences.ts';
+import { steerOrQueue } from '../sending/send.ts';
+
+/** When each waiting card was shown. */
+const shownAt = new Map<number, number>();
+
+/** Ids start again with every run of the main process, so only a waiting card is known by its id. */
+const waitsAs = (id: number) => (card: ApprovalCard) => card.id === id && card.status === 'wait';
+
+/** Null when no message holds that waiting card. */
+function withCard(messages: ChatMessage[], id: number, update: (card: ApprovalCard) => ApprovalCard) {
+  const index = messages.findLastIndex(({ approvals }) => approvals?.some(waitsAs(id)));
+  const message = messages[index];
+  if (!message) return null;
+  const approvals = message.approvals!.map((card) => (waitsAs(id)(card) ? update(card) : card));
+  return messages.with(index, { ...message, approvals });
+}
+
+function placeCard(key: string, card: ApprovalCard): void {
+  flushPieces(key);
+  const { loaded, running, messages } = sessionOf(key);
+  if (!loaded) return;
+  // A turn's cards come to the window that gets its events.
+  if (running && !turns.has(key)) joinTurn(key);
+  const added = ({ approvals = [], tools }: ChatMessage) => ({
+    approvals: [...approvals, { ...card, call: tools.findLast(({ status }) => status === 'run')?.id }],
+  });
+  patchSession(key, {
+    messages: withCard(messages, card.id, ({ call }) => ({ ...card, call })) ?? withAssistantMessage(messages, added),
+  });
+  // The user may stay away for long, and the window may not last.
+  void saveChat(key);
+}
+
+/** Shows a card in its conversation and in the list of waiting ones. `refresh` marks one that waited through a reload. */
+export function queueApproval(key: string, id: number, approval: Approval, refresh = false): void {
+  const { loaded, perm = isVibeKey(key) ? undefined : defaultPerm.get() } = sessionOf(key);
+  if (loaded && perm === 'bypass' && !approval.always && !refresh) {
+    platform().agent.approve(id, 'allow').catch(toastError);
+    return;
+  }
+  const card: ApprovalCard = { ...approval, id, status: 'wait' };
+  const { list } = useApprovalList.getState();
+  if (!list.some((entry) => entry.card.id === id)) useApprovalList.setState({ list: [...list, { k: key, card }] });
+  if (!shownAt.has(id)) shownAt.set(id, Date.now());
+  placeCard(key, card);
+}
+
+/** Puts the waiting cards into a conversation that was loaded after they came. */
+export function placeWaitingCards(key: string): void {
+  for (const { k, card } of useApprovalList.getState().list) if (k === key) placeCard(key, card);
+}
+
+/** Marks a card as decided, wherever the page shows it. */
+export function settleApproval(
+  id: number,
+  decision: Decision,
+  { reason, stopped, answer }: Pick<ApprovalCard, 'reason' | 'stopped' | 'answer'> = {},
+): void {
+  useApprovalList.setState(({ list, seen: { [id]: _, ...seen } }) => ({
+    list: list.filter(({ card }) => card.id !== id),
+    seen,
+  }));
+  const waited = Date.now() - (shownAt.get(id) ?? Date.now());
+  shownAt.delete(id);
+  for (const [key, session] of Object.entries(useChatStore.getState().sessions)) {
+    const turn = turns.get(key);
+    const messages = withCard(session.messages, id, (card) =>
+      decision === 'deny'
+        ? { ...card, status: 'deny', reason, stopped: stopped || turn?.stopped || undefined }
+        : { ...card, status: 'allow', answer },
+    );
+    if (!messages) continue;
+    if (turn) turn.userMs += waited;
+    // Every window hears of the decision; only the one that runs the turn may publish messages meanwhile.
+    if (turn) patchSession(key, { messages });
+    else withoutPublishing(() => patchSession(key, { messages }));
+    saveChatSoon(key);
+  }
+}
+
+/** The user's answer to a card. `value` answers a question; `reason` goes with a denial, and the model hears it. */
+export async function answerApproval(
+  key: string,
+  id: number,
+  decision: Decision,
+  value?: string,
+  reason?: string,
+): Promise<void> {
+  const why = (decision === 'deny' && reason?.trim()) || undefined;
+  const { agent } = platform();
+  settleApproval(id, decision, { reason: why, answer: value });
+  // Queued while the call still waits, the reason stands right behind the refusal in the model's next request.
+  if (why) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
+  try {
+    await agent.approve(id, decision, value);
+  } catch (error) {
+    toastError(error);
+    const pending = await agent.pendingApprovals().catch(() => []);
+    for (const card of pending) if (card.id === id) queueApproval(card.sid, id, card.a, true);
+  }
+}

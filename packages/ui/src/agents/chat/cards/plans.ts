@@ -1,0 +1,30 @@
+import { mt, tx } from '@lumivane/core/i18n';
+import { patchSession, sessionOf } from '../model/store.ts';
+import type { PlanEntry } from '../model/types.ts';
+import { sendTurn } from '../sending/send.ts';
+
+/** Approve the plan and work at that permission level, or go on planning. */
+export type PlanChoice = 'auto' | 'manual' | 'keep';
+
+/** Answers a finished plan for which no card waits: sets the permission level, then sends a turn. */
+export async function answerPlan(key: string, planId: string, choice: PlanChoice, note = ''): Promise<void> {
+  const { messages, running } = sessionOf(key);
+  const isAnswered = ({ id, state }: PlanEntry) => id === planId && state === 'ready';
+  const index = messages.findLastIndex(({ plans }) => plans?.some(isAnswered));
+  const message = messages[index];
+  if (running || !message) return;
+  const state = choice === 'keep' ? 'keep' : 'approved';
+  const plans = message.plans!.map((plan): PlanEntry => (isAnswered(plan) ? { ...plan, state } : plan));
+  patchSession(key, {
+    messages: messages.with(index, { ...message, plans }),
+    perm: choice === 'keep' ? 'plan' : choice,
+  });
+
+  if (choice !== 'keep') {
+    const text = mt('方案已批准，请按方案去做。', 'The plan is approved. Please carry it out.');
+    return sendTurn(key, text, { display: tx('按方案去做') });
+  }
+  const context = mt('先不要动手，继续完善方案。', 'Do not start yet. Keep working on the plan.');
+  const comment = note.trim();
+  return comment ? sendTurn(key, comment, { context }) : sendTurn(key, context, { display: tx('继续规划') });
+}

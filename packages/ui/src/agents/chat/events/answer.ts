@@ -1,0 +1,58 @@
+import { addUsage } from '@lumivane/ai/metrics';
+import { withAssistantMessage } from '../model/messages.ts';
+import type { ChatMessage, ChatSession } from '../model/types.ts';
+import type { EventKinds, Outcome } from './kinds.ts';
+
+const answer = ({ messages }: ChatSession, update: (message: ChatMessage) => Partial<ChatMessage>): Outcome => ({
+  messages: withAssistantMessage(messages, update),
+});
+
+const dropEnd = (text: string, length: number): string => text.slice(0, Math.max(0, text.length - length));
+
+/** The text of an answer, its thinking, its cost and its failure. */
+export const answerKinds: EventKinds = {
+  delta: { inTurn: (session, event) => answer(session, ({ text }) => ({ text: text + event.text })) },
+  thinking: {
+    inTurn(session, _, turn) {
+      turn.thinkingSince = Date.now();
+      return answer(session, () => ({ think: true }));
+    },
+  },
+  thinking_delta: {
+    inTurn(session, event, turn) {
+      const now = Date.now();
+      const passed = now - (turn.thinkingSince ?? now);
+      turn.thinkingSince = now;
+      return answer(session, ({ thinkText = '', thinkMs = 0 }) => ({
+        think: true,
+        thinkText: thinkText + event.text,
+        thinkMs: thinkMs + passed,
+      }));
+    },
+  },
+  retract: {
+    inTurn: (session, event) =>
+      answer(session, ({ text, thinkText }) => ({
+        text: dropEnd(text, event.text),
+        thinkText: thinkText && dropEnd(thinkText, event.thinking),
+      })),
+  },
+  reconnecting: { inTurn: (_, { attempt, max }) => ({ reconnecting: { attempt, max } }) },
+  assistant_end: {
+    inTurn(session, { usage, t }, turn) {
+      turn.request = t;
+      turn.thinkingSince = undefined;
+      if (!usage) return {};
+      const ctx = usage.input + usage.cacheRead + usage.cacheWrite + usage.output;
+      return answer(session, (message) => ({
+        usage: message.usage ? addUsage(message.usage, usage) : usage,
+        ctx: ctx || message.ctx,
+      }));
+    },
+  },
+  run_metrics: { inTurn: (session, { m }) => answer(session, () => ({ metrics: m })) },
+  error: {
+    inTurn: (session, { type: _, message, raw, ...errInfo }) =>
+      answer(session, () => ({ error: message, errInfo, errorRaw: raw })),
+  },
+};

@@ -1,0 +1,63 @@
+import type { AgentEvent } from '@lumivane/core/channels';
+import { patchSession, sessionOf } from '../model/store.ts';
+import { liveTurn } from '../model/turns.ts';
+import { answerKinds } from './answer.ts';
+import { addedKinds, type EventKind } from './kinds.ts';
+import { progressKinds } from './progress.ts';
+import { joinTurn } from './turn-end.ts';
+
+/** A timer, not an animation frame: hidden windows run turns too. */
+const BATCH_TIME = 30;
+
+type Piece = Extract<AgentEvent, { type: 'delta' | 'thinking_delta' }>;
+
+/** By session key, while pieces stream: the text that waits for the next store change. */
+const batches = new Map<string, { piece?: Piece; timer: ReturnType<typeof setTimeout> }>();
+
+export const isPiece = (event: AgentEvent): event is Piece => event.type === 'delta' || event.type === 'thinking_delta';
+
+function reduce(key: string, event: AgentEvent): void {
+  const kind = (answerKinds[event.type] ?? progressKinds[event.type] ?? addedKinds[event.type]) as
+    | EventKind
+    | undefined;
+  if (!kind || !sessionOf(key).loaded) return;
+  const turn = 'inTurn' in kind ? (liveTurn(key) ?? joinTurn(key)) : undefined;
+  const session = sessionOf(key);
+  const { effect, ...patch } = 'inTurn' in kind ? kind.inTurn(session, event, turn!) : kind.anyTime(session, event);
+  if (turn && session.reconnecting) patch.reconnecting ??= undefined;
+  if (Object.keys(patch).length > 0) patchSession(key, patch);
+  void effect?.(key);
+}
+
+/** Stores the pieces that wait, so that whatever comes next finds the text complete. */
+export function flushPieces(key: string): void {
+  const batch = batches.get(key);
+  if (!batch) return;
+  clearTimeout(batch.timer);
+  batches.delete(key);
+  if (batch.piece) reduce(key, batch.piece);
+}
+
+/** The first piece of a stream shows at once; those that follow within a moment make one change of the store. */
+function takePiece(key: string, piece: Piece): void {
+  const batch = batches.get(key);
+  if (batch && (!batch.piece || batch.piece.type === piece.type)) {
+    batch.piece = { type: piece.type, text: (batch.piece?.text ?? '') + piece.text };
+    return;
+  }
+  flushPieces(key);
+  const timer = setTimeout(() => {
+    const collected = batches.get(key)?.piece;
+    batches.delete(key);
+    if (collected) takePiece(key, collected);
+  }, BATCH_TIME);
+  batches.set(key, { timer });
+  reduce(key, piece);
+}
+
+/** The one reducer for the events of every engine. Events of a conversation that is not loaded are ignored. */
+export function applyAgentEvent(key: string, event: AgentEvent): void {
+  if (isPiece(event)) return takePiece(key, event);
+  flushPieces(key);
+  reduce(key, event);
+}

@@ -1,0 +1,21 @@
+import type { AgentEvent } from '@lumivane/core/channels';
+import type { Turn } from '../model/turns.ts';
+import type { ChatSession } from '../model/types.ts';
+
+/** The fields that an event changes, and what is to be done once they are stored. */
+export type Outcome = Partial<ChatSession> & { effect?: (key: string) => unknown };
+
+/** How the page takes one kind of event. */
+export type EventKind<E extends AgentEvent = AgentEvent> =
+  /** It comes only within a turn, so it also tells a reloaded page that one runs. */
+  | { inTurn(session: ChatSession, event: E, turn: Turn): Outcome }
+  | { anyTime(session: ChatSession, event: E): Outcome };
+
+export type EventKinds = { [E in AgentEvent as E['type']]?: EventKind<E> };
+
+export const addedKinds: EventKinds = {};
+
+/** Teaches the page further kinds of events, once they stand in `AgentEvent`. */
+export function registerEventKinds(kinds: EventKinds): void {
+  Object.assign(addedKinds, kinds);
+}

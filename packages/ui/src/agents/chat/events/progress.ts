@@ -1,0 +1,77 @@
+import { saveChatSoon } from '../files/save.ts';
+import {
+  finishAnswer,
+  isEmptyAnswer,
+  lastQuestionId,
+  openAnswer,
+  withAssistantMessage,
+  withToolCall,
+} from '../model/messages.ts';
+import type { ChatMessage } from '../model/types.ts';
+import { sendTurn } from '../sending/send.ts';
+import type { EventKinds } from './kinds.ts';
+import { applyToolOutput, startedCall } from './tool-calls.ts';
+import { endTurn } from './turn-end.ts';
+
+/** Tool calls, messages that enter a turn, and its end. */
+export const progressKinds: EventKinds = {
+  tool_start: {
+    inTurn({ messages }, { id, name, args }, turn) {
+      const { request } = turn;
+      turn.request = undefined;
+      // An answer that was recovered from the history may hold the call already.
+      if (turn.missedFrom && messages.at(-1)?.tools.some((call) => call.id === id)) return {};
+      const call = { ...startedCall(id, name, args), t: request && { model: request.ms, ttft: request.ttft } };
+      return {
+        messages: withAssistantMessage(messages, ({ text, tools }) => ({
+          tools: [...tools, { ...call, at: text.length }],
+        })),
+        effect: saveChatSoon,
+      };
+    },
+  },
+  tool_end: {
+    inTurn({ messages }, event, turn) {
+      const { ms } = event;
+      const user = Math.min(turn.userMs, ms ?? 0);
+      turn.userMs = 0;
+      return {
+        messages: withToolCall(messages, event.id, (call) => ({
+          ...applyToolOutput(call, event),
+          status: event.isError ? 'err' : 'ok',
+          detail: event.detail ?? call.detail,
+          ...(ms !== undefined && { ms, t: { ...call.t, tool: ms - user, ...(user > 0 && { user }) } }),
+        })),
+        effect: saveChatSoon,
+      };
+    },
+  },
+  injected: {
+    inTurn({ messages, queued }, { id }, turn) {
+      const item = queued.find((each) => each.id === id);
+      if (messages.some(({ cp }) => cp === id)) return { queued: queued.filter((each) => each !== item) };
+      if (!item) {
+        // Withdrawn too late, or queued before a reload: only the history has its text.
+        turn.missedFrom ??= lastQuestionId(messages);
+        return {};
+      }
+      const { id: cp, send: sent, mode: _mode, promoting: _promoting, ...shown } = item;
+      const question: ChatMessage = { ...shown, role: 'user', tools: [], cp, sent };
+      const last = messages.at(-1);
+      let earlier = messages;
+      if (last?.role === 'assistant') {
+        earlier = isEmptyAnswer(last) && !last.think ? messages.slice(0, -1) : messages.with(-1, finishAnswer(last));
+      }
+      return {
+        messages: [...earlier, question, { ...openAnswer(), follow: true }],
+        queued: queued.filter((each) => each !== item),
+        effect: saveChatSoon,
+      };
+    },
+  },
+  perm: { anyTime: (_, { perm }) => ({ perm, effect: saveChatSoon }) },
+  bg_done: {
+    anyTime: (_, { title, text }) => ({ effect: (key) => sendTurn(key, text, { display: title, auto: true }) }),
+  },
+  done: { anyTime: () => ({ effect: endTurn }) },
+};

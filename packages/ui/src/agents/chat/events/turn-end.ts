@@ -1,0 +1,60 @@
+import { tx } from '@lumivane/core/i18n';
+import { readHistory } from '../files/history.ts';
+import { recoverAnswers } from '../files/recover.ts';
+import { saveChat } from '../files/save.ts';
+import { generateTitle } from '../files/title.ts';
+import { publishChat } from '../mirror/publish.ts';
+import { runHooks, turnEndHooks } from '../model/hooks.ts';
+import { finishAnswer, isEmptyAnswer, lastQuestionId } from '../model/messages.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import { beginTurn, liveTurn, type Turn, turns } from '../model/turns.ts';
+import type { ChatMessage, ChatSession } from '../model/types.ts';
+import { returnQueueToComposer } from '../sending/outgoing.ts';
+
+/** Takes over a turn that this page did not send: the page was reloaded, or the sending window was closed. */
+export function joinTurn(key: string): Turn {
+  const turn = beginTurn(key, lastQuestionId(sessionOf(key).messages));
+  if (!sessionOf(key).running) patchSession(key, { running: true });
+  return turn;
+}
+
+const noReplyText = ({ vibeMode = 'full', engine }: ChatSession): string =>
+  vibeMode !== 'full' && engine !== 'harness'
+    ? tx(
+        '这一轮没有收到模型的回复（模型什么都没返回）。可以点重试；总是这样的话，换个模型试试，或者检查 Reruvovid 的系统提示词和工具。',
+      )
+    : tx('这一轮没有收到模型的回复（模型什么都没返回）。可以点重试，或换个模型试试。');
+
+function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMessage[] {
+  const { messages } = session;
+  const last = messages.at(-1);
+  if (last?.role !== 'assistant') return messages;
+  const isEmpty = isEmptyAnswer(last);
+  if (isEmpty && last.follow) return messages.slice(0, -1);
+  const remark = stopped ? { note: tx('已停止') } : isEmpty && { error: noReplyText(session) };
+  return messages.with(-1, { ...finishAnswer(last), ...remark });
+}
+
+/** Ends the running turn: settles its answer, gives back what is still queued, saves, and names the conversation. */
+export async function endTurn(key: string): Promise<void> {
+  if (!sessionOf(key).running || turns.get(key)?.ending) return;
+  const turn = liveTurn(key) ?? joinTurn(key);
+  const { stopped, missedFrom } = turn;
+  turn.ending = true;
+  if (missedFrom) {
+    const history = await readHistory(key).catch(() => null);
+    if (turns.get(key) !== turn) return turn.ended.resolve();
+    const messages = recoverAnswers(sessionOf(key).messages, history ?? [], missedFrom);
+    const queued = sessionOf(key).queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
+    patchSession(key, { messages, queued });
+  }
+  patchSession(key, { running: false, reconnecting: undefined, messages: withFinalAnswer(sessionOf(key), stopped) });
+  // The main process drops what it had accepted when a turn is stopped or fails.
+  returnQueueToComposer(key);
+  publishChat(key);
+  await runHooks(turnEndHooks, key, { stopped });
+  await saveChat(key);
+  if (turns.get(key) === turn) turns.delete(key);
+  turn.ended.resolve();
+  void generateTitle(key);
+}

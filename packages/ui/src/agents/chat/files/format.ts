@@ -1,0 +1,66 @@
+import type { Message } from '@lumivane/ai/messages';
+import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
+import type { ChatMessage, ChatSession } from '../model/types.ts';
+
+const TITLE_LENGTH = 40;
+
+export interface StoredChat {
+  fields: Partial<ChatSession> & Pick<ChatSession, 'messages' | 'queued'>;
+  transcript: Message[] | undefined;
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Null for a text that is not the chat file of that id. */
+export function parseChatFile(text: string, chatId: string): StoredChat | null {
+  let file: unknown;
+  try {
+    file = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (!isRecord(file)) return null;
+  const { id, transcript, ...stored } = file;
+  if (id !== chatId || !Array.isArray(stored.messages) || !stored.messages.every(isRecord)) return null;
+  if (transcript != null && !(Array.isArray(transcript) && transcript.every(isRecord))) return null;
+
+  const messages = (stored.messages as unknown as ChatMessage[]).map((message) =>
+    typeof message.text === 'string' && Array.isArray(message.tools)
+      ? message
+      : { ...message, text: String(message.text ?? ''), tools: Array.isArray(message.tools) ? message.tools : [] },
+  );
+  const others = Object.entries(stored).filter(([name]) => !(SAVED_FIELDS as string[]).includes(name));
+  const fields = {
+    ...pickFields(stored, SAVED_FIELDS),
+    messages,
+    queued: Array.isArray(stored.queued) ? stored.queued : [],
+    otherFields: others.length > 0 ? Object.fromEntries(others) : undefined,
+  };
+  return { fields, transcript: (transcript ?? undefined) as Message[] | undefined };
+}
+
+/** The short fields stand before the messages, so that a list need not read further. */
+export function formatChatFile(session: ChatSession, transcript: readonly Message[] | null | undefined): string {
+  const file = {
+    id: session.chatId,
+    ...pickFields(session, SAVED_FIELDS),
+    queued: session.queued.length > 0 ? session.queued.map(({ promoting: _, ...item }) => item) : undefined,
+    transcript: transcript ?? undefined,
+    ...session.otherFields,
+  };
+  return `${JSON.stringify(file)}\n`;
+}
+
+/** One line of at most 40 characters. */
+export function clipTitle(text: string): string {
+  const characters = [...text.slice(0, 400).replace(/\s+/g, ' ').trim()];
+  return characters.length > TITLE_LENGTH ? `${characters.slice(0, TITLE_LENGTH - 1).join('')}…` : characters.join('');
+}
+
+/** The beginning of the first thing that the user said. */
+export function deriveTitle({ messages, sideBase }: ChatSession): string {
+  const said = messages.slice(sideBase).filter(({ role }) => role === 'user');
+  const first = said.find(({ text }) => text.trim());
+  return clipTitle(first?.text.trim() ?? said[0]?.skill ?? said[0]?.card ?? '');
+}

@@ -1,0 +1,43 @@
+// The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
+import type { Message } from '@lumivane/ai/messages';
+import { platform } from '../model/platform.ts';
+
+/** Long enough for the conversation to be drawn first: handing over megabytes takes as long as reading them. */
+const HAND_OVER_DELAY = 250;
+
+interface Waiting {
+  transcript: Message[];
+  replace: boolean;
+  sent?: Promise<void>;
+}
+
+const waiting = new Map<string, Waiting>();
+
+/** Resolves when the main process has the history that was read from the file. After a failure it tries again. */
+export async function handOverHistory(key: string): Promise<void> {
+  const history = waiting.get(key);
+  if (!history) return;
+  history.sent ??= platform().agent.load(key, history.transcript, history.replace);
+  try {
+    await history.sent;
+    if (waiting.get(key) === history) waiting.delete(key);
+  } finally {
+    history.sent = undefined;
+  }
+}
+
+/** Hands a file's history over shortly, or as soon as it is needed. Only with `replace` does it displace a live one. */
+export function restoreHistory(key: string, transcript: Message[], replace = false): void {
+  waiting.set(key, { transcript, replace });
+  setTimeout(() => handOverHistory(key).catch(() => {}), HAND_OVER_DELAY);
+}
+
+export async function readHistory(key: string): Promise<Message[] | null> {
+  await handOverHistory(key);
+  return (await platform().agent.transcript(key)) as Message[] | null;
+}
+
+export const replaceHistory = (key: string, transcript: Message[]): Promise<void> =>
+  platform().agent.load(key, transcript, true);
+
+export const forgetHistory = (key: string): void => void waiting.delete(key);

@@ -1,0 +1,76 @@
+import type { Message } from '@lumivane/ai/messages';
+import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { requestState, withoutPublishing } from '../mirror/publish.ts';
+import { loadHooks, runHooks } from '../model/hooks.ts';
+import { lastQuestionId } from '../model/messages.ts';
+import { platform } from '../model/platform.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import type { ApprovalCard, ChatMessage } from '../model/types.ts';
+import { returnQueueToComposer } from '../sending/outgoing.ts';
+import { restoreHistory } from './history.ts';
+import { readChatFile } from './read.ts';
+import { recoverAnswers, settleAnswer } from './recover.ts';
+import { deletedKeys, saveChat } from './save.ts';
+
+export class MissingChat extends Error {}
+
+const loads = new Map<string, Promise<void>>();
+
+/**
+ * A saved card that waits says nothing of now. Within a running turn it goes, since the main process sends those again
+ * that still wait; otherwise it ended with its turn.
+ */
+function withoutStaleCards(messages: ChatMessage[], running: boolean): ChatMessage[] {
+  const settle = (card: ApprovalCard): ApprovalCard[] => {
+    if (card.status !== 'wait') return [card];
+    return running ? [] : [{ ...card, status: 'deny', stopped: true }];
+  };
+  return messages.map((message) =>
+    message.approvals?.some(({ status }) => status === 'wait')
+      ? { ...message, approvals: message.approvals.flatMap(settle) }
+      : message,
+  );
+}
+
+/** What became of a turn that had not ended when the file was saved. */
+async function catchUp(key: string, saved: ChatMessage[], stored: readonly Message[]) {
+  const { agent } = platform();
+  const running = await agent.running(key);
+  const live = (await agent.transcript(key)) as Message[] | null;
+  const from = lastQuestionId(saved);
+  const isNewer = live !== null && live.length > stored.length;
+  const messages = withoutStaleCards(isNewer && from ? recoverAnswers(saved, live, from) : saved, running);
+  if (running) return { messages, running, isNewer };
+  const answer = settleAnswer(messages.at(-1)!, isNewer ? live.at(-1) : undefined);
+  return { messages: messages.with(-1, answer), running, isNewer };
+}
+
+async function readIntoStore(key: string): Promise<void> {
+  const { vault } = useAppStore.getState();
+  const stored = await readChatFile(key);
+  if (!stored) throw new MissingChat(tx('找不到这段会话'));
+  const { fields, transcript } = stored;
+  const { messages, running, isNewer } = fields.messages.at(-1)?.unfinished
+    ? await catchUp(key, fields.messages, transcript ?? [])
+    : { messages: withoutStaleCards(fields.messages, false), running: false, isNewer: false };
+  if (useAppStore.getState().vault !== vault) throw new MissingChat(tx('找不到这段会话'));
+  if (sessionOf(key).loaded) return;
+
+  deletedKeys.delete(key);
+  if (transcript && !running) restoreHistory(key, transcript);
+  const queued = fields.queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
+  withoutPublishing(() => patchSession(key, { ...fields, messages, queued, running, loaded: true }));
+  if (running) requestState(key);
+  else if (fields.engine !== 'harness') returnQueueToComposer(key);
+  if (!running && isNewer) void saveChat(key);
+  void runHooks(loadHooks, key);
+}
+
+/** Reads a conversation into the store, unless it is there: what is in memory is never older than the file. */
+export function loadChat(key: string): Promise<void> {
+  if (sessionOf(key).loaded) return Promise.resolve();
+  const loading = loads.get(key) ?? readIntoStore(key).finally(() => loads.delete(key));
+  loads.set(key, loading);
+  return loading;
+}

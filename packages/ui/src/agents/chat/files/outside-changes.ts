@@ -1,0 +1,43 @@
+import { useAppStore } from '../../../frame/app/index.ts';
+import { savedElsewhereJustNow, withoutPublishing } from '../mirror/publish.ts';
+import { chatPath } from '../model/keys.ts';
+import { platform } from '../model/platform.ts';
+import { patchSession, sessionOf, useChatStore } from '../model/store.ts';
+import { turns } from '../model/turns.ts';
+import { dropChat, forgetChat } from './delete.ts';
+import { restoreHistory } from './history.ts';
+import { readChatFile } from './read.ts';
+import { damagedKeys, saveInFlight } from './save.ts';
+
+const isAtRest = (key: string): boolean => {
+  const { loaded, running, saveError } = sessionOf(key);
+  return loaded && !running && !saveError && !turns.has(key) && !saveInFlight(key);
+};
+
+async function reread(key: string): Promise<void> {
+  const before = sessionOf(key);
+  if (!isAtRest(key) || savedElsewhereJustNow(key)) return;
+  const stored = await readChatFile(key).catch(() => 'damaged' as const);
+  if (stored === 'damaged') return void damagedKeys.add(key);
+  damagedKeys.delete(key);
+  if (sessionOf(key) !== before || !isAtRest(key)) return;
+  if (!stored) return before.created ? dropChat(key) : undefined;
+  if (stored.fields.updated === before.updated) return;
+  restoreHistory(key, stored.transcript ?? [], true);
+  withoutPublishing(() => patchSession(key, stored.fields));
+}
+
+/** Follows open conversations whose files another computer changed; the next save would undo that otherwise. */
+export function followChatFiles(paths: readonly string[]): void {
+  for (const key of Object.keys(useChatStore.getState().sessions)) if (paths.includes(chatPath(key))) void reread(key);
+}
+
+/** Conversations belong to their library: none is carried into the next one that the window opens. */
+export const followLibrary = (): (() => void) =>
+  useAppStore.subscribe(({ vault }, before) => {
+    if (vault === before.vault || !before.vault) return;
+    for (const key of Object.keys(useChatStore.getState().sessions)) {
+      if (turns.has(key)) platform().agent.abort(key).catch(console.warn);
+      forgetChat(key);
+    }
+  });

@@ -1,0 +1,72 @@
+// A page that reloads in mid-turn misses events. What they told is still in the model's history.
+import { blocksOf, isUserTurn, type Message, textOf } from '@lumivane/ai/messages';
+import { tx } from '@lumivane/core/i18n';
+import { startedCall } from '../events/tool-calls.ts';
+import { closeAnswer, isEmptyAnswer } from '../model/messages.ts';
+import type { ChatMessage, ToolCall } from '../model/types.ts';
+
+const SHOWN_OUTPUT = 20_000;
+
+function rebuildAnswer(known: ChatMessage | undefined, entries: readonly Message[]): ChatMessage {
+  const knownCalls = new Map(known?.tools.map((call) => [call.id, call]));
+  const results = new Map(entries.flatMap((entry) => (entry.role === 'toolResult' ? [[entry.toolCallId, entry]] : [])));
+  let text = '';
+  let thinkText = '';
+  const tools: ToolCall[] = [];
+  for (const entry of entries) {
+    if (entry.role !== 'assistant') continue;
+    text += textOf(entry, '');
+    for (const block of blocksOf(entry)) {
+      if (block.type === 'thinking') thinkText += block.thinking;
+      if (block.type !== 'toolCall') continue;
+      const result = results.get(block.id);
+      const call = {
+        ...(knownCalls.get(block.id) ?? startedCall(block.id, block.name, block.arguments)),
+        at: text.length,
+      };
+      knownCalls.delete(block.id);
+      if (call.status !== 'run' || !result) tools.push(call);
+      else {
+        const { exitCode, diff } = (result.details ?? {}) as { exitCode?: number; diff?: string };
+        const kvr = { out: textOf(result).slice(0, SHOWN_OUTPUT), exit: exitCode, diff };
+        tools.push({ ...call, status: result.isError ? 'err' : 'ok', kvr });
+      }
+    }
+  }
+  // Calls that the history does not hold, such as a compaction, keep their place.
+  const all = [...tools, ...knownCalls.values()].sort((a, b) => (a.at ?? 0) - (b.at ?? 0));
+  return { ...known, role: 'assistant', text, tools: all, ...(thinkText && { think: true, thinkText }) };
+}
+
+/** The messages with everything after the user message `from` as the history has it. */
+export function recoverAnswers(messages: ChatMessage[], transcript: readonly Message[], from: string): ChatMessage[] {
+  const index = messages.findLastIndex(({ cp }) => cp === from);
+  const start = transcript.findLastIndex(({ lumivane }) => lumivane?.turn === from);
+  if (index < 0 || start < 0) return messages;
+
+  const exchanges: { question: Message; entries: Message[] }[] = [];
+  for (const entry of transcript.slice(start)) {
+    if (isUserTurn(entry) || exchanges.length === 0) exchanges.push({ question: entry, entries: [] });
+    else exchanges.at(-1)!.entries.push(entry);
+  }
+  const recovered = exchanges.flatMap(({ question, entries }, position): ChatMessage[] => {
+    const cp = question.lumivane?.turn;
+    const at = cp === undefined ? -1 : messages.findLastIndex((message) => message.cp === cp);
+    const known = at >= 0 && messages[at + 1]?.role === 'assistant' ? messages[at + 1] : undefined;
+    const asked: ChatMessage = messages[at] ?? { role: 'user', text: textOf(question), tools: [], cp };
+    const answer = rebuildAnswer(known, entries);
+    if (position === exchanges.length - 1) return [asked, { ...answer, unfinished: true }];
+    return isEmptyAnswer(answer) ? [asked] : [asked, closeAnswer(answer)];
+  });
+  return [...messages.slice(0, index), ...recovered];
+}
+
+/** Ends an answer whose turn is over although no window saw it end. `last` is the history's last entry, if it is live. */
+export function settleAnswer(answer: ChatMessage, last: Message | undefined): ChatMessage {
+  const closed = closeAnswer(answer);
+  const reply = last?.role === 'assistant' ? last : undefined;
+  if (closed.error) return closed;
+  if (reply?.stopReason === 'aborted') return { ...closed, note: tx('已停止') };
+  if ((reply?.stopReason === 'stop' || reply?.stopReason === 'length') && !isEmptyAnswer(closed)) return closed;
+  return { ...closed, error: tx('这一轮被中断了，没有做完。可以点重试。') };
+}

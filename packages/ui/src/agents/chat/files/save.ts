@@ -1,0 +1,119 @@
+import { type Message, userMessage } from '@lumivane/ai/messages';
+import { tx } from '@lumivane/core/i18n';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { fileHooks, runHooks } from '../model/hooks.ts';
+import { chatPath } from '../model/keys.ts';
+import { platform, toast } from '../model/platform.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import { turns } from '../model/turns.ts';
+import type { ChatSession } from '../model/types.ts';
+import { deriveTitle, formatChatFile } from './format.ts';
+import { readHistory } from './history.ts';
+import { readChatFile } from './read.ts';
+
+const MIN_PAUSE = 1500;
+/** Saves within a turn take at most this share of the page's time, however long the conversation is. */
+const PAUSE_PER_SAVE_TIME = 30;
+
+/** No save writes these again. */
+export const deletedKeys = new Set<string>();
+/** Their files were damaged from outside while they were open here; the next save sets those aside. */
+export const damagedKeys = new Set<string>();
+
+interface Saves {
+  current?: Promise<boolean>;
+  next?: Promise<boolean>;
+  timer?: ReturnType<typeof setTimeout>;
+  lastMs: number;
+}
+
+const saves = new Map<string, Saves>();
+
+function savesOf(key: string): Saves {
+  if (!saves.has(key)) saves.set(key, { lastMs: 0 });
+  return saves.get(key)!;
+}
+
+function isSavable(key: string): boolean {
+  const { loaded, messages, created, running } = sessionOf(key);
+  // The window that runs a turn has the newer messages, and saves the others' changes with them.
+  if (!loaded || deletedKeys.has(key) || (running && !turns.has(key))) return false;
+  // A conversation that was rewound to its start must replace its file too.
+  return messages.length > 0 || created !== undefined;
+}
+
+/** While a turn is being set up its question is not in the history yet. After a crash the model should know it. */
+function withQuestion(transcript: Message[] | null | undefined, { running, messages }: ChatSession) {
+  const question = messages.findLast(({ role }) => role === 'user');
+  const answer = messages.at(-1);
+  if (!running || !question?.cp || answer?.text || answer?.tools.length) return transcript;
+  if (transcript?.some(({ lumivane }) => lumivane?.turn === question.cp)) return transcript;
+  return [...(transcript ?? []), userMessage(question.sent ?? question.text, [], { turn: question.cp })];
+}
+
+async function saveChatFile(key: string): Promise<boolean> {
+  const { vault } = useAppStore.getState();
+  if (!vault || !isSavable(key)) return false;
+  const { fs } = platform();
+  const path = chatPath(key);
+  // The history is the model's memory: when it can't be had, the one in the file stays.
+  const transcript = await readHistory(key).catch(async () => (await readChatFile(key))?.transcript);
+  if (damagedKeys.has(key)) {
+    await fs.rename(path, `${path}.damaged-${Date.now()}`);
+    damagedKeys.delete(key);
+  }
+  if (!isSavable(key) || useAppStore.getState().vault !== vault) return false;
+
+  const session = sessionOf(key);
+  const updated = new Date().toISOString();
+  const stamps = { created: session.created ?? updated, updated };
+  const title = session.title || deriveTitle(session);
+  await fs.writeText(path, formatChatFile({ ...session, ...stamps, title }, withQuestion(transcript, session)));
+  const now = sessionOf(key);
+  if (!now.loaded) return true;
+  patchSession(key, { ...stamps, title: now.title || title || undefined, saveError: undefined });
+  void runHooks(fileHooks, { key, kind: 'saved' });
+  return true;
+}
+
+function tellFailure(key: string, error: unknown): false {
+  const saveError = tx('对话没能保存：{why}', { why: cleanErrorText(error) });
+  if (sessionOf(key).loaded) patchSession(key, { saveError });
+  toast(saveError);
+  return false;
+}
+
+/**
+ * Saves the conversation after the save in flight, and tells whether the file was written. A failure is shown and kept
+ * in the session's `saveError`.
+ */
+export function saveChat(key: string): Promise<boolean> {
+  const state = savesOf(key);
+  clearTimeout(state.timer);
+  state.timer = undefined;
+  const start = (): Promise<boolean> => {
+    const began = performance.now();
+    state.next = undefined;
+    state.current = saveChatFile(key)
+      .catch((error) => tellFailure(key, error))
+      .finally(() => {
+        state.lastMs = performance.now() - began;
+        state.current = undefined;
+      });
+    return state.current;
+  };
+  if (state.next) return state.next;
+  if (!state.current) return start();
+  state.next = state.current.then(start);
+  return state.next;
+}
+
+/** Saves a turn's progress after a pause, so that a crash loses little of it. */
+export function saveChatSoon(key: string): void {
+  const state = savesOf(key);
+  if (sessionOf(key).saveError) return;
+  state.timer ??= setTimeout(() => saveChat(key), Math.max(MIN_PAUSE, state.lastMs * PAUSE_PER_SAVE_TIME));
+}
+
+export const saveInFlight = (key: string): Promise<boolean> | undefined =>
+  saves.get(key)?.next ?? saves.get(key)?.current;

@@ -1,0 +1,52 @@
+import type { ChatMessage, ToolCall } from './types.ts';
+
+/** The answer to a message that was just sent. */
+export const openAnswer = (): ChatMessage => ({
+  role: 'assistant',
+  text: '',
+  tools: [],
+  started: Date.now(),
+  unfinished: true,
+});
+
+export const isEmptyAnswer = (message: ChatMessage): boolean =>
+  message.role === 'assistant' &&
+  !message.text.trim() &&
+  !message.tools.length &&
+  !message.error &&
+  !message.plans?.length;
+
+export const lastQuestionId = (messages: readonly ChatMessage[]): string | undefined =>
+  messages.findLast(({ role }) => role === 'user')?.cp;
+
+/** Changes the answer of the current turn: the last message, or a new one when the last is the user's. */
+export function withAssistantMessage(
+  messages: readonly ChatMessage[],
+  update: (message: ChatMessage) => Partial<ChatMessage>,
+): ChatMessage[] {
+  const last = messages.at(-1);
+  if (last?.role === 'assistant') return messages.with(-1, { ...last, ...update(last) });
+  const added: ChatMessage = { role: 'assistant', text: '', tools: [] };
+  return [...messages, { ...added, ...update(added) }];
+}
+
+/** Changes the latest call of that id, in whichever message it stands. */
+export function withToolCall(messages: ChatMessage[], id: string, update: (call: ToolCall) => ToolCall): ChatMessage[] {
+  const index = messages.findLastIndex(({ tools }) => tools.some((call) => call.id === id));
+  const message = messages[index];
+  if (!message) return messages;
+  const at = message.tools.findLastIndex((call) => call.id === id);
+  return messages.with(index, { ...message, tools: message.tools.with(at, update(message.tools[at]!)) });
+}
+
+/** The answer as it stays when nothing more will come for it. Subagents in the background go on. */
+export function closeAnswer({ unfinished: _, ...message }: ChatMessage): ChatMessage {
+  const tools = message.tools.map((call): ToolCall => (call.status === 'run' ? { ...call, status: 'err' } : call));
+  return { ...message, tools };
+}
+
+/** The closed answer with the time that it took. */
+export const finishAnswer = (message: ChatMessage): ChatMessage => ({
+  ...closeAnswer(message),
+  ...(message.started && { ms: Date.now() - message.started }),
+});

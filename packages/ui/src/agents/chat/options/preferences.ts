@@ -1,0 +1,26 @@
+import type { PermMode } from '@lumivane/core/channels';
+import { preference } from '../../../kit/preferences/index.ts';
+
+const LEVELS: readonly PermMode[] = ['auto', 'manual', 'edits', 'plan', 'bypass'];
+
+/** The permission level of new conversations. */
+export const defaultPerm = preference<PermMode>('vibe-perm', 'manual', (stored) =>
+  LEVELS.find((level) => level === stored),
+);
+
+/** The reading assistant's card changes are applied at the end of its turn, without review. */
+export const autoApply = preference('ai-auto-apply', false);
+
+/** The mode last chosen in a Zarize conversation. */
+export const defaultVibeMode = preference<'full' | 'bare'>('vibe-mode', 'full', (stored) =>
+  stored === 'bare' ? stored : undefined,
+);
+
+/** The Zarize conversation last shown. The phone app reads it too. */
+export const lastVibeChat = preference<{ chatId?: string; project?: string }>('vibe-last', {}, (stored) => {
+  const { chatId, project } = (stored ?? {}) as Record<string, unknown>;
+  return {
+    chatId: typeof chatId === 'string' ? chatId : undefined,
+    project: typeof project === 'string' ? project : undefined,
+  };
+});

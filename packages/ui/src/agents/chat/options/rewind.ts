@@ -1,0 +1,59 @@
+import type { Requests } from '@lumivane/core/channels';
+import { readHistory, replaceHistory } from '../files/history.ts';
+import { saveChat } from '../files/save.ts';
+import { rewindHooks, runHooks } from '../model/hooks.ts';
+import { platform } from '../model/platform.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import { noteChangedFiles } from '../runs/changed-files.ts';
+import { imagesOf, returnToComposer } from '../sending/outgoing.ts';
+import { cutTranscript } from './cut-transcript.ts';
+
+type RestoredFiles = ReturnType<Requests['agent:rewindFiles']>;
+
+/** Rewinds at work, by session key. A new turn waits for them. */
+export const rewinds = new Map<string, Promise<unknown>>();
+
+/** Runs a job during which no turn of the conversation starts in this window. */
+export function whileRewinding<T>(key: string, job: () => Promise<T>): Promise<T> {
+  const done = job().finally(() => rewinds.delete(key));
+  rewinds.set(
+    key,
+    done.catch(() => {}),
+  );
+  return done;
+}
+
+/** Drops the messages from `index` on, here and in the model's history. */
+export async function truncateChat(key: string, index: number): Promise<void> {
+  const { messages, sideBase } = sessionOf(key);
+  await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
+  patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
+  await runHooks(rewindHooks, key);
+}
+
+/**
+ * Goes back to before the user message at `index`. With `code` the project's files are restored, with `chat` the
+ * conversation is shortened and the message returns to the composer. Gives the restored files.
+ */
+export async function rewindChat(
+  key: string,
+  index: number,
+  { code, chat }: { code?: boolean; chat?: boolean },
+): Promise<RestoredFiles> {
+  const { messages, running, project } = sessionOf(key);
+  const message = messages[index];
+  if (running || rewinds.has(key) || message?.role !== 'user') return [];
+  const turnIds = messages.slice(index).flatMap(({ role, cp }) => (role === 'user' && cp ? [cp] : []));
+
+  return whileRewinding(key, async () => {
+    const restored = code && turnIds.length > 0 ? await platform().agent.rewindFiles(key, turnIds) : [];
+    const paths = restored.map(({ path }) => path);
+    if (project) noteChangedFiles(key, paths, true);
+    if (chat) {
+      await truncateChat(key, index);
+      returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
+    }
+    await saveChat(key);
+    return restored;
+  });
+}

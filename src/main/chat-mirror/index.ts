@@ -1,0 +1,30 @@
+import type { ChatEvents, Events } from '@lumivane/core/channels';
+import { allWindows, type Sender } from '@lumivane/runtime';
+import { handle, sendTo } from '../channels/index.ts';
+import { openWindows } from '../window-list/index.ts';
+import { createChatJournal } from './journal.ts';
+
+const isKey = (key: unknown): key is string => typeof key === 'string' && key.length < 300;
+
+function tellOthers<E extends keyof ChatEvents>(sender: Sender, channel: E, ...args: Events[E]): void {
+  for (const window of allWindows()) if (window !== sender.window) sendTo(window, channel, ...args);
+}
+
+/** Passes what one window says of a conversation on to the others. */
+export function registerChatMirror(): void {
+  const journal = createChatJournal({ bytes: 2 * 2 ** 20, chats: 24 });
+
+  handle('chat:publish', (sender, key, state) => {
+    const rev = isKey(key) && typeof state === 'object' && state !== null ? journal.record(key, state) : 0;
+    tellOthers(sender, 'chat:state', key, state, rev);
+  });
+  handle('chat:request', (sender, key) => tellOthers(sender, 'chat:request', key));
+  handle('chat:op', (sender, key, action) => {
+    if (action?.type === 'deleted') journal.forget(key);
+    tellOthers(sender, 'chat:op', key, action);
+  });
+  handle('chat:since', (_, key, rev) =>
+    isKey(key) && Number.isFinite(rev) ? journal.since(key, rev) : ({ rev: 0, none: true } as const),
+  );
+  handle('chat:windowCount', () => openWindows().length);
+}
