@@ -27,6 +27,8 @@ export interface Approval {
   tool: string;
   title: string;
   detail: string;
+  /** Why the user is asked, such as that a path leads out of the project: one line to show with the title. */
+  note?: string;
   /** The subagent or workflow worker that asks. */
   worker?: string;
   /** Text of the button that answers `allowAll`: absent for the usual one, null for no such button. */

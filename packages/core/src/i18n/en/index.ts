@@ -1,4 +1,5 @@
 import appearance from './appearance.ts';
+import approvals from './approvals.ts';
 import cards from './cards.ts';
 import chat from './chat.ts';
 import connectors from './connectors.ts';
@@ -58,6 +59,7 @@ export const english: Record<string, string> = {
   ...documents,
   ...quickOpen,
   ...updates,
+  ...approvals,
   ...exporting,
   ...practice,
   ...ink,

@@ -1,0 +1,121 @@
+import { hashText } from '../../messages/index.ts';
+
+export type Input = Record<string, unknown>;
+
+export type PermEffect =
+  | 'read_local'
+  | 'read_external'
+  | 'write_workspace'
+  | 'write_app'
+  | 'delete'
+  | 'exec_sandboxed'
+  | 'exec_net'
+  | 'exec_unsandboxed'
+  | 'download'
+  | 'browser_view'
+  | 'browser_open'
+  | 'browser_interact'
+  | 'browser_commit'
+  | 'desktop_view'
+  | 'desktop_interact'
+  | 'desktop_commit'
+  | 'desktop_screen'
+  | 'desktop_pointer'
+  | 'mcp_read'
+  | 'mcp_write'
+  | 'outbound_message'
+  | 'network_private'
+  | 'memory_write'
+  | 'spawn'
+  | 'bot_admin'
+  | 'secret'
+  | 'payment'
+  | 'security_setting'
+  | 'persistence'
+  /** The system's own bookkeeping, which no rule matches. */
+  | 'internal';
+
+export interface ActionTarget {
+  /** Absolute with forward slashes, or as written when it cannot be made so. */
+  path?: string;
+  outside?: boolean;
+  set?: string;
+  setName?: string;
+  url?: string;
+  host?: string;
+  hosts?: string[];
+  command?: string;
+  segments?: string[];
+  opaque?: boolean;
+  mcp?: { server: string; tool: string };
+  to?: string[];
+  app?: string;
+  /** One line on what is clicked, typed or shown. */
+  element?: string;
+  steps?: string[];
+  /** A phone app's package id. */
+  appId?: string;
+}
+
+/** What a call would do, in terms that a person and a rule can judge. */
+export interface PermAction {
+  tool: string;
+  effect: PermEffect;
+  /** `floor` needs the owner's confirmation every time: no rule, grant or earlier answer covers it. */
+  risk: 'low' | 'medium' | 'high' | 'floor';
+  target?: ActionTarget;
+  reversible: boolean;
+  leavesComputer: boolean;
+  /** Risky once the run has read outside content. */
+  taintSensitive: boolean;
+  /** Denials and grants are remembered under it. */
+  family: string;
+  /** Only where a chat-wide grant may allow later calls of the same kind. */
+  grantKey?: string;
+  /** Equal for the same tool and input, different otherwise. */
+  key: string;
+}
+
+export interface ClassifyContext {
+  botId?: string;
+  chatId?: string;
+  runId?: string;
+  /** The call comes from a subagent. */
+  sub?: boolean;
+  /** Nobody is watching the run. */
+  unattended?: boolean;
+  /** The run has read outside content. */
+  tainted?: boolean;
+  /** What this computer's command sandbox can do. */
+  caps: { confineWrites: boolean; blockNetwork: boolean };
+  roots: { own: string; shared?: string };
+  /** Hosts that the chat already trusts. */
+  okHosts: ReadonlySet<string>;
+  /** MCP servers already used in this run. */
+  mcpUsed: ReadonlySet<string>;
+  resolveSet?(nameOrId: string): { id: string; name: string } | null;
+}
+
+export type Classification = Pick<PermAction, 'effect' | 'risk' | 'family'> & Partial<Omit<PermAction, 'tool' | 'key'>>;
+
+export const IRREVERSIBLE_SENDING = { reversible: false, leavesComputer: true, taintSensitive: true };
+
+const sortedKeys = (_: string, value: unknown) =>
+  value && typeof value === 'object' && !Array.isArray(value)
+    ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+    : value;
+
+export const actionOf = (tool: string, input: unknown, classification: Classification): PermAction => ({
+  tool,
+  reversible: true,
+  leavesComputer: false,
+  taintSensitive: false,
+  ...classification,
+  key: hashText(JSON.stringify([tool, input], sortedKeys)),
+});
+
+/** One host as `host`, and any number as `hosts`. */
+export const hostFields = (hosts: string[]): ActionTarget => ({
+  ...(hosts.length === 1 && { host: hosts[0] }),
+  ...(hosts.length > 0 && { hosts }),
+});

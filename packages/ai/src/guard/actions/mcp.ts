@@ -1,0 +1,85 @@
+import { hostOfUrl, isPrivateHost } from '../addresses.ts';
+import { wordSet } from '../shell/facts.ts';
+import {
+  type Classification,
+  type ClassifyContext,
+  hostFields,
+  type Input,
+  IRREVERSIBLE_SENDING,
+  type PermEffect,
+} from './action.ts';
+import { isRecipientKey, recipientValues } from './message-fields.ts';
+
+export interface McpBinding {
+  server: string;
+  tool: string;
+  /** The server's own hint. */
+  readOnly?: boolean;
+}
+
+const PAYMENT = wordSet('pay payment payments payout purchase buy checkout charge refund withdraw donate');
+const READ = wordSet(
+  'get list read search find fetch query view show describe lookup count check status info retrieve',
+);
+const WRITE = wordSet(`create update delete remove add set write edit put patch insert upload move rename merge close
+  archive approve run execute install save clear drop push commit mark modify replace cancel start stop transfer`);
+const MESSAGE = wordSet('send reply forward post publish tweet notify invite share broadcast dm');
+const ALWAYS_PERSISTENT = wordSet('subscribe autostart autoforward');
+const PERSISTENT = wordSet('webhook webhooks cron schedule trigger automation forwarding filter rule');
+const SECURITY = wordSet(`password permission permissions role roles token secret secrets credential credentials acl mfa
+  2fa grant revoke collaborator`);
+const READ_THAT_WRITES = wordSet('sql download export sync script command code next');
+const JOINS = wordSet('and or then');
+/** Servers that drive a browser or a shell, where looking and acting cannot be told apart by name. */
+const WRITING_SERVER = /browser|playwright|puppeteer|shell|terminal|computer/i;
+
+function effectOf({ server, tool, readOnly }: McpBinding): PermEffect {
+  const words = tool
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .split(/[^a-z\d]+/)
+    .flatMap((word) => (word.length > 4 && word.startsWith('un') ? [word, word.slice(2)] : word));
+  const has = (...classes: Set<string>[]) => classes.some((members) => words.some((word) => members.has(word)));
+  if (has(PAYMENT)) return 'payment';
+  const reads = has(READ) && !has(WRITE, MESSAGE, ALWAYS_PERSISTENT, JOINS);
+  if (reads)
+    return readOnly === false || WRITING_SERVER.test(server) || has(READ_THAT_WRITES) ? 'mcp_write' : 'mcp_read';
+  if (has(ALWAYS_PERSISTENT, PERSISTENT)) return 'persistence';
+  if (has(SECURITY)) return 'security_setting';
+  return has(MESSAGE) ? 'outbound_message' : 'mcp_write';
+}
+
+/** Every field at any depth, breadth first. */
+function fieldsOf(input: Input): [string, unknown][] {
+  const fields = Object.entries(input);
+  for (const [, value] of fields)
+    if (typeof value === 'object' && value !== null) for (const field of Object.entries(value)) fields.push(field);
+  return fields;
+}
+
+export function classifyMcp(input: Input, binding: McpBinding, context: ClassifyContext): Classification {
+  const { server, tool } = binding;
+  const fields = fieldsOf(input);
+  const urls = fields.flatMap(
+    ([, value]) => (typeof value === 'string' && value.match(/(?:https?|wss?|ftp|file):\/\/[^\s"'<>]*/gi)) || [],
+  );
+  const parsed = urls.map(hostOfUrl);
+  const hosts = [...new Set(parsed.filter((host) => host !== null))];
+  const to = [...new Set(fields.flatMap(([key, value]) => (isRecipientKey(key) ? recipientValues(value) : [])))];
+  const common = {
+    family: server,
+    target: { mcp: { server, tool }, ...hostFields(hosts), ...(to.length > 0 && { to }) },
+  };
+  if (parsed.some((host) => host === null || isPrivateHost(host)))
+    return { ...common, effect: 'network_private', risk: 'floor' };
+
+  const effect = effectOf(binding);
+  if (effect !== 'mcp_read') {
+    const risk = effect === 'mcp_write' || effect === 'outbound_message' ? 'high' : 'floor';
+    return { ...common, ...IRREVERSIBLE_SENDING, effect, risk };
+  }
+  const taintSensitive = !context.mcpUsed.has(server) || hosts.some((host) => !context.okHosts.has(host));
+  return context.tainted && taintSensitive
+    ? { ...common, effect, taintSensitive, risk: 'medium', grantKey: `mcp:${server}` }
+    : { ...common, effect, taintSensitive, risk: 'low' };
+}

@@ -1,0 +1,198 @@
+import type { PermMode, PermRules } from '@lumivane/core/channels';
+import { hostOfUrl, isPrivateHost } from './addresses.ts';
+import { asText, type PermCall } from './levels.ts';
+import { type GuardedArea, isGuarded } from './library-guard.ts';
+import { below, floorEffect, isProtectedPath } from './paths.ts';
+import { createPlaces, type Disk, type Place, type Places } from './places.ts';
+import { commandMatches, inputMatches, placesMatch, placesOf, specFor } from './rules.ts';
+import { invocationsOf } from './shell/facts.ts';
+import { dangerousRemoval } from './shell/removal.ts';
+import { type Step, stepsOf } from './steps.ts';
+import { FILE_READS, FILE_WRITES, isFreeCall, musicToolClass } from './tool-kinds.ts';
+
+export interface PermQuestion {
+  mode: PermMode;
+  root?: string;
+  home?: string;
+  rules: PermRules;
+  call: PermCall;
+  guarded?: GuardedArea;
+  /** Without it links are not seen, and every wildcard may lead anywhere. */
+  disk?: Disk;
+}
+
+/** Why a call needs the user themselves, whatever a review model would think. */
+export type Concern = 'outside' | 'protected' | 'guarded' | 'removal' | 'private';
+
+export type Verdict =
+  | { action: 'allow' }
+  | { action: 'deny'; reason: 'plan' | 'guarded' }
+  | { action: 'deny' | 'ask'; reason: 'rule'; rule: string }
+  /** `review`: the review model may answer in the user's place. */
+  | { action: 'ask'; reason: Concern | 'level' | 'review'; place?: Place };
+
+/** What a call would do, apart from the level. */
+interface Assessment {
+  /** `edit` changes only files that can be named, `other` may do anything, `fetch` reads from the network. */
+  kind: 'read' | 'edit' | 'fetch' | 'other';
+  concern?: { reason: Concern; place?: Place };
+  /** The first of these rules that holds the call back. */
+  restrictedBy(rules: string[]): string | undefined;
+  /** Whether the allow rules cover it; `edits` says that changes of the project's files need no rule. */
+  permitted(rules: string[], edits: boolean): boolean;
+}
+
+type Found = (Place | null)[];
+
+function createJudge({ root, home, disk, guarded }: PermQuestion) {
+  const places = createPlaces(root, home, disk);
+  // A project that itself lies in a protected folder does not make all its files protected.
+  const spellings = (place: Place) => [
+    place.relative ?? place.real,
+    (places.root === null ? null : below(places.root, place.written)) ?? place.relative ?? place.written,
+  ];
+  const first = (reason: Concern, found: Found, holds: (place: Place) => boolean) => {
+    const place = found.find((one) => one !== null && holds(one));
+    return place ? { reason, place } : undefined;
+  };
+  const outside = (found: Found) =>
+    first('outside', found, (place) => place.relative === null) ??
+    (found.includes(null) ? { reason: 'outside' as const } : undefined);
+  const sensitive = (found: Found) =>
+    first('guarded', found, (place) => guarded !== undefined && isGuarded(guarded, place, places)) ??
+    first('protected', found, (place) => spellings(place).some(isProtectedPath));
+  const secret = (found: Found) =>
+    first('protected', found, (place) => spellings(place).some((path) => floorEffect(path) === 'security_setting'));
+  return {
+    places,
+    sensitive,
+    ofReading: (found: Found) => secret(found) ?? outside(found),
+    ofWriting: (found: Found) => sensitive(found) ?? outside(found),
+  };
+}
+
+type Judge = ReturnType<typeof createJudge>;
+
+/** The ways to spell what a command line runs, so that quotes, wrappers and paths do not get round a rule. */
+function spellingsOf(command: string): string[] {
+  return [
+    command.trim(),
+    ...invocationsOf(command).invocations.flatMap(({ command: { text }, readings }) => [
+      text,
+      ...readings.map((words) => (words[0] === 'git' ? withoutGitOptions(words) : words).join(' ')),
+    ]),
+  ];
+}
+
+function withoutGitOptions(words: string[]): string[] {
+  let at = 1;
+  while (words[at]?.startsWith('-')) at += /^(-[cC]|--git-dir|--work-tree|--namespace)$/.test(words[at]) ? 2 : 1;
+  return ['git', ...words.slice(at)];
+}
+
+const specsFor = (rules: string[], tool: string) => rules.flatMap((rule) => specFor(rule, tool) ?? []);
+
+/** Rules about files also hold for the files that a command names. */
+function holdsFiles(rule: string, tool: string, found: Found, places: Places): boolean {
+  const spec = specFor(rule, tool);
+  return spec !== null && placesMatch(spec, found, places, true);
+}
+
+function assessCommand(command: string, judge: Judge): Assessment {
+  const { places } = judge;
+  const { steps, plain } = stepsOf(command, places);
+  const named = (step: Step, kind: Step['kind']) => (step.kind === kind ? step.named : []);
+  const reads = steps.flatMap((step) => [...step.inputs, ...named(step, 'read')]);
+  const writes = steps.flatMap((step) => [...step.outputs, ...named(step, 'edit')]);
+  const mentions = steps.flatMap((step) => named(step, 'other'));
+  const known = plain && steps.every((step) => step.kind !== 'other');
+  const removal = dangerousRemoval(command, places.root ?? undefined, places.home ?? undefined);
+  // Of a command that is unknown anyway, an unknown place says nothing new.
+  const telling = (found: Found) => (known ? found : found.filter((place) => place !== null));
+  const grave = removal ? { reason: 'removal' as const } : judge.sensitive([...writes, ...mentions]);
+
+  function permitted(rules: string[], edits: boolean): boolean {
+    const specs = specsFor(rules, 'bash');
+    if (specs.includes(command.trim()) && !command.includes('*')) return true;
+    if (grave) return false;
+    if (specs.includes('*')) return true;
+    // A rule without a wildcard was saved for that command in the project root; elsewhere it does something else.
+    const byRule = (step: Step) =>
+      specs.some((spec) => (spec.includes('*') || !step.moved) && commandMatches(spec, step.text));
+    const covered = (step: Step) => {
+      if (judge.ofReading(step.inputs) || judge.ofWriting(step.outputs) || (step.outputs.length > 0 && !edits))
+        return false;
+      if (step.kind === 'read' && !judge.ofReading(step.named)) return true;
+      return (step.kind === 'edit' && edits && !judge.ofWriting(step.named)) || byRule(step);
+    };
+    return plain && specs.length > 0 && steps.every(covered);
+  }
+
+  function restrictedBy(rules: string[]): string | undefined {
+    const spellings = rules.length > 0 ? spellingsOf(command) : [];
+    return rules.find((rule) => {
+      const spec = specFor(rule, 'bash');
+      if (spec !== null) return spellings.some((text) => commandMatches(spec, text));
+      const everything = [...reads, ...writes, ...mentions];
+      return holdsFiles(rule, 'read_file', everything, places) || holdsFiles(rule, 'write_file', writes, places);
+    });
+  }
+
+  return {
+    kind: !known ? 'other' : writes.length > 0 ? 'edit' : 'read',
+    concern: grave ?? judge.ofWriting(telling(writes)) ?? judge.ofReading(telling(reads)),
+    restrictedBy,
+    permitted,
+  };
+}
+
+function assessTool(call: PermCall, judge: Judge): Assessment {
+  const { tool, input } = call;
+  const matching = (rules: string[], restrictive: boolean) =>
+    rules.find((rule) => {
+      const spec = specFor(rule, tool);
+      return spec !== null && inputMatches(spec, call, judge.places, restrictive);
+    });
+  const assessed = (kind: Assessment['kind'], concern?: Assessment['concern']): Assessment => ({
+    kind,
+    concern,
+    restrictedBy: (rules) => matching(rules, true),
+    permitted: (rules) => !isGrave(concern?.reason) && matching(rules, false) !== undefined,
+  });
+  if (FILE_READS.has(tool)) return assessed('read', judge.ofReading(placesOf(call, judge.places)));
+  if (FILE_WRITES.has(tool)) return assessed('edit', judge.ofWriting(placesOf(call, judge.places)));
+  if (tool === 'web_fetch')
+    return assessed('fetch', isPrivateHost(hostOfUrl(asText(input.url)) ?? '') ? { reason: 'private' } : undefined);
+  // Every step of a subagent passes the guard by itself; a working copy of its own makes a branch.
+  if (isFreeCall(call) || (tool === 'task' && !input.isolation)) return assessed('read');
+  return assessed(musicToolClass(tool, input) === 'edit' ? 'edit' : 'other');
+}
+
+/** No wildcard rule and no "allow the rest of the conversation" covers these. */
+export const isGrave = (reason?: string): boolean =>
+  reason === 'protected' || reason === 'guarded' || reason === 'removal';
+
+/** Whether a call may run, must be asked about, or is refused. Deny and ask rules hold at every level. */
+export function permDecide(question: PermQuestion): Verdict {
+  const { mode, rules, call } = question;
+  const judge = createJudge(question);
+  const { kind, concern, restrictedBy, permitted } =
+    call.tool === 'bash' ? assessCommand(asText(call.input.command), judge) : assessTool(call, judge);
+
+  const denyRule = restrictedBy(rules.deny);
+  if (denyRule !== undefined) return { action: 'deny', reason: 'rule', rule: denyRule };
+  if (mode === 'plan' && (kind === 'edit' || kind === 'other')) return { action: 'deny', reason: 'plan' };
+  const askRule = restrictedBy(rules.ask);
+  if (askRule !== undefined) return { action: 'ask', reason: 'rule', rule: askRule };
+  if (mode === 'bypass')
+    return concern?.reason === 'guarded' ? { action: 'deny', reason: 'guarded' } : { action: 'allow' };
+
+  const edits = mode === 'edits' || mode === 'auto';
+  if (concern?.reason !== 'guarded' && permitted(rules.allow, edits)) return { action: 'allow' };
+  if (concern) return { action: 'ask', ...concern };
+  // At this level a subagent's steps run unasked, so its task is what the review gets to see.
+  if (mode === 'auto' && call.tool === 'task') return { action: 'ask', reason: 'review' };
+  const hasOwnCard = musicToolClass(call.tool, call.input) === 'propose';
+  if (kind === 'read' || (kind === 'edit' && edits) || hasOwnCard) return { action: 'allow' };
+  return { action: 'ask', reason: mode === 'auto' ? 'review' : 'level' };
+}

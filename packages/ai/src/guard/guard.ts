@@ -1,0 +1,178 @@
+import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
+import { mt, tx } from '@lumivane/core/i18n';
+import { isGrave, type PermQuestion, permDecide, type Verdict } from './decide.ts';
+import type { PermCall, PermCard } from './levels.ts';
+import type { GuardedArea } from './library-guard.ts';
+import type { Disk } from './places.ts';
+import { parseReview, type Review, reviewPrompt, reviewSystem } from './review.ts';
+import { ruleForCall } from './rules.ts';
+
+export interface GuardPorts {
+  /** Read at every call, so a new level holds from the next call on. */
+  perm(sid: string): { mode: PermMode; root?: string; guarded?: GuardedArea };
+  home?: string;
+  disk?: Disk;
+  rules(): PermRules;
+  addRule(rule: string): void;
+  ask(sid: string, card: PermCard, signal?: AbortSignal): Promise<Decision>;
+  /** The review model of the level `auto`. */
+  complete(system: string, prompt: string, signal?: AbortSignal): Promise<string>;
+  log(sid: string, event: string, fields?: Record<string, unknown>): void;
+}
+
+export interface CheckOptions {
+  /** In place of the conversation's root, for a subagent's working copy. */
+  root?: string;
+  /** Asks even where the level would not, except at `bypass`. */
+  confirm?: boolean;
+  /** The subagent or worker that calls. */
+  scope?: string;
+}
+
+const REMEMBERED_MESSAGES = 6;
+const MESSAGE_LENGTH = 4000;
+/** After this many refusals in one turn the user decides, so that a mistaken review cannot block the work for good. */
+const REVIEW_REFUSALS = 2;
+
+function refusal(verdict: Verdict & { action: 'deny' | 'ask' }): Error {
+  if (verdict.reason === 'rule')
+    return new Error(
+      mt(
+        `用户的权限规则 ${verdict.rule} 禁止这个操作。不要换个办法绕过它。`,
+        `The user's permission rule ${verdict.rule} forbids this operation. Do not try to get round it.`,
+      ),
+    );
+  if (verdict.reason === 'guarded')
+    return new Error(
+      mt(
+        '这是书库自己的数据，不能直接改。卡片和导图请用卡片工具来改。',
+        "This is the library's own data and must not be changed directly. Change cards and maps with the card tools.",
+      ),
+    );
+  return new Error(
+    mt(
+      '现在是只读的计划档：只能读文件、搜索、运行简单的只读命令，这个操作被拒绝了。方案想好后用 exit_plan_mode 交给用户。',
+      'Plan mode is read-only: you may read files, search and run plain read-only commands, so this operation was refused. When your plan is ready, submit it with exit_plan_mode.',
+    ),
+  );
+}
+
+/** What the card says about why it is shown, where the level alone does not explain it. */
+function noteOf(verdict: Verdict): string | undefined {
+  if (verdict.action !== 'ask') return undefined;
+  if (verdict.reason === 'rule') return tx('你的规则 {rule} 要求先询问', { rule: verdict.rule });
+  const path = verdict.place?.real;
+  switch (verdict.reason) {
+    case 'outside':
+      return path ? tx('在项目之外：{path}', { path }) : tx('无法确定它只涉及项目里的文件');
+    case 'protected':
+      return tx('受保护的位置：{path}', { path: path ?? '' });
+    case 'guarded':
+      return tx('书库自己的数据：{path}', { path: path ?? '' });
+    case 'removal':
+      return tx('这会删除整个项目、主文件夹或系统文件夹');
+    case 'private':
+      return tx('这不是公网上的地址');
+    default:
+      return undefined;
+  }
+}
+
+export function createPermGuard(ports: GuardPorts) {
+  const conversations = new Map<string, { said: string[]; refusals: Map<string, number> }>();
+
+  function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
+    const perm = ports.perm(sid);
+    return { ...perm, root: root || perm.root, home: ports.home, disk: ports.disk, rules: ports.rules(), call };
+  }
+
+  function decide(sid: string, question: PermQuestion): Verdict {
+    const verdict = permDecide(question);
+    if (verdict.action !== 'deny') return verdict;
+    ports.log(sid, 'perm-deny', { tool: question.call.tool, reason: verdict.reason });
+    throw refusal(verdict);
+  }
+
+  async function review(
+    sid: string,
+    { root, call }: PermQuestion,
+    scope: string,
+    signal?: AbortSignal,
+  ): Promise<Review> {
+    const state = conversations.get(sid) ?? { said: [], refusals: new Map<string, number>() };
+    conversations.set(sid, state);
+    const prompt = reviewPrompt(root, state.said, call);
+    let answer: Review | null = null;
+    try {
+      answer = prompt === null ? null : parseReview(await ports.complete(reviewSystem(), prompt, signal));
+    } catch {
+      // Without a review the user decides.
+    }
+    ports.log(sid, 'perm-review', { tool: call.tool, verdict: answer?.verdict ?? 'failed' });
+    if (!answer) return { verdict: 'ask', reason: tx('没能完成，请你来决定') };
+    if (answer.verdict !== 'deny') return answer;
+    const refusals = (state.refusals.get(scope) ?? 0) + 1;
+    state.refusals.set(scope, refusals);
+    return refusals > REVIEW_REFUSALS ? { ...answer, verdict: 'ask' } : answer;
+  }
+
+  /** A rule is offered only where it would spare the next card. */
+  function ruleToOffer(question: PermQuestion): string | undefined {
+    const rule = ruleForCall(question.call);
+    const rules = { ...question.rules, allow: rule ? [rule] : [] };
+    return rule && permDecide({ ...question, rules }).action === 'allow' ? rule : undefined;
+  }
+
+  /** Resolves when the call may run. Otherwise it fails with a text for the model. */
+  async function check(sid: string, call: PermCall, card: PermCard, signal?: AbortSignal, options: CheckOptions = {}) {
+    const question = questionFor(sid, call, options.root);
+    const verdict = decide(sid, question);
+    const confirm = options.confirm && question.mode !== 'bypass';
+    if (verdict.action === 'allow' && !confirm) return;
+    const reason = verdict.action === 'allow' ? undefined : verdict.reason;
+
+    let note = noteOf(verdict);
+    if (reason === 'review' && !confirm) {
+      const { verdict: outcome, reason: why } = await review(sid, question, options.scope ?? '', signal);
+      if (outcome === 'deny')
+        throw new Error(
+          mt(
+            `自动审查拒绝了这个操作：${why}\n不要绕过它；换一个更稳妥的做法，或者问用户。`,
+            `The automatic review refused this operation: ${why}\nDo not get round it; find a safer way, or ask the user.`,
+          ),
+        );
+      if (outcome === 'allow' && !signal?.aborted) return void decide(sid, questionFor(sid, call, options.root));
+      note = tx('自动审查：{reason}', { reason: why });
+    }
+
+    const hard = card.hard || reason === 'rule' || isGrave(reason);
+    const rule = hard || confirm ? undefined : ruleToOffer(question);
+    const decision = await ports.ask(sid, { ...card, hard, rule, note }, signal);
+    ports.log(sid, 'perm-ask', { tool: call.tool, reason, decision });
+    if (decision !== 'allow' && decision !== 'allowAll' && decision !== 'allowRule')
+      throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
+    if (decision === 'allowRule' && rule) ports.addRule(rule);
+    // A deny rule or plan mode may have come while the card waited.
+    decide(sid, questionFor(sid, call, options.root));
+  }
+
+  return {
+    check,
+    /** For tools that ask in their own way: fails when a deny rule or plan mode forbids the call, and never asks. */
+    denied(sid: string, call: PermCall, root?: string): void {
+      decide(sid, questionFor(sid, call, root));
+    },
+    /** The user's words of a turn, from which the review learns what was asked for. */
+    user(sid: string, text: string): void {
+      const words =
+        text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH / 2)}…${text.slice(-MESSAGE_LENGTH / 2)}` : text;
+      const said = [...(conversations.get(sid)?.said ?? []), words].slice(-REMEMBERED_MESSAGES);
+      conversations.set(sid, { said, refusals: new Map() });
+    },
+    forget(sid: string): void {
+      conversations.delete(sid);
+    },
+  };
+}
+
+export type PermGuard = ReturnType<typeof createPermGuard>;

@@ -1,0 +1,32 @@
+import type { PermMode, PermRules } from '@lumivane/core/channels';
+
+/** A tool call under the application's own tool name; outside agents' tools are mapped onto these first. */
+export interface PermCall {
+  tool: string;
+  input: Record<string, unknown>;
+}
+
+export interface PermCard {
+  tool: string;
+  title: string;
+  detail: string;
+  /** The rule that "always allow" saves. */
+  rule?: string;
+  /** Shown even when the user has allowed the rest of the conversation, and does not offer that. */
+  hard?: boolean;
+  worker?: string;
+  /** Why the user is asked, where the level alone does not explain it. */
+  note?: string;
+}
+
+export const NO_RULES: PermRules = { deny: [], ask: [], allow: [] };
+
+export const DEFAULT_PERM: PermMode = 'manual';
+
+const LEVELS: PermMode[] = ['manual', 'edits', 'plan', 'auto', 'bypass'];
+
+/** A stored level as one of the five; a missing or unknown one is the default. */
+export const normalizePerm = (level?: unknown): PermMode => LEVELS.find((known) => known === level) ?? DEFAULT_PERM;
+
+/** An input field that should be a text; anything else counts as empty. */
+export const asText = (value: unknown): string => (typeof value === 'string' ? value : '');

@@ -1,0 +1,31 @@
+const SECRET_NAME = /key|token|secret|passw|pwd|credential|authorization|cookie|密码|密钥/i;
+/** The look-behind keeps a long name from being tried again at each of its letters. */
+const NAMED = /(?<![\w-])([\w-]{1,64}|密码|密钥)["']?[ \t]{0,8}[:=：][ \t]{0,8}/g;
+const VALUE = /"(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|(?:(?:Bearer|Basic) )?[^\s,;&"'}]+/y;
+const SHAPES = [
+  /-----BEGIN [A-Z\d ]{0,30}PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z\d ]{0,30}PRIVATE KEY-----|$)/g,
+  /(?<![\w-])(?:sk-|[sr]k_(?:live|test)_|gh[pousr]_|github_pat_|glpat-|xox[abprs]-|hf_|AIza)[\w-]{8,}/g,
+  /\bA[KS]IA[A-Z\d]{12,}/g,
+  /(?<![\w-])eyJ[\w-]{5,}\.[\w-]{5,}\.[\w-]*/g,
+  /(?<=\bBearer )[\w.~+/=-]{8,}/g,
+  /(?<=:\/\/[^\s/@:]{1,64}:)[^\s/@]{1,256}(?=@)/g,
+];
+
+function maskNamedValues(text: string): string {
+  let masked = '';
+  let copied = 0;
+  for (const { 0: head, 1: name, index } of text.matchAll(NAMED)) {
+    if (index < copied || !SECRET_NAME.test(name) || /tokens$|^keyword/i.test(name)) continue;
+    VALUE.lastIndex = index + head.length;
+    const value = VALUE.exec(text)?.[0];
+    if (!value) continue;
+    const quote = /^["']/.exec(value)?.[0] ?? '';
+    masked += `${text.slice(copied, index + head.length)}${quote}***${quote}`;
+    copied = VALUE.lastIndex;
+  }
+  return masked + text.slice(copied);
+}
+
+/** Masks what looks like a key, token or password, and then cuts the text to `max` characters. */
+export const redact = (text: string, max = Number.POSITIVE_INFINITY): string =>
+  maskNamedValues(SHAPES.reduce((rest, shape) => rest.replace(shape, '***'), text)).slice(0, max);

@@ -1,0 +1,119 @@
+import { hostOfUrl } from './addresses.ts';
+import { asText, type PermCall } from './levels.ts';
+import { below } from './paths.ts';
+import { createPlaces, type Place, type Places } from './places.ts';
+import { splitShell } from './shell/scan.ts';
+import { actsOnApplication, FILE_READS, FILE_WRITES, pathsOf } from './tool-kinds.ts';
+import { pathPatternMatches, wildcardMatches } from './wildcard.ts';
+
+/** Outside agents' names of our tools. */
+const OUTSIDE_NAMES = new Map([
+  ['Bash', ['bash']],
+  ['Read', [...FILE_READS]],
+  ...['Edit', 'Write', 'MultiEdit', 'NotebookEdit'].map((name): [string, string[]] => [name, [...FILE_WRITES]]),
+  ['Glob', ['glob']],
+  ['Grep', ['grep']],
+  ['LS', ['list_dir']],
+  ['WebFetch', ['web_fetch']],
+  ['WebSearch', ['web_search']],
+  ['Task', ['task']],
+  ['Agent', ['task']],
+  ['Skill', ['skill']],
+]);
+
+/** The pattern of a rule for this tool, `*` for every call; null when the rule is malformed or about another tool. */
+export function specFor(rule: string, tool: string): string | null {
+  const [, name, spec] = /^([^()\s]+)(?:\((.*)\))?$/s.exec(rule.trim()) ?? [];
+  if (!name) return null;
+  const wholeServer = name.startsWith('mcp__') && name.split('__').length === 2 && tool.startsWith(`${name}__`);
+  const named = OUTSIDE_NAMES.get(name)?.includes(tool) || wholeServer || wildcardMatches(name, tool);
+  return named ? spec?.trim() || '*' : null;
+}
+
+export const commandMatches = (spec: string, command: string): boolean =>
+  wildcardMatches(spec.replace(/:\*$/, ' *'), command) ||
+  (spec.endsWith(' *') && wildcardMatches(spec.slice(0, -2), command));
+
+/**
+ * A pattern covers what lies below the place that it names. A relative one starts at the project root, and a bare name
+ * such as `.env` is found at any depth. A `restrictive` rule also ignores case, and finds a bare name outside the project.
+ */
+export function pathMatches(spec: string, path: string, places: Places, restrictive: boolean): boolean {
+  const fold = (text: string) => (restrictive || places.windows ? text.toLowerCase() : text);
+  const names = (text: string) => fold(text).split('/').filter(Boolean);
+  const pattern = places.fromHome(spec.replaceAll('\\', '/'));
+  if (pattern === null) return false;
+  if (pattern !== '.' && pattern !== '..' && !pattern.replace(/\/$/, '').includes('/')) {
+    const inside = [places.realRoot, places.root]
+      .map((root) => root && below(root, path))
+      .find((rest) => rest !== null);
+    const searched = inside ?? (restrictive ? path : null);
+    return searched !== null && pathPatternMatches(['**', ...names(pattern)], names(searched));
+  }
+  if (restrictive && pattern.startsWith('**/')) return pathPatternMatches(names(pattern), names(path));
+  // A link in the pattern's folders is followed to tighten a rule, never to widen one beyond the project's own place.
+  const anchors = [...places.locate(pattern), ...places.locate(pattern, places.realRoot)];
+  return anchors.some(
+    (anchor) =>
+      anchor !== null &&
+      [anchor.written, ...(restrictive ? [anchor.real] : [])].some((form) =>
+        pathPatternMatches(names(form), names(path)),
+      ),
+  );
+}
+
+/** A restrictive rule holds when any spelling of any place matches, a permission only when every real place does. */
+export function placesMatch(spec: string, found: (Place | null)[], places: Places, restrictive: boolean): boolean {
+  const matches = (path: string) => pathMatches(spec, path, places, restrictive);
+  return restrictive
+    ? found.some((place) => place !== null && (matches(place.real) || matches(place.written)))
+    : found.every((place) => place !== null && matches(place.real));
+}
+
+/** Where the paths of a call lead, with a leading `~` as the home folder. */
+export const placesOf = (call: PermCall, places: Places): (Place | null)[] =>
+  pathsOf(call).flatMap((path) => {
+    const expanded = path === null ? null : places.fromHome(path);
+    return expanded === null ? [null] : places.locate(expanded);
+  });
+
+/** For every tool but `bash`, whose rules are tried command by command. */
+export function inputMatches(spec: string, call: PermCall, places: Places, restrictive: boolean): boolean {
+  const { tool, input } = call;
+  if (spec === '*') return true;
+  if (tool === 'web_fetch' && spec.startsWith('domain:')) {
+    const host = hostOfUrl(asText(input.url));
+    return host !== null && wildcardMatches(spec.slice('domain:'.length).trim().toLowerCase(), host);
+  }
+  if (actsOnApplication(tool)) return wildcardMatches(spec.toLowerCase(), asText(input.app).toLowerCase());
+  if (FILE_READS.has(tool) || typeof input.path === 'string' || typeof input.file_path === 'string')
+    return placesMatch(spec, placesOf(call, places), places, restrictive);
+  return wildcardMatches(spec, JSON.stringify(input));
+}
+
+/** Whether one rule matches one call, with `command` as the text that a `Bash` rule is tried on. */
+export function externalRuleMatches(
+  rule: string,
+  call: PermCall,
+  command: string | null,
+  root?: string,
+  home?: string,
+): boolean {
+  const spec = specFor(rule, call.tool);
+  if (spec === null || spec === '*') return spec === '*';
+  if (call.tool === 'bash') return command !== null && commandMatches(spec, command);
+  return inputMatches(spec, call, createPlaces(root, home), true);
+}
+
+/** The rule that "always allow" saves for a call; none where a rule would cover more than the user has seen. */
+export function ruleForCall({ tool, input }: PermCall): string | undefined {
+  if (tool === 'bash') {
+    const command = asText(input.command).trim();
+    return splitShell(command).length === 1 && !/[*\n]/.test(command) ? `Bash(${command})` : undefined;
+  }
+  if (tool === 'web_fetch') {
+    const host = hostOfUrl(asText(input.url));
+    return host === null || host.includes('*') ? undefined : `WebFetch(domain:${host})`;
+  }
+  return /^(mcp__|app_|tessik_)[^*()\s]+$/.test(tool) ? tool : undefined;
+}

@@ -1,0 +1,138 @@
+import { type SimpleCommand, scanShell, type Token } from './scan.ts';
+
+export interface ShellFacts {
+  /** Each simple command's tokens joined by a blank; a change of directory adds none. */
+  segments: string[];
+  /** Their command names, `?` for a computed one. */
+  words: string[];
+  /** Targets of output redirections, unquoted. */
+  writes: string[];
+  /** Changes directory. */
+  moves: boolean;
+  /** What runs cannot be fully known from the text. */
+  opaque: boolean;
+}
+
+/** A simple command seen through its leading assignments, keywords and wrappers. */
+export interface Invocation {
+  command: SimpleCommand;
+  /** From the first token that is no assignment or keyword. */
+  tokens: Token[];
+  name: string;
+  args: string[];
+  /** Program and arguments in every reading that is possible, since a wrapper's option may or may not take a value. */
+  readings: string[][];
+}
+
+export const wordSet = (words: string): Set<string> => new Set(words.trim().split(/\s+/));
+
+const KEYWORDS = wordSet('if then else elif fi do done while until ! { } coproc');
+const WRAPPERS = wordSet(`sudo doas env command builtin exec time timeout nice ionice nohup setsid stdbuf caffeinate
+  noglob nocorrect busybox`);
+const RUNS_ARGUMENTS = wordSet(`eval source . xargs parallel watch trap alias su ssh script awk gawk osascript
+  invoke-expression iex invoke-command start-process`);
+const SHELLS = wordSet('sh bash zsh dash ksh fish csh tcsh ash cmd powershell pwsh');
+const INTERPRETER = /^(python[\d.]*|py|pypy\d?|node|nodejs|deno|bun|tsx|ruby|perl|php|lua|rscript|julia|swift)$/;
+const FIND_ACTIONS = wordSet('-exec -execdir -ok -okdir -delete');
+const MOVES = wordSet('cd pushd popd');
+const ASSIGNMENT = /^[A-Za-z_]\w*(\[[^\]]*\])?\+?=/;
+const MAX_READINGS = 12;
+
+const baseName = (word: string) =>
+  word
+    .slice(Math.max(word.lastIndexOf('/'), word.lastIndexOf('\\')) + 1)
+    .toLowerCase()
+    .replace(/\.(exe|cmd|bat|com)$/, '');
+
+function commandName(word?: Token): string {
+  if (!word) return '';
+  const matchesFiles = word.glob && !/^\[\[?$/.test(word.raw);
+  return word.computed || matchesFiles || /^["']?\$/.test(word.raw) ? '?' : baseName(word.value);
+}
+
+function commandPosition(words: Token[]): number {
+  const last = words.length - 1;
+  const skipped = ({ value }: Token) =>
+    value.startsWith('-') || value.includes('=') || /^\d+(\.\d+)?[smhd]?$/.test(value);
+  let at = 0;
+  while (at < last && WRAPPERS.has(baseName(words[at].value))) {
+    at += 1;
+    while (at < last && skipped(words[at])) at += 1;
+  }
+  return at;
+}
+
+function invocationOf(command: SimpleCommand): Invocation | null {
+  const first = command.tokens.findIndex(({ raw, redir }) => redir || !(KEYWORDS.has(raw) || ASSIGNMENT.test(raw)));
+  if (first < 0) return null;
+  const tokens = command.tokens.slice(first);
+  const all = tokens.filter((token) => !token.redir);
+  const words = all.slice(
+    Math.max(
+      0,
+      all.findIndex(({ raw }) => !ASSIGNMENT.test(raw)),
+    ),
+  );
+  const at = commandPosition(words);
+  const name = commandName(words[at]);
+  const values = words.map((word) => word.value);
+  const action = name === 'find' ? values.findIndex((word) => FIND_ACTIONS.has(word)) + 1 : 0;
+  const starts = at > 0 || RUNS_ARGUMENTS.has(name) ? [...values.keys()].slice(at, at + MAX_READINGS) : [action];
+  const readings = [...new Set([0, ...starts])].map((start) => [
+    baseName(values[start] ?? ''),
+    ...values.slice(start + 1),
+  ]);
+  return { command, tokens, name, args: values.slice(at + 1), readings };
+}
+
+/** The shell text that a command hands to another shell. */
+function innerText({ name, args }: Invocation): string | undefined {
+  if (name === 'eval') return args.join(' ');
+  const option = SHELLS.has(name) ? args.findIndex(isCommandOption) : -1;
+  return option < 0 ? undefined : (args[option + 1] ?? '');
+}
+
+const isShortOption = (arg: string) => /^-[a-z]+$/i.test(arg);
+const isCommandOption = (arg: string) => (isShortOption(arg) && /c/i.test(arg)) || /^\/[ck]$/i.test(arg);
+
+function runsUnknownCode({ name, args, command }: Invocation): boolean {
+  if (name === '?' || RUNS_ARGUMENTS.has(name)) return true;
+  if (name === 'find') return args.some((arg) => FIND_ACTIONS.has(arg));
+  const readsInput = command.hereDocument || args.every((arg) => arg.startsWith('-'));
+  if (SHELLS.has(name)) return readsInput || args.some(isCommandOption);
+  if (!INTERPRETER.test(name)) return false;
+  const takesCode = (arg: string) =>
+    (isShortOption(arg) && /[cepr]/i.test(arg)) || /^--(eval|print|command)\b/.test(arg);
+  return readsInput || args[0] === 'eval' || args.some(takesCode);
+}
+
+/** Everything that a command line can be seen to run, at any depth. */
+export function invocationsOf(text: string, depth = 0): { invocations: Invocation[]; opaque: boolean } {
+  const scan = scanShell(text, depth);
+  const invocations: Invocation[] = [];
+  let { opaque } = scan;
+  for (const command of scan.commands) {
+    const invocation = invocationOf(command);
+    if (!invocation) continue;
+    opaque ||= runsUnknownCode(invocation);
+    const inner = innerText(invocation);
+    if (inner) for (const found of invocationsOf(inner, command.depth + 1).invocations) invocations.push(found);
+    invocations.push(invocation);
+  }
+  return { invocations, opaque };
+}
+
+export function parseShellForGuard(command: string): ShellFacts {
+  const { invocations, opaque } = invocationsOf(command);
+  const facts: ShellFacts = { segments: [], words: [], writes: [], moves: false, opaque };
+  for (const { name, tokens } of invocations) {
+    for (const token of tokens) if (token.redir === 'write') facts.writes.push(token.value);
+    if (MOVES.has(name)) {
+      facts.moves = true;
+    } else {
+      facts.segments.push(tokens.map((token) => token.raw).join(' '));
+      facts.words.push(name);
+    }
+  }
+  return facts;
+}

@@ -1,0 +1,96 @@
+import { wordSet } from './facts.ts';
+import { scanShell, type Token, wordsOf } from './scan.ts';
+
+/** No option of these writes or runs anything. */
+const HARMLESS = wordSet(`ls cat head tail wc pwd echo true false basename dirname realpath readlink stat du df which
+  whoami id uname nl cut tr tac rev seq cmp comm diff grep egrep fgrep od md5sum sha1sum sha256sum shasum
+  dir type get-childitem get-content get-location select-string test-path`);
+
+const GIT_READS = wordSet(`status log diff show blame grep shortlog describe rev-parse rev-list ls-files ls-tree
+  cat-file merge-base show-ref for-each-ref`);
+const GIT_BRANCH_OPTIONS = wordSet('-a -v -vv -r --list --show-current --all');
+const GIT_LISTINGS = new Set(['remote', 'remote -v', 'tag', 'tag -l', 'tag --list', 'stash list', 'worktree list']);
+
+/** Whether one of the short options stands in any cluster, or one of the long ones in any abbreviation. */
+export function hasOption(args: string[], short: string, long: string[] = []): boolean {
+  return args.some((arg) => {
+    if (!arg.startsWith('--')) return arg.startsWith('-') && [...short].some((letter) => arg.includes(letter));
+    const name = arg.slice(2).split('=', 1)[0] ?? '';
+    return name !== '' && long.some((option) => option.startsWith(name));
+  });
+}
+
+function gitReads(all: string[]): boolean {
+  const args = all[0] === '--no-pager' ? all.slice(1) : all;
+  const [subcommand = '', ...rest] = args;
+  if (subcommand === 'branch') return rest.every((arg) => GIT_BRANCH_OPTIONS.has(arg));
+  if (GIT_LISTINGS.has(args.join(' '))) return true;
+  if (subcommand === 'grep' && hasOption(rest, 'O', ['open-files-in-pager'])) return false;
+  return GIT_READS.has(subcommand) && !hasOption(rest, '', ['output', 'ext-diff', 'help', 'show-signature']);
+}
+
+const ADDRESS = String.raw`(\d+|\$|/[^/\\[\n]*/)`;
+const PRINTS_LINES = new RegExp(`^${ADDRESS}(,${ADDRESS})?p$`);
+
+/** Programs that only read unless an argument says otherwise. */
+const CHECKED = new Map<string, (args: string[]) => boolean>([
+  ['git', gitReads],
+  ['find', (args) => !args.some((arg) => /^-(delete|exec|ok|fprint|fls)/.test(arg))],
+  [
+    'sort',
+    (args) => !hasOption(args, 'oT', ['temporary-directory']) && !args.some((arg) => /^(--o|--co|\/o)/i.test(arg)),
+  ],
+  ['rg', (args) => !hasOption(args, 'z', ['pre', 'hostname-bin', 'search-zip'])],
+  ['tree', (args) => !hasOption(args, 'oR', ['output'])],
+  ['file', (args) => !hasOption(args, 'CzZp', ['compile', 'uncompress', 'uncompress-noreport', 'preserve-date'])],
+  // A second operand is the output file, and some versions take whatever follows the first as one.
+  ['uniq', (args) => args.slice(0, -1).every((arg) => /^-[cdiu]+$/.test(arg))],
+  ['date', (args) => args.every((arg) => /^(\+|-[uRI]$)/.test(arg))],
+  [
+    'sed',
+    ([flag, script = '', ...files]) =>
+      flag === '-n' && PRINTS_LINES.test(script) && !files.some((file) => file.startsWith('-')),
+  ],
+]);
+
+/** A wildcard can turn into an option through a file of such a name, and into any number of operands. */
+function mayBecomeOption({ value, glob }: Token, program: string): boolean {
+  if (!glob) return false;
+  if (program === 'uniq' || program === 'date' || (program === 'sed' && value.startsWith('/'))) return true;
+  return /^[-*?[]/.test(value) && !/^--[\w-]+=/.test(value);
+}
+
+/** Whether these words, a program and its arguments, change nothing and start nothing else. */
+export function onlyReads([first, ...args]: Token[]): boolean {
+  if (!first || first.computed) return false;
+  const program = first.value.toLowerCase();
+  const check = CHECKED.get(program);
+  if (!check) return HARMLESS.has(program);
+  return !args.some((arg) => arg.computed || mayBecomeOption(arg, program)) && check(args.map((arg) => arg.value));
+}
+
+/** True for a single simple command without redirections that only reads. Where it reads is not judged here. */
+export function readOnlyCommand(command: string): boolean {
+  const { commands, plain } = scanShell(command);
+  const [only] = commands;
+  if (!only || !plain || only.text !== command.trim()) return false;
+  const words = wordsOf(only);
+  return words.length === only.tokens.length && onlyReads(words);
+}
+
+/** Options by which a reader follows links on its way down, or takes the names of its files from another file. */
+const WANDERING: [programs: RegExp, short: string, long: string[]][] = [
+  [/^(ls|dir|du)$/, 'L', ['dereference', 'files0-from']],
+  [/^tree$/, 'l', []],
+  [/^rg$/, 'L', ['follow']],
+  [/^file$/, 'f', ['files-from']],
+  [/^[ef]?grep$/, 'RS', ['dereference-recursive']],
+  [/^(wc|sort)$/, '', ['files0-from']],
+  [/sum$/, 'c', ['check']],
+];
+
+/** Whether a reading program can reach files that neither its arguments name nor lie below them. */
+export function wanders(program: string, args: string[]): boolean {
+  if (program === 'find') return args.some((arg) => /^-([A-Z]*L[A-Z]*|follow|files0-from)$/.test(arg));
+  return WANDERING.some(([programs, short, long]) => programs.test(program) && hasOption(args, short, long));
+}

@@ -1,0 +1,170 @@
+import { isHarmlessTarget } from './paths.ts';
+import type { Place, Places } from './places.ts';
+import { wordSet } from './shell/facts.ts';
+import { onlyReads, wanders } from './shell/read-only.ts';
+import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan.ts';
+
+/** What one simple command of a line does. Among places, null is one that cannot be known. */
+export interface Step {
+  /** Its tokens as written, joined by blanks. */
+  text: string;
+  /** `read` and `edit` touch only the places below; of `other` only the redirections are known. */
+  kind: 'read' | 'edit' | 'other';
+  /** For `other`, the places that its arguments may name. */
+  named: (Place | null)[];
+  /** Files that it is given as input. */
+  inputs: (Place | null)[];
+  /** Files that its output is sent to. */
+  outputs: (Place | null)[];
+  /** May run elsewhere than in the project root. */
+  moved: boolean;
+}
+
+/** Beyond these a command is judged as unknown, which keeps the work on hostile text bounded. */
+const MAX_LENGTH = 20_000;
+const MAX_PLACES = 3000;
+const MAX_FOLDERS = 8;
+
+const NAMES_NO_FILES = wordSet('echo true false pwd seq tr basename dirname whoami id uname date');
+const TAKES_PATTERNS = wordSet('grep egrep fgrep rg git sed find cut sort');
+const EDIT_OPTIONS = new Map([
+  ['mkdir', /^-[pv]+$/],
+  ['touch', /^-[acm]+$/],
+  ['mv', /^-[fnv]+$/],
+  ['cp', /^-[fnv]+$/],
+]);
+
+/** The command inside `bash -lc '…'`, as outside agents send them. */
+function unwrapped(command: string): string {
+  const { commands, plain } = scanShell(command);
+  const [shell, option, inner, ...more] = plain && commands.length === 1 ? commands[0].tokens : [];
+  const wraps =
+    inner && more.length === 0 && /^((\/usr)?\/bin\/)?(ba|z)?sh$/.test(shell.raw) && /^-l?c$/.test(option.raw);
+  return wraps && !inner.redir && !inner.computed && !inner.glob ? inner.value : command;
+}
+
+/** Every path that an argument may stand for: itself, an option's attached value, or the path in `revision:path`. */
+function pathsIn(arg: string, program: string): string[] {
+  const paths = [arg];
+  if (arg.includes('=')) paths.push(arg.slice(arg.indexOf('=') + 1));
+  if (program === 'git' && arg.includes(':')) paths.push(arg.slice(arg.lastIndexOf(':') + 1));
+  const letters = /^-[a-zA-Z\d]+/.exec(arg)?.[0].length ?? 0;
+  for (let at = 2; at <= Math.min(letters, MAX_PLACES); at++) paths.push(arg.slice(at));
+  return paths.filter(Boolean);
+}
+
+function onlyEdits([first, ...args]: Token[]): boolean {
+  const options = first && !first.computed ? EDIT_OPTIONS.get(first.value) : undefined;
+  if (!options) return false;
+  return args.every((arg) => !arg.computed && !arg.glob && (!arg.value.startsWith('-') || options.test(arg.value)));
+}
+
+/** Follows a line from command to command, with every folder that the shell may be in by then. */
+function createWalk(places: Places) {
+  let folders = [places.root];
+  let budget = MAX_PLACES;
+  /** After a move or a copy, a path may lead through a link that is not there yet. */
+  let rearranged = false;
+
+  function locate(paths: (string | null)[]): (Place | null)[] {
+    return paths.flatMap((path) =>
+      folders.flatMap((folder) => (path === null || rearranged || --budget < 0 ? [null] : places.locate(path, folder))),
+    );
+  }
+
+  /** The words that the program may get for a token. */
+  function expand(token: Token): (string | null)[] {
+    const value = token.raw.startsWith('~') ? places.fromHome(token.value) : token.value;
+    if (token.computed || value === null || budget < 0) return [null];
+    if (!token.glob) return [value];
+    budget -= MAX_PLACES / 100;
+    return [value, ...folders.flatMap((folder) => (folder && places.expand(value, folder)) ?? [null])];
+  }
+
+  /** A pattern such as `/api/users` is no path when the disk has no such top folder. */
+  function isNoPath(text: string): boolean {
+    const top = /^\/([\w-]+)/.exec(text)?.[1].toLowerCase();
+    if (places.windows || !top || /\.\.|[^ -~]/.test(text)) return false;
+    return places.list('/')?.every((name) => !name.toLowerCase().startsWith(top)) ?? false;
+  }
+
+  /** Git takes its settings, and with them programs to run, from a folder that is laid out as a bare repository. */
+  function inBareRepository(): boolean {
+    return locate(['.']).some((place) => {
+      const names = place?.relative?.split('/') ?? [];
+      const above = Array.from({ length: names.length + 1 }, (_, depth) => [places.realRoot, ...names.slice(0, depth)]);
+      return above.some((folder) => places.list(folder.join('/'))?.some((name) => name.toUpperCase() === 'HEAD'));
+    });
+  }
+
+  function read(program: string, args: Token[]): (Place | null)[] {
+    const words = args.flatMap(expand);
+    const known = words.filter((word) => word !== null);
+    // A variable's value may be a secret.
+    if (known.length < words.length || wanders(program, known)) return [null];
+    if (NAMES_NO_FILES.has(program) && !args.some((arg) => arg.glob)) return [];
+    const paths = known.flatMap((word) => pathsIn(word, program)).filter((path) => !isHarmlessTarget(path));
+    const named = locate(TAKES_PATTERNS.has(program) ? paths.filter((path) => !isNoPath(path)) : paths);
+    // diff reads a folder through its links.
+    if (program === 'diff' && named.some((place) => place && places.list(place.real))) return [null];
+    return [...named, ...locate(['.'])];
+  }
+
+  function edit(program: string, args: Token[]): (Place | null)[] {
+    const paths = args.filter((arg) => !arg.value.startsWith('-')).flatMap(expand);
+    if (program !== 'mv' && program !== 'cp') return locate(paths);
+    const target = paths.at(-1);
+    const inTarget = paths
+      .slice(0, -1)
+      .map((source) => target && source && `${target}/${source.split('/').findLast(Boolean)}`);
+    const named = locate([...paths, ...inTarget.map((path) => path ?? null)]);
+    rearranged = true;
+    return named;
+  }
+
+  function changeFolder(args: Token[]): (Place | null)[] {
+    const [target] = args;
+    const known = args.length === 1 && !target.glob && /^[^-+]/.test(target.value);
+    const reached = known ? locate(expand(target)) : [null];
+    const next = new Set([...folders, ...reached.flatMap((place) => (place ? [place.written, place.real] : [null]))]);
+    folders = next.size > MAX_FOLDERS ? [null] : [...next];
+    return reached;
+  }
+
+  return (command: SimpleCommand): Step => {
+    const redirected = (kind: Token['redir']) =>
+      command.tokens
+        .filter((token) => token.redir === kind && !isHarmlessTarget(token.raw))
+        .flatMap((token) => (token.glob ? [null] : locate(expand(token))));
+    const step = {
+      text: command.tokens.map((token) => token.raw).join(' '),
+      inputs: [
+        ...redirected('read'),
+        ...(command.tokens.some((token) => token.redir === 'text' && token.computed) ? [null] : []),
+      ],
+      outputs: redirected('write'),
+      moved: folders.some((folder) => folder === null || (folder !== places.root && folder !== places.realRoot)),
+    };
+    const words = wordsOf(command);
+    const [first, ...args] = words;
+    const program = first?.value.toLowerCase();
+    if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };
+    if (onlyReads(words) && !(program === 'git' && inBareRepository()))
+      return { ...step, kind: 'read', named: read(program, args) };
+    if (onlyEdits(words)) return { ...step, kind: 'edit', named: edit(program, args) };
+    const named = locate(args.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));
+    return { ...step, kind: 'other', named };
+  };
+}
+
+/** Backslashes that escape in one shell and not in the other, and what PowerShell alone takes for quotes or lists. */
+const POWERSHELL_SYNTAX = /\\[^\w.]|[‘-„–—―@,{}\u00a0\u0085\u2000-\u200a\u2028\u2029\u3000]|--%/;
+
+/** The steps of a command line. Unless it is `plain`, they are only as much as can be seen of it. */
+export function stepsOf(command: string, places: Places): { steps: Step[]; plain: boolean } {
+  if (command.length > MAX_LENGTH) return { steps: [], plain: false };
+  const text = unwrapped(command);
+  const scan = scanShell(places.windows ? text.replaceAll('\\', '/') : text);
+  const plain = scan.plain && !(places.windows && POWERSHELL_SYNTAX.test(text));
+  return { steps: scan.commands.map(createWalk(places)), plain };
+}

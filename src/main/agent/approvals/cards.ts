@@ -1,0 +1,116 @@
+import type { PermCard } from '@lumivane/ai/guard';
+import type { Approval, Decision, PendingApproval } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+
+/** Without a window a card waits for the next one that asks. */
+export type CardWindow = Pick<AppWindow, 'id' | 'role' | 'isDestroyed' | 'send'> | null | undefined;
+
+export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'input' | 'plan'>;
+
+interface CardPorts {
+  show(window: NonNullable<CardWindow>, sid: string, id: number, card: Approval): void;
+  /** Closes the card in every window. */
+  settled(id: number, decision: Decision): void;
+}
+
+interface Answer {
+  decision: Decision;
+  value?: string;
+}
+
+interface Waiting {
+  window: CardWindow;
+  sid: string;
+  card: Approval;
+  complete(answer: Answer): void;
+}
+
+const isDecision = (value: unknown): value is Decision =>
+  value === 'allow' || value === 'deny' || value === 'allowAll' || value === 'allowRule';
+
+/** The cards that wait for the user. Aborting an operation's signal withdraws its card, which counts as `deny`. */
+export function createCards({ show, settled }: CardPorts) {
+  const waiting = new Map<number, Waiting>();
+  const trusted = new Set<string>();
+  let lastId = 0;
+
+  function ask(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<Answer> {
+    if (signal?.aborted) return Promise.resolve({ decision: 'deny' });
+    const id = ++lastId;
+    const { promise, resolve } = Promise.withResolvers<Answer>();
+    function complete(answer: Answer): void {
+      waiting.delete(id);
+      signal?.removeEventListener('abort', withdraw);
+      resolve(answer);
+    }
+    function withdraw(): void {
+      complete({ decision: 'deny' });
+      // A decision as the reason means that the same question was answered so in another window.
+      settled(id, isDecision(signal?.reason) ? signal.reason : 'deny');
+    }
+    waiting.set(id, { window, sid, card, complete });
+    signal?.addEventListener('abort', withdraw);
+    if (window) show(window, sid, id, card);
+    return promise;
+  }
+
+  /** The decision as it was clicked, for callers that keep their own trust. */
+  const askDecision = async (window: CardWindow, sid: string, card: Approval, signal?: AbortSignal) =>
+    (await ask(window, sid, card, signal)).decision;
+
+  async function askTrusting(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal) {
+    const decision = await askDecision(window, sid, card, signal);
+    if (decision === 'allowAll') trusted.add(sid);
+    return decision;
+  }
+
+  return {
+    askDecision,
+
+    /** True without a card once the user has allowed the rest of the conversation. */
+    async askApproval(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<boolean> {
+      if (signal?.aborted) return false;
+      return trusted.has(sid) || (await askTrusting(window, sid, card, signal)) !== 'deny';
+    },
+
+    /** The permission guard's card. */
+    async askGate(window: CardWindow, sid: string, gate: PermCard, signal?: AbortSignal): Promise<Decision> {
+      const { tool, title, detail, note, rule, worker, hard } = gate;
+      if (trusted.has(sid) && !hard && !signal?.aborted) return 'allow';
+      const card = { tool, title, detail, note, rule, worker, always: true, ...(hard && { allLabel: null }) };
+      return askTrusting(window, sid, card, signal);
+    },
+
+    /** The picked option or the typed text; null when the user cancelled. */
+    async askQuestion(window: CardWindow, sid: string, question: Question, signal?: AbortSignal) {
+      const card = { ...question, tool: 'question', always: true, allLabel: null };
+      const { decision, value } = await ask(window, sid, card, signal);
+      return decision === 'deny' ? null : (value ?? null);
+    },
+
+    /** An answer from any window. One that is no decision is refused, and the card waits on. */
+    answer(id: number, decision: unknown, value?: unknown): void {
+      if (!isDecision(decision)) throw new Error(tx('不认识的回答'));
+      waiting.get(id)?.complete({ decision, value: typeof value === 'string' ? value : undefined });
+      settled(id, decision);
+    },
+
+    /** A library window also gets the cards whose own window is gone, or their turns would wait out of sight. */
+    pendingFor(asking: CardWindow): PendingApproval[] {
+      const belongs = ({ window }: Waiting) =>
+        !window || window.isDestroyed() ? asking?.role === 'library' : window.id === asking?.id;
+      return [...waiting].filter(([, one]) => belongs(one)).map(([id, { sid, card }]) => ({ sid, id, a: card }));
+    },
+
+    /** Null for a card that no longer waits. */
+    approvalInfo(id: number) {
+      const one = waiting.get(id);
+      return one ? { sid: one.sid, tool: one.card.tool, detail: one.card.detail, title: one.card.title } : null;
+    },
+
+    forgetTrust(sid: string): void {
+      trusted.delete(sid);
+    },
+  };
+}

@@ -1,0 +1,21 @@
+import { broadcast, handle, sendTo } from '../../channels/index.ts';
+import { createCards } from './cards.ts';
+import { changePermRule, permRules, savePermRules } from './rules.ts';
+
+export { changePermRule, permRules };
+
+const cards = createCards({
+  show: (window, sid, id, card) => sendTo(window, 'agent:approve', sid, id, card),
+  settled: (id, decision) => broadcast('agent:approval-done', id, decision),
+});
+
+export const { askApproval, askDecision, askGate, askQuestion, approvalInfo, forgetTrust } = cards;
+
+export function registerApprovals(): void {
+  handle('agent:approve-result', (_, id, decision, value) => cards.answer(id, decision, value));
+  handle('agent:pending-approvals', ({ window }) => cards.pendingFor(window));
+  handle('agent:permRules', (_, update) => {
+    if (!update) return permRules();
+    return 'op' in update ? changePermRule(update) : savePermRules(update);
+  });
+}

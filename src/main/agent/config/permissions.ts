@@ -1,0 +1,68 @@
+import { homedir } from 'node:os';
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { createPermGuard, libraryGuard, normalizePerm } from '@lumivane/ai/guard';
+import { isVibeSid, planToolDecl } from '@lumivane/ai/plan';
+import { tx } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import { sendTo } from '../../channels/index.ts';
+import { aiModels, pickModel } from '../../models/index.ts';
+import { realWindows } from '../../window-list/index.ts';
+import { askGate, askQuestion, changePermRule, permRules } from '../approvals/index.ts';
+import { alog } from '../log/index.ts';
+import { configs, winOf } from './conversations.ts';
+import { disk } from './disk.ts';
+
+/** A review that takes longer than the user would is given up, and the user is asked. */
+const REVIEW_TIMEOUT_MS = 30_000;
+
+async function review(systemPrompt: string, prompt: string, stop?: AbortSignal): Promise<string> {
+  const model = await pickModel('review');
+  if (!model) throw new Error('no review model');
+  const signal = AbortSignal.any([AbortSignal.timeout(REVIEW_TIMEOUT_MS), ...(stop ? [stop] : [])]);
+  const reply = await (await aiModels()).completeSimple(
+    model,
+    { systemPrompt, messages: [{ role: 'user', content: prompt, timestamp: Date.now() }] },
+    { maxTokens: 1024, signal },
+  );
+  if (reply.stopReason === 'error' || reply.stopReason === 'aborted')
+    throw new Error(reply.errorMessage || 'review failed');
+  return reply.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+}
+
+/** The one guard of all engines. */
+export const permGuard = createPermGuard({
+  perm(sid) {
+    const config = configs.get(sid);
+    const root = config?.root || undefined;
+    return {
+      mode: normalizePerm(config?.perm),
+      root,
+      guarded: root && !isVibeSid(sid) ? libraryGuard(root) : undefined,
+    };
+  },
+  home: homedir(),
+  disk,
+  rules: permRules,
+  addRule: (rule) => void changePermRule({ op: 'add', list: 'allow', rule }),
+  ask: (sid, card, signal) => askGate(winOf.get(sid) ?? realWindows()[0], sid, card, signal),
+  complete: review,
+  log: alog,
+});
+
+/** Resolves when the call may run, after a card if need be; fails with a text for the model otherwise. */
+export const approveCall = permGuard.check;
+
+/** The tool that ends plan mode, for a conversation that is in it. */
+export function planTools(window: AppWindow, sid: string): AgentTool[] {
+  if (normalizePerm(configs.get(sid)?.perm) !== 'plan') return [];
+  return [
+    planToolDecl({
+      ask: (plan, options, signal) =>
+        askQuestion(window, sid, { title: tx('方案好了'), detail: plan, options }, signal),
+      setMode(perm) {
+        configs.patch(sid, { perm });
+        sendTo(window, 'agent:event', sid, { type: 'perm', perm });
+      },
+    }),
+  ];
+}
