@@ -14,7 +14,7 @@ const areaOf = (file: string) => file.match(/^packages\/ui\/src\/([^/]+)\//)?.[1
 /** The source file that an import means; nothing for outside packages, styles and other data. */
 function resolve(file: string, target: string): string | undefined {
   if (target.startsWith('.')) return /\.tsx?$/.test(target) ? posix.join(posix.dirname(file), target) : undefined;
-  if (!target.startsWith('@lumivane/')) return undefined;
+  if (!target.startsWith('@lumivane/') || target.endsWith('?raw')) return undefined;
   const [, name, ...inside] = target.split('/');
   const path = posix.join('packages', name as string, 'src', ...inside);
   return inside.at(-1) === 'register' ? `${path}.ts` : `${path}/index.ts`;

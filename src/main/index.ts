@@ -24,7 +24,7 @@ await startUp({
   ],
   whenReady: [
     { name: 'language', load: async () => rereadLanguage },
-    { name: 'user guide' },
+    { name: 'user guide', load: async () => (await import('./user-guide/index.ts')).ensureGuide },
     { name: 'AI core', load: async () => (await import('./models/index.ts')).registerAi },
     { name: 'local models' },
     { name: 'agent sessions', load: async () => (await import('./agent/index.ts')).registerAgent },
@@ -32,7 +32,7 @@ await startUp({
     { name: 'agent hub' },
     { name: 'shell icons' },
     { name: 'schedules' },
-    { name: 'AI workspace' },
+    { name: 'AI workspace', load: async () => (await import('./workspace/index.ts')).registerWorkspace },
     { name: 'code editor' },
     { name: 'TeX' },
     { name: 'notebook kernels' },

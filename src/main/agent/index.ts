@@ -1,6 +1,14 @@
+import { registerApprovals } from './approvals/index.ts';
+import { registerFolderRequests } from './folder-requests.ts';
+import { registerToolRequests } from './tool-requests.ts';
+import { registerTurnRequests } from './turn-requests.ts';
+
 /** Each only installs its request handlers; what they need is loaded on first use. */
 const installers: (() => void)[] = [
-  // One line for each feature.
+  registerApprovals,
+  registerTurnRequests,
+  registerFolderRequests,
+  registerToolRequests,
 ];
 
 export function registerAgent(): void {

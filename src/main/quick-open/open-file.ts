@@ -4,8 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { tx } from '@lumivane/core/i18n';
 import { mergeText3 } from '@lumivane/core/text';
 import { inOrder, type Writing } from '../save/index.ts';
+import { type TextFile, textFile, withText } from '../text-file/index.ts';
 import { isQuickText } from './kinds.ts';
-import { type TextFile, textFile, withText } from './text-file.ts';
 
 /** A file that changed this lately may still be being written. */
 const SETTLED = 200;

@@ -3,9 +3,9 @@ import { basename } from 'node:path';
 import { extOf } from '@lumivane/core/library';
 import type { SchemeHandler, SchemeResponse } from '@lumivane/runtime';
 import { serveFile } from '../media/index.ts';
+import { textFile } from '../text-file/index.ts';
 import { quickKindOf } from './kinds.ts';
 import { allowedAsset, imageTypes, mdImageRefs } from './note-images.ts';
-import { textFile } from './text-file.ts';
 
 const types: Record<string, string> = {
   ...imageTypes,

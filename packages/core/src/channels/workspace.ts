@@ -88,33 +88,6 @@ export interface BareProfileChange {
   remove?: string;
 }
 
-export interface ContextPart {
-  kind: 'text' | 'result' | 'thinking' | 'call' | 'image';
-  text: string;
-  /** The tool, for calls and their results. */
-  name?: string;
-  error?: boolean;
-}
-
-export interface ContextItem {
-  role: 'system' | 'user' | 'assistant' | 'tool';
-  parts: ContextPart[];
-  tokens: number;
-}
-
-/** What the next request of a conversation sends, with estimated tokens. */
-export interface ContextBreakdown {
-  live: boolean;
-  model?: { provider: string; id: string; name: string; contextWindow: number };
-  thinking?: string;
-  system: { text: string; tokens: number };
-  tools: { name: string; description: string; tokens: number; label?: string }[];
-  items: ContextItem[];
-  estimate: { system: number; tools: number; messages: number; total: number };
-  /** As the provider counted the last request. */
-  usage?: { input: number; output: number; cacheRead: number; cacheWrite: number };
-}
-
 export interface WorkspaceRequests {
   'workspace:get': () => WorkspaceInfo;
   /** Null when the user cancels. */

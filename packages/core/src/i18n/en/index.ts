@@ -1,3 +1,4 @@
+import agentTools from './agent-tools.ts';
 import appearance from './appearance.ts';
 import approvals from './approvals.ts';
 import cards from './cards.ts';
@@ -23,6 +24,7 @@ import practice from './practice.ts';
 import quickOpen from './quick-open.ts';
 import reader from './reader.ts';
 import schedules from './schedules.ts';
+import sessions from './sessions.ts';
 import settings from './settings.ts';
 import shelf from './shelf.ts';
 import shell from './shell.ts';
@@ -60,9 +62,11 @@ export const english: Record<string, string> = {
   ...quickOpen,
   ...updates,
   ...approvals,
+  ...agentTools,
   ...exporting,
   ...practice,
   ...ink,
+  ...sessions,
   ...chat,
   ...models,
 };

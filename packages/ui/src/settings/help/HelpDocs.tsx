@@ -1,11 +1,11 @@
+import guideEnglish from '@lumivane/core/guide/en.md?raw';
+import guideChinese from '@lumivane/core/guide/zh.md?raw';
 import { getLang, mt, tx } from '@lumivane/core/i18n';
 import { useEffect, useMemo, useState } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { ownBindings } from '../../kit/shortcuts/index.ts';
 import { MarkdownView } from '../../text/markdown/index.ts';
 import { helpDoc } from './chosen-doc.ts';
-import guideEnglish from './guide.en.md?raw';
-import guideChinese from './guide.zh.md?raw';
 import { type HelpTexts, loadHelpTexts } from './load-texts.ts';
 import { prepareHelp } from './prepare.ts';
 import syncEnglish from './sync.en.md?raw';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { textFile, withText } from './text-file.ts';
+import { textFile, withText } from './index.ts';
 
 const bytesOf = (...parts: (string | number[])[]) =>
   Buffer.concat(parts.map((part) => (typeof part === 'string' ? Buffer.from(part) : Buffer.from(part))));

@@ -1,0 +1,43 @@
+import {
+  assembleSystem,
+  fillBare,
+  isVibeSid,
+  langLine,
+  planInput,
+  planLine,
+  type SectionTexts,
+  type SystemPlanInput,
+} from '@lumivane/ai/plan';
+import { configs } from '../config/index.ts';
+import { loadBare } from '../profiles/index.ts';
+import { readingSystem } from './reading.ts';
+import { quickLine, sandboxLine } from './situation.ts';
+import { vibeSystem } from './zarize.ts';
+
+export { quickRoot } from './situation.ts';
+
+/** Which tool groups and prompt sections a conversation gets, or one of its subagents. */
+export const planFor = (sid: string, sub = false, config = configs.get(sid)): SystemPlanInput =>
+  planInput({
+    kind: isVibeSid(sid) ? 'vibe' : 'reading',
+    config,
+    profile: loadBare(),
+    world: { desktopReady: false },
+    sub,
+  });
+
+/** One line for each feature. The plan decides which of them are sent, and in what order. */
+export const sectionTexts = (plan: SystemPlanInput, root: string): SectionTexts => ({
+  user: fillBare(plan.bare?.system ?? '', root),
+  base: plan.kind === 'vibe' ? vibeSystem(plan, root) : readingSystem(plan, root),
+  sandbox: sandboxLine(),
+  plan: planLine(),
+  quick: quickLine(root),
+  lang: langLine(),
+});
+
+/** The whole system prompt of a conversation, or of one of its subagents. */
+export function systemFor(sid: string, config = configs.get(sid), sub = false): string {
+  const plan = planFor(sid, sub, config);
+  return assembleSystem(plan, sectionTexts(plan, config?.root ?? ''));
+}

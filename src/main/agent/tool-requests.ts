@@ -1,0 +1,57 @@
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BareInfo } from '@lumivane/core/channels';
+import { getFolder } from '@lumivane/runtime';
+import { handle } from '../channels/index.ts';
+
+const CHECKPOINT_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
+
+const checkpoints = () => import('./checkpoints/index.ts');
+const commands = () => import('../commands/index.ts');
+const profiles = () => import('./profiles/index.ts');
+const tools = () => import('./tools/index.ts');
+
+const bareInfo = async (): Promise<BareInfo> => (await tools()).bareInfo();
+
+/** Removes the checkpoints of conversations that have changed no file for a long time. */
+async function pruneCheckpoints(): Promise<void> {
+  const folder = join(getFolder('userData'), 'checkpoints');
+  for (const name of await readdir(folder).catch(() => [])) {
+    try {
+      const path = join(folder, name);
+      if ((await stat(path)).mtimeMs < Date.now() - CHECKPOINT_LIFE_MS) await rm(path, { recursive: true });
+    } catch {}
+  }
+}
+
+/** What the views ask about the work of tools: changed files, background commands, the sandbox, Reruvovid's profiles. */
+export function registerToolRequests(): void {
+  handle('agent:turnFiles', async (_, sid, turn) => (await checkpoints()).checkpoints.changed(sid, turn));
+  handle('agent:turnDiff', async (_, ...asked) => (await checkpoints()).turnDiff(...asked));
+  handle('agent:rewindFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.rewind(sid, turns));
+
+  handle('agent:bgJobs', async (_, sid) => (await commands()).bgJobs.jobs(sid ?? undefined));
+  handle('agent:bgKill', async (_, sid, id) => void (await commands()).bgJobs.kill(sid, id));
+  handle('agent:bgOutput', async (_, sid, id, lines) => (await commands()).bgJobs.tail(sid, id, lines ?? undefined));
+  handle('agent:sandbox', async (_, change) => {
+    const { sandboxSettings, setSandboxSettings } = await commands();
+    if (change) setSandboxSettings(change);
+    return sandboxSettings();
+  });
+
+  handle('agent:bareConfig', bareInfo);
+  handle('agent:setBareConfig', async (_, change) => {
+    (await tools()).setBareConfig(change);
+    return bareInfo();
+  });
+  handle('agent:bareProfile', async (_, change) => {
+    (await profiles()).changeProfiles(change);
+    return bareInfo();
+  });
+  handle('agent:addBarePlugin', async ({ window }) => {
+    await (await profiles()).addBarePlugin(window);
+    return bareInfo();
+  });
+
+  void pruneCheckpoints();
+}

@@ -1,0 +1,32 @@
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { COMPACT_TOOL } from '@lumivane/ai/compaction';
+import { assembleTools, isBareMode } from '@lumivane/ai/plan';
+import type { AppWindow } from '@lumivane/runtime';
+import { bgJobs } from '../../commands/index.ts';
+import { configs } from '../config/index.ts';
+import { planFor } from '../prompts/index.ts';
+import { groups } from './groups.ts';
+import { escapeTrusted } from './main-tools.ts';
+import type { Asker } from './tool.ts';
+
+export { todosOf } from './progress.ts';
+export { bareInfo, setBareConfig } from './settings.ts';
+export type { Asker, ToolDetails } from './tool.ts';
+
+/** A conversation's tools for its next turn, or those of one of its subagents. They run one at a time unless they say otherwise. */
+export async function makeTools(window: AppWindow, sid: string, asker?: Asker): Promise<AgentTool[]> {
+  const scope = { window, sid, asker, root: () => asker?.root || configs.get(sid)?.root || '' };
+  const plan = planFor(sid, Boolean(asker));
+  const tools = await assembleTools(plan, (group) => groups[group]?.make(scope, plan) ?? []);
+  return tools.map((tool) => ({ executionMode: 'sequential', ...tool }));
+}
+
+/** Whether a long history is summarised: always, but in Reruvovid only with the tool for it ticked. */
+export const compacts = (sid: string, tools: readonly { name: string }[]): boolean =>
+  !isBareMode(configs.get(sid)) || tools.some(({ name }) => name === COMPACT_TOOL);
+
+/** Stops the conversation's background commands and takes back its leave to run outside the sandbox. */
+export function forgetTools(sid: string): void {
+  bgJobs.forget(sid);
+  escapeTrusted.delete(sid);
+}

@@ -1,0 +1,73 @@
+import type { Decl } from '@lumivane/ai/plan';
+import type { SandboxSettings } from '@lumivane/core/channels';
+import type { AppWindow } from '@lumivane/runtime';
+import type { ToolOut } from '../../workspace-files/index.ts';
+
+/** A subagent or a workflow's worker, which calls tools in its conversation's name. */
+export interface Asker {
+  /** Stands before the titles of its cards. */
+  label: string;
+  /** Its own working copy, if it does not work in the conversation's folder. */
+  root?: string;
+  /** The workflow run that it belongs to. */
+  run?: string;
+}
+
+/** For whom a list of tools is made. */
+export interface ToolScope {
+  window: AppWindow;
+  sid: string;
+  /** Absent for the main agent. */
+  asker?: Asker;
+  /** The folder to work in as it is now; empty when there is none. */
+  root(): string;
+}
+
+export interface ToolContext extends Omit<ToolScope, 'root'> {
+  /** Never empty for a tool that needs it. */
+  root: string;
+  signal?: AbortSignal;
+  /** Absent when a command is to run outside the sandbox. */
+  sandbox?: SandboxSettings;
+}
+
+/** What the chat shows of a call besides its text. No model sees it. */
+export interface ToolDetails {
+  path?: string;
+  /** Unified. */
+  diff?: string;
+  exitCode?: number | null;
+}
+
+export interface ToolDecl extends Decl {
+  label: string;
+  /** Shown in the settings in place of the description. */
+  hint?: string;
+}
+
+export interface CardText {
+  title: string;
+  detail: string;
+}
+
+/** A tool that the main process carries out itself. Its arguments have been checked against `parameters`. */
+export interface MainTool<Args = object> extends ToolDecl {
+  needsRoot?: boolean;
+  /** What a card says, should one be needed. Throwing spares the user a card for a call that cannot work. */
+  approval?(args: Args, root: string): CardText | Promise<CardText>;
+  run(args: Args, context: ToolContext): string | Promise<string | (ToolOut & { details?: ToolDetails })>;
+}
+
+/** Types a tool's handlers by its arguments, and fits it into a list with others. */
+export const defineTool = <Args extends object>(tool: MainTool<Args>): MainTool => tool;
+
+export const text = (description: string) => ({ type: 'string', description });
+export const number = (description: string) => ({ type: 'number', description });
+export const flag = (description: string) => ({ type: 'boolean', description });
+
+/** The JSON Schema of a tool's arguments. */
+export const parameters = (required: Record<string, object>, optional: Record<string, object> = {}) => ({
+  type: 'object',
+  properties: { ...required, ...optional },
+  required: Object.keys(required),
+});

@@ -1,0 +1,46 @@
+import { BG_MAX_MS, type BgIo, createBgJobs } from '@lumivane/ai/jobs';
+import type { SandboxSettings } from '@lumivane/core/channels';
+import { onApp } from '@lumivane/runtime';
+import { startCommand } from './process-group.ts';
+
+type Io = BgIo<SandboxSettings | undefined>;
+
+const spawnShell: Io['spawn'] = (line, folder, onOutput, onExit, sandbox) => {
+  const kill = startCommand({
+    line,
+    folder,
+    sandbox,
+    onOutput,
+    onEnd(code, error) {
+      clearTimeout(limit);
+      if (error) onOutput(`\n[${error.message}]\n`);
+      onExit(error ? -1 : code);
+    },
+  });
+  const limit = setTimeout(kill, BG_MAX_MS);
+  return { kill };
+};
+
+let notify: Io['notify'] = () => {};
+const countListeners: Io['changed'][] = [];
+
+/** Sets who carries a command's notices to its conversation. */
+export function onBgNotify(send: Io['notify']): void {
+  notify = send;
+}
+
+/** Hears how many commands run, whenever that changes. */
+export function onBgChanged(listener: Io['changed']): void {
+  countListeners.push(listener);
+}
+
+/** The background commands of all conversations of the built-in engines. */
+export const bgJobs = createBgJobs<SandboxSettings | undefined>({
+  spawn: spawnShell,
+  notify: (...notice) => notify(...notice),
+  changed(running) {
+    for (const listener of countListeners) listener(running);
+  },
+});
+
+onApp('willQuit', bgJobs.killAll);

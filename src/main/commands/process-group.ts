@@ -1,0 +1,107 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import type { SandboxSettings } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import { onApp } from '@lumivane/runtime';
+import { shellArgs } from './sandbox.ts';
+import { commandEnvironment, commandShell } from './shell.ts';
+
+/** Between the request to end and the kill. */
+const GRACE_MS = 3000;
+/** How long a process that has left the group may keep the output open after the kill. */
+const LINGER_MS = 500;
+
+const isWindows = process.platform === 'win32';
+
+export interface Command {
+  line: string;
+  folder: string;
+  sandbox?: SandboxSettings;
+  onOutput(text: string, stream: 'stdout' | 'stderr'): void;
+  /** Once, when the output has closed too. The code is null after a signal, or with the error that kept it from starting. */
+  onEnd(code: number | null, error?: NodeJS.ErrnoException): void;
+}
+
+/** Shells whose group may still have a member, each with the way to stop it. */
+const groups = new Map<ChildProcess, () => void>();
+
+/** False when the group is gone. */
+function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): boolean {
+  try {
+    return pid !== undefined && process.kill(-pid, signal);
+  } catch {
+    return false;
+  }
+}
+
+function killTree(child: ChildProcess): void {
+  if (!isWindows) signalGroup(child, 'SIGKILL');
+  else if (child.exitCode === null) spawnSync('taskkill', ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true });
+}
+
+onApp('willQuit', () => {
+  for (const stop of groups.values()) stop();
+});
+// The timers of `stop` end with the application.
+process.on('exit', () => {
+  for (const child of groups.keys()) killTree(child);
+});
+
+function launch({ line, folder, sandbox }: Command) {
+  if (!existsSync(folder)) {
+    const message = mt(`工作文件夹不在了：${folder}`, `The working folder is gone: ${folder}`);
+    throw Object.assign(new Error(message), { code: 'ENOENT' });
+  }
+  return spawn(...shellArgs(commandShell(), line, folder, sandbox), {
+    cwd: folder,
+    env: commandEnvironment(),
+    stdio: ['ignore', 'pipe', 'pipe'],
+    detached: !isWindows,
+    windowsHide: true,
+  });
+}
+
+function supervise(child: ReturnType<typeof launch>, { onOutput, onEnd }: Command): () => void {
+  let failure: Error | undefined;
+  let stopping = false;
+
+  function stop(): void {
+    if (stopping || !groups.has(child)) return;
+    stopping = true;
+    const asked = !isWindows && signalGroup(child, 'SIGTERM');
+    if (asked) setTimeout(kill, GRACE_MS).unref();
+    else kill();
+  }
+
+  function kill(): void {
+    killTree(child);
+    groups.delete(child);
+    setTimeout(() => {
+      child.stdout.destroy();
+      child.stderr.destroy();
+    }, LINGER_MS).unref();
+  }
+
+  if (child.pid !== undefined) groups.set(child, stop);
+  child.on('error', (error) => {
+    failure = error;
+  });
+  child.on('close', (code) => {
+    if (!stopping) groups.delete(child);
+    onEnd(failure ? null : code, failure);
+  });
+  for (const stream of ['stdout', 'stderr'] as const) {
+    child[stream]?.setEncoding('utf8').on('data', (text: string) => onOutput(text, stream));
+  }
+  return stop;
+}
+
+/** Runs a command line in a process group of its own. The result stops it with all that it has started. */
+export function startCommand(command: Command): () => void {
+  try {
+    return supervise(launch(command), command);
+  } catch (error) {
+    setImmediate(command.onEnd, null, error as Error);
+    return () => {};
+  }
+}

@@ -1,0 +1,30 @@
+import { existsSync } from 'node:fs';
+import { basename, delimiter, isAbsolute, join } from 'node:path';
+
+const isWindows = process.platform === 'win32';
+
+/** An application started from the desktop lacks the folders where package managers put their programs. */
+export function commandEnvironment(): NodeJS.ProcessEnv {
+  if (isWindows) return process.env;
+  return { ...process.env, PATH: `/opt/homebrew/bin:/usr/local/bin:${process.env.PATH || '/usr/bin:/bin'}` };
+}
+
+/** Where a program is installed. Relative folders of the search path would let a project bring its own. */
+export function findProgram(name: string): string | undefined {
+  const usual = isWindows ? [] : ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin'];
+  return [...usual, ...(process.env.PATH ?? '').split(delimiter).filter(isAbsolute)]
+    .map((folder) => join(folder, isWindows ? `${name}.exe` : name))
+    .find(existsSync);
+}
+
+let shell: string | undefined;
+
+export function commandShell(): string {
+  shell ??= isWindows
+    ? (findProgram('pwsh') ?? 'powershell.exe')
+    : (['/bin/zsh', '/bin/bash'].find(existsSync) ?? '/bin/sh');
+  return shell;
+}
+
+/** The name by which the model is told which shell it writes for. */
+export const commandShellName = (): string => (isWindows ? 'PowerShell' : basename(commandShell()));

@@ -1,0 +1,5 @@
+export { unifiedDiff } from './diff.ts';
+export { readFileTool, type ToolOut } from './read.ts';
+export { readRegularFile, writeThrough } from './regular-file.ts';
+export { globTool, grepTool, wsList } from './search.ts';
+export { type Edit, type FileChange, previewEdit, previewWrite, wsEdit, wsWrite } from './write.ts';

@@ -1,0 +1,115 @@
+import type { FileHandle } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { mt } from '@lumivane/core/i18n';
+import { encodingOf } from '@lumivane/core/text';
+import { inWorkspace } from '../workspace/index.ts';
+import { withRegularFile } from './regular-file.ts';
+
+export interface ToolOut {
+  text: string;
+  image?: { data: string; mimeType: string };
+}
+
+export const MAX_RESULT = 60_000;
+const MAX_IMAGE_BYTES = 8_000_000;
+const MAX_LINE = 2000;
+const CHUNK_BYTES = 1 << 20;
+/** Beyond this size the lines after the wanted ones are not counted. */
+const MAX_COUNTED_BYTES = 64_000_000;
+
+const imageTypes = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+]);
+
+export function decodesStrictly(bytes: Uint8Array, encoding: string): boolean {
+  try {
+    new TextDecoder(encoding, { fatal: true }).decode(bytes);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Judges by the first chunk. A few damaged bytes do not make a UTF-8 file one of another encoding. */
+function decoderFor(head: Buffer): TextDecoder {
+  const sample = head.length < CHUNK_BYTES ? head : head.subarray(0, Math.max(4, head.lastIndexOf(10)));
+  const { name, mark } = encodingOf(sample);
+  return new TextDecoder(mark > 0 || decodesStrictly(sample, name) ? name : 'utf-8');
+}
+
+/** The file's lines, a chunk's worth at a time; of a long line only a little more than will be shown. */
+async function* linesOf(file: FileHandle, signal?: AbortSignal): AsyncGenerator<string[]> {
+  const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
+  let decoder: TextDecoder | undefined;
+  let unfinished = '';
+  for (;;) {
+    signal?.throwIfAborted();
+    const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES);
+    if (bytesRead === 0) return yield [unfinished + (decoder?.decode() ?? '')];
+    const chunk = buffer.subarray(0, bytesRead);
+    decoder ??= decoderFor(chunk);
+    const lines = (unfinished + decoder.decode(chunk, { stream: true })).split('\n');
+    unfinished = (lines.pop() as string).slice(0, MAX_LINE + 2);
+    yield lines;
+  }
+}
+
+function numbered(number: number, line: string): string {
+  const text = line.endsWith('\r') ? line.slice(0, -1) : line;
+  return `${String(number).padStart(6)}\t${text.length > MAX_LINE ? `${text.slice(0, MAX_LINE).toWellFormed()}…` : text}`;
+}
+
+interface Range {
+  /** The first line, from 1. */
+  offset?: number;
+  limit?: number;
+  signal?: AbortSignal;
+}
+
+async function readText(file: FileHandle, size: number, { offset = 1, limit = 2000, signal }: Range): Promise<string> {
+  const first = Math.max(1, Math.floor(offset));
+  const count = Math.max(1, Math.min(5000, Math.floor(limit)));
+  const shown: string[] = [];
+  let [total, length, tooLong, counted] = [0, -1, false, true];
+
+  for await (const lines of linesOf(file, signal)) {
+    for (const line of lines) {
+      if (++total < first || shown.length === count || tooLong) continue;
+      const text = numbered(total, line);
+      length += text.length + 1;
+      tooLong = length > MAX_RESULT;
+      if (!tooLong) shown.push(text);
+    }
+    counted = size <= MAX_COUNTED_BYTES || total < first + shown.length;
+    if (!counted) break;
+  }
+
+  const next = first + shown.length;
+  if (next > total) return shown.join('\n');
+  const megabytes = Math.round(size / 1_000_000);
+  const whole = counted
+    ? mt(`共 ${total} 行`, `${total} lines in total`)
+    : mt(`共 ${megabytes} MB`, `${megabytes} MB in total`);
+  if (tooLong) shown.push(mt('…（太长已截断）', '…(too long; truncated)'));
+  shown.push(mt(`…（${whole}，用 offset=${next} 继续读）`, `…(${whole}; use offset=${next} to continue reading)`));
+  return shown.join('\n');
+}
+
+/** Numbered lines of a text file, or a picture to look at. */
+export async function readFileTool(path: string, root: string, range: Range = {}): Promise<ToolOut> {
+  const absolute = inWorkspace(path, root);
+  const mimeType = imageTypes.get(extname(absolute).toLowerCase());
+  return withRegularFile(absolute, async (file, size) => {
+    if (!mimeType) return { text: await readText(file, size, range) };
+    if (size > MAX_IMAGE_BYTES) throw new Error(mt('图片太大（超过 8 MB）', 'Image too large (over 8 MB)'));
+    const kilobytes = Math.round(size / 1024);
+    return {
+      text: mt(`图片 ${path}（${kilobytes} KB）`, `Image ${path} (${kilobytes} KB)`),
+      image: { data: await file.readFile('base64'), mimeType },
+    };
+  });
+}

@@ -1,0 +1,151 @@
+import { execFile } from 'node:child_process';
+import { glob, readdir, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { mt } from '@lumivane/core/i18n';
+import { findProgram } from '../commands/index.ts';
+import { inWorkspace, isInside, relativePath, requireRoot } from '../workspace/index.ts';
+import { MAX_RESULT } from './read.ts';
+import { requireRegular } from './regular-file.ts';
+
+const MAX_LISTED = 300;
+const MAX_COLLECTED = 2000;
+const MAX_HITS = 400;
+
+const generated = new Set(['node_modules', '.git', 'dist', 'out', 'build', '.next', '.venv', '__pycache__']);
+
+function firstOf(lines: string[]): string {
+  const { length } = lines;
+  const note = mt(
+    `\n…（共 ${length} 个，只列前 ${MAX_LISTED} 个）`,
+    `\n…(${length} in total; only the first ${MAX_LISTED} are listed)`,
+  );
+  return lines.slice(0, MAX_LISTED).join('\n') + (length > MAX_LISTED ? note : '');
+}
+
+export async function wsList(dir: string, root: string): Promise<string> {
+  const folder = inWorkspace(dir, root);
+  const entries = (await readdir(folder, { withFileTypes: true })).filter(
+    ({ name }) => !name.startsWith('.git') && name !== 'node_modules' && name !== '.DS_Store',
+  );
+  const lines = entries.map(async (entry, index) => {
+    if (entry.isDirectory()) return `${entry.name}/`;
+    const target = index < MAX_LISTED ? await stat(join(folder, entry.name)).catch(() => null) : null;
+    return target ? `${entry.name}  (${target.size} B)` : entry.name;
+  });
+  return `${relativePath(root, folder) || '.'}:\n${firstOf(await Promise.all(lines)) || mt('（空）', '(empty)')}`;
+}
+
+/** Files by name, newest first. */
+export async function globTool(pattern: string, root: string, dir = '.', signal?: AbortSignal): Promise<string> {
+  const base = inWorkspace(dir, root);
+  const top = requireRoot(root);
+  inWorkspace(pattern.startsWith('/') ? pattern : join(relativePath(top, base), pattern), root);
+  const isSkipped = (path: string) =>
+    !isInside(path, top) ||
+    relativePath(base, path)
+      .split('/')
+      .some((name) => generated.has(name));
+
+  const files: { path: string; changedAt: number }[] = [];
+  const matches = glob(pattern, {
+    cwd: base,
+    withFileTypes: true,
+    exclude: ({ parentPath, name }) => signal?.aborted === true || isSkipped(join(parentPath, name)),
+  });
+  for await (const { parentPath, name } of matches) {
+    const path = join(parentPath, name);
+    const stats = isSkipped(path) ? null : await stat(path).catch(() => null);
+    if (stats?.isFile()) files.push({ path: relativePath(top, path), changedAt: stats.mtimeMs });
+    if (files.length === MAX_COLLECTED) break;
+  }
+  signal?.throwIfAborted();
+  files.sort((one, other) => other.changedAt - one.changedAt);
+  return firstOf(files.map(({ path }) => path)) || mt('没有匹配的文件', 'No matching files');
+}
+
+function withoutRipgrep(): string {
+  return process.platform === 'win32'
+    ? mt(
+        '本机没有 ripgrep（rg），请用 bash 工具运行 PowerShell 的 Select-String -Path … -Pattern …（或先 winget install BurntSushi.ripgrep.MSVC）',
+        'ripgrep (rg) is not installed on this machine; use the bash tool to run PowerShell Select-String -Path … -Pattern … (or run winget install BurntSushi.ripgrep.MSVC first)',
+      )
+    : mt(
+        '本机没有 ripgrep（rg），请用 bash 工具运行 grep -rn',
+        'ripgrep (rg) is not installed on this machine; use the bash tool to run grep -rn',
+      );
+}
+
+interface Found {
+  hits: string[];
+  /** Set unless ripgrep looked everywhere. */
+  problem?: string;
+  cutShort: boolean;
+}
+
+const ripgrep = (program: string, args: string[], cwd: string, signal?: AbortSignal) =>
+  new Promise<Found>((resolve) => {
+    const limits = { timeout: 30_000, maxBuffer: 10_000_000 };
+    execFile(program, args, { cwd, signal, windowsHide: true, ...limits }, (error, output, complaint) => {
+      resolve({
+        hits: output.split('\n').filter(Boolean),
+        problem: error && error.code !== 1 ? complaint.trim() || error.message : undefined,
+        cutShort: error !== null && typeof error.code !== 'number',
+      });
+    });
+  });
+
+interface GrepOptions {
+  /** A folder or one file. */
+  path?: string;
+  glob?: string;
+  ignoreCase?: boolean;
+  filesOnly?: boolean;
+  signal?: AbortSignal;
+}
+
+/** Lines by content. A search that goes wrong says so in its answer. */
+export async function grepTool(pattern: string, root: string, options: GrepOptions = {}): Promise<string> {
+  const base = inWorkspace(options.path ?? '.', root);
+  const program = findProgram('rg');
+  if (!program) return withoutRipgrep();
+  const failed = (message: string) => mt(`搜索出错：${message}`, `Search error: ${message}`).slice(0, MAX_RESULT);
+  const stats = await stat(base).catch((error: Error) => error);
+  if (stats instanceof Error) return failed(stats.message);
+  if (!stats.isDirectory()) requireRegular(stats, base);
+
+  const [folder, target] = stats.isDirectory() ? [base, ['.']] : [dirname(base), ['-H', `./${basename(base)}`]];
+  const args = ['--color=never', '--max-columns=300', '--max-count=50', options.filesOnly ? '-l' : '-n'];
+  if (options.ignoreCase) args.push('-i');
+  if (options.glob) args.push('-g', options.glob);
+  const { hits, problem, cutShort } = await ripgrep(
+    program,
+    [...args, '-e', pattern, ...target],
+    folder,
+    options.signal,
+  );
+  options.signal?.throwIfAborted();
+  if (hits.length === 0) return problem ? failed(problem) : mt('没有匹配', 'No matches');
+
+  // The other tools take paths from the root.
+  const below = relativePath(root, folder);
+  const text = hits
+    .slice(0, MAX_HITS)
+    .map((hit) => (below ? `./${below}${hit.slice(1)}` : hit))
+    .join('\n');
+  const notes = [
+    text.length > MAX_RESULT && mt('\n…（太长已截断）', '\n…(too long; truncated)'),
+    hits.length > MAX_HITS &&
+      mt(
+        `\n…（共 ${hits.length} 行，只列前 ${MAX_HITS} 行）`,
+        `\n…(${hits.length} lines in total; only the first ${MAX_HITS} are listed)`,
+      ),
+    cutShort &&
+      mt(
+        '\n…（搜索没做完就被中止了，结果不全；请缩小范围）',
+        '\n…(the search was cut short, so matches are missing; narrow it down)',
+      ),
+  ]
+    .filter(Boolean)
+    .join('');
+  return text.slice(0, MAX_RESULT - notes.length).toWellFormed() + notes;
+}

@@ -1,0 +1,109 @@
+import { mt } from '@lumivane/core/i18n';
+import { decodeText } from '@lumivane/core/text';
+import { textFile, withText } from '../text-file/index.ts';
+import { inWorkspace, reallyInside, wsWritable } from '../workspace/index.ts';
+import { decodesStrictly } from './read.ts';
+import { readRegularFile, writeThrough } from './regular-file.ts';
+
+const MAX_EDITED_BYTES = 20_000_000;
+const MAX_COMPARED_BYTES = 2_000_000;
+
+export interface Edit {
+  oldText: string;
+  newText: string;
+  replaceAll?: boolean;
+}
+
+/** A file's text, with line feeds for line ends. `before` is null when there is no former text to show. */
+export interface FileChange {
+  before: string | null;
+  after: string;
+}
+
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n');
+
+/** Replaces an exact text; `done` gives the reply for the model. */
+export function editText(text: string, { oldText, newText, replaceAll }: Edit) {
+  const pieces = oldText ? text.split(oldText) : [text];
+  const count = pieces.length - 1;
+  if (count === 0) {
+    throw new Error(
+      mt(
+        '没有找到要替换的原文（old_text 必须与文件内容完全一致）',
+        'The text to replace was not found (old_text must match the file content exactly)',
+      ),
+    );
+  }
+  if (count > 1 && !replaceAll) {
+    throw new Error(
+      mt(
+        `old_text 在文件里出现了 ${count} 次，请包含更多上下文让它唯一，或设 replace_all`,
+        `old_text appears ${count} times in the file; include more context to make it unique, or set replace_all`,
+      ),
+    );
+  }
+  const several = count > 1 ? mt(`（替换了 ${count} 处）`, ` (${count} replacements)`) : '';
+  return { text: pieces.join(newText), done: (path: string) => mt(`已修改 ${path}`, `Edited ${path}`) + several };
+}
+
+/** A model sees no line ends, so they take no part in matching, and the file keeps its own. */
+async function planEdit(absolute: string, path: string, edit: Edit) {
+  const file = textFile(await readRegularFile(absolute, MAX_EDITED_BYTES));
+  if (!decodesStrictly(file.bytes, file.encoding.name)) {
+    throw new Error(
+      mt(
+        `${path} 不是 UTF-8、UTF-16 或 GB18030 文本，修改会损坏它，所以没有动`,
+        `${path} is not UTF-8, UTF-16 or GB18030 text; an edit would damage it, so it was left alone`,
+      ),
+    );
+  }
+  const before = withLineFeeds(file.text);
+  const { text, done } = editText(before, {
+    ...edit,
+    oldText: withLineFeeds(edit.oldText),
+    newText: withLineFeeds(edit.newText),
+  });
+  return { file, change: { before, after: text }, reply: done(path) };
+}
+
+/** What an edit would do; throws when it cannot be made. A file behind a link that leads out is not looked at. */
+export async function previewEdit(path: string, edit: Edit, root: string): Promise<FileChange> {
+  const absolute = ownFile(path, root);
+  return absolute ? (await planEdit(absolute, path, edit)).change : { before: edit.oldText, after: edit.newText };
+}
+
+export async function previewWrite(path: string, content: string, root: string): Promise<FileChange> {
+  const absolute = ownFile(path, root);
+  const bytes = absolute ? await readRegularFile(absolute, MAX_COMPARED_BYTES).catch(() => null) : null;
+  const before = bytes && withLineFeeds(decodeText(bytes));
+  return { before: before?.includes('\0') ? null : before, after: withLineFeeds(content) };
+}
+
+function ownFile(path: string, root: string): string | null {
+  try {
+    const absolute = inWorkspace(path, root);
+    return reallyInside(absolute, root) ? absolute : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Creates or replaces a file, in UTF-8. */
+export async function wsWrite(path: string, content: string, root: string) {
+  const absolute = wsWritable(path, root);
+  const change = await previewWrite(path, content, root);
+  await writeThrough(absolute, async () => content);
+  const reply = mt(`已写入 ${path}（${content.length} 个字符）`, `Wrote ${path} (${content.length} characters)`);
+  return { reply, change };
+}
+
+/** Every byte outside the replaced text stays, and the new text gets the file's encoding and line ends. */
+export async function wsEdit(path: string, edit: Edit, root: string): Promise<{ reply: string; change: FileChange }> {
+  const absolute = wsWritable(path, root);
+  let plan!: Awaited<ReturnType<typeof planEdit>>;
+  await writeThrough(absolute, async () => {
+    plan = await planEdit(absolute, path, edit);
+    return withText(plan.file, plan.change.after);
+  });
+  return { reply: plan.reply, change: plan.change };
+}
