@@ -17,3 +17,4 @@ import './library/shelf/register.ts';
 import './library/set-views/register.ts';
 import './frame/updates/register.ts';
 import './agents/chat/register.ts';
+import './agents/models/register.ts';

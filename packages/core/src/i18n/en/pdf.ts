@@ -24,4 +24,17 @@ export default {
   识别文字: 'Read its text',
   '摘录先用 PDF 自带文字': 'the excerpt keeps the PDF’s own text for now',
   这块区域没能摘录下来: 'This area could not be excerpted',
+
+  'PDF 自带目录': 'The PDF’s own contents',
+  '✦ AI 正在阅读全文、整理目录…': '✦ AI is reading and making the contents…',
+  '✦ AI 生成的目录': '✦ Contents made by AI',
+  '已恢复 PDF 自带目录': 'The PDF’s own contents are back',
+  '恢复 PDF 自带目录': 'Restore the PDF’s own contents',
+  '模型的回复里没有目录。请重试，或在设置里换一个识图模型':
+    'The model’s reply held no contents. Try again, or choose another picture model in Settings',
+  '没有目录。在设置里登录 AI 后可以用 AI 生成。':
+    'No contents. Sign in to an AI provider in Settings to have them made.',
+  '让 AI 读全文整理出目录': 'Have AI make the contents',
+  '让 AI 重新整理目录，替换 PDF 自带目录': 'Have AI make new contents in place of the PDF’s own',
+  '这份 PDF 没有可读取的文字层，暂时无法生成目录': 'This PDF has no readable text, so its contents can’t be made',
 } satisfies Record<string, string>;

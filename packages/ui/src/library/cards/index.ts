@@ -12,7 +12,7 @@ export { importFiles } from './import-files.ts';
 export { keepImageAfterOcr } from './keep-image.ts';
 export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';
 export { type CardPlace, freePlace, newCardPlace, pastePlace } from './placement.ts';
-export { ocrCard } from './recognise.ts';
+export { ocrCard, toBase64 } from './recognise.ts';
 export { TagChips } from './TagChips.tsx';
 export { keepKey, typeAhead, typedAhead } from './typed-ahead.ts';
 export { useCardDraft } from './use-card-draft.ts';

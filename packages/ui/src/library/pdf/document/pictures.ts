@@ -37,12 +37,12 @@ export async function renderPageRegion(
 }
 
 /** A whole page as a JPEG of the given width in pixels. */
-export async function pageJpegBlob(opened: PdfDocument, number: number, width = 1100): Promise<Blob> {
+export async function pageJpegBlob(opened: PdfDocument, number: number, width = 1100, quality = 0.82): Promise<Blob> {
   const page = await opened.getPage(number);
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width });
   const canvas = newCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
   await page.render({ canvas, viewport }).promise;
-  return encode(canvas, 'image/jpeg', 0.82);
+  return encode(canvas, 'image/jpeg', quality);
 }
 
 const BLANK = 235;

@@ -1,8 +1,7 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { ocrCard } from '../../cards/index.ts';
+import { keepImageAfterOcr, ocrCard } from '../../cards/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { renderPageRegion } from '../document/pictures.ts';
 
@@ -11,6 +10,7 @@ const UNREADABLE = /[\u0000-\u0008\u000e-\u001f\ue000-\uf8ff\ufffd]/;
 const MARGIN = 0.004;
 
 const withText = (excerpt: string) => ({ excerpt });
+const withTextOfPicture = (excerpt: string) => (keepImageAfterOcr.get() ? { excerpt } : { excerpt, image: undefined });
 
 /** Has a text excerpt read from its picture when the document's own text is not legible. */
 export async function rereadText(card: string, opened: PdfDocument, page: number, rects: PageRect[], text: string) {
@@ -25,21 +25,7 @@ export async function rereadText(card: string, opened: PdfDocument, page: number
 
 /** Has the picture of an area read. The document's own text of that place, if it has any, is a hint. */
 export const readAreaText = (card: string, picture: Uint8Array, text = ''): Promise<void> =>
-  ocrCard(card, async () => picture, text, withText, text ? tx('摘录先用 PDF 自带文字') : tx('摘录保持不变'));
+  ocrCard(card, async () => picture, text, withTextOfPicture, text ? tx('摘录先用 PDF 自带文字') : tx('摘录保持不变'));
 
 /** Whether pictures can be read here. */
-export function useRecognition(): boolean {
-  const ai = useAppStore((app) => app.platform?.ai);
-  const [ready, setReady] = useState(false);
-  useEffect(() => {
-    let left = false;
-    ai?.status().then(
-      () => !left && setReady(true),
-      () => {},
-    );
-    return () => {
-      left = true;
-    };
-  }, [ai]);
-  return ready;
-}
+export const useRecognition = (): boolean => useAppStore((app) => Boolean(app.platform?.ai));

@@ -1,0 +1,3 @@
+export { effortLabel, findModel, type ModelOption, modelGroups } from './choices.ts';
+export { ModelRow, type ModelRowProps } from './ModelRow.tsx';
+export { changeAiSettings, loadModels, notePickedModel, useAiStatus, useModels } from './store.ts';
