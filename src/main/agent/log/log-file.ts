@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { redact } from '@lumivane/ai/guard';
 
 const MAX_BYTES = 1_000_000;
 const KEPT_BYTES = 500_000;
@@ -15,5 +16,7 @@ export function appendRecord(file: string, parts: unknown[]): void {
   if (size === undefined) mkdirSync(dirname(file), { recursive: true });
   else if (size > MAX_BYTES) dropOlderHalf(file);
   const text = parts.map((part) => (typeof part === 'string' ? part : JSON.stringify(part))).join(' ');
-  appendFileSync(file, `${new Date().toISOString()} ${text.replace(/\s+/g, ' ').slice(0, MAX_RECORD)}\n`);
+  // A provider's error may quote a key.
+  const record = redact(text).replace(/\s+/g, ' ').slice(0, MAX_RECORD);
+  appendFileSync(file, `${new Date().toISOString()} ${record}\n`);
 }

@@ -1,0 +1,125 @@
+import type { Agent, StreamFn } from '@earendil-works/pi-agent-core';
+import { createAssistantMessageEventStream } from '@earendil-works/pi-ai';
+import { describe, expect, it, vi } from 'vitest';
+import { type AssistantMessage, type Message, textOf, toolCallsOf, userMessage } from '../messages/index.ts';
+import { createLoop, createStreamGuard, createTurnRules, type LoopSetup, openaiAudioPayload } from './index.ts';
+import { prefixDelta, requestParts } from './request-parts.ts';
+import { leakedToolCall } from './turn-rules.ts';
+
+const reply = (content: object[], stopReason = 'stop') =>
+  ({ role: 'assistant', content, stopReason, timestamp: 1 }) as AssistantMessage;
+const text = (words: string) => [{ type: 'text', text: words }];
+const calls = (...names: string[]) => names.map((name, id) => ({ type: 'toolCall', id: `${id}`, name, arguments: {} }));
+
+describe('turn rules', () => {
+  function watch(pending = false) {
+    const nudges: unknown[] = [];
+    const agent = { steer: (message: Message) => nudges.push(message.lumivane?.nudge) } as unknown as Agent;
+    const rules = createTurnRules({ agent: () => agent, pending: () => pending, tools: () => ['bash'] });
+    function after(...replies: AssistantMessage[]) {
+      for (const message of replies) rules.finishTurn({ message, toolResults: [] });
+      return nudges;
+    }
+    return { rules, after };
+  }
+
+  it('remind once of each kind until a tool is used, and never before an interjection', () => {
+    const [empty, cut, leak] = [reply([]), reply(text('a'), 'length'), reply(text('<tool_call>{"name": "bash"}'))];
+    const nudges = watch().after(empty, empty, cut, leak, leak, reply(calls('bash')), empty);
+    expect(nudges).toEqual(['empty', 'length', 'leak', 'empty']);
+    expect(watch(true).after(cut)).toEqual([]);
+  });
+
+  it('let only the first phone action of a reply run', async () => {
+    const assistantMessage = reply(calls('read_file', 'phone_act', 'phone_look', 'bash'));
+    const checks = toolCallsOf(assistantMessage).map((toolCall) =>
+      watch().rules.beforeToolCall({ assistantMessage, toolCall }),
+    );
+    expect((await Promise.all(checks)).map((check) => check?.block ?? false)).toEqual([false, false, true, false]);
+  });
+
+  it.each([
+    ['<|tool_calls_section_begin|><|tool_call_begin|>functions.read_file:0', 'read_file'],
+    ['<｜tool▁calls▁begin｜><｜tool▁call▁begin｜>function<｜tool▁sep｜>bash', 'bash'],
+    ['<tool_call>\n<function=bash>', 'bash'],
+    ['<tool_call>functions.read_filex', undefined],
+    ['It looks like `<tool_call>{"name": "bash"}`.', undefined],
+  ])('find the call written out in %j', (words, tool) => {
+    expect(leakedToolCall(words, ['read_file', 'bash'])).toBe(tool);
+  });
+});
+
+describe('the comparison of two requests', () => {
+  const use = { role: 'assistant', content: [{ type: 'tool_use', id: 'a', name: 'bash' }] };
+  const answer = (content: string, rest = {}) => ({
+    role: 'user',
+    content: [{ type: 'tool_result', tool_use_id: 'a', content, ...rest }],
+  });
+  const before = { system: 's', tools: [{ name: 'bash' }], messages: [use, answer('long', { cache_control: {} })] };
+
+  it.each([
+    [{}, { f: 'same', add: 0, tail: 0 }],
+    [{ messages: [use, answer('long'), { role: 'user' }] }, { f: 'append', add: 4, tail: 4 }],
+    [{ messages: [use] }, { f: 'removed', r: 'user', tn: 'bash' }],
+    [{ messages: [use, answer('short')] }, { f: 'messages[1]', i: 4, tn: 'bash', add: 0 }],
+    [{ system: 't' }, { f: 'system', i: 1 }],
+    [{ tools: [{ name: 'grep' }] }, { f: 'tools[0]' }],
+    [{ thinking: {} }, { f: 'cfg' }],
+  ])('finds the change %j', (change, delta) => {
+    expect(prefixDelta(requestParts(before), requestParts({ ...before, ...change }))).toMatchObject(delta);
+  });
+});
+
+it('turns audio in image blocks into audio parts', () => {
+  const body = (type: string) => ({
+    messages: [{ content: 'a' }, { content: [{ type: 'image_url', image_url: { url: `data:${type};base64,QQ==` } }] }],
+  });
+  for (const [type, format] of [
+    ['audio/x-wav', 'wav'],
+    ['audio/MPEG', 'mp3'],
+  ])
+    expect(openaiAudioPayload(body(type)).messages[1].content).toEqual([
+      { type: 'input_audio', input_audio: { data: 'QQ==', format } },
+    ]);
+  const picture = body('image/png');
+  expect(openaiAudioPayload(picture)).toBe(picture);
+});
+
+it('shares one budget for re-sends among the requests of a run', async () => {
+  vi.useFakeTimers();
+  const stream = vi.fn(() => Promise.reject(new Error('fetch failed')));
+  const guard = createStreamGuard(stream, { log() {}, idle: { backoffMs: 100_000 } });
+  async function sends() {
+    stream.mockClear();
+    const result = (await guard.streamFn({} as never, {} as never)).result();
+    await vi.runAllTimersAsync();
+    expect((await result).stopReason).toBe('error');
+    return stream.mock.calls.length;
+  }
+  expect([await sends(), await sends(), await sends()]).toEqual([2, 2, 1]);
+  guard.newRun();
+  expect(await sends()).toBe(2);
+  vi.useRealTimers();
+});
+
+it('keeps the words, but not the tool calls, of a reply that an interjection cuts', async () => {
+  const requests: string[][] = [];
+  const stream: StreamFn = (_, { messages }) => {
+    requests.push(messages.map((message) => textOf(message) + toolCallsOf(message).length));
+    const events = createAssistantMessageEventStream();
+    const partial = reply([...text('Half'), ...calls('bash')]);
+    if (requests.length === 1) events.push({ type: 'text_delta', contentIndex: 0, delta: 'Half', partial });
+    else events.push({ type: 'done', reason: 'stop', message: reply(text('Whole')) });
+    return events;
+  };
+  const loop = createLoop({ model: {}, systemPrompt: '', tools: [] } as unknown as LoopSetup, {
+    sid: 's',
+    stream,
+    emit: (event) => event.type === 'delta' && loop.steer('s1', userMessage('second'), 'steer', true),
+    errorEvent: (message) => ({ type: 'error', message }),
+    isSubscription: () => false,
+    log() {},
+  });
+  await loop.run(userMessage('first'));
+  expect(requests).toEqual([['first0'], ['first0', 'Half0', 'second0']]);
+});

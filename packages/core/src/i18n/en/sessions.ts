@@ -1,0 +1,15 @@
+export default {
+  上一条还在进行中: 'The last message is still being answered',
+  先选一个项目文件夹: 'Choose a project folder first',
+  '全自动没有打开，不能接着跑': 'Full auto is off, so there is nothing to continue',
+  'Corvash 的对话缺少外壳设置': 'This Corvash chat has no shell set',
+  'Corvash 的对话不能换内核': 'A Corvash chat can’t change its engine',
+  '这里没有 {name} 内核': 'The {name} engine isn’t available here',
+  '模型超过 {n} 秒没有响应': 'The model didn’t respond for {n} seconds',
+  '约 {a} → {b} token': 'about {a} → {b} tokens',
+  文件夹不在了: 'The folder no longer exists',
+  项目文件夹不在了: 'The project folder no longer exists',
+  选择项目文件夹: 'Choose a project folder',
+  选择文件夹: 'Choose folder',
+  新聊天: 'New chat',
+} satisfies Record<string, string>;

@@ -1,0 +1,445 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AgentEvent, SessionConfig } from '@lumivane/core/channels';
+import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrapHandlers } from '@lumivane/runtime';
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
+import { gate, type Reply, startFakeModel, textOf } from '../../../tests/harness/fake-model.ts';
+import { registerAgent } from './index.ts';
+
+const setUp = vi.hoisted(() => ({ waitsFor: undefined as Promise<void> | undefined }));
+vi.mock('./tools/index.ts', async (original) => {
+  const tools = await original<typeof import('./tools/index.ts')>();
+  const makeTools: typeof tools.makeTools = async (...args) => {
+    await setUp.waitsFor;
+    return tools.makeTools(...args);
+  };
+  return { ...tools, makeTools };
+});
+
+const model = await startFakeModel();
+const data = mkdtempSync(join(homedir(), 'data-'));
+const handlers = new Map<string, RequestHandler>();
+const windows: AppWindow[] = [];
+
+for (const [name, value] of Object.entries(model.env)) vi.stubEnv(name, value);
+setFolder('userData', data);
+replaceWindowList({ all: () => windows });
+wrapHandlers((channel, handler) => {
+  handlers.set(channel, handler);
+  return handler;
+});
+registerAgent();
+
+afterEach(() => {
+  setUp.waitsFor = undefined;
+  model.requests.length = 0;
+  vi.stubEnv('KQ_STREAM_IDLE_MS', '');
+  vi.stubEnv('KQ_STREAM_GUARD', '');
+});
+afterAll(model.close);
+
+let chats = 0;
+
+/** A new conversation in a window of its own, over an empty project. */
+async function openChat(config: Partial<SessionConfig> = {}, sid = `.vibe::对话${++chats}`) {
+  const root = mkdtempSync(join(homedir(), 'project-'));
+  const events: AgentEvent[] = [];
+  let closed = false;
+  const window = {
+    id: windows.length + 1,
+    isDestroyed: () => closed,
+    on: () => () => {},
+    send(channel: string, of: string, event: AgentEvent) {
+      if (channel === 'agent:event' && of === sid) events.push(event);
+    },
+  } as unknown as AppWindow;
+  windows.push(window);
+  const ask = async (channel: string, ...args: unknown[]) =>
+    handlers.get(`agent:${channel}`)?.({ page: window.id, load: 1, window }, sid, ...args);
+  const configure = (change: Partial<SessionConfig>) => ask('configure', { root, perm: 'bypass', ...change });
+  await configure(config);
+
+  const all = <T extends AgentEvent['type']>(type: T) =>
+    events.filter((event): event is Extract<AgentEvent, { type: T }> => event.type === type);
+  return {
+    sid,
+    root,
+    events,
+    ask,
+    all,
+    configure,
+    close: () => {
+      closed = true;
+    },
+    say: (text: string, turn?: string) => ask('prompt', text, undefined, { turn }),
+    steer: (id: string, text: string, mode = 'steer') => ask('steer', id, text, undefined, mode),
+    heard: (type: AgentEvent['type']) => vi.waitUntil(() => all(type).length > 0, { interval: 2, timeout: 10_000 }),
+    kinds: () => events.map((event) => event.type).filter((type, i, types) => type !== types[i - 1]),
+    /** The text as a page would show it. */
+    shown: () =>
+      events.reduce((text, event) => {
+        if (event.type === 'retract') return text.slice(0, text.length - event.text);
+        return event.type === 'delta' ? text + event.text : text;
+      }, ''),
+  };
+}
+
+/** What a request said, without the system prompt. */
+const said = (index: number) =>
+  model.requests
+    .at(index)
+    ?.body.messages.filter(({ role }) => role !== 'system' && role !== 'developer')
+    .map(textOf);
+
+const write = (path: string, content: string): Reply => ({ tools: [{ name: 'write_file', args: { path, content } }] });
+const ONE_PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+describe('a turn', () => {
+  it('streams, runs tools, and ends once with its metrics', async () => {
+    const chat = await openChat();
+    model.reply({ thinking: 'hm', text: ['One ', 'moment.'], ...write('a.txt', 'new') }, 'Done.');
+    await chat.say('make a file', 't1');
+
+    expect(chat.kinds().join(' ')).toBe(
+      'thinking thinking_delta delta assistant_end tool_start tool_end delta assistant_end run_metrics done',
+    );
+    expect(readFileSync(join(chat.root, 'a.txt'), 'utf8')).toBe('new');
+    expect(chat.all('tool_end')).toMatchObject([{ isError: false, diff: expect.stringContaining('+new') }]);
+    expect(chat.all('assistant_end')[1]).toMatchObject({ usage: { calls: 1 }, t: { ttft: expect.any(Number) } });
+    expect(chat.all('run_metrics')).toMatchObject([{ m: { outcome: 'done', modelCalls: 2, cacheBreaks: 0 } }]);
+    expect(await chat.ask('turnFiles', 't1')).toEqual([{ path: join(chat.root, 'a.txt'), existed: false }]);
+    expect(await chat.ask('running')).toBe(false);
+  });
+
+  it.each([
+    [{ root: '' }, {}, '先选一个项目文件夹'],
+    [{}, { resume: true }, '全自动没有打开'],
+    [{}, { requireSession: 's' }, '找不到这段会话'],
+    [{ engine: 'harness' }, {}, '缺少外壳设置'],
+  ] as const)('is refused without an event: %j %j', async (config, options, message) => {
+    const chat = await openChat(config);
+    await expect(chat.ask('prompt', 'hi', undefined, options)).rejects.toThrow(message);
+    expect(chat.events).toEqual([]);
+    expect(await chat.ask('running')).toBe(false);
+  });
+
+  it('follows new settings and still knows the conversation', async () => {
+    const chat = await openChat({ model: { provider: 'gone', model: 'gone' } });
+    const other = join(chat.root, 'other');
+    mkdirSync(other);
+    model.reply('one', 'two');
+    await chat.say('first');
+    await chat.configure({ root: other, perm: 'plan' });
+    await chat.say('second');
+
+    expect(model.requests[1].system).toContain(other);
+    expect(model.requests.map(({ tools }) => tools.includes('exit_plan_mode'))).toEqual([false, true]);
+    expect(said(1)).toEqual(['first', 'one', 'second']);
+    const context = (await chat.ask('context')) as { tools: { name: string }[] };
+    expect(context.tools.map((tool) => tool.name).sort()).toEqual(model.requests[1].tools.toSorted());
+  });
+
+  it('sends a prompt that Reruvovid got only after its first turn', async () => {
+    const chat = await openChat({ mode: 'bare' });
+    const profile = (change: object) => handlers.get('agent:setBareConfig')?.({} as never, change);
+    model.reply('one', 'two');
+    await profile({ system: '', tools: [] });
+    await chat.say('first');
+    await profile({ system: 'Be brief.' });
+    await chat.say('second');
+    expect(model.requests.map(({ system }) => system)).toEqual(['', 'Be brief.']);
+  });
+
+  it('notes an unusable picture, and saves none with the chat', async () => {
+    const chat = await openChat();
+    model.reply('seen');
+    await chat.ask('prompt', 'look', [
+      { data: ONE_PIXEL, mimeType: 'image/png' },
+      { data: 'AAAA', mimeType: 'image/png' },
+    ]);
+    expect(model.requests[0].last).toBe('look\n\n[一张空图片，已省略]');
+    expect(JSON.stringify(model.requests[0].body)).toContain(ONE_PIXEL);
+    expect(JSON.stringify(await chat.ask('transcript'))).not.toContain(ONE_PIXEL);
+  });
+
+  it('goes on in the other windows when its own is closed', async () => {
+    const chat = await openChat();
+    const second = await openChat({}, chat.sid);
+    const rest = gate();
+    model.reply({ text: ['a', rest, 'b'] });
+    const turn = chat.say('hi');
+    await chat.heard('delta');
+    chat.close();
+    rest.open();
+    await turn;
+    expect(second.kinds()).toEqual(['delta', 'assistant_end', 'run_metrics', 'done']);
+  });
+});
+
+describe('a request that goes wrong', () => {
+  it.each<[string, Reply]>([
+    ['stalls before its first word', { after: gate() }],
+    ['stalls halfway', { text: 'Half an', end: 'stall' }],
+    ['breaks', { thinking: 'hm', text: 'Half an', end: 'drop' }],
+    ['ends in the middle of a tool call', { text: 'Half an', ...write('a.txt', 'x'), end: 'cut' }],
+    ['is refused for the moment', { error: { status: 503 } }],
+  ])('is sent again when it %s, and leaves no trace', async (_, failure) => {
+    vi.stubEnv('KQ_STREAM_IDLE_MS', '700');
+    const chat = await openChat();
+    model.reply(failure, 'A whole answer', 'next');
+    await chat.say('hi');
+
+    expect(chat.shown()).toBe('A whole answer');
+    expect([chat.all('error'), chat.all('tool_start'), chat.all('reconnecting').length]).toEqual([[], [], 1]);
+    expect(chat.all('run_metrics')).toMatchObject([{ m: { outcome: 'done', retries: 1, modelCalls: 1 } }]);
+    await chat.say('more');
+    expect(said(-1)).toEqual(['hi', 'A whole answer', 'more']);
+  });
+
+  it.each<[string, Reply, number, string]>([
+    ['keeps stalling', { text: 'Half', end: 'stall' }, 7, '没有响应'],
+    ['keeps breaking', { text: 'Half', end: 'cut' }, 7, '连接断了'],
+    ['has a wrong key', { error: { status: 401 } }, 1, 'API key'],
+    ['is to wait an hour', { error: { status: 429, headers: { 'retry-after': '3600' } } }, 1, '限流'],
+  ])('ends in one error when it %s', async (_, failure, requests, message) => {
+    vi.stubEnv('KQ_STREAM_IDLE_MS', '400');
+    const chat = await openChat();
+    model.reply(...Array(requests).fill(failure), 'Back again');
+    await chat.say('hi');
+
+    expect(chat.kinds().slice(-3)).toEqual(['error', 'run_metrics', 'done']);
+    expect(chat.all('error')).toMatchObject([{ message: expect.stringContaining(message) }]);
+    expect(model.requests).toHaveLength(requests);
+    if (failure.end === 'stall') await vi.waitUntil(() => model.requests.every((request) => request.aborted));
+    await chat.say('again');
+    expect(chat.shown()).toMatch(/^(Half)?Back again$/);
+  });
+
+  it('is not sent again with the guard off', async () => {
+    vi.stubEnv('KQ_STREAM_GUARD', 'off');
+    const chat = await openChat();
+    model.reply({ error: { status: 503 } });
+    await chat.say('hi');
+    expect([model.requests.length, chat.kinds()]).toEqual([1, ['error', 'run_metrics', 'done']]);
+  });
+
+  it.each([
+    ['cut off', 'write_file', '{"path": "a.txt", "content": "hal'],
+    ['no JSON', 'write_file', 'path=a.txt'],
+    ['incomplete', 'write_file', '{"path": "a.txt"}'],
+    ['for no tool', 'constructor', '{}'],
+  ])('runs nothing and tells the model when tool arguments are %s', async (_, name, args) => {
+    const chat = await openChat();
+    model.reply({ tools: [{ name, args }] }, 'Sorry.');
+    await chat.say('write');
+    expect(existsSync(join(chat.root, 'a.txt'))).toBe(false);
+    expect(chat.all('tool_end')).toMatchObject([{ isError: true }]);
+    expect(model.requests[1].last).toContain(name);
+    expect(chat.all('run_metrics')).toMatchObject([{ m: { outcome: 'done', toolErrors: 1 } }]);
+  });
+
+  it('reminds the model once of an empty reply', async () => {
+    const chat = await openChat();
+    model.reply('', '');
+    await chat.say('hi');
+    expect(model.requests.map(({ last }) => last)).toEqual(['hi', expect.stringContaining('系统提醒')]);
+    expect(chat.all('run_metrics')).toMatchObject([{ m: { outcome: 'empty' } }]);
+  });
+});
+
+describe('a full context', () => {
+  it('is summed up after an overflow, and what was said meanwhile is not lost', async () => {
+    const chat = await openChat();
+    const summary = gate();
+    model.reply('old answer', { overflow: true }, { after: summary, text: 'THE GIST' }, 'new answer');
+    await chat.say('old question');
+    chat.events.length = 0;
+    const turn = chat.say('new question');
+    await chat.heard('tool_start');
+    expect(await chat.steer('s1', 'in English')).toBe(true);
+    summary.open();
+    await turn;
+
+    expect(model.requests[2].last).toContain('[User]: old question');
+    expect(said(3)).toEqual([expect.stringMatching(/THE GIST[\s\S]*new question$/), 'in English']);
+    expect(model.requests[3].tools).toEqual(model.requests[0].tools);
+    expect(chat.all('tool_end')).toMatchObject([{ name: 'compact_context', detail: expect.stringContaining('→') }]);
+    expect([chat.shown(), chat.all('error'), chat.all('done').length]).toEqual(['new answer', [], 1]);
+  });
+
+  it('is an error when it overflows again', async () => {
+    const chat = await openChat();
+    model.reply('old answer', { overflow: true }, 'THE GIST', { overflow: true });
+    await chat.say('old question');
+    chat.events.length = 0;
+    await chat.say('new question');
+    expect(chat.kinds()).toEqual(['tool_start', 'tool_end', 'error', 'run_metrics', 'done']);
+    expect(chat.all('error')).toMatchObject([{ kind: 'overflow' }]);
+  });
+
+  it('loses nothing when the summary fails or is stopped', async () => {
+    const chat = await openChat({ ctxCap: 50_000 });
+    model.reply({ text: 'old answer', usage: { input: 45_000 } }, { after: gate() }, { error: { status: 400 } }, 'ok');
+    await chat.say('old question');
+    const stopped = chat.say('second');
+    await model.request(1);
+    await chat.ask('abort');
+    await stopped;
+    await chat.say('third');
+    expect(chat.all('tool_end')).toMatchObject([{ isError: true }, { isError: true }]);
+    expect(said(-1)).toEqual(['old question', 'old answer', 'second', 'third']);
+  });
+});
+
+describe('one turn at a time', () => {
+  it('refuses a second prompt that comes during the set-up, before it can change anything', async () => {
+    const chat = await openChat();
+    const second = await openChat({ root: chat.root }, chat.sid);
+    const tools = gate();
+    setUp.waitsFor = tools;
+    model.reply(write('a.txt', 'x'), 'ok');
+    const turn = chat.say('first', 't1');
+    await expect(second.say('second', 't2')).rejects.toThrow('上一条还在进行中');
+    await expect(second.ask('switchEngine', 'flash')).rejects.toThrow('上一条还在进行中');
+    tools.open();
+    await turn;
+    expect([second.events, chat.all('done').length]).toEqual([[], 1]);
+    expect(await chat.ask('turnFiles', 't1')).toHaveLength(1);
+  });
+
+  it('stops during the set-up, at once and for good', async () => {
+    const chat = await openChat();
+    const tools = gate();
+    setUp.waitsFor = tools;
+    const turn = chat.say('first');
+    await sleep(20);
+    await chat.ask('abort');
+    await turn;
+    tools.open();
+    await sleep(100);
+    expect([chat.kinds(), model.requests]).toEqual([['done'], []]);
+    model.reply('ok');
+    await chat.say('second');
+    expect(said(0)).toEqual(['first', 'second']);
+  });
+
+  it('stops a stream, hangs up, and drops what was queued', async () => {
+    const chat = await openChat();
+    model.reply({ text: 'Half', end: 'stall' }, 'ok');
+    const turn = chat.say('first');
+    await chat.heard('delta');
+    await chat.steer('s1', 'never sent');
+    await chat.ask('abort');
+    await turn;
+    expect(chat.kinds()).toEqual(['delta', 'assistant_end', 'run_metrics', 'done']);
+    await vi.waitUntil(() => model.requests[0].aborted);
+    await chat.say('second');
+    expect(said(1)).toEqual(['first', 'second']);
+  });
+
+  it('lets nothing of a turn that was reset into the next', async () => {
+    const chat = await openChat();
+    model.reply({ text: 'old', end: 'stall' }, { text: ['n', 'e', 'w'], pace: 20 });
+    const old = chat.say('first');
+    await chat.heard('delta');
+    await Promise.all([old, chat.ask('reset'), chat.say('second')]);
+    expect(chat.kinds()).toEqual(['delta', 'done', 'delta', 'assistant_end', 'run_metrics', 'done']);
+    expect(said(1)).toEqual(['second']);
+  });
+});
+
+describe('an interjection', () => {
+  it('enters after the tools, a follow-up after the answer, and a withdrawn one never', async () => {
+    const chat = await openChat();
+    expect(await chat.steer('idle', 'too early')).toBe(false);
+    const reply = gate();
+    model.reply({ after: reply, ...write('a.txt', 'x') }, write('b.txt', 'y'), 'both', 'followed');
+    const turn = chat.say('first', 't1');
+    await model.request(0);
+    await chat.steer('later', 'afterwards', 'followUp');
+    await chat.steer('gone', 'withdrawn');
+    expect(await chat.ask('unqueue', 'gone')).toBe(true);
+    await chat.steer('gone too', 'withdrawn', 'followUp');
+    expect(await chat.ask('unqueue', 'gone too')).toBe(true);
+    await chat.steer('now', 'also b');
+    reply.open();
+    await turn;
+
+    expect(model.requests.map(({ last }) => last)).toEqual(['first', 'also b', expect.any(String), 'afterwards']);
+    expect(said(-1)).not.toContain('withdrawn');
+    expect(chat.all('injected').map(({ id }) => id)).toEqual(['now', 'later']);
+    expect(await chat.ask('turnFiles', 'now')).toMatchObject([{ path: join(chat.root, 'b.txt') }]);
+    expect([await chat.ask('unqueue', 'now'), chat.all('done').length]).toEqual([false, 1]);
+  });
+
+  it('is taken up in place of a re-send', async () => {
+    const chat = await openChat();
+    model.reply({ error: { status: 429, headers: { 'retry-after': '120' } } }, 'ok');
+    const turn = chat.say('first');
+    await chat.heard('reconnecting');
+    await chat.steer('s1', 'second');
+    await turn;
+    expect(said(1)).toEqual(['first', 'second']);
+    expect(chat.all('run_metrics')).toMatchObject([{ m: { outcome: 'done', redirects: 1, modelCalls: 1 } }]);
+  });
+});
+
+describe('a saved history', () => {
+  it('goes on under the current system prompt, also when it was saved in mid-turn or is damaged', async () => {
+    const before = await openChat();
+    model.reply(write('a.txt', 'x'), 'written', 'I remember');
+    await before.say('first');
+    const saved = JSON.parse(JSON.stringify(await before.ask('transcript')));
+
+    const chat = await openChat();
+    expect(await chat.ask('transcript')).toBeNull();
+    await chat.ask('load', [...saved, null, { role: 'user' }, saved[1], saved[2]]);
+    await chat.say('second');
+    const [first, call, result, answer] = [...(said(1) ?? []), 'written'];
+    expect(said(2)).toEqual([first, call, result, answer, first, call, expect.any(String), 'second']);
+    expect(model.requests[2].system).toContain(chat.root);
+    expect(model.requests[2].system).not.toContain(before.root);
+  });
+
+  it('replaces a live one only to rewind it, and never while it is being answered', async () => {
+    const chat = await openChat();
+    const reply = gate();
+    model.reply('one', { after: reply, text: 'two' }, 'three', 'four');
+    await chat.say('first');
+    const early = await chat.ask('transcript');
+    const turn = chat.say('second');
+    await model.request(1);
+    await chat.ask('load', early, true);
+    reply.open();
+    await turn;
+    await chat.ask('load', early);
+    await chat.say('third');
+    expect(said(2)).toEqual(['first', 'one', 'second', 'two', 'third']);
+    await chat.ask('load', early, true);
+    await chat.say('fourth');
+    expect(said(3)).toEqual(['first', 'one', 'fourth']);
+    expect(model.requests[3].tools).toEqual(model.requests[0].tools);
+  });
+});
+
+it('logs every turn, but no word of it and no key', async () => {
+  const chat = await openChat();
+  writeFileSync(join(chat.root, 'private.txt'), 'private content');
+  const refusal = `Incorrect API key: ${model.env.KQ_MOCK_AI_KEY}, or sk-abcdefgh12345678`;
+  model.reply(
+    {
+      thinking: 'private thought',
+      text: 'private reply',
+      tools: [{ name: 'read_file', args: { path: 'private.txt' } }],
+    },
+    { error: { status: 401, message: refusal } },
+  );
+  await chat.say('private question');
+
+  const log = readFileSync(join(data, 'logs', 'agent.log'), 'utf8');
+  const words = log.split('\n').flatMap((line) => (line.split(' ')[1] === chat.sid ? line.split(' ')[2] : []));
+  expect(words.join(' ')).toMatch(/^turn-start reply-end .*reply-end turn-end run-metrics$/);
+  expect(log).not.toMatch(/private|made-up-key|abcdefgh/);
+});

@@ -1,0 +1,95 @@
+import { statSync } from 'node:fs';
+import { describeContext } from '@lumivane/ai/plan';
+import { withoutImages } from '@lumivane/ai/turn';
+import type { ContextBreakdown, Engine, SessionConfig, TranscriptEntry } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import { allowProjectRoot } from '../../project-files/index.ts';
+import { forgetTrust } from '../approvals/index.ts';
+import { checkpoints } from '../checkpoints/index.ts';
+import { configs, isVibe, permGuard } from '../config/index.ts';
+import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
+import { forgetTools } from '../tools/index.ts';
+import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/index.ts';
+
+const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine };
+
+/** What else keeps something about a conversation that must go when it is deleted or cleared. */
+const resets: ((sid: string) => void)[] = [forgetTools, forgetTrust, (sid) => permGuard.forget(sid)];
+
+const engineNameOf = (sid: string): Engine => configs.get(sid)?.engine ?? 'flash';
+const engineOf = (sid: string) => engines[engineNameOf(sid)];
+
+/** A chat file may come from a device that has more engines than this one. */
+function requireEngine(name: Engine): ConversationEngine {
+  const engine = engines[name];
+  if (!engine) throw new Error(tx('这里没有 {name} 内核', { name: name === 'pro' ? 'Dudor' : 'Corvash' }));
+  return engine;
+}
+
+export function prompt(turn: Turn, request: Prompt): Promise<void> {
+  const { sid } = turn;
+  const { requireSession, resume } = request.options;
+  const name = engineNameOf(sid);
+  const hub = name === 'harness' ? configs.get(sid)?.harness : undefined;
+  if (requireSession && hub?.session !== requireSession) throw new Error(tx('找不到这段会话'));
+  if (resume) throw new Error(tx('全自动没有打开，不能接着跑'));
+  if (name === 'harness' && !hub) throw new Error(tx('Corvash 的对话缺少外壳设置'));
+  checkpoints.begin(sid, request.options.turn);
+  return requireEngine(name).prompt(turn, request);
+}
+
+export const steer = async (sid: string, interjection: Interjection): Promise<boolean> =>
+  (await engineOf(sid)?.steer(sid, interjection)) ?? false;
+
+export const unqueue = (sid: string, id: string): boolean => engineOf(sid)?.unqueue(sid, id) ?? false;
+
+/** The settings as far as a bot's delegation allows them. */
+function withinDelegation(config: SessionConfig): SessionConfig {
+  const { botEditOnly, botReadOnly, engine, harness } = config;
+  if (engine === 'harness' && botEditOnly)
+    throw new Error('Restricted file edits without Git require a Lumivane engine');
+  if (engine === 'harness' && botReadOnly && harness?.shell !== 'codex')
+    throw new Error('This shell has no verified read-only sandbox; choose Codex or a Lumivane engine');
+  if (!botEditOnly && !botReadOnly) return config;
+  return { ...config, auto: false, ultra: false, tiered: false, ...(botReadOnly && { perm: 'plan' }) };
+}
+
+/** A live session takes the new settings up with its next turn; the permission level holds from the next call on. */
+export function configure(sid: string, config: SessionConfig): void {
+  const needsFolder = isVibe(sid) && config.engine === 'harness';
+  if (needsFolder && !statSync(config.root ?? '', { throwIfNoEntry: false })?.isDirectory())
+    throw new Error(tx('先选一个项目文件夹'));
+  configs.set(sid, withinDelegation(config));
+  if (isVibe(sid) && config.root) allowProjectRoot(config.root);
+}
+
+/** Moves the history; the engine itself changes with the page's next configuration. */
+export function switchEngine(sid: string, name: 'flash' | 'pro'): void {
+  if (engineNameOf(sid) === 'harness') throw new Error(tx('Corvash 的对话不能换内核'));
+  const to = requireEngine(name);
+  const from = engines[name === 'pro' ? 'flash' : 'pro'];
+  if (!from) return;
+  const history = withoutImages(from.history(sid) ?? []).filter((message) => message.role !== 'system');
+  from.forget(sid);
+  to.forget(sid);
+  to.seed(sid, history);
+}
+
+export function load(sid: string, messages: TranscriptEntry[], replace = false): void {
+  (replace ? replaceHistory : restoreSavedTranscript)(sid, messages);
+}
+
+export function transcript(sid: string): TranscriptEntry[] | null {
+  const history = builtInEngine.history(sid);
+  return history ? withoutImages(history) : null;
+}
+
+export const context = async (sid: string, window: AppWindow): Promise<ContextBreakdown> =>
+  engineOf(sid)?.context(sid, window) ?? describeContext({ messages: [], tools: [], live: false });
+
+/** The configuration and the to-do list stay. */
+export function reset(sid: string): void {
+  for (const engine of Object.values(engines)) engine.forget(sid);
+  for (const forget of resets) forget(sid);
+}

@@ -1,0 +1,17 @@
+import type { ConversationEngine } from '../turns/index.ts';
+import { contextOf } from './context.ts';
+import { prompt, steer } from './prompt.ts';
+import { forgetSession, historyOf, restoreSavedTranscript, sessionOf } from './sessions.ts';
+
+export { replaceHistory, restoreSavedTranscript } from './sessions.ts';
+
+/** Revazez and Reruvovid: the application's own loop. */
+export const builtInEngine: ConversationEngine = {
+  prompt,
+  steer,
+  unqueue: (sid, id) => sessionOf(sid)?.loop.unqueue(id) ?? false,
+  context: contextOf,
+  history: historyOf,
+  seed: restoreSavedTranscript,
+  forget: forgetSession,
+};

@@ -1,0 +1,109 @@
+import { once } from 'node:events';
+import { textOf, type UserMessage, userMessage } from '@lumivane/ai/messages';
+import { runMetrics } from '@lumivane/ai/metrics';
+import type { Loop, LoopSetup } from '@lumivane/ai/turn';
+import { tx } from '@lumivane/core/i18n';
+import { repairHistory, safeImage } from '../../images/index.ts';
+import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
+import { watchProject } from '../../project-files/index.ts';
+import { configs, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
+import { alog } from '../log/index.ts';
+import { systemFor } from '../prompts/index.ts';
+import { makeTools } from '../tools/index.ts';
+import { type Interjection, type Prompt, type Turn, turnOf } from '../turns/index.ts';
+import { getSession, historyOf, replaceHistory, sessionOf } from './sessions.ts';
+
+/** Each begins with a turn; what it returns is called when the turn is over. */
+const whileRunning: ((turn: Turn) => (() => void) | undefined)[] = [
+  ({ sid, window }) => {
+    const root = isVibe(sid) && configs.get(sid)?.root;
+    return root ? watchProject(window, sid, root) : undefined;
+  },
+];
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** All that a turn has to wait for. It touches no session, so that a stopped turn can simply leave it behind. */
+async function prepare({ sid, window }: Turn, { text, images, options }: Prompt) {
+  const config = configs.get(sid);
+  if (!config || (isVibe(sid) && !config.root)) throw new Error(tx('先选一个项目文件夹'));
+  const model = await modelFor(config.model, 'agent');
+  if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  const tools = await makeTools(window, sid);
+  const setup: LoopSetup = {
+    model,
+    thinkingLevel: effortFor('agent', model, config.effort),
+    tools,
+    systemPrompt: await systemFor(sid, config),
+  };
+
+  const repaired = await repairHistory(historyOf(sid) ?? []);
+  if (repaired > 0) alog(sid, 'images-repaired', repaired);
+  const checked = await Promise.all(images.map(safeImage));
+  const words = [text, textOf({ content: checked })].filter(Boolean).join('\n\n');
+  const usable = checked.filter((block) => block.type === 'image');
+  return { setup, message: userMessage(words, usable, { turn: options.turn }) };
+}
+
+function sendMetrics(turn: Turn, loop: Loop, since: number): void {
+  try {
+    const m = runMetrics(loop.agent.state.messages, { since, endedAt: Date.now() });
+    const details = [`calls=${m.modelCalls}`, `ms=${m.totalMs}`, `retries=${m.retries}`, `subs=${m.subs?.n ?? 0}`];
+    alog(turn.sid, 'run-metrics', ...details);
+    turn.emit({ type: 'run_metrics', m });
+  } catch (error) {
+    alog(turn.sid, 'run-metrics-failed', messageOf(error).slice(0, 200));
+  }
+}
+
+async function run(turn: Turn, loop: Loop, message: UserMessage): Promise<void> {
+  using running = new DisposableStack();
+  try {
+    for (const begin of whileRunning) running.defer(begin(turn) ?? (() => {}));
+    turn.signal.addEventListener('abort', loop.stop);
+    await loop.run(message);
+    sendMetrics(turn, loop, message.timestamp);
+  } catch (error) {
+    alog(turn.sid, 'turn-threw', messageOf(error).slice(0, 400));
+    turn.emit(aiErrorEvent(messageOf(error), kernelName(turn.sid)));
+  }
+}
+
+export async function prompt(turn: Turn, request: Prompt): Promise<void> {
+  const { sid, signal } = turn;
+  winOf.set(sid, turn.window);
+  const stopped = once(signal, 'abort').then(() => undefined);
+  const prepared = signal.aborted
+    ? undefined
+    : await Promise.race([prepare(turn, request), stopped]).catch((error) => {
+        alog(sid, 'session-failed', messageOf(error).slice(0, 400));
+        throw error;
+      });
+  if (!prepared || signal.aborted) {
+    // The page goes on showing the question, so the model is to know of it too.
+    const question = userMessage(request.text, [], { turn: request.options.turn });
+    if (turnOf(sid) === turn && request.text) replaceHistory(sid, [...(historyOf(sid) ?? []), question]);
+    return;
+  }
+
+  const { setup, message } = prepared;
+  const { loop } = getSession(turn, setup);
+  // An automatic message holds the output of commands, which the review must not take for the user's wish.
+  if (!request.options.auto) permGuard.user(sid, request.text);
+  alog(
+    sid,
+    'turn-start',
+    `${setup.model.provider}/${setup.model.id}`,
+    `${isVibe(sid) ? '' : 'reading '}mode=${configs.get(sid)?.mode ?? 'full'}`,
+    `tools=${setup.tools.length}`,
+    `setup=${Date.now() - turn.arrivedAt}ms`,
+  );
+  await run(turn, loop, message);
+}
+
+export async function steer(sid: string, { id, text, images, mode }: Interjection): Promise<boolean> {
+  const usable = (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image');
+  const taken = sessionOf(sid)?.loop.steer(id, userMessage(text, usable, { turn: id }), mode) ?? false;
+  alog(sid, 'steer', mode, taken ? 'queued' : 'idle');
+  return taken;
+}

@@ -1,0 +1,90 @@
+import type { Message } from '@lumivane/ai/messages';
+import { createLoop, type Loop, type LoopOptions, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
+import type { AgentEvent } from '@lumivane/core/channels';
+import { isPackaged } from '@lumivane/runtime';
+import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
+import { checkpoints } from '../checkpoints/index.ts';
+import { configs, kernelName } from '../config/index.ts';
+import { alog } from '../log/index.ts';
+import { compacts, todosOf } from '../tools/index.ts';
+import type { Turn } from '../turns/index.ts';
+
+/** A conversation's agent. It outlives its windows, until the conversation is reset or changes its engine. */
+export interface Session {
+  loop: Loop;
+  /** The turn that it runs, or ran last. */
+  turn: Turn;
+}
+
+const sessions = new Map<string, Session>();
+/** Saved histories that wait for their conversation's first turn. */
+const restored = new Map<string, Message[]>();
+
+export const sessionOf = (sid: string): Session | undefined => sessions.get(sid);
+
+export const historyOf = (sid: string): Message[] | undefined =>
+  sessions.get(sid)?.loop.agent.state.messages ?? restored.get(sid);
+
+function guardSetting(): LoopOptions['guard'] {
+  if (process.env.KQ_STREAM_GUARD === 'off') return 'off';
+  const ms = Number(process.env.KQ_STREAM_IDLE_MS);
+  return ms > 0 && !isPackaged() ? { firstMs: ms, quietMs: ms, deepMs: ms, backoffMs: ms / 100 } : undefined;
+}
+
+function createSession(turn: Turn, setup: LoopSetup): Session {
+  const { sid } = turn;
+  function emit(event: AgentEvent): void {
+    session.turn.emit(event);
+    // An interjection is a point to rewind to, like any other message of the user.
+    if (event.type === 'injected') checkpoints.begin(sid, event.id);
+  }
+  const loop: Loop = createLoop(setup, {
+    sid,
+    stream: async (...request) => (await aiModels()).streamSimple(...request),
+    guard: guardSetting(),
+    compaction: {
+      enabled: () => compacts(sid, loop.agent.state.tools),
+      cap: () => configs.get(sid)?.ctxCap,
+      todos: () => todosOf(sid),
+    },
+    emit,
+    errorEvent: (raw) => aiErrorEvent(raw, kernelName(sid)),
+    isSubscription,
+    log: (...parts) => alog(sid, ...parts),
+  });
+  const session = { loop, turn };
+  loop.load(restored.get(sid) ?? []);
+  restored.delete(sid);
+  sessions.set(sid, session);
+  return session;
+}
+
+/** The conversation's session, made or refreshed for this turn. */
+export function getSession(turn: Turn, setup: LoopSetup): Session {
+  const session = sessions.get(turn.sid);
+  if (!session) return createSession(turn, setup);
+  session.turn = turn;
+  session.loop.refresh(setup);
+  return session;
+}
+
+/** Keeps a saved history for the next session. One that lives already is newer than any file, and stays as it is. */
+export function restoreSavedTranscript(sid: string, saved: readonly unknown[]): void {
+  if (sessions.has(sid)) return;
+  const messages = restoredMessages(saved);
+  if (messages.length > 0) restored.set(sid, messages);
+  else restored.delete(sid);
+}
+
+/** Makes these messages the conversation, live or not, unless it is being answered. */
+export function replaceHistory(sid: string, messages: readonly unknown[]): void {
+  const loop = sessions.get(sid)?.loop;
+  if (!loop) restoreSavedTranscript(sid, messages);
+  else if (!loop.agent.state.isStreaming) loop.load(restoredMessages(messages));
+}
+
+export function forgetSession(sid: string): void {
+  sessions.get(sid)?.loop.dispose();
+  sessions.delete(sid);
+  restored.delete(sid);
+}

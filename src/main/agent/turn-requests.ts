@@ -1,0 +1,47 @@
+import { handle } from '../channels/index.ts';
+import { beginTurn, refuseWhileBusy, turnOf } from './turns/index.ts';
+
+let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
+/** One promise for all requests, so that they take effect in the order in which they came. */
+const conversations = () => (loading ??= import('./conversations/index.ts'));
+
+export function registerTurnRequests(): void {
+  handle('agent:prompt', async ({ window }, sid, text, images, options) => {
+    if (!window) throw new Error('A turn needs a window');
+    const turn = beginTurn(sid, window);
+    try {
+      await (await conversations()).prompt(turn, { text, images: images ?? [], options: options ?? {} });
+      turn.finish();
+    } finally {
+      turn.withdraw();
+    }
+  });
+  handle('agent:running', (_, sid) => turnOf(sid) !== undefined);
+  handle('agent:abort', (_, sid) => turnOf(sid)?.stop());
+  handle('agent:steer', async (_, sid, id, text, images, mode) =>
+    (await conversations()).steer(sid, {
+      id,
+      text,
+      images: images ?? [],
+      mode: mode === 'followUp' ? mode : 'steer',
+    }),
+  );
+  handle('agent:unqueue', async (_, sid, id) => (await conversations()).unqueue(sid, id));
+  handle('agent:configure', async (_, sid, config) => (await conversations()).configure(sid, config));
+  handle('agent:switchEngine', async (_, sid, engine) => {
+    refuseWhileBusy(sid);
+    (await conversations()).switchEngine(sid, engine);
+  });
+  handle('agent:load', async (_, sid, messages, replace) => (await conversations()).load(sid, messages, replace));
+  handle('agent:transcript', async (_, sid) => (await conversations()).transcript(sid));
+  handle('agent:context', async ({ window }, sid) => {
+    if (!window) throw new Error('A context needs a window');
+    return (await conversations()).context(sid, window);
+  });
+  handle('agent:reset', async (_, sid) => {
+    // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.
+    turnOf(sid)?.stop();
+    turnOf(sid)?.finish();
+    (await conversations()).reset(sid);
+  });
+}

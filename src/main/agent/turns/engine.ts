@@ -1,0 +1,30 @@
+import type { Message } from '@lumivane/ai/messages';
+import type { ContextBreakdown, PromptImage, PromptOptions, SteerMode } from '@lumivane/core/channels';
+import type { AppWindow } from '@lumivane/runtime';
+import type { Turn } from './turn.ts';
+
+export interface Prompt {
+  text: string;
+  images: PromptImage[];
+  options: PromptOptions;
+}
+
+export interface Interjection {
+  id: string;
+  text: string;
+  images: PromptImage[];
+  mode: SteerMode;
+}
+
+/** What can run a conversation's turns. */
+export interface ConversationEngine {
+  /** Rejects only when the turn cannot start, and has then sent no event. The caller sends `done`. */
+  prompt(turn: Turn, prompt: Prompt): Promise<void>;
+  steer(sid: string, interjection: Interjection): Promise<boolean>;
+  unqueue(sid: string, id: string): boolean;
+  context(sid: string, window: AppWindow): Promise<ContextBreakdown>;
+  history(sid: string): Message[] | undefined;
+  /** Gives a conversation that has no session here the history to go on from. */
+  seed(sid: string, messages: Message[]): void;
+  forget(sid: string): void;
+}
