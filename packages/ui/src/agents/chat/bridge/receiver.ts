@@ -2,7 +2,7 @@ import type { AgentEvent, Approval, Decision, ToolReply } from '@lumivane/core/c
 import { mt } from '@lumivane/core/i18n';
 import { cleanErrorText, onFilesChanged } from '../../../frame/app/index.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from '../cards/approvals.ts';
-import { applyAgentEvent, isPiece } from '../events/apply.ts';
+import { applyAgentEvent, belongsToTurn, isPiece } from '../events/apply.ts';
 import { followDeletion } from '../files/delete.ts';
 import { loadChat } from '../files/load.ts';
 import { followChatFiles, followLibrary } from '../files/outside-changes.ts';
@@ -28,18 +28,20 @@ function release(key: string, events: AgentEvent[]): void {
   const finished = events.findLastIndex(({ type }) => type === 'assistant_end' || type === 'done');
   const { running } = sessionOf(key);
   for (const [index, event] of events.entries()) {
-    const isKnown = running ? isPiece(event) && index < finished : event.type !== 'bg_done' && event.type !== 'perm';
+    const isKnown = running ? isPiece(event) && index < finished : belongsToTurn(event);
     if (!isKnown) applyAgentEvent(key, event);
   }
 }
 
 /** An event never makes a session out of nothing: saved, that fragment would replace the whole conversation. */
 function receiveEvent(key: string, event: AgentEvent): void {
-  const held = heldEvents.get(key);
-  if (held) return void held.push(event);
-  if (sessionOf(key).loaded) return applyAgentEvent(key, event);
-  if (event.type === 'done' && unreadable.delete(key)) return;
-  if (deletedKeys.has(key) || unreadable.has(key)) return;
+  if (heldEvents.has(key)) heldEvents.get(key)!.push(event);
+  else if (sessionOf(key).loaded) applyAgentEvent(key, event);
+  else if (!deletedKeys.has(key) && !unreadable.has(key)) loadForEvent(key, event);
+  if (event.type === 'done') unreadable.delete(key);
+}
+
+function loadForEvent(key: string, event: AgentEvent): void {
   const events = [event];
   heldEvents.set(key, events);
   loadChat(key).then(

@@ -34,9 +34,9 @@ export function wireAgentBridge({ agent }: Platform): undefined {
     for (const call of backlog.splice(0)) call(receiver);
   }
   function deliver(call: (receiver: Receiver) => void): void {
-    if (receiver) return call(receiver);
     void load();
-    backlog!.push(call);
+    if (receiver) call(receiver);
+    else backlog!.push(call);
   }
 
   const stopWaiting = useChatStore.subscribe(() => void load());

@@ -16,10 +16,13 @@ const batches = new Map<string, { piece?: Piece; timer: ReturnType<typeof setTim
 
 export const isPiece = (event: AgentEvent): event is Piece => event.type === 'delta' || event.type === 'thinking_delta';
 
+const kindOf = ({ type }: AgentEvent) =>
+  (answerKinds[type] ?? progressKinds[type] ?? addedKinds[type]) as EventKind | undefined;
+
+export const belongsToTurn = (event: AgentEvent): boolean => 'inTurn' in (kindOf(event) ?? {});
+
 function reduce(key: string, event: AgentEvent): void {
-  const kind = (answerKinds[event.type] ?? progressKinds[event.type] ?? addedKinds[event.type]) as
-    | EventKind
-    | undefined;
+  const kind = kindOf(event);
   if (!kind || !sessionOf(key).loaded) return;
   const turn = 'inTurn' in kind ? (liveTurn(key) ?? joinTurn(key)) : undefined;
   const session = sessionOf(key);
@@ -57,7 +60,9 @@ function takePiece(key: string, piece: Piece): void {
 
 /** The one reducer for the events of every engine. Events of a conversation that is not loaded are ignored. */
 export function applyAgentEvent(key: string, event: AgentEvent): void {
-  if (isPiece(event)) return takePiece(key, event);
-  flushPieces(key);
-  reduce(key, event);
+  if (isPiece(event)) takePiece(key, event);
+  else {
+    flushPieces(key);
+    reduce(key, event);
+  }
 }

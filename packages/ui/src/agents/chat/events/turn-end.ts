@@ -5,7 +5,7 @@ import { saveChat } from '../files/save.ts';
 import { generateTitle } from '../files/title.ts';
 import { publishChat } from '../mirror/publish.ts';
 import { runHooks, turnEndHooks } from '../model/hooks.ts';
-import { finishAnswer, isEmptyAnswer, lastQuestionId } from '../model/messages.ts';
+import { finishAnswer, isEmptyAnswer, lastQuestionId, openAnswer } from '../model/messages.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { beginTurn, liveTurn, type Turn, turns } from '../model/turns.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
@@ -13,8 +13,9 @@ import { returnQueueToComposer } from '../sending/outgoing.ts';
 
 /** Takes over a turn that this page did not send: the page was reloaded, or the sending window was closed. */
 export function joinTurn(key: string): Turn {
-  const turn = beginTurn(key, lastQuestionId(sessionOf(key).messages));
-  if (!sessionOf(key).running) patchSession(key, { running: true });
+  const { messages, running } = sessionOf(key);
+  const turn = beginTurn(key, lastQuestionId(messages));
+  if (!running) patchSession(key, { running: true, messages: [...messages, openAnswer()] });
   return turn;
 }
 

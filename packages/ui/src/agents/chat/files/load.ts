@@ -6,32 +6,16 @@ import { loadHooks, runHooks } from '../model/hooks.ts';
 import { lastQuestionId } from '../model/messages.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
-import type { ApprovalCard, ChatMessage } from '../model/types.ts';
+import type { ChatMessage } from '../model/types.ts';
 import { returnQueueToComposer } from '../sending/outgoing.ts';
 import { restoreHistory } from './history.ts';
 import { readChatFile } from './read.ts';
-import { recoverAnswers, settleAnswer } from './recover.ts';
+import { recoverAnswers, settleMessages, withoutStaleCards } from './recover.ts';
 import { deletedKeys, saveChat } from './save.ts';
 
 export class MissingChat extends Error {}
 
 const loads = new Map<string, Promise<void>>();
-
-/**
- * A saved card that waits says nothing of now. Within a running turn it goes, since the main process sends those again
- * that still wait; otherwise it ended with its turn.
- */
-function withoutStaleCards(messages: ChatMessage[], running: boolean): ChatMessage[] {
-  const settle = (card: ApprovalCard): ApprovalCard[] => {
-    if (card.status !== 'wait') return [card];
-    return running ? [] : [{ ...card, status: 'deny', stopped: true }];
-  };
-  return messages.map((message) =>
-    message.approvals?.some(({ status }) => status === 'wait')
-      ? { ...message, approvals: message.approvals.flatMap(settle) }
-      : message,
-  );
-}
 
 /** What became of a turn that had not ended when the file was saved. */
 async function catchUp(key: string, saved: ChatMessage[], stored: readonly Message[]) {
@@ -39,11 +23,11 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
   const running = await agent.running(key);
   const live = (await agent.transcript(key)) as Message[] | null;
   const from = lastQuestionId(saved);
-  const isNewer = live !== null && live.length > stored.length;
-  const messages = withoutStaleCards(isNewer && from ? recoverAnswers(saved, live, from) : saved, running);
-  if (running) return { messages, running, isNewer };
-  const answer = settleAnswer(messages.at(-1)!, isNewer ? live.at(-1) : undefined);
-  return { messages: messages.with(-1, answer), running, isNewer };
+  const [last, lastSaved] = [live?.at(-1), stored.at(-1)];
+  const isNewer = live !== null && (last?.timestamp !== lastSaved?.timestamp || last?.role !== lastSaved?.role);
+  const messages = isNewer && from ? recoverAnswers(saved, live, from) : saved;
+  if (running) return { messages: withoutStaleCards(messages, true), running, isNewer };
+  return { messages: settleMessages(messages, isNewer ? last : undefined), running, isNewer };
 }
 
 async function readIntoStore(key: string): Promise<void> {
@@ -53,7 +37,7 @@ async function readIntoStore(key: string): Promise<void> {
   const { fields, transcript } = stored;
   const { messages, running, isNewer } = fields.messages.at(-1)?.unfinished
     ? await catchUp(key, fields.messages, transcript ?? [])
-    : { messages: withoutStaleCards(fields.messages, false), running: false, isNewer: false };
+    : { messages: settleMessages(fields.messages), running: false, isNewer: false };
   if (useAppStore.getState().vault !== vault) throw new MissingChat(tx('找不到这段会话'));
   if (sessionOf(key).loaded) return;
 

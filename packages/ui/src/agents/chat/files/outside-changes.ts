@@ -7,6 +7,7 @@ import { turns } from '../model/turns.ts';
 import { dropChat, forgetChat } from './delete.ts';
 import { restoreHistory } from './history.ts';
 import { readChatFile } from './read.ts';
+import { settleMessages } from './recover.ts';
 import { damagedKeys, saveInFlight } from './save.ts';
 
 const isAtRest = (key: string): boolean => {
@@ -24,7 +25,9 @@ async function reread(key: string): Promise<void> {
   if (!stored) return before.created ? dropChat(key) : undefined;
   if (stored.fields.updated === before.updated) return;
   restoreHistory(key, stored.transcript ?? [], true);
-  withoutPublishing(() => patchSession(key, stored.fields));
+  withoutPublishing(() =>
+    patchSession(key, { ...stored.fields, messages: settleMessages(stored.fields.messages), queued: [] }),
+  );
 }
 
 /** Follows open conversations whose files another computer changed; the next save would undo that otherwise. */

@@ -3,7 +3,7 @@ import { blocksOf, isUserTurn, type Message, textOf } from '@lumivane/ai/message
 import { tx } from '@lumivane/core/i18n';
 import { startedCall } from '../events/tool-calls.ts';
 import { closeAnswer, isEmptyAnswer } from '../model/messages.ts';
-import type { ChatMessage, ToolCall } from '../model/types.ts';
+import type { ApprovalCard, ChatMessage, ToolCall } from '../model/types.ts';
 
 const SHOWN_OUTPUT = 20_000;
 
@@ -61,12 +61,34 @@ export function recoverAnswers(messages: ChatMessage[], transcript: readonly Mes
   return [...messages.slice(0, index), ...recovered];
 }
 
-/** Ends an answer whose turn is over although no window saw it end. `last` is the history's last entry, if it is live. */
-export function settleAnswer(answer: ChatMessage, last: Message | undefined): ChatMessage {
+/**
+ * A saved card that waits says nothing of now. Within a running turn it goes, since the main process sends those again
+ * that still wait; otherwise it ended with its turn.
+ */
+export function withoutStaleCards(messages: ChatMessage[], running: boolean): ChatMessage[] {
+  const settle = (card: ApprovalCard): ApprovalCard[] => {
+    if (card.status !== 'wait') return [card];
+    return running ? [] : [{ ...card, status: 'deny', stopped: true }];
+  };
+  return messages.map((message) =>
+    message.approvals?.some(({ status }) => status === 'wait')
+      ? { ...message, approvals: message.approvals.flatMap(settle) }
+      : message,
+  );
+}
+
+function settleAnswer(answer: ChatMessage, last: Message | undefined): ChatMessage {
   const closed = closeAnswer(answer);
   const reply = last?.role === 'assistant' ? last : undefined;
   if (closed.error) return closed;
   if (reply?.stopReason === 'aborted') return { ...closed, note: tx('已停止') };
   if ((reply?.stopReason === 'stop' || reply?.stopReason === 'length') && !isEmptyAnswer(closed)) return closed;
   return { ...closed, error: tx('这一轮被中断了，没有做完。可以点重试。') };
+}
+
+/** Saved messages as they stand when no turn runs. `last` is the last entry of a history that is newer than they are. */
+export function settleMessages(saved: ChatMessage[], last?: Message): ChatMessage[] {
+  const messages = withoutStaleCards(saved, false);
+  const answer = messages.at(-1);
+  return answer?.unfinished ? messages.with(-1, settleAnswer(answer, last)) : messages;
 }

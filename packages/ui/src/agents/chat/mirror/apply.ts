@@ -4,7 +4,7 @@ import { type Field, MIRRORED_FIELDS, pickFields } from '../model/fields.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { turns } from '../model/turns.ts';
 import type { ChatMessage, QueueItem } from '../model/types.ts';
-import { mirrorOf, publishChat, requestState, withoutPublishing } from './publish.ts';
+import { awaitsState, mirrorOf, publishChat, requestState, withoutPublishing } from './publish.ts';
 
 /** Only the window that runs a turn knows these. */
 const TURN_FIELDS: readonly Field[] = ['messages', 'running', 'reconnecting'];
@@ -27,15 +27,22 @@ export function applyMirror(key: string, wire: Wire): void {
   const session = sessionOf(key);
   if (!session.loaded) return;
   const mirror = mirrorOf(key);
-  if (turns.has(key)) {
+  const turn = turns.get(key);
+  if (turn) {
     mirror.applied = undefined;
-    return applyToOwnTurn(key, wire);
+    applyToOwnTurn(key, wire);
+    // The other window has begun the next turn while this one still saves the last.
+    if (turn.ending && wire.touched?.includes('messages')) void turn.ended.promise.then(() => requestState(key));
+    return;
   }
 
   const follows = mirror.applied?.sender === wire.sender && mirror.applied.ver === wire.base;
   const hasMessages = !wire.touched || wire.touched.includes('messages');
   const fits = wire.mode === 'full' || (follows && wire.from <= session.messages.length);
-  if (hasMessages && !fits) return requestState(key);
+  if (hasMessages && !fits) {
+    requestState(key);
+    return;
+  }
 
   // The sender's other fields may be older than this window's, and what was changed here a moment ago is newer.
   const names = (wire.touched ? touchedBy(wire) : MIRRORED_FIELDS).filter(
@@ -57,5 +64,5 @@ export function applyMirror(key: string, wire: Wire): void {
 export function answerStateRequest(key: string): void {
   const { loaded, running } = sessionOf(key);
   if (!loaded) return;
-  if (turns.has(key) || (!running && mirrorOf(key).requestedAt === undefined)) publishChat(key, true);
+  if (turns.has(key) || (!running && !awaitsState(key))) publishChat(key, true);
 }

@@ -104,11 +104,12 @@ export function noteChanges(sessions: Record<string, ChatSession>, before: Recor
   }
 }
 
+export const awaitsState = (key: string): boolean => Date.now() - (mirrorOf(key).requestedAt ?? 0) < REQUEST_PAUSE;
+
 /** Asks the window that has the conversation for all of it. */
 export function requestState(key: string, again = false): void {
-  const mirror = mirrorOf(key);
-  if (!again && Date.now() - (mirror.requestedAt ?? 0) < REQUEST_PAUSE) return;
-  mirror.requestedAt = Date.now();
+  if (!again && awaitsState(key)) return;
+  mirrorOf(key).requestedAt = Date.now();
   platform().agent.sync.request(key).catch(console.warn);
 }
 

@@ -104,9 +104,11 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
       display: options.display ?? text,
     });
   }
+  const turn = turns.get(key);
+  if ((await enqueue(key, text, options)) || !options.auto) return;
   // Nobody waits at the composer to send an automatic message again.
-  if (!(await enqueue(key, text, options)) && options.auto && !sessionOf(key).running)
-    await sendTurn(key, text, options);
+  await turn?.ended.promise;
+  if (turn || !sessionOf(key).running) await sendTurn(key, text, options);
 }
 
 /**

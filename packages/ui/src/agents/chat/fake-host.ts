@@ -1,0 +1,130 @@
+// For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
+import type { AgentEvent, Approval, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import { MemoryFS } from '@lumivane/core/library';
+import { vi } from 'vitest';
+
+export const KEY = '.vibe::chat1';
+export const PATH = '.vibe/.ai/chats/chat1.json';
+
+type Handlers = Record<string, ((...args: unknown[]) => void) | undefined>;
+
+export const said = (text: string, turn?: string) => ({
+  role: 'user',
+  content: text,
+  lumivane: { turn },
+  timestamp: 1,
+});
+export const replied = (text: string) => ({
+  role: 'assistant',
+  content: [{ type: 'text', text }],
+  stopReason: 'stop',
+  timestamp: 2,
+});
+
+export const SAVED = {
+  id: 'chat1',
+  title: 'Old',
+  created: '2026-01-01T00:00:00.000Z',
+  project: '/project',
+  perm: 'manual',
+  messages: [
+    { role: 'user', text: 'one', tools: [], cp: 't1' },
+    { role: 'assistant', text: 'first', tools: [] },
+  ],
+  transcript: [said('one', 't1'), replied('first')],
+};
+
+export function fakeHost(file: object | string = SAVED) {
+  const fs = new MemoryFS();
+  void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
+  const pages = new Set<Handlers>();
+  const state = { history: null as unknown[] | null, running: false, pending: [] as PendingApproval[] };
+  const agent = {
+    configure: vi.fn(async (_key: string, _config: object) => {}),
+    prompt: vi.fn(async (_key: string, text: string, _images: unknown, { turn }: PromptOptions) => {
+      state.running = true;
+      state.history = [...(state.history ?? []), said(text, turn)];
+    }),
+    load: vi.fn(async (_key: string, history: unknown[], replace?: boolean) => {
+      if (replace || !state.history) state.history = history;
+    }),
+    transcript: vi.fn(async () => state.history),
+    running: async () => state.running,
+    steer: vi.fn(async (..._args: unknown[]) => state.running),
+    unqueue: vi.fn(async () => true),
+    abort: vi.fn(async () => {}),
+    reset: vi.fn(async () => {}),
+    approve: vi.fn(async () => {}),
+    toolResult: vi.fn(async () => {}),
+    rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
+    pendingApprovals: async () => state.pending,
+  };
+  const complete = vi.fn(async () => '');
+
+  async function openPage() {
+    vi.resetModules();
+    const handlers: Handlers = {};
+    const on = (added: Handlers) => void Object.assign(handlers, added);
+    const toOthers =
+      (name: string) =>
+      async (...args: unknown[]) => {
+        const copy = JSON.parse(JSON.stringify(args));
+        for (const page of pages) if (page !== handlers) setTimeout(() => page[name]?.(...copy));
+      };
+    const sync = {
+      on,
+      publish: vi.fn(toOthers('state')),
+      request: vi.fn(toOthers('request')),
+      op: toOthers('op'),
+      windowCount: async () => pages.size,
+    };
+    const platform = { fs, ai: { complete }, agent: { ...agent, on, onFiles: (files: never) => on({ files }), sync } };
+    const { useAppStore } = await import('../../frame/app/index.ts');
+    useAppStore.setState({ platform, vault: {} } as never);
+    const chat = await import('./index.ts');
+    const { wireAgentBridge } = await import('./bridge/wire.ts');
+    pages.add(handlers);
+    wireAgentBridge(platform as never);
+    chat.newChat('warm-up');
+    await vi.waitUntil(() => handlers.state, { timeout: 20_000 });
+    for (const page of pages) page.windows?.(pages.size);
+    return {
+      ...chat,
+      useAppStore,
+      sync,
+      handlers,
+      session: (key = KEY) => chat.sessionOf(key),
+      texts: (key = KEY) => chat.sessionOf(key).messages.map(({ text }) => text),
+      toast: () => useAppStore.getState().toast?.text,
+      emit(...events: AgentEvent[]) {
+        for (const event of events) {
+          if (event.type === 'done') state.running = false;
+          handlers.event?.(KEY, event);
+        }
+      },
+      showCard: (id: number, card: Partial<Approval> = {}) =>
+        handlers.approve?.(KEY, id, { tool: 'bash', title: 'Run', detail: 'ls', ...card }),
+    };
+  }
+
+  return {
+    fs,
+    state,
+    agent,
+    complete,
+    openPage,
+    file: async () => JSON.parse((await fs.readText(PATH)) ?? 'null'),
+    /** A page that shows the saved conversation. */
+    async openChat() {
+      const page = await openPage();
+      await page.openChat('.vibe', 'chat1');
+      return page;
+    },
+    /** Sends a message, and waits until the turn runs and its question is saved. */
+    async begin(page: Awaited<ReturnType<typeof openPage>>, text = 'two') {
+      const ended = page.sendTurn(KEY, text);
+      await vi.waitUntil(async () => state.running && (await fs.readText(PATH))?.includes('"unfinished"'));
+      return { ended };
+    },
+  };
+}

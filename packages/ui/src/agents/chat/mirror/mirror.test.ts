@@ -1,0 +1,71 @@
+import { expect, it, vi } from 'vitest';
+import { fakeHost, KEY, SAVED } from '../fake-host.ts';
+
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+it('publishes nothing in the only window, nor what was just read from the file', async () => {
+  const host = fakeHost();
+  const only = await host.openChat();
+  await only.setChatOptions(KEY, { pinned: true });
+  const second = await host.openChat();
+  await sleep(100);
+  expect([only.sync.publish.mock.calls, second.sync.publish.mock.calls]).toEqual([[], []]);
+});
+
+it('lets a window join a running answer and change options, at no cost to the answer', async () => {
+  const host = fakeHost({ ...SAVED, ctxCap: 1000 });
+  const first = await host.openChat();
+  const { ended } = await host.begin(first);
+  first.emit({ type: 'delta', text: 'early ' });
+  const second = await host.openChat();
+  await vi.waitUntil(() => second.texts()[3] === 'early ');
+
+  const words = Array.from({ length: 60 }, (_, index) => `${index} `);
+  for (const [index, text] of words.entries()) {
+    first.emit({ type: 'delta', text });
+    if (index === 20) void second.setChatOptions(KEY, { perm: 'auto', ctxCap: undefined });
+    await sleep(5);
+  }
+  first.emit({ type: 'done' });
+  await ended;
+  await vi.waitUntil(() => !second.session().running);
+  for (const chat of [first.session(), second.session(), await host.file()]) {
+    expect([chat.messages[3].text, chat.perm, chat.ctxCap]).toEqual([`early ${words.join('')}`, 'auto', undefined]);
+  }
+  expect(second.sync.request).toHaveBeenCalledOnce();
+  const streamed = first.sync.publish.mock.calls.slice(1).map(([, wire]) => wire as { msgs: unknown[] });
+  expect(streamed.length).toBeLessThan(30);
+  expect(Math.max(...streamed.map(({ msgs }) => msgs.length))).toBe(1);
+});
+
+it('shows a message from a watching window where the engine takes it', async () => {
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  await host.begin(first);
+  await vi.waitUntil(() => second.session().running);
+  await second.sendTurn(KEY, 'three');
+  await sleep(5);
+  first.emit({ type: 'injected', id: second.session().queued[0]!.id });
+  await vi.waitFor(() => expect([second.texts().at(-2), second.session().queued]).toEqual(['three', []]));
+});
+
+it('asks once for the whole state when a delta does not fit, and changes nothing', async () => {
+  const page = await fakeHost().openChat();
+  const before = page.session();
+  const wire = { sender: 'x', ver: 5, base: 4, mode: 'delta', from: 1, msgs: [], touched: ['messages'] };
+  page.handlers.state?.(KEY, wire);
+  page.handlers.state?.(KEY, { ...wire, ver: 6, base: 5 });
+  expect(page.session()).toBe(before);
+  expect(page.sync.request).toHaveBeenCalledOnce();
+});
+
+it('does not bring back a conversation that another window deleted in mid-turn', async () => {
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  const { ended } = await host.begin(first);
+  await second.deleteChat('.vibe', 'chat1');
+  await ended;
+  first.emit({ type: 'done' });
+  await sleep(20);
+  expect([await host.file(), first.session().loaded]).toEqual([null, false]);
+});

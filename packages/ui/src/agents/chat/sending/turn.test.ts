@@ -1,0 +1,198 @@
+import type { AgentEvent } from '@lumivane/core/channels';
+import { expect, it, vi } from 'vitest';
+import { fakeHost, KEY, replied, SAVED } from '../fake-host.ts';
+
+const delta = (text: string): AgentEvent => ({ type: 'delta', text });
+const done: AgentEvent = { type: 'done' };
+const usage = { input: 10, output: 5, cacheRead: 100, cacheWrite: 0, cost: 0, calls: 1 };
+const picture = { data: 'AAAA', mimeType: 'image/png' };
+
+async function running() {
+  const host = fakeHost();
+  const page = await host.openChat();
+  return { host, page, ...(await host.begin(page)) };
+}
+
+it('builds an answer from its events, with each call where it began', async () => {
+  const { host, page, ended } = await running();
+  page.emit(
+    { type: 'thinking_delta', text: 'hm' },
+    delta('Let '),
+    delta('me sea'),
+    { type: 'retract', text: 3, thinking: 0 },
+    { type: 'reconnecting', attempt: 1, max: 3 },
+  );
+  expect(page.session().reconnecting).toEqual({ attempt: 1, max: 3 });
+  page.emit(
+    delta('see.'),
+    { type: 'assistant_end', stopReason: 'toolUse', usage, t: { ms: 900, ttft: 200 } },
+    { type: 'tool_start', id: 'a', name: 'bash', args: { command: 'ls\n  -l' } },
+    { type: 'tool_end', id: 'a', name: 'bash', isError: true, ms: 40, output: 'no', exitCode: 2 },
+    delta('Failed.'),
+    { type: 'assistant_end', stopReason: 'stop', usage },
+    done,
+  );
+  await ended;
+  expect(page.session()).toMatchObject({ running: false, reconnecting: undefined });
+  const answer = (await host.file()).messages[3];
+  expect(answer).toMatchObject({
+    text: 'Let me see.Failed.',
+    thinkText: 'hm',
+    ctx: 115,
+    usage: { calls: 2, input: 20 },
+  });
+  expect(answer.tools).toMatchObject([
+    { at: 11, status: 'err', detail: 'ls -l', kvr: { out: 'no', exit: 2 }, t: { model: 900, ttft: 200, tool: 40 } },
+  ]);
+  expect(answer.unfinished).toBeUndefined();
+});
+
+it('shows the first piece at once, and makes one change of those that follow', async () => {
+  const { page } = await running();
+  const earlier = page.session().messages[1];
+  const changes = vi.fn();
+  page.useChatStore.subscribe(changes);
+  page.emit(...Array.from({ length: 200 }, () => delta('x')));
+  expect(page.texts()[3]).toBe('x');
+  await vi.waitUntil(() => page.texts()[3]?.length === 200);
+  expect(changes).toHaveBeenCalledTimes(2);
+  expect(page.session().messages[1]).toBe(earlier);
+});
+
+it.each([
+  ['full', false, { error: expect.stringContaining('可以点重试，或换个模型试试') }],
+  ['bare', false, { error: expect.stringContaining('Reruvovid') }],
+  ['full', true, { note: '已停止' }],
+])('explains an empty answer in mode %s, stopped: %s', async (vibeMode, stopped, remark) => {
+  const host = fakeHost({ ...SAVED, vibeMode });
+  const page = await host.openChat();
+  await host.begin(page);
+  if (stopped) await page.stopTurn(KEY);
+  page.emit(done);
+  expect(page.session().messages[3]).toMatchObject(remark);
+});
+
+it('ends a refused turn with its reason, and retries it without doubling the question', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  host.agent.prompt.mockRejectedValueOnce(
+    new Error("Error invoking remote method 'agent:prompt': Error: 先选一个项目文件夹"),
+  );
+  await page.sendTurn(KEY, 'two', { context: 'Note', images: [picture] });
+  expect(page.session()).toMatchObject({ running: false, messages: { 3: { error: '先选一个项目文件夹' } } });
+
+  void page.retryTurn(KEY);
+  await vi.waitUntil(() => host.state.running);
+  expect(page.texts()).toEqual(['one', 'first', 'two', '']);
+  expect(host.agent.prompt).toHaveBeenLastCalledWith(KEY, 'Note\n\ntwo', [picture], expect.anything());
+  expect(host.state.history).toHaveLength(3);
+});
+
+it('continues a failed turn whose tools ran, instead of forgetting what they did', async () => {
+  const { host, page, ended } = await running();
+  page.emit({ type: 'tool_start', id: 'a', name: 'bash', args: {} }, { type: 'error', message: 'cut' }, done);
+  await ended;
+  void page.retryTurn(KEY);
+  await vi.waitUntil(() => host.state.running);
+  expect(page.texts()).toEqual(['one', 'first', 'two', '', '继续', '']);
+});
+
+it('queues a second Enter, and shows it where the engine takes it', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  void page.sendTurn(KEY, 'two');
+  await page.sendTurn(KEY, 'three');
+  expect(host.agent.prompt).toHaveBeenCalledOnce();
+  const { id } = page.session().queued[0]!;
+  await page.promoteQueued(KEY, id);
+  expect(page.session().queued).toMatchObject([{ text: 'three', mode: 'steer' }]);
+
+  page.emit(delta('second'), { type: 'injected', id }, done);
+  expect(page.texts()).toEqual(['one', 'first', 'two', 'second', 'three']);
+  expect(page.session()).toMatchObject({ queued: [], messages: { 4: { cp: id } } });
+  expect(page.takeRestored(KEY)).toBeNull();
+});
+
+it('gives accepted messages back to the composer when the turn is stopped', async () => {
+  const { page } = await running();
+  await page.sendTurn(KEY, 'three', { images: [picture], attach: { images: ['a.png'] } });
+  await page.sendTurn(KEY, 'report', { auto: true });
+  await page.sendTurn(KEY, 'four');
+  await page.stopTurn(KEY);
+  page.emit(done);
+  expect(page.takeRestored(KEY)).toEqual({ text: 'three\n\nfour', images: ['a.png'], imageData: [picture] });
+  expect([page.session().queued, page.takeRestored(KEY)]).toEqual([[], null]);
+});
+
+it('keeps a message that is withdrawn too late', async () => {
+  const { host, page } = await running();
+  await page.sendTurn(KEY, 'three');
+  host.agent.unqueue.mockResolvedValueOnce(false);
+  expect(await page.withdrawQueued(KEY, page.session().queued[0]!.id)).toBe(false);
+  expect([page.toast(), page.session().queued.length, page.session().restore]).toEqual(['已发送', 1, undefined]);
+});
+
+it('sends the report of a background command that just missed the turn as a turn of its own', async () => {
+  const { host, page } = await running();
+  host.state.running = false;
+  page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' }, delta('second'), done);
+  await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
+  expect(host.agent.prompt.mock.lastCall).toMatchObject([KEY, 'Exit code 0', undefined, { auto: true }]);
+  expect(page.session().restore).toBeUndefined();
+});
+
+it('lets Stop end a turn whose end was lost', async () => {
+  const { host, page, ended } = await running();
+  host.state.running = false;
+  host.state.history!.push(replied('second'));
+  await page.stopTurn(KEY);
+  await ended;
+  expect(page.session().running).toBe(false);
+});
+
+it.each([
+  [undefined, '修复登录'],
+  ['Mine', 'Mine'],
+])('names a new conversation, unless the user did meanwhile (%s)', async (own, expected) => {
+  const host = fakeHost({ ...SAVED, title: undefined, messages: [] });
+  const page = await host.openChat();
+  const reply = Promise.withResolvers<string>();
+  host.complete.mockReturnValueOnce(reply.promise);
+  const { ended } = await host.begin(page, 'The login\nis broken');
+  page.emit(delta('Fixed.'), done);
+  await ended;
+  expect((await host.file()).title).toBe('The login is broken');
+  if (own) await page.setChatOptions(KEY, { title: own });
+  reply.resolve('标题：“修复登录”。\nmore');
+  await reply.promise;
+  await vi.waitFor(async () => expect((await host.file()).title).toBe(expected));
+});
+
+it('sends a permission level at once, and a model only with the next turn', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  const model = { provider: 'p', model: 'm' };
+  await page.setChatOptions(KEY, { model });
+  expect(host.agent.configure).not.toHaveBeenCalled();
+  await page.setChatOptions(KEY, { ctxCap: undefined });
+  expect(host.agent.configure).toHaveBeenCalledExactlyOnceWith(KEY, {
+    root: '/project',
+    mode: 'full',
+    perm: 'manual',
+    model,
+  });
+});
+
+it.each([
+  ['auto', '', 'auto', 'approved'],
+  ['keep', 'Smaller steps', 'plan', 'keep'],
+] as const)('answers a finished plan with %s', async (choice, note, perm, state) => {
+  const plans = [{ id: 'p', text: 'Plan', state: 'ready' }];
+  const host = fakeHost({ ...SAVED, messages: [SAVED.messages[0], { ...SAVED.messages[1], plans }] });
+  const page = await host.openChat();
+  void page.answerPlan(KEY, 'p', choice, note);
+  await vi.waitUntil(() => host.state.running);
+  expect(host.agent.configure.mock.lastCall?.[1]).toMatchObject({ perm });
+  expect(host.agent.prompt.mock.lastCall?.[1]).toContain(note);
+  expect(page.session().messages[1]?.plans).toMatchObject([{ state }]);
+});
