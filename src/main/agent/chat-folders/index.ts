@@ -5,7 +5,6 @@ import { moveToTrash, openPath } from '@lumivane/runtime';
 import { currentVaultRoot } from '../../library/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may hold them.
 const NOT_IN_NAMES = /[\\/:*?"<>|\u0000-\u001f]+/g;
 const SYSTEM_LITTER = ['.DS_Store', 'Thumbs.db'];
 
