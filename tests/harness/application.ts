@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Api } from '@lumivane/core/capabilities';
+import { origins } from '@lumivane/runtime';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { buildApplication } from './build.ts';
 import { launch, type Program, type ProgramOptions } from './program.ts';
@@ -34,7 +35,7 @@ export interface Application extends Program, AsyncDisposable {
   sandbox: Sandbox;
   /** The first window. */
   page: Page;
-  /** The open windows at this moment. */
+  /** The open windows at this moment. The runtime's own dialogs are not among them, but in `page.context()`. */
   pages(): Page[];
   /** Waits until exactly so many windows are open and loaded. */
   windows(count: number): Promise<Page[]>;
@@ -97,7 +98,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const context = await connect(program, port);
   await scope.watch(context, options.expectedErrors);
 
-  const pages = () => context.pages();
+  const pages = () => context.pages().filter((page) => page.url().startsWith(origins.app));
   const close = async () => {
     await program.kill();
     await browserGone(sandbox);

@@ -78,7 +78,7 @@ it('takes dropped files into a new set, whose order is changed by dragging', asy
   await drag('Two', 5);
   await drag('Two', 5, await box('One'));
   await expect.poll(() => sources(page)).toEqual(['Two.pdf', 'One.pdf', 'Three.pdf']);
-  expect(await openShelf()).toBe('Three.pdf');
+  expect(await open()).toBe('Three.pdf');
   await page.reload();
   await page.locator('.source-open').first().waitFor();
   expect(await sources(page)).toEqual(['Two.pdf', 'One.pdf', 'Three.pdf']);

@@ -54,7 +54,7 @@ const tools = {
   saved: () => saved,
   wrapSelection: (marker: string) => wrapSelection(document.activeElement as HTMLElement, marker),
   /** Gives the editor another text from outside. */
-  show: (text: string) => setNote(text),
+  show: (text: string) => flushSync(() => setNote(text)),
 };
 
 declare global {
