@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -60,6 +61,71 @@ it('keeps what two windows write into a card, to the last letter before one clos
   expect(note()).toBe(`${both}!`);
 });
 
+it('saves a title that is being typed on the map when its window closes', async () => {
+  const application = await startApplication({ files: oneCardSet() });
+  const { page } = application;
+  await openCard(page);
+  await page.locator('#map-node-n .card-title').click();
+  await page.keyboard.press('F2');
+  await page.locator('.title-edit').fill('Typed');
+  await page.evaluate(() => void window.kq.closeWindow());
+  await application.ended();
+  expect(readFileSync(join(application.sandbox.library, 'Book/cards/one.md'), 'utf8')).toContain('title: Typed');
+});
+
+it.runIf(process.platform === 'linux')(
+  'keeps words that the disk refuses, says so, and asks before closing',
+  async () => {
+    const application = await startApplication({ files: oneCardSet(), language: 'en' });
+    const { page } = application;
+    const limitFiles = (size: string) =>
+      execFileSync('prlimit', [`--pid=${application.process.pid}`, `--fsize=${size}:`]);
+    await openCard(page);
+    limitFiles('10');
+
+    await page.keyboard.type(' and more');
+    await page.evaluate(() => void window.kq.closeWindow());
+    await page.getByRole('dialog').getByText('the unsaved text is lost').waitFor();
+    await page.keyboard.press('Enter');
+    await page.locator('#map-node-n .card-title').click();
+    await page.keyboard.press('F2');
+    await page.locator('.title-edit').fill('Typed');
+    await page.keyboard.press('Enter');
+    await page.locator('.title-edit').waitFor({ state: 'detached' });
+    expect(await page.locator('.unsaved-notice').innerText()).toContain('can’t take a file of that size');
+    await page.keyboard.press('Delete');
+    await page.locator('.toast').getByText('can’t take a file of that size').waitFor();
+    await page.screenshot({ path: '/tmp/unsaved.png' });
+
+    limitFiles('unlimited');
+    await page.locator('.unsaved-notice').waitFor({ state: 'detached' });
+    const saved = readFileSync(join(application.sandbox.library, 'Book/cards/one.md'), 'utf8');
+    expect(saved).toMatch(/title: Typed.*middle and more/s);
+  },
+);
+
+it('names damaged files, and lets none of them cost more than itself', async () => {
+  const chain = (depth: number) => `${'{"node":"n","card":"top","children":['.repeat(depth)}${']}'.repeat(depth)}`;
+  const { page } = await startApplication({
+    language: 'en',
+    files: {
+      ...oneCardSet(),
+      'data/Library/Book/cards/one.md': '---\nid: one\ntitle: Card: more\n---\n',
+      'data/Library/Book/cards/top.md': `---\nid: top\ntitle: Book\n---\n\n${'Long **note** of $x$.\n\n'.repeat(250_000)}`,
+      'data/Library/Deep/.set.json': '{"name":"Deep"}',
+      'data/Library/Deep/maps/m.map.json': `{"id":"m","root":${chain(4000)}}`,
+      'data/Library/Cut/.set.json': '{"name":"C',
+    },
+  });
+  const named = page.locator('.unreadable-files button');
+  await named.first().waitFor();
+  expect(await named.allInnerTexts()).toEqual(['Book/cards/one.md', 'Cut/.set.json', 'Deep/maps/m.map.json']);
+  await page.screenshot({ path: '/tmp/damaged.png' });
+  await page.locator('main').getByText('Book', { exact: true }).click();
+  await page.locator('#map-node-r').waitFor({ timeout: 8000 });
+  await page.locator('#map-node-n').getByText('can’t be read: Book/cards/one.md').waitFor({ state: 'attached' });
+});
+
 it('comes back to the sources that were read side by side', async () => {
   const { page } = await startApplication({ files: oneCardSet() });
   await openCard(page);
@@ -72,4 +138,23 @@ it('comes back to the sources that were read side by side', async () => {
   await panes.first().waitFor();
   expect(await panes.allInnerTexts()).toEqual(['a.md', 'b.md']);
   expect(await page.locator('.split-pane.on > header').innerText()).toBe('b.md');
+});
+
+it('stays loaded when a link in a card leads to the window’s own address', async () => {
+  const files = oneCardSet();
+  files['data/Library/Book/cards/top.md'] += '\n[query](?role=uihost) [empty]() [file](index.html)';
+  const { page } = await startApplication({ files });
+  await openCard(page);
+  await page.evaluate(() => Object.assign(window, { sameLoad: true }));
+  for (const name of ['query', 'empty', 'file'])
+    await page.locator('.map-card a', { hasText: name }).dispatchEvent('click');
+  // Also where no card looks after its links.
+  await page.evaluate(() => {
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      '<a href="?a" style="position: fixed; top: 50%; z-index: 999">bare</a>',
+    );
+  });
+  await page.getByText('bare').click();
+  expect(await page.evaluate(() => ['sameLoad' in window, location.search])).toEqual([true, '']);
 });

@@ -144,3 +144,17 @@ it('puts a toolbar that hides by itself away while someone reads on', async () =
   await bar.getByRole('button', { name: '搜索' }).click();
   await page.getByRole('searchbox').waitFor();
 });
+
+it('offers colours only while something is selected, and quotes signs as they stand', async () => {
+  const sentence = '# 2*A*B，“$PS1”和“$PS2”。';
+  const page = await read('式.txt', sentence);
+  await select(page, '#', '。');
+  await page.keyboard.press('Escape');
+  const { left, middle } = await boxOf(page, 'PS1');
+  await page.mouse.click(left, middle);
+  await page.waitForFunction(() => getSelection()?.isCollapsed);
+  await page.locator('.excerpt-popup').waitFor({ state: 'detached' });
+  await select(page, '#', '。');
+  await page.getByRole('button', { name: '绿' }).click();
+  expect(await page.locator('.card-excerpt').innerText()).toBe(sentence);
+});

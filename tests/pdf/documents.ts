@@ -78,7 +78,7 @@ export async function oddFont(browser: Browser): Promise<{ bytes: Uint8Array; fr
 }
 
 /** A book of many pages whose first line tells the page. */
-export async function book(pages: number): Promise<Uint8Array> {
+export async function book(pages: number, password?: string): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   const font = await document.embedFont(StandardFonts.TimesRoman);
   const lines = paragraph('books', 30).match(/.{1,84}(?:\s|$)/g) ?? [];
@@ -86,5 +86,6 @@ export async function book(pages: number): Promise<Uint8Array> {
     const text = [`Page ${n} of the long book`, '', ...lines.slice(n % 5, (n % 5) + 38)].join('\n');
     document.addPage([595, 842]).drawText(text, { x: 62, y: 770, size: 11, lineHeight: 17, font });
   }
+  if (password) document.encrypt({ userPassword: password, ownerPassword: password });
   return document.save();
 }

@@ -254,3 +254,45 @@ it('finds a text over line ends, marks the same hits as it lists, and shows cont
   await field.fill('轻声念了起来');
   await page.locator('.read-hit').nth(8).waitFor();
 });
+
+it('brings every hit into sight, also in a narrow and zoomed view, and does not take the limit for the count', async () => {
+  const page = await read({ 'paper.pdf': await paper(browser) });
+  await page.setViewportSize({ width: 780, height: 700 });
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await boxOf(page, 'Of memory');
+  for (let step = 0; step < 5; step++) await page.getByRole('button', { name: '放大' }).click();
+  await page.keyboard.press('Control+f');
+  const field = page.getByRole('searchbox');
+  await field.fill('Sentence 4');
+  await page.locator('.read-hit').nth(9).waitFor();
+  const inSight = () =>
+    page.evaluate(() => {
+      const [current] = [...(CSS.highlights.get('kq-search-cur') ?? [])] as Range[];
+      const { x = 0, y = 0, height = 0 } = current?.getClientRects()[0] ?? {};
+      return document.elementFromPoint(x + 2, y + height / 2)?.closest('.pdf-slice') != null;
+    });
+  for (let hit = 1; hit <= 10; hit++) {
+    await field.press('Enter');
+    await page.getByText(`${hit} / 10`).waitFor();
+    await expect.poll(inSight, { timeout: 10_000 }).toBe(true);
+  }
+  await field.fill('e');
+  await page.getByText('500+').waitFor();
+});
+
+it('asks for a password once, and keeps it and the reading place under a new name', async () => {
+  const page = await read({ 'book.pdf': await book(30, 'sesame') });
+  await page.getByLabel('密码').fill('sesame');
+  await page.keyboard.press('Enter');
+  await boxOf(page, 'Page 1 of');
+  await scrollTo(page, 20_000);
+  await page.waitForTimeout(800);
+  const place = await placeAt(page, 0);
+  await page.evaluate(() => window.shown.app.getState().patch({ view: 'split' }));
+  await expect.poll(() => placeAt(page, 0), { timeout: 10_000 }).toBeCloseTo(place, 1);
+  await page.locator('.source-open').press('F2');
+  await page.keyboard.type('renamed');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => window.shown.app.getState().source === 'sources/renamed.pdf');
+  await expect.poll(() => placeAt(page, 0), { timeout: 10_000 }).toBeCloseTo(place, 1);
+});

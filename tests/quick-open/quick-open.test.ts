@@ -49,6 +49,16 @@ it('keeps both when the file changes outside while somebody types', async () => 
   await soon(() => page.locator('.cm-line').allTextContents()).toEqual(both.split('\n'));
 });
 
+it('shows an outside change that brings back the text it last heard of', async () => {
+  const page = await shown.window('shared.txt');
+  for (const _ of ['heard of', 'brought back']) {
+    put('shared.txt', 'as it was');
+    await soon(() => page.locator('.cm-line').allTextContents()).toEqual(['as it was']);
+    await edit('shared.txt', 'as it was', '!');
+    await soon(() => utf8('shared.txt')).toBe('as it was!');
+  }
+});
+
 it('says when it can’t save, keeps the text and the window, and saves it later', async () => {
   mkdirSync(join(folder, 'stick'));
   const path = put('stick/far.md', 'far\n');

@@ -140,7 +140,7 @@ function nameOf(vault: Vault, patch: VaultPatch): string {
   }
   const card = vault.card(patch.key) ?? patch.after ?? patch.before;
   const t = (card?.title || card?.excerpt || '')
-    .replace(/[*_`#>$\\]/g, '')
+    .replace(/\\([*_`#>$])|[*_`#>$\\]/g, '$1')
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 24);

@@ -11,6 +11,9 @@ export default {
   没有可以复制的卡片: 'There are no cards to copy',
   '已剪切 {n} 张卡片：选中要放的卡片（或点一下空白处），再粘贴':
     'Cut {n} cards: select the card to put them under (or click an empty spot), then paste',
+  '已剪切 1 张卡片：选中要放的卡片（或点一下空白处），再粘贴':
+    'Cut 1 card: select the card to put it under (or click an empty spot), then paste',
+  '已复制 1 张卡片': 'Copied 1 card',
   '已复制 {n} 张卡片': 'Copied {n} cards',
   剪切的卡片已经不在原处了: 'The cut cards are no longer where they were',
   剪切后粘贴: 'Move cut cards',

@@ -5,7 +5,7 @@ export default {
   '重做了：{label}': 'Redone: {label}',
   '正在打开书库…': 'Opening the library…',
   '这个书库还是空的。': 'This library is still empty.',
-  '书库里有 {sets} 个集合、{cards} 张卡片。': 'It holds {sets} collections and {cards} cards.',
+  '书库里有 {sets} 个集合、{cards} 张卡片。': 'It holds {sets} collection(s) and {cards} card(s).',
   '换一个书库位置…': 'Choose another library folder…',
   书库没能打开: 'The library could not be opened',
   '如果书库放在开了 iCloud「优化 Mac 储存空间」的文件夹里，文件可能被移到了云端，需要先下载回本机。':
@@ -35,4 +35,18 @@ export default {
   '书库里没有「{v0}」': 'The library has no “{v0}”',
   '顶栏藏起来了：把指针移到窗口顶端，或再按一次 ⇧⌘F':
     'The top bar is hidden: move the pointer to the top of the window, or press ⇧⌘F again',
+  '磁盘满了，请腾出一些空间': 'The disk is full. Please make some room',
+  '没有访问的权限，请检查文件和文件夹的权限':
+    'Access is denied. Please check the permissions of the file and its folder',
+  '磁盘是只读的，请检查它是否被写保护或需要修复':
+    'The disk is read-only. Please check whether it is write-protected or needs repair',
+  '磁盘读写出错，请检查它是否还连着': 'The disk reports an error. Please check that it is still connected',
+  '文件正被别的程序占用，请先关掉那个程序': 'Another program holds the file. Please close that program first',
+  '名字太长了，请换一个短一些的': 'The name is too long. Please choose a shorter one',
+  '写下的文字都还留着，一能保存就会保存。': 'What you wrote is kept, and is saved as soon as that is possible.',
+  复制文字: 'Copy text',
+  还有文字没能保存: 'Some text could not be saved',
+  '现在关闭，没保存的文字就没有了。': 'If you close now, the unsaved text is lost.',
+  仍然关闭: 'Close anyway',
+  这个磁盘放不下这么大的文件: 'This disk can’t take a file of that size',
 } satisfies Record<string, string>;

@@ -16,6 +16,7 @@ export default {
   这张卡片不在了: 'This card is gone',
   '正在识别文字…': 'Reading the text…',
   在原文里查看: 'Show in the source',
+  '展开 1 张卡片': 'Unfold 1 card',
   '展开 {n} 张卡片': 'Unfold {n} cards',
   展开: 'Unfold',
   收起: 'Fold',

@@ -10,6 +10,7 @@ export default {
   目录: 'Contents',
   搜索: 'Search',
   '关闭（Esc）': 'Close (Esc)',
+  '只列出前 {n} 处，多输入几个字可以缩小范围': 'Only the first {n} matches are listed. Type more to narrow them down.',
   上一处: 'Previous match',
   下一处: 'Next match',
   '没有找到「{q}」': 'No matches for “{q}”',

@@ -41,7 +41,9 @@ export function copyCards(map: string, nodes: readonly string[], cut = false): v
   setClip({ data, cut, text });
   void copyText(text);
   const n = countNodes(data.trees);
-  say(cut ? tx('已剪切 {n} 张卡片：选中要放的卡片（或点一下空白处），再粘贴', { n }) : tx('已复制 {n} 张卡片', { n }));
+  if (!cut) say(n === 1 ? tx('已复制 1 张卡片') : tx('已复制 {n} 张卡片', { n }));
+  else if (n === 1) say(tx('已剪切 1 张卡片：选中要放的卡片（或点一下空白处），再粘贴'));
+  else say(tx('已剪切 {n} 张卡片：选中要放的卡片（或点一下空白处），再粘贴', { n }));
 }
 
 /** What stands at the target after a paste; the pasted trees are its last. */

@@ -1,10 +1,11 @@
 import type { SourceEntry } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
-import { useSplitStore } from '../reading/index.ts';
+import { moveSourceMemory, useSplitStore } from '../reading/index.ts';
 
 /** Keeps the readers on a source whose path has changed. */
-export function followSource(from: string, to: string): void {
+export function followSource(set: string, from: string, to: string): void {
   if (from === to) return;
+  moveSourceMemory({ set, path: from }, { set, path: to });
   useSplitStore.setState(({ panes }) => ({
     panes: panes.map((pane) => (pane.source === from ? { ...pane, source: to } : pane)),
   }));
@@ -18,5 +19,5 @@ export async function followSources(set: string, change: () => Promise<unknown>)
   const before = sources();
   await change();
   const now = new Map(sources().map(({ name, path }) => [name, path]));
-  for (const { name, path } of before) followSource(path, now.get(name) ?? path);
+  for (const { name, path } of before) followSource(set, path, now.get(name) ?? path);
 }

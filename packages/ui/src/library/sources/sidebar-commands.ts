@@ -32,10 +32,10 @@ export const dissolveFolder = (set: string, folder: string): Promise<void> =>
 
 export async function renameSource({ set, path }: SourceEntry, name: string): Promise<void> {
   const renamed = await useAppStore.getState().vault?.renameSource(set, path, name);
-  if (renamed) followSource(path, renamed.path);
+  if (renamed) followSource(set, path, renamed.path);
 }
 
 export async function moveToFolder({ set, path }: SourceEntry, folder: string): Promise<void> {
   const moved = await useAppStore.getState().vault?.moveSource(set, path, folder || undefined);
-  if (moved) followSource(path, moved.path);
+  if (moved) followSource(set, path, moved.path);
 }

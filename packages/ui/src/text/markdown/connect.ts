@@ -85,6 +85,8 @@ function answerClick(root: Element, target: Element, set?: string): boolean {
 /** Answers clicks on the links and copy buttons of markdown HTML. Gives the function that lets go of the element. */
 export function answerClicks(root: HTMLElement, { set }: MarkdownPlace): () => void {
   const onClick = (event: Event): void => {
+    // A relative link would take the place of the application in a plain browser.
+    if ((event.target as Element).closest('a')?.origin === location.origin) event.preventDefault();
     if (!answerClick(root, event.target as Element, set)) return;
     event.preventDefault();
     event.stopPropagation();

@@ -23,7 +23,7 @@ export function DocColumn() {
   const style = { fontSize: size, lineHeight: lines, '--doc-margins': `${margins}%` } as CSSProperties;
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <div ref={reading.view} className="doc-view" tabIndex={0}>
+    <div ref={reading.view} className="read-view doc-view" tabIndex={0}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: what a press does here has its links and buttons */}
       <div
         ref={reading.page}

@@ -19,6 +19,7 @@ export function DocPopups() {
       <ExcerptPopup
         key={`${selection.x} ${selection.y}`}
         {...selection}
+        ofSelection
         column={column}
         view={view}
         onClose={() => store.setState({ selectionPopup: null })}

@@ -37,7 +37,7 @@ function Reading() {
   return (
     <div ref={frame} className="doc-reader">
       <DocToolbar />
-      <div className="doc-body">
+      <div className="read-body doc-body">
         <DocColumn />
         {!isOpen && failure === null && (
           <div className="doc-waiting" role="status">

@@ -1,4 +1,5 @@
 import { reduceMotion } from '../../../kit/appearance/index.ts';
+import { revealAcross } from '../../reading-tools/index.ts';
 import type { SourceDoc, TocItem } from '../document/source-doc.ts';
 import { lastWhere } from '../text/last-where.ts';
 import { layOutAround } from './chunks.ts';
@@ -18,7 +19,14 @@ export function scrollTo({ view: { current: view } }: DocReading, shown: Shown, 
   const node = shown instanceof Range ? shown.startContainer : (shown as Element);
   for (let folded = closestFolded(node); folded; folded = closestFolded(folded)) folded.open = true;
   layOutAround(node);
-  const wanted = view.scrollTop + shown.getBoundingClientRect().top - view.getBoundingClientRect().top - below;
+  // Code and tables scroll sideways by themselves.
+  for (let inner = elementOf(node); inner && inner !== view; inner = inner.parentElement) {
+    if (inner.scrollWidth <= inner.clientWidth) continue;
+    const { left, right } = shown.getBoundingClientRect();
+    revealAcross(inner, left, right);
+  }
+  const place = view.getBoundingClientRect().top + Math.min(below, view.clientHeight / 2);
+  const wanted = view.scrollTop + shown.getBoundingClientRect().top - place;
   const top = Math.max(0, Math.min(wanted, view.scrollHeight - view.clientHeight));
   const far = top - view.scrollTop;
   const smooth = !document.hidden && !reduceMotion();

@@ -1,8 +1,8 @@
 import type { DocAnchor } from '@lumivane/core/formats';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
-import { reportPanePage } from '../../reading/index.ts';
-import { rememberedPlaces, useScrollRest } from '../../reading-tools/index.ts';
+import { documentPlaces, reportPanePage } from '../../reading/index.ts';
+import { useScrollRest } from '../../reading-tools/index.ts';
 import { loadSourceDoc } from '../document/load-source.ts';
 import type { SourceDoc } from '../document/source-doc.ts';
 import { findHits } from '../search/find-hits.ts';
@@ -10,9 +10,6 @@ import { SectionText } from '../text/section-text.ts';
 import { findAnchor } from './highlights.ts';
 import { type DocPlace, type DocReading, sectionText, useDocState, useReading } from './reader.ts';
 import { placeAtTop } from './scrolling.ts';
-
-/** Where documents were left: the section, and the character at the view's top. */
-const places = rememberedPlaces('document-places');
 
 /** How much of the text at the view's top tells where that is in the source's next version. */
 const TELLING = 60;
@@ -35,7 +32,7 @@ function show(reading: DocReading, doc: SourceDoc): void {
     reading.place = samePlace(reading, doc);
     store.setState({ search: { ...search, hits: findHits(doc, search.query), current: -1 } });
   } else {
-    const [section, offset] = places.find(set, path) ?? [0, 0];
+    const [section, offset] = documentPlaces.find(set, path) ?? [0, 0];
     reading.place = section > 0 || offset > 0 ? { section, offset, rest: 0 } : null;
   }
   store.setState({ doc, selectionPopup: null, imagePopup: null });
@@ -79,6 +76,6 @@ export function useReports(): void {
   }, [pane, section, pageCount]);
   useScrollRest(view, pageCount > 0, () => {
     const { section, offset } = placeAtTop(reading) ?? { section: 0, offset: 0 };
-    places.remember(set, path, section, offset);
+    documentPlaces.remember(set, path, section, offset);
   });
 }

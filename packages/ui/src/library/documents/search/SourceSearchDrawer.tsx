@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useMemo } from 'react';
-import { SearchResults } from '../../reading-tools/index.ts';
+import { hitCount, SearchResults } from '../../reading-tools/index.ts';
 import type { SourceDoc } from '../document/source-doc.ts';
 import type { DocSearch } from '../reader/reader.ts';
 import { headingOf } from './find-hits.ts';
@@ -29,7 +29,7 @@ export function SourceSearchDrawer({ doc, search, shown, onQuery, onCurrent }: S
       query={query}
       hits={shownHits}
       current={current}
-      count={query !== '' && (hits.length > 0 ? `${current + 1} / ${hits.length}` : 0)}
+      count={query !== '' && (hits.length > 0 ? `${current + 1} / ${hitCount(hits)}` : 0)}
       status={query !== '' && hits.length === 0 && tx('没有找到「{q}」', { q: query })}
       onQuery={onQuery}
       onStep={(by) => step(current + by)}

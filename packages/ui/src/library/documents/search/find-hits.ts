@@ -1,4 +1,4 @@
-import { occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
+import { MOST_HITS, occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
 import type { SourceDoc } from '../document/source-doc.ts';
 import { headingTitle } from '../sections/contents.ts';
 import { isBlock } from '../text/blocks.ts';
@@ -15,7 +15,6 @@ export interface DocHit {
 
 const BEFORE = 30;
 const AFTER = 50;
-const MOST = 500;
 
 /** Formulas are searched as they are seen; their hidden sources would be found without showing. */
 const UNSEEN = '.katex-mathml, annotation, .code-gutter';
@@ -56,14 +55,13 @@ function readSection(section: Element): Searchable {
 }
 
 /** Every place of a text in a document, up to a limit. */
-export function findHits({ sections }: Pick<SourceDoc, 'sections'>, query: string, limit = MOST): DocHit[] {
+export function findHits({ sections }: Pick<SourceDoc, 'sections'>, query: string, limit = MOST_HITS): DocHit[] {
   const wanted = searchedFor(query);
   const hits: DocHit[] = [];
   for (const [section, { el }] of sections.entries()) {
     const { text, lower, at, offsets } = readSection(el);
-    for (const position of occurrences(lower, wanted)) {
+    for (const [position, after] of occurrences(lower, wanted)) {
       if (hits.length >= limit) return hits;
-      const after = position + wanted.length;
       hits.push({
         section,
         start: offsets[at[position]!]!,

@@ -20,18 +20,16 @@ export function withWholeFormulas(range: Range): Range {
 const sourceOf = (formula: Element): string | null =>
   formula.querySelector('annotation[encoding="application/x-tex"]')?.textContent.trim() ?? null;
 
-const written = (tex: string, display: boolean): string => (display ? `\n$$${tex}$$\n` : `$${tex}$`);
-
-/** Writes the formulas below an element as TeX. */
-export function writeFormulas(root: Element): void {
+/** Replaces the formulas below an element by what `write` makes of their TeX. */
+export function writeFormulas(root: Element, write: (tex: string, display: boolean) => string): void {
   for (const formula of root.querySelectorAll(TYPESET)) {
     const tex = sourceOf(formula);
     if (tex !== null && root.contains(formula))
-      formula.replaceWith(written(tex, formula.classList.contains('katex-display')));
+      formula.replaceWith(write(tex, formula.classList.contains('katex-display')));
   }
   for (const formula of root.querySelectorAll('math')) {
     const tex = formula.getAttribute('alttext') ?? sourceOf(formula);
     const display = formula.getAttribute('display') === 'block';
-    formula.replaceWith(tex === null ? formula.textContent : written(tex, display));
+    formula.replaceWith(tex === null ? formula.textContent : write(tex, display));
   }
 }

@@ -1,12 +1,33 @@
+import { escapeMarkdown } from '../../../text/markdown/index.ts';
 import { withWholeFormulas, writeFormulas } from './formulas.ts';
 import { joinSoftLines } from './soft-lines.ts';
 
-const CODE = 'pre[data-lang]';
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, tr, section';
 
 const elementOf = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement);
 const withoutEnd = (text: string): string => text.replace(/\n+$/, '');
-const fenced = (language: string | undefined, code: string): string => `\`\`\`${language ?? ''}\n${code}\n\`\`\``;
+
+/** More backticks than stand together anywhere in the code. */
+const ticksAround = (code: string, least: number): string =>
+  '`'.repeat((code.match(/`+/g) ?? []).reduce((most, run) => Math.max(most, run.length + 1), least));
+
+function fenced(language: string | undefined, code: string): string {
+  const fence = ticksAround(code, 3);
+  return `${fence}${language ?? ''}\n${code}\n${fence}`;
+}
+
+function codeSpan(code: string): string {
+  const ticks = ticksAround(code, 1);
+  return ticks.length > 1 ? `${ticks} ${code} ${ticks}` : `\`${code}\``;
+}
+
+/** Saved pages also end the lines of code by elements. Changes the element. */
+function codeOf(block: Element): string {
+  for (const end of block.querySelectorAll('br')) end.replaceWith('\n');
+  for (const line of block.querySelectorAll('div'))
+    if (line.nextSibling instanceof Element && !line.textContent.endsWith('\n')) line.append('\n');
+  return withoutEnd(block.textContent);
+}
 
 function contentsOf(range: Range): HTMLElement {
   const root = document.createElement('div');
@@ -25,36 +46,43 @@ function lineBefore(block: Element, range: Range): string {
 
 /** Code that is selected from the first sign of an indented line loses that line's indentation everywhere. */
 function codeToMarkdown(block: HTMLElement, range: Range): string {
-  const code = withoutEnd(contentsOf(range).textContent);
+  const code = codeOf(contentsOf(range));
   const before = lineBefore(block, range);
   const lines = /^[ \t]+$/.test(before) ? code.replace(new RegExp(`\\n[ \\t]{1,${before.length}}`, 'g'), '\n') : code;
   if (lines === '') return '';
-  return lines.includes('\n') ? fenced(block.dataset.lang, lines) : `\`${lines}\``;
+  return lines.includes('\n') ? fenced(block.dataset.lang, lines) : codeSpan(lines);
 }
 
-/** Keeps the places of code blocks while the blanks around them are evened out. */
-const placeholder = /\uE000(\d+)\uE001/g;
+const evenBlanks = (text: string): string =>
+  text
+    .replace(/[ \t\u00a0]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 
-/** The markdown of a selection in a section: formulas as TeX, code in fences. */
+/** Keeps the places of code and formulas while the text around them is evened out and escaped. */
+const placeholder = /\uE000(\d+)\uE001(?=(\d?))/g;
+
+/** The markdown that shows a selection in a section as it is: formulas as TeX, code in fences, other signs escaped. */
 export function selectionToMarkdown(range: Range): string {
-  const block = elementOf(range.commonAncestorContainer)?.closest<HTMLElement>(CODE);
+  const block = elementOf(range.commonAncestorContainer)?.closest('pre');
   if (block) return codeToMarkdown(block, range);
 
   const root = contentsOf(withWholeFormulas(range));
   joinSoftLines(root);
-  const codes: string[] = [];
-  for (const code of root.querySelectorAll<HTMLElement>(CODE)) {
-    const count = codes.push(fenced(code.dataset.lang, withoutEnd(code.textContent)));
-    code.replaceWith(`\n\uE000${count - 1}\uE001\n`);
-  }
-  writeFormulas(root);
+  const kept: string[] = [];
+  const keep = (markdown: string): string => `\uE000${kept.push(markdown) - 1}\uE001`;
+  for (const code of root.querySelectorAll('pre'))
+    code.replaceWith(`\n${keep(fenced(code.dataset.lang, codeOf(code)))}\n`);
+  writeFormulas(root, (tex, display) =>
+    display ? `\n${keep(`$$${evenBlanks(tex)}$$`)}\n` : keep(`$${tex.replace(/\s+/g, ' ').trim()}$`),
+  );
   for (const end of root.querySelectorAll('br')) end.replaceWith('\n');
   for (const element of root.querySelectorAll(BLOCKS)) element.append('\n');
   for (const cell of root.querySelectorAll('td, th')) cell.append(' ');
-  return root.textContent
-    .replace(/[ \t\u00a0]+/g, ' ')
-    .replace(/ ?\n ?/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim()
-    .replace(placeholder, (_, index) => codes[Number(index)] ?? '');
+  return escapeMarkdown(evenBlanks(root.textContent)).replace(placeholder, (_, index, digit) => {
+    const markdown = kept[Number(index)] ?? '';
+    // Before a digit, a dollar sign is read as part of a price.
+    return digit ? `\\(${markdown.slice(1, -1)}\\)` : markdown;
+  });
 }

@@ -11,7 +11,8 @@ interface FoldButtonProps {
 
 /** Folds away what hangs under a card; when folded, it says how many cards that are. */
 export function FoldButton({ map, id, collapsed, hidden }: FoldButtonProps) {
-  const label = collapsed ? tx('展开 {n} 张卡片', { n: hidden }) : tx('收起');
+  const unfold = hidden === 1 ? tx('展开 1 张卡片') : tx('展开 {n} 张卡片', { n: hidden });
+  const label = collapsed ? unfold : tx('收起');
   return (
     <button
       type="button"

@@ -1,8 +1,8 @@
-import type { Card } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { type Card, cardPath } from '@lumivane/core/formats';
+import { baseName, parentOf } from '@lumivane/core/library';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { changeCard } from '../../cards/index.ts';
+import { saveCardTitle } from '../../cards/index.ts';
 import { CardFace, ownColor } from '../card/CardFace.tsx';
 import { NodeTitleEditor } from '../card/NodeTitleEditor.tsx';
 import type { LiveHeights } from '../scene/live-heights.ts';
@@ -58,13 +58,15 @@ export const MapCard = memo(function MapCard(props: MapCardProps) {
       aria-expanded={below > 0 ? !collapsed : undefined}
     >
       {height === undefined ? (
-        <WholeCard {...props} card={card} fixed={fixed} />
+        <WholeCard {...props} card={card} path={cardFile(key)} fixed={fixed} />
       ) : (
         <CardName card={card} height={height} />
       )}
     </div>
   );
 });
+
+const cardFile = (key: string) => cardPath({ set: parentOf(key), id: baseName(key) });
 
 const isFiltered = (card: Card | undefined, tag: string | null, colors: readonly string[]): boolean =>
   (tag !== null && !card?.tags.includes(tag)) || (colors.length > 0 && !colors.includes(card?.color ?? ''));
@@ -73,7 +75,7 @@ const NAME_LINE = 30;
 const LONGEST = 240;
 
 /** A text without the signs of its formatting. */
-const plain = (text = ''): string => text.slice(0, LONGEST).replace(/[*_`#$>]+|\\[a-z]+/gi, '');
+const plain = (text = ''): string => text.slice(0, LONGEST).replace(/\\([!-/:-@[-`{-~])|[*_`#$>]+|\\[a-z]+/gi, '$1');
 
 /** A card seen from afar: what it is about, in letters that can still be read. */
 function CardName({ card, height }: { card: Card | undefined; height: number }) {
@@ -85,8 +87,9 @@ function CardName({ card, height }: { card: Card | undefined; height: number }) 
   );
 }
 
-function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined }) {
-  const { map, id, card, width, fixed, root, below, collapsed, hidden, heights } = props;
+function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined; path: string }) {
+  const { path, map, id, card, width, fixed, root, below, collapsed, hidden, heights } = props;
+  const unreadable = useAppStore((app) => app.vault?.unreadable.has(path));
   const titled = useAppStore((app) => app.editing === id);
   const busy = useAppStore((app) => card !== undefined && app.ocrPending.includes(`${card.set}/${card.id}`));
   const only = useAppStore((app) => app.node === id && app.multi.length === 0);
@@ -109,8 +112,7 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined 
       box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
   };
   const saveTitle = async (title: string | null) => {
-    if (card && title !== null && title !== (card.title ?? ''))
-      await changeCard(`${card.set}/${card.id}`, tx('修改标题'), (now) => ({ ...now, title: title || undefined }));
+    if (card && title !== null && title !== (card.title ?? '')) await saveCardTitle(`${card.set}/${card.id}`, title);
     giveFocusBack();
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });
@@ -120,6 +122,7 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined 
       <div ref={box} className={fixed ? 'map-box scrolls' : 'map-box'} style={{ height: fixed }}>
         <CardFace
           card={card}
+          unreadable={unreadable ? path : undefined}
           root={root}
           busy={busy}
           corner={card?.source ? <SourceButton card={card} /> : undefined}

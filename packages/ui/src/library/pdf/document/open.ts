@@ -99,6 +99,8 @@ export async function openPdf(
     return opened;
   } catch (error) {
     failure.catch(() => {});
+    // A worker that is still starting fails its promise when it is ended.
+    worker.promise.catch(() => {});
     worker.destroy();
     throw error;
   } finally {

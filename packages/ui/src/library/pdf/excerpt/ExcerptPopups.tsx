@@ -19,6 +19,7 @@ export function ExcerptPopups() {
       <ExcerptPopup
         key={`${selection.x} ${selection.y}`}
         {...selection}
+        ofSelection
         column={column}
         view={view}
         onClose={() => reader.store.setState({ selectionPopup: null })}

@@ -1,6 +1,7 @@
 import type { PdfAnchor } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { escapeMarkdown } from '../../../text/markdown/index.ts';
 import { addExcerptCard } from '../../cards/index.ts';
 import { lastColor, writeNote } from '../../reading-tools/index.ts';
 import { textInRect } from '../document/page-text.ts';
@@ -20,7 +21,8 @@ export async function excerptSelection(reader: Reader, color: string, focusNote 
   const { page, rects, text } = selected;
   const anchor: PdfAnchor = { type: 'pdf', page, rects, quote: text.slice(0, QUOTE) };
   lastColor.set(color);
-  const added = await addExcerptCard({ set: reader.set, source: reader.path, color, excerpt: text, anchor });
+  const excerpt = escapeMarkdown(text);
+  const added = await addExcerptCard({ set: reader.set, source: reader.path, color, excerpt, anchor });
   // What could not become a card stays selected.
   if (!added) return;
   getSelection()?.removeAllRanges();
@@ -52,9 +54,10 @@ export async function excerptArea(reader: Reader, area: AreaPopupState, recognis
     const anchor: PdfAnchor = { type: 'pdf', ...first, ...(more.length > 0 && { more }) };
     const texts = recognise ? segments.map(({ page, rect }) => textInRect(opened, page, rect)) : [];
     // The document's own text stands in until the picture was read.
-    const excerpt = cleanSelectedText((await Promise.all(texts)).join('\n')) || undefined;
+    const text = cleanSelectedText((await Promise.all(texts)).join('\n'));
+    const excerpt = escapeMarkdown(text) || undefined;
     const added = await addExcerptCard({ set: reader.set, source: reader.path, color, image, excerpt, anchor });
-    if (added && recognise) await readAreaText(added.card, image, excerpt);
+    if (added && recognise) await readAreaText(added.card, image, text);
   } catch {
     useAppStore.getState().showToast(tx('这块区域没能摘录下来'));
   }

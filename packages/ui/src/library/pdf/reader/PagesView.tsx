@@ -27,7 +27,7 @@ export function PagesView() {
 
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <div ref={reader.view} className={areaMode ? 'pdf-view drawing' : 'pdf-view'} tabIndex={0}>
+    <div ref={reader.view} className={areaMode ? 'read-view pdf-view drawing' : 'read-view pdf-view'} tabIndex={0}>
       {/* biome-ignore lint/a11y: what a press does here has its buttons and keys elsewhere */}
       <div
         ref={reader.column}

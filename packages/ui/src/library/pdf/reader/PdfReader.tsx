@@ -38,7 +38,7 @@ function Reading() {
   return (
     <div ref={frame} className="pdf-reader">
       <PdfToolbar />
-      <div className="pdf-body">
+      <div className="read-body pdf-body">
         <PagesView />
         <AreaHint />
         {opening.state !== 'open' && <OpeningState opening={opening} onRetry={opening.retry} />}

@@ -59,7 +59,7 @@ export function followJump(reader: Reader, target: NavTarget): void {
   if (!opened || !place) return;
   const { page, rects, quote, card } = place;
   const [first] = rects ?? [];
-  const arrives = scrollToPlace(reader, page, first?.[1] ?? 0, first || card ? PLACE : PAGE);
+  const arrives = scrollToPlace(reader, page, first ?? 0, first || card ? PLACE : PAGE);
   if (!arrives) return;
   followed = target.nonce;
   if (card) flash(reader, card);
@@ -72,7 +72,7 @@ async function showQuote(reader: Reader, opened: PdfDocument, quote: string, pag
   // A page whose text can't be read leaves the view at its top.
   const found = await findQuoteInPdf(opened, quote, page).catch(() => null);
   if (!found || followed !== nonce || reader.store.getState().opened !== opened) return;
-  scrollToPlace(reader, found.page, found.rects[0]?.[1] ?? 0, PLACE);
+  scrollToPlace(reader, found.page, found.rects[0] ?? 0, PLACE);
   showPlaces(reader, [found, ...(found.more ?? [])]);
 }
 

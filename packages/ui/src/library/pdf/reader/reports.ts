@@ -1,8 +1,7 @@
 import { useEffect } from 'react';
-import { reportPanePage } from '../../reading/index.ts';
+import { pdfPlaces, reportPanePage } from '../../reading/index.ts';
 import { useScrollRest } from '../../reading-tools/index.ts';
 import { anchorAt } from '../pages/layout.ts';
-import { pdfPlaces } from './places.ts';
 import { useReader, useReaderState } from './reader.ts';
 
 const round3 = (value: number): number => Math.round(value * 1000) / 1000;

@@ -1,4 +1,6 @@
+import type { PageRect } from '@lumivane/core/formats';
 import { reduceMotion } from '../../../kit/appearance/index.ts';
+import { revealAcross } from '../../reading-tools/index.ts';
 import { anchorAt, layPages, offsetOfPlace, type PageSize, pageAt } from '../pages/layout.ts';
 import { type PagePiece, pagePieces } from '../pages/pieces.ts';
 import type { PageSpan, Reader, ReaderState } from './reader.ts';
@@ -107,13 +109,22 @@ export function lookAround({ view: { current: view }, column, store }: Reader): 
   if (next.near !== near || next.held !== held || next.page !== page || next.placeY !== placeY) store.setState(next);
 }
 
-/** Scrolls until a place of a page lies `below` pixels under the view's top; false while that page is not measured. */
-export function scrollToPlace(reader: Reader, page: number, y: number, below: number): boolean {
+/**
+ * Scrolls until a height of a page, or a rectangle on it, lies `wanted` pixels under the view's top and in sight. False
+ * while that page is not measured.
+ */
+export function scrollToPlace(reader: Reader, page: number, place: number | PageRect, wanted: number): boolean {
   const { layout } = reader.store.getState();
   const view = reader.view.current;
-  const anchor = { i: page - 1, y, rest: 0 };
+  const anchor = { i: page - 1, y: typeof place === 'number' ? place : place[1], rest: 0 };
   const offset = layout && offsetOfPlace(layout, anchor);
   if (offset === null || !view) return false;
+  const column = reader.column.current?.getBoundingClientRect();
+  if (column && typeof place !== 'number') {
+    const left = column.left + place[0] * column.width;
+    revealAcross(view, left, left + place[2] * column.width);
+  }
+  const below = Math.min(wanted, view.clientHeight / 2 || wanted);
   const top = Math.max(0, offset - below);
   reader.pending = null;
   const far = Math.min(top, view.scrollHeight - view.clientHeight) - view.scrollTop;

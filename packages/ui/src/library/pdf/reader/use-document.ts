@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { pdfPlaces, sourcePasswords } from '../../reading/index.ts';
 import { closePdf, openPdf, type PdfDocument } from '../document/open.ts';
 import { sourceBytes } from '../document/source-bytes.ts';
 import type { PageSize } from '../pages/layout.ts';
 import { wantedPage } from './follow-jump.ts';
-import { pdfPlaces } from './places.ts';
 import type { Reader } from './reader.ts';
 import { relayout, sameSize } from './scrolling.ts';
 
@@ -58,8 +58,15 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
   useEffect(() => {
     const leaving = new AbortController();
     const { signal } = leaving;
-    const password = (wrong: boolean) =>
-      new Promise<string | null>((answer) => setOpening({ state: 'locked', wrong, answer }));
+    let typed: string | null = null;
+    const password = async (again: boolean) => {
+      const known = again ? undefined : sourcePasswords.find(set, path);
+      if (known !== undefined) return known;
+      typed = await new Promise<string | null>((answer) =>
+        setOpening({ state: 'locked', wrong: typed !== null, answer }),
+      );
+      return typed;
+    };
     const fail = (error: unknown) => {
       if (!signal.aborted) setOpening({ state: 'failed', message: reasonOf(error) });
     };
@@ -81,6 +88,7 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
     };
     const open = async () => {
       const opened = await openPdf(sourceBytes(set, path), { password, lost: fail, signal });
+      if (typed !== null) sourcePasswords.remember(set, path, typed);
       await show(opened).catch((error) => {
         if (store.getState().opened !== opened) void closePdf(opened);
         throw error;

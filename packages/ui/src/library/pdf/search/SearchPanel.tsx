@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useMemo } from 'react';
-import { SearchResults } from '../../reading-tools/index.ts';
+import { hitCount, SearchResults } from '../../reading-tools/index.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
 import { goToHit, searchFor, stepHit, useMatches } from './searching.ts';
 
@@ -19,7 +19,7 @@ export function SearchPanel({ shown }: { shown: boolean }) {
       query={query}
       hits={shownHits}
       current={current}
-      count={hits.length > 0 && (current < 0 ? hits.length : `${current + 1} / ${hits.length}`)}
+      count={hits.length > 0 && (current < 0 ? hitCount(hits) : `${current + 1} / ${hitCount(hits)}`)}
       status={
         busy
           ? tx('正在找第 {page} 页…', { page: searched + 1 })

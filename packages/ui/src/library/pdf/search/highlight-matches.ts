@@ -49,11 +49,11 @@ export function highlightPdfMatches(
     const page = Number(slice.dataset.page);
     const written = readLayer(layer);
     const { lower, at } = searchText(written.text);
-    for (const position of occurrences(lower, wanted)) {
+    for (const [position, after] of occurrences(lower, wanted)) {
       const idx = counts.get(page) ?? 0;
       counts.set(page, idx + 1);
       const start = pointAt(written, at[position]!);
-      const end = pointAt(written, at[position + wanted.length - 1]!);
+      const end = pointAt(written, at[after - 1]!);
       if (!start || !end) continue;
       const range = document.createRange();
       range.setStart(...start);

@@ -1,4 +1,4 @@
-import { occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
+import { MOST_HITS, occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { type PageText, pageText } from '../document/page-text.ts';
 import type { SearchHit } from './state.ts';
@@ -20,7 +20,7 @@ export const pageSearchText = ({ runs }: PageText): SearchText =>
 export async function searchPdfText(
   opened: PdfDocument,
   query: string,
-  limit = 500,
+  limit = MOST_HITS,
   { signal, onPage }: SearchOptions = {},
 ): Promise<SearchHit[]> {
   const wanted = searchedFor(query);
@@ -29,12 +29,12 @@ export async function searchPdfText(
     const written = await pageText(opened, page);
     if (signal?.aborted) break;
     const { text, lower } = pageSearchText(written);
-    const found = [...occurrences(lower, wanted)].slice(0, limit - hits.length).map((at, idx) => ({
+    const found = [...occurrences(lower, wanted)].slice(0, limit - hits.length).map(([at, end], idx) => ({
       page,
       idx,
       before: text.slice(Math.max(0, at - BEFORE), at),
-      match: text.slice(at, at + wanted.length),
-      after: text.slice(at + wanted.length, at + wanted.length + AFTER),
+      match: text.slice(at, end),
+      after: text.slice(end, end + AFTER),
     }));
     hits.push(...found);
     onPage?.(page, found);

@@ -21,6 +21,9 @@ it.each([
   ['neighbours all count', 'ABab ab', 'ab', 3],
   ['lines end with a blank', 'one line and the\nnext   line', 'the next line', 1],
   ['but not within Chinese', '渡口已经\n有人等船', '经有人', 1],
+  ['a word that a line end divides', 'an exam-\nple, an exam-ple', 'example', 1],
+  ['a hyphen that belongs to the word', 'well-\nknown, well-known', 'well-known', 2],
+  ['signs are only themselves', 'a.b axb (a.b)', '(a.b', 1],
   ['nothing is nothing', 'a b', '  ', 0],
 ])('searches a text: %s', async (_, text, query, count) => {
   expect(await searchPdfText(pdf([text]), query)).toHaveLength(count);

@@ -1,7 +1,8 @@
+import type { PageRect } from '@lumivane/core/formats';
 import { useEffect } from 'react';
 import { occurrences, searchedFor } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
-import { pageText, startOf } from '../document/page-text.ts';
+import { onPage, type PageText, pageText } from '../document/page-text.ts';
 import { PLACE } from '../reader/follow-jump.ts';
 import { type Reader, useReader, useReaderState } from '../reader/reader.ts';
 import { scrollToPlace } from '../reader/scrolling.ts';
@@ -11,6 +12,9 @@ import type { SearchHit } from './state.ts';
 
 /** How often a running search shows what it has found, in milliseconds. */
 const PAUSE = 120;
+
+/** Room for the last character of a hit, as a share of the page's width. */
+const LAST_SIGN = 0.03;
 
 const running = new WeakMap<Reader, AbortController>();
 
@@ -48,17 +52,28 @@ export async function searchFor(reader: Reader, typed: string): Promise<void> {
   }
 }
 
-/** The height of a hit on its page, as a share of the page's height. */
-async function heightOf(opened: PdfDocument, query: string, { page, idx }: SearchHit): Promise<number> {
+/** About where a character of a page's text stands on its baseline. */
+function pointOf(text: PageText, position: number): { x: number; y: number } {
+  let start = 0;
+  for (const { str, hasEOL, width, transform } of text.runs) {
+    const end = start + str.length + (hasEOL ? 1 : 0);
+    if (position < end) {
+      const [a, b, , , x, y] = transform;
+      const along = (width * (position - start)) / (str.length * Math.hypot(a, b)) || 0;
+      return onPage(text, x + a * along, y + b * along);
+    }
+    start = end;
+  }
+  return { x: 0, y: 0 };
+}
+
+/** The part of a hit that lies in its first line. */
+async function rectOf(opened: PdfDocument, query: string, { page, idx }: SearchHit): Promise<PageRect> {
   const text = await pageText(opened, page);
   const { lower, at } = pageSearchText(text);
-  const position = at[[...occurrences(lower, searchedFor(query))][idx] ?? 0] ?? 0;
-  let end = 0;
-  const run = text.runs.find(({ str, hasEOL }) => {
-    end += str.length + (hasEOL ? 1 : 0);
-    return position < end;
-  });
-  return run ? startOf(text, run).y : 0;
+  const [start, end] = [...occurrences(lower, searchedFor(query))][idx] ?? [0, 1];
+  const [first, last] = [pointOf(text, at[start] ?? 0), pointOf(text, at[end - 1] ?? 0)];
+  return [first.x, first.y, Math.max(0, last.x - first.x) + LAST_SIGN, 0];
 }
 
 /** Makes a hit the current one and shows it. */
@@ -67,7 +82,7 @@ export async function goToHit(reader: Reader, index: number): Promise<void> {
   const hit = search.hits[index];
   if (!opened || !hit) return;
   reader.store.setState({ search: { ...search, current: index } });
-  scrollToPlace(reader, hit.page, await heightOf(opened, search.query, hit), PLACE);
+  scrollToPlace(reader, hit.page, await rectOf(opened, search.query, hit), PLACE);
 }
 
 /** Steps to the next or the previous hit; at first from the page that is being read. */

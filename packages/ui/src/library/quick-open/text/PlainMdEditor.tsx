@@ -12,6 +12,8 @@ import { type Failure, SaveFailure } from './SaveFailure.tsx';
 export interface PlainMdEditorProps {
   /** The text in the file; a new one when others have changed it. */
   value: string;
+  /** Rises with every change by others, which may also bring back the very text that was given last. */
+  revision?: number;
   /** The file's name, by which the editor knows the kind of text. */
   name: string;
   /** Stores the text. `former` is the one that it was made from. */
@@ -37,7 +39,7 @@ function difference(before: string, after: string): { from: number; to: number; 
 }
 
 /** An editor for one text file, which saves by itself and takes in what others change. */
-export function PlainMdEditor({ value, name, onSave, size, place, editorRef }: PlainMdEditorProps) {
+export function PlainMdEditor({ value, revision, name, onSave, size, place, editorRef }: PlainMdEditorProps) {
   const box = useRef<HTMLDivElement>(null);
   const kept = useRef<KeptText>(null);
   const latest = useRef({ value, name, onSave, place, editorRef });
@@ -94,7 +96,8 @@ export function PlainMdEditor({ value, name, onSave, size, place, editorRef }: P
     };
   }, []);
 
-  useEffect(() => kept.current?.receive(value), [value]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same text may be news again
+  useEffect(() => kept.current?.receive(value), [value, revision]);
 
   return (
     <>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useReducer, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import type { NotePlace } from '../../../text/editor/index.ts';
@@ -20,9 +20,16 @@ const picturesOf = (url: string): NotePlace => ({
   },
 });
 
+interface Heard {
+  text: string | null;
+  revision: number;
+}
+
+const withText = ({ revision }: Heard, text: string): Heard => ({ text, revision: revision + 1 });
+
 /** A text file in its editor. */
 export default function TextScreen({ quickMd, id, file, onError }: QuickScreenProps) {
-  const [text, setText] = useState<string | null>(null);
+  const [{ text, revision }, setText] = useReducer(withText, { text: null, revision: 0 });
   const [place] = useState(() => picturesOf(file.url));
 
   useEffect(() => {
@@ -40,6 +47,7 @@ export default function TextScreen({ quickMd, id, file, onError }: QuickScreenPr
   return (
     <PlainMdEditor
       value={text}
+      revision={revision}
       name={file.name}
       onSave={(typed, former) => quickMd.write(id, typed, former)}
       size={file.kind === 'md' ? NOTE : TEXT}

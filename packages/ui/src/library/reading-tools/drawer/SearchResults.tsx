@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { IconButton, isComposing } from '../../../kit/controls/index.ts';
+import { MOST_HITS } from '../text/search-text.ts';
 
 /** A place where the searched text stands, with what is around it. */
 export interface ShownHit {
@@ -33,9 +34,14 @@ interface SearchResultsProps {
 
 const TYPING = 200;
 
+/** The number of hits as it is shown; a search that has stopped at its limit does not know it. */
+export const hitCount = ({ length }: readonly unknown[]): string => (length < MOST_HITS ? `${length}` : `${length}+`);
+
 /** A field for a text, and the places where it was found. */
 export function SearchResults(props: SearchResultsProps) {
-  const { shown, label, query, hits, current, count, status, onStep, onPick } = props;
+  const { shown, label, query, hits, current, count, onStep, onPick } = props;
+  const status =
+    hits.length < MOST_HITS ? props.status : tx('只列出前 {n} 处，多输入几个字可以缩小范围', { n: MOST_HITS });
   const [typed, setTyped] = useState(query);
   const field = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLUListElement>(null);

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { type ReactNode, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
 import { useOutsideClick } from '../../../kit/controls/index.ts';
 
@@ -16,6 +16,8 @@ interface ExcerptPopupProps extends PopupPlace {
   column: RefObject<HTMLElement | null>;
   /** What it has to open inside of. */
   view: RefObject<HTMLElement | null>;
+  /** It belongs to the selected text, and closes when nothing is selected any more. */
+  ofSelection?: boolean;
   onClose: () => void;
   children: ReactNode;
 }
@@ -25,10 +27,42 @@ const keep = (event: SyntheticEvent) => event.stopPropagation();
 const GAP = 10;
 const EDGE = 8;
 
+/** A press on the popup itself may clear the selection before its click arrives, so that does not count. */
+function useSelectionEnd(popup: RefObject<HTMLElement | null>, active: boolean, ended: () => void): void {
+  const latest = useRef(ended);
+  latest.current = ended;
+  useEffect(() => {
+    if (!active) return;
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    let pressedInside = false;
+    const pressed = ({ target }: Event) => {
+      pressedInside = popup.current?.contains(target as Node) ?? false;
+    };
+    const changed = () => {
+      if (!pressedInside && getSelection()?.isCollapsed !== false) latest.current();
+    };
+    document.addEventListener('pointerdown', pressed, options);
+    document.addEventListener('selectionchange', changed, options);
+    changed();
+    return () => listening.abort();
+  }, [popup, active]);
+}
+
 /** What can be made of something in a source, beside it. */
-export function ExcerptPopup({ x, y, bottom, column, view, onClose, children }: ExcerptPopupProps) {
+export function ExcerptPopup({
+  x,
+  y,
+  bottom,
+  column,
+  view,
+  ofSelection = false,
+  onClose,
+  children,
+}: ExcerptPopupProps) {
   const popup = useRef<HTMLDivElement>(null);
   useOutsideClick(popup, true, onClose);
+  useSelectionEnd(popup, ofSelection, onClose);
   useLayoutEffect(() => {
     const [frame, room] = [column.current, view.current].map((element) => element?.getBoundingClientRect());
     const element = popup.current;

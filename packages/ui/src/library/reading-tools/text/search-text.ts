@@ -5,12 +5,17 @@
 export interface SearchText {
   /** As written. */
   text: string;
-  /** In lower case, and as long as `text`. */
+  /** In lower case, and as long as `text`. A hyphen that ended a line is a soft one here. */
   lower: string;
   /** For each character, where it stood in what was given. */
   at: number[];
 }
 
+/** A search stops at so many hits. */
+export const MOST_HITS = 500;
+
+const SOFT_HYPHEN = '\u00ad';
+const LINE_END_HYPHEN = /(?<=\p{L})[-\u2010\u00ad][^\S\n]*\n\s*(?=\p{L})/uy;
 const BLANK = /\s/;
 const CJK = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]/u;
 
@@ -24,6 +29,7 @@ const lowerCase = (text: string): string => {
 
 export function searchText(given: string): SearchText {
   const at: number[] = [];
+  const softHyphens = new Set<number>();
   let text = '';
   let last = '';
   let blank = -1;
@@ -41,13 +47,24 @@ export function searchText(given: string): SearchText {
     text += sign;
     last = sign;
     at.push(index);
+    LINE_END_HYPHEN.lastIndex = index;
+    if (LINE_END_HYPHEN.test(given)) {
+      softHyphens.add(text.length - 1);
+      index = LINE_END_HYPHEN.lastIndex - 1;
+    }
   }
-  return { text, lower: lowerCase(text), at };
+  const lower = lowerCase(text).replace(/[-\u2010]/g, (_, place) => (softHyphens.has(place) ? SOFT_HYPHEN : '-'));
+  return { text, lower, at };
 }
 
-/** Where a query stands in a text, without overlaps. */
-export function* occurrences(lower: string, query: string): Generator<number> {
-  for (let at = lower.indexOf(query); query && at >= 0; at = lower.indexOf(query, at + query.length)) yield at;
+/** Where a query stands in a text, without overlaps. A soft hyphen is passed over, or taken for a hyphen of the query. */
+export function* occurrences(lower: string, query: string): Generator<[start: number, end: number]> {
+  if (!query) return;
+  const signs = Array.from(query, (sign) =>
+    sign === '-' ? `[-${SOFT_HYPHEN}]` : sign.replace(/[\\^$.*+?()[\]{}|]/, '\\$&'),
+  );
+  for (const { index, 0: found } of lower.matchAll(new RegExp(signs.join(`${SOFT_HYPHEN}?`), 'g')))
+    yield [index, index + found.length];
 }
 
 /** What a typed query looks for; empty when it looks for nothing. */

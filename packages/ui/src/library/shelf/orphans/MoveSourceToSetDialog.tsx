@@ -5,6 +5,7 @@ import { Folder } from 'lucide-react';
 import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { Modal } from '../../../kit/controls/index.ts';
+import { moveSourceMemory } from '../../reading/index.ts';
 import { moveFocus, sourceName } from '../../sources/index.ts';
 import { AddToSetRow } from '../AddToSetRow.tsx';
 import { useSetList } from '../set-list.ts';
@@ -25,7 +26,8 @@ export function MoveSourceToSetDialog({ source, start = null, onClose, onMoved }
     const { vault, showToast } = useAppStore.getState();
     setTarget(set);
     try {
-      await vault?.moveSourceToSet(source.set, source.path, set);
+      const moved = await vault?.moveSourceToSet(source.set, source.path, set);
+      if (moved) moveSourceMemory(source, moved);
       showToast(tx('已移到「{name}」', { name }));
       onClose();
       onMoved?.();

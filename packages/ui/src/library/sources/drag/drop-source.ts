@@ -27,7 +27,7 @@ export async function dropSource(): Promise<void> {
   try {
     if (target.into !== (source.folder ?? '')) {
       const { path } = await vault.moveSource(set.id, source.path, target.into || undefined);
-      followSource(source.path, path);
+      followSource(set.id, source.path, path);
     }
     if (sourceSort.get() === 'custom') await vault.setSourceOrder(set.id, order);
   } catch (error) {
