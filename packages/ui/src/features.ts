@@ -18,3 +18,4 @@ import './library/set-views/register.ts';
 import './frame/updates/register.ts';
 import './agents/chat/register.ts';
 import './agents/models/register.ts';
+import './agents/thread/register.ts';

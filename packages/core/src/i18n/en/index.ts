@@ -31,7 +31,9 @@ import shell from './shell.ts';
 import shortcuts from './shortcuts.ts';
 import sources from './sources.ts';
 import sourcesList from './sources-list.ts';
+import thread from './thread.ts';
 import updates from './updates.ts';
+import zarize from './zarize.ts';
 
 /** The built-in English dictionary: Chinese source text to English text. */
 export const english: Record<string, string> = {
@@ -68,5 +70,7 @@ export const english: Record<string, string> = {
   ...ink,
   ...sessions,
   ...chat,
+  ...thread,
   ...models,
+  ...zarize,
 };

@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { type ReactElement, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { loadImages } from '../connect.ts';
 import { htmlOrSource } from '../html-or-source.ts';
@@ -36,9 +37,16 @@ function cardHtml(text: string): string {
   return html;
 }
 
+/** Characters that a card shows; more would hold up its whole map. Its editor shows all. */
+const mostShown = 20_000;
+const shownPart = (text: string): string =>
+  text.length <= mostShown
+    ? text
+    : `${text.slice(0, mostShown).toWellFormed()}\n\n${tx('……（后面还有，编辑时能看到全文）')}`;
+
 /** The text of a card, a note or another small block. */
 export function MarkdownCard({ text, className, set, fitMin = 0.55 }: MarkdownCardProps): ReactElement {
-  const html = useMemo(() => cardHtml(text), [text]);
+  const html = useMemo(() => cardHtml(shownPart(text)), [text]);
   const fit = useCallback((card: HTMLElement) => keepFitting(card, fitMin), [fitMin]);
   const reference = useMarkdownHtml(html, { set }, needsFitting(html) ? fit : undefined);
   return <div ref={reference} className={className ? `${className} md-card` : 'md-card'} />;
@@ -52,7 +60,7 @@ export interface InlineMarkdownProps {
 
 /** A one-line text such as a title, with its marks, code and formulas. */
 export function InlineMarkdown({ text, className, set }: InlineMarkdownProps): ReactElement {
-  const html = useMemo(() => liteMarkdown(text, true), [text]);
+  const html = useMemo(() => liteMarkdown(shownPart(text), true), [text]);
   const reference = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
     if (!reference.current) return;

@@ -1,0 +1,29 @@
+import type { ReactNode } from 'react';
+
+/** Control and format characters (direction marks among them), what draws nothing, and what only looks like a blank. */
+const HIDDEN = /(?![\t\n ])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu;
+/** Past this many marks in one text they stand as plain text, which costs no element each. */
+const MOST_MARKED = 200;
+
+const codeOf = (character: string): string =>
+  `⟨U+${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}⟩`;
+
+/** A text with its invisible characters written out by their codes. */
+export const spellOutHidden = (text: string): string => text.replace(HIDDEN, codeOf);
+
+/** Shows a text so that what is read is what is there: nothing in it can hide or turn round another part. */
+export function ExactText({ text }: { text: string }) {
+  const pieces: ReactNode[] = [];
+  let from = 0;
+  for (const { 0: character, index } of text.matchAll(HIDDEN)) {
+    if (pieces.length >= 2 * MOST_MARKED) break;
+    pieces.push(
+      text.slice(from, index),
+      <span key={index} className="hidden-char">
+        {codeOf(character)}
+      </span>,
+    );
+    from = index + character.length;
+  }
+  return [...pieces, spellOutHidden(text.slice(from))];
+}

@@ -1,0 +1,75 @@
+import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
+import type { Icon } from '../../../frame/app/index.ts';
+import { type ApprovalCard, markCardSeen } from '../../chat/index.ts';
+import { ExactText } from '../ExactText.tsx';
+import './cards.css';
+
+export interface CardProps {
+  sessionKey: string;
+  card: ApprovalCard;
+  /** Shown in the dock, not in its thread. */
+  docked?: boolean;
+}
+
+/** Per card, the elements that show it at least half: a conversation may be open in two places. */
+const showing = new Map<number, Set<Element>>();
+
+function reportVisible(id: number, element: Element, visible: boolean): void {
+  const elements = showing.get(id) ?? new Set();
+  if (visible) elements.add(element);
+  else elements.delete(element);
+  if (elements.size > 0) showing.set(id, elements);
+  else showing.delete(id);
+  markCardSeen(id, elements.size > 0);
+}
+
+/** A press on a button leaves the keyboard where it is, so that typing goes on and no later Enter lands on a card. */
+const keepFocus = (event: MouseEvent) => {
+  if ((event.target as Element).closest('button')) event.preventDefault();
+};
+
+/** The second click of a double click would answer the card that has taken the place of the first. */
+const ignoreRepeatedClick = (event: MouseEvent) => {
+  if (event.detail > 1 && (event.target as Element).closest('.card-actions, .card-options')) event.stopPropagation();
+};
+
+/** The box of a waiting card. In a thread it tells the dock whether it can be seen. */
+export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { icon: Icon; children: ReactNode }) {
+  const box = useRef<HTMLElement>(null);
+  const { id, title, worker } = card;
+  useEffect(() => {
+    const element = box.current;
+    if (docked || !element) return;
+    const watcher = new IntersectionObserver(
+      (entries) => {
+        const { isIntersecting, intersectionRatio } = entries.at(-1)!;
+        reportVisible(id, element, isIntersecting && intersectionRatio >= 0.5);
+      },
+      { threshold: [0, 0.5, 1] },
+    );
+    watcher.observe(element);
+    return () => {
+      watcher.disconnect();
+      reportVisible(id, element, false);
+    };
+  }, [id, docked]);
+
+  return (
+    <section
+      ref={box}
+      className="ask-card"
+      aria-label={title}
+      onMouseDownCapture={keepFocus}
+      onClickCapture={ignoreRepeatedClick}
+    >
+      <header role={docked ? undefined : 'status'}>
+        <Mark size={16} aria-hidden />
+        <span className="card-title">
+          <ExactText text={title} />
+        </span>
+        {worker && <span className="chat-tag">{worker}</span>}
+      </header>
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,123 @@
+import type { Decision } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
+import { memo, useState } from 'react';
+import { isSendKey } from '../../../frame/app/index.ts';
+import { answerApproval } from '../../chat/index.ts';
+import { ExactText } from '../ExactText.tsx';
+import { ChatMarkdown } from '../message/ChatMarkdown.tsx';
+import { CardDetail, CardScroll } from './CardDetail.tsx';
+import { CardFrame, type CardProps } from './CardFrame.tsx';
+import { DecidedCard, isQuestion } from './DecidedCard.tsx';
+import { PlanApprovalCard } from './plans.tsx';
+
+function ToolCard(props: CardProps) {
+  const { sessionKey, card } = props;
+  const [reason, setReason] = useState('');
+  const answer = (decision: Decision) =>
+    answerApproval(sessionKey, card.id, decision, undefined, (decision === 'deny' && reason.trim()) || undefined);
+  return (
+    <CardFrame {...props} icon={ShieldQuestion}>
+      {card.note && (
+        <p className="card-note">
+          <ExactText text={card.note} />
+        </p>
+      )}
+      <CardDetail tool={card.tool} detail={card.detail} />
+      <div className="card-actions">
+        <button type="button" className="btn p" onClick={() => answer('allow')}>
+          {tx('允许')}
+        </button>
+        {card.allLabel !== null && (
+          <button type="button" className="btn s" onClick={() => answer('allowAll')}>
+            {card.allLabel ?? tx('本次对话都允许')}
+          </button>
+        )}
+        {card.rule && (
+          <button type="button" className="btn s" onClick={() => answer('allowRule')}>
+            {tx('以后都允许')}
+          </button>
+        )}
+        <span className="card-refusal">
+          <input
+            className="text-input"
+            aria-label={tx('写下拒绝的原因')}
+            placeholder={tx('告诉它为什么（可选）')}
+            value={reason}
+            onChange={(event) => setReason(event.target.value)}
+            onKeyDown={(event) => isSendKey(event) && reason.trim() && answer('deny')}
+          />
+          <button type="button" className="btn s red" onClick={() => answer('deny')}>
+            {tx('拒绝')}
+          </button>
+        </span>
+      </div>
+      {card.rule && (
+        <p className="chat-note">
+          {tx('「以后都允许」会保存这条规则：')}
+          <code>
+            <ExactText text={card.rule} />
+          </code>
+        </p>
+      )}
+    </CardFrame>
+  );
+}
+
+function QuestionCard(props: CardProps) {
+  const { sessionKey, card } = props;
+  const { detail, options, input } = card;
+  const [text, setText] = useState(input?.initial ?? '');
+  const answer = (value: string) => answerApproval(sessionKey, card.id, 'allow', value);
+  // Beside options, an empty text is no answer.
+  const canSubmit = !options?.length || text.trim() !== '';
+  return (
+    <CardFrame {...props} icon={MessageCircleQuestion}>
+      {detail && (
+        <CardScroll>
+          <ChatMarkdown text={detail} />
+        </CardScroll>
+      )}
+      <div className="card-options">
+        {options?.map((option) => (
+          <button key={option} type="button" className="btn s" onClick={() => answer(option)}>
+            {option}
+          </button>
+        ))}
+      </div>
+      {input && (
+        <textarea
+          className="text-input"
+          rows={2}
+          aria-label={input.placeholder ?? card.title}
+          placeholder={input.placeholder}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (!isSendKey(event)) return;
+            event.preventDefault();
+            if (text.trim()) answer(text);
+          }}
+        />
+      )}
+      <div className="card-actions end">
+        <button type="button" className="btn s" onClick={() => answerApproval(sessionKey, card.id, 'deny')}>
+          {tx('取消')}
+        </button>
+        {input && (
+          <button type="button" className="btn p" disabled={!canSubmit} onClick={() => answer(text)}>
+            {tx('提交')}
+          </button>
+        )}
+      </div>
+    </CardFrame>
+  );
+}
+
+/** A card of any kind, waiting or decided. No key answers it unless the user has put the focus into it. */
+export const CardView = memo(function CardView(props: CardProps) {
+  const { card } = props;
+  if (card.plan) return <PlanApprovalCard {...props} />;
+  if (card.status !== 'wait') return <DecidedCard card={card} />;
+  return isQuestion(card) ? <QuestionCard {...props} /> : <ToolCard {...props} />;
+});

@@ -1,0 +1,97 @@
+import { tx } from '@lumivane/core/i18n';
+import { ClipboardList } from 'lucide-react';
+import { useState } from 'react';
+import { answerApproval, answerPlan, type PlanEntry, useSession } from '../../chat/index.ts';
+import { ChatMarkdown } from '../message/ChatMarkdown.tsx';
+import { CardFrame, type CardProps } from './CardFrame.tsx';
+
+const STATES: Record<PlanEntry['state'], () => string> = {
+  writing: () => tx('正在写方案'),
+  asking: () => tx('等你确认'),
+  ready: () => tx('等你确认'),
+  approved: () => tx('已批准'),
+  keep: () => tx('继续规划'),
+  rejected: () => tx('已拒绝'),
+};
+
+function Comment({
+  placeholder,
+  text,
+  onChange,
+}: {
+  placeholder?: string;
+  text: string;
+  onChange: (text: string) => void;
+}) {
+  return (
+    <textarea
+      className="text-input"
+      rows={2}
+      aria-label={placeholder}
+      placeholder={placeholder}
+      value={text}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}
+
+/** A plan that stays in its message. Once it is complete, its buttons decide what follows. */
+export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKey: string; plan: PlanEntry }) {
+  const running = useSession(sessionKey, (session) => session.running);
+  const [note, setNote] = useState('');
+  return (
+    <fieldset className="ask-card plan-block" aria-label={tx('方案')}>
+      <header>
+        <ClipboardList size={16} aria-hidden />
+        <span className="card-title">{tx('方案')}</span>
+        <span className="chat-tag">{STATES[state]?.()}</span>
+      </header>
+      <ChatMarkdown text={text} growing={state === 'writing'} />
+      {state === 'ready' && !running && (
+        <>
+          <div className="card-actions">
+            <button type="button" className="btn p" onClick={() => answerPlan(sessionKey, id, 'auto')}>
+              {tx('批准，用自动模式做')}
+            </button>
+            <button type="button" className="btn s" onClick={() => answerPlan(sessionKey, id, 'manual')}>
+              {tx('批准，每次修改都问我')}
+            </button>
+          </div>
+          <Comment placeholder={tx('对方案的意见（可选）')} text={note} onChange={setNote} />
+          <div className="card-actions">
+            <button type="button" className="btn s" onClick={() => answerPlan(sessionKey, id, 'keep', note)}>
+              {tx('继续规划')}
+            </button>
+          </div>
+        </>
+      )}
+    </fieldset>
+  );
+}
+
+/** Waits beside a plan block for the user's verdict. A comment goes out in place of the last option. */
+export function PlanApprovalCard(props: CardProps) {
+  const { sessionKey, card } = props;
+  const { id, status, options = [], input } = card;
+  const [comment, setComment] = useState('');
+  if (status !== 'wait') return null;
+  const choose = (option: string, index: number) =>
+    answerApproval(sessionKey, id, 'allow', (index === options.length - 1 && comment.trim()) || option);
+  return (
+    <CardFrame {...props} icon={ClipboardList}>
+      <div className="card-options">
+        {options.map((option, index) => (
+          <button key={option} type="button" className="btn s" onClick={() => choose(option, index)}>
+            {option}
+          </button>
+        ))}
+      </div>
+      <Comment placeholder={input?.placeholder} text={comment} onChange={setComment} />
+      <div className="card-actions end">
+        <button type="button" className="btn s" onClick={() => answerApproval(sessionKey, id, 'deny')}>
+          {tx('取消')}
+        </button>
+      </div>
+    </CardFrame>
+  );
+}

@@ -1,0 +1,46 @@
+export { BgTaskBar, TaskLink } from './BgTaskBar.tsx';
+export { ChatThread, type ChatThreadProps } from './ChatThread.tsx';
+export { CHAT_SIZES, type ChatText, type ChatWidth, chatText, smoothStream, useChatLayoutStyle } from './chat-text.ts';
+export { compareTexts } from './diff/compare.ts';
+export { DiffCounts, DiffFileView } from './diff/DiffView.tsx';
+export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
+export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
+export { MiniThumb } from './media/MiniThumb.tsx';
+export { PagePreview } from './media/PagePreview.tsx';
+export { downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';
+export { ChatMarkdown } from './message/ChatMarkdown.tsx';
+export { ChatFontSizeButtons, WidgetJumpButton } from './message/extras.tsx';
+export { MessageBody } from './message/MessageBody.tsx';
+export { usageDetailLines, usageLine } from './message/usage.ts';
+export { compactNumber, fmtDuration, fmtUsd } from './numbers.ts';
+export { type OpenRequests, openChatFile, openContextInspector, registerChatOpener } from './open.ts';
+export { useBgJobs } from './panel/background-jobs.ts';
+export { type ContextUsage, chatContextUsage } from './panel/context-usage.ts';
+export { chatFileTouches, messageDigest, type TouchedFile } from './panel/digest.ts';
+export { OUTPUT_DRAG_TYPE, type OutputItem, type SourceItem } from './panel/outputs-and-sources.ts';
+export {
+  chatPanelModel,
+  type PanelModel,
+  type PanelTask,
+  registerPanelProvider,
+  registerPanelSource,
+  usePanelModel,
+} from './panel/panel-model.ts';
+export { workflowProgress } from './panel/workflow-progress.ts';
+export { localImagePath, mediaKindOf, pathInProject, shortPath } from './paths.ts';
+export type { ChatPlace } from './place.ts';
+export { chatRunMetrics } from './run-metrics.ts';
+export {
+  type MessageSlotProps,
+  registerMessageButton,
+  registerMessageExtra,
+  registerToolView,
+  type ToolViewProps,
+} from './slots.ts';
+export { CommandOutput } from './tools/CommandOutput.tsx';
+export { toolLabel } from './tools/kinds.ts';
+export { toolRunningLabel } from './tools/labels.ts';
+export { ToolChip } from './tools/ToolChip.tsx';
+export { TurnDiffBody } from './turns/TurnDiffDialog.tsx';
+export { TurnPicker } from './turns/TurnPicker.tsx';
+export { transcriptMarkdown } from './turns/transcript.ts';

@@ -1,0 +1,50 @@
+import { tx } from '@lumivane/core/i18n';
+import { X } from 'lucide-react';
+import { IconButton, Modal } from '../../../kit/controls/index.ts';
+import { toPageAddress } from '../../../kit/platform/index.ts';
+import { Spinner } from '../marks.tsx';
+import { shortPath } from '../paths.ts';
+import { agentBridge, isPhonePage } from '../place.ts';
+import { useAnswer } from '../use-answer.ts';
+import './media.css';
+import { readProjectFile } from './project-files.ts';
+
+const NO_NETWORK =
+  '<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src \'none\'; ' +
+  "script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; font-src data:; form-action 'none'\">";
+
+async function frameContent(path: string): Promise<{ src: string } | { srcDoc: string } | null> {
+  const previewUrl = agentBridge()?.previewUrl;
+  if (previewUrl && !isPhonePage()) {
+    const address = await previewUrl(path, true);
+    return address ? { src: toPageAddress(address) } : null;
+  }
+  const file = await readProjectFile(path);
+  return file && { srcDoc: NO_NETWORK + (await file.text()) };
+}
+
+/** A web page of a project, in a frame that reaches neither the network nor the application. */
+export function PageFrame({ path }: { path: string }) {
+  const content = useAnswer(path, () => frameContent(path));
+  if (!content?.value) return <div className="page-frame empty">{content ? tx('文件不在了') : <Spinner />}</div>;
+  return (
+    <iframe
+      className="page-frame"
+      title={shortPath(path)}
+      sandbox="allow-scripts"
+      referrerPolicy="no-referrer"
+      {...content.value}
+    />
+  );
+}
+
+export function PagePreview({ path, onClose }: { path: string; onClose: () => void }) {
+  return (
+    <Modal title={<span title={path}>{shortPath(path)}</span>} width={1200} onClose={onClose}>
+      <IconButton className="page-preview-close" label={tx('关闭')} onClick={onClose}>
+        <X size={16} />
+      </IconButton>
+      <PageFrame path={path} />
+    </Modal>
+  );
+}

@@ -1,0 +1,37 @@
+import { tx } from '@lumivane/core/i18n';
+import { AppWindow } from 'lucide-react';
+import { useState } from 'react';
+import { joinRoot, mediaKindOf, shortPath } from '../paths.ts';
+import './media.css';
+import { PagePreview } from './PagePreview.tsx';
+import { projectFileUrl } from './project-files.ts';
+
+export interface ToolMediaProps {
+  paths: string[];
+  root?: string;
+  /** Changes when the files were written anew. */
+  revision?: number;
+}
+
+/** The pictures and web pages that a call made. */
+export function ToolMedia({ paths, root, revision }: ToolMediaProps) {
+  const [previewed, setPreviewed] = useState<string>();
+  const files = paths.map((path) => joinRoot(root, path));
+  const images = files.filter((path) => mediaKindOf(path) === 'image');
+  const pages = files.filter((path) => mediaKindOf(path) === 'html');
+  if (images.length + pages.length === 0) return null;
+  return (
+    <div className="tool-media">
+      {images.map((path) => (
+        <img key={path} className="content-image" src={projectFileUrl(path, revision)} alt={shortPath(path)} />
+      ))}
+      {pages.map((path) => (
+        <button key={path} type="button" className="chat-pill" title={path} onClick={() => setPreviewed(path)}>
+          <AppWindow size={14} aria-hidden />
+          {tx('预览')} <span>{shortPath(path)}</span>
+        </button>
+      ))}
+      {previewed && <PagePreview path={previewed} onClose={() => setPreviewed(undefined)} />}
+    </div>
+  );
+}

@@ -1,0 +1,103 @@
+import { tx } from '@lumivane/core/i18n';
+import { RotateCcw } from 'lucide-react';
+import { memo, useEffect, useReducer } from 'react';
+import { IconButton } from '../../../kit/controls/index.ts';
+import { CopyButton } from '../../../text/markdown/index.ts';
+import { type ChatMessage, type ChatSession, retryTurn, useSession } from '../../chat/index.ts';
+import { CardView } from '../cards/CardView.tsx';
+import { PlanBlock } from '../cards/plans.tsx';
+import { fmtDuration } from '../numbers.ts';
+import type { MessageSlotProps } from '../slots.ts';
+import { turnTimingParts } from '../tools/labels.ts';
+import { TurnFilesButton } from '../turns/TurnFilesButton.tsx';
+import { MessageError, MessageUsage } from './extras.tsx';
+import { MessageBody } from './MessageBody.tsx';
+import { MessageSlots } from './MessageSlots.tsx';
+import { messageSegments } from './segments.ts';
+
+/** The id of the turn that this answer ends. Hub turns keep their files elsewhere. */
+function turnEndedAt({ messages, engine }: ChatSession, index: number): string | undefined {
+  if (engine === 'harness' || messages[index + 1]?.role === 'assistant') return undefined;
+  let at = index;
+  while (messages[at]?.role === 'assistant') at--;
+  return messages[at]?.cp;
+}
+
+/** Says that the turn goes on, and for how long it has. */
+const Progress = memo(function Progress(props: { sessionKey: string; started?: number; asking: boolean }) {
+  const { sessionKey, started, asking } = props;
+  const reconnecting = useSession(sessionKey, (session) => session.reconnecting);
+  const [, tick] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const timer = setInterval(tick, 1000);
+    return () => clearInterval(timer);
+  }, []);
+  const seconds = started ? Math.floor((Date.now() - started) / 1000) : 0;
+  let state = asking ? tx('等你确认') : tx('正在处理');
+  if (reconnecting) state = tx('正在重新连接（第 {attempt} 次，最多 {max} 次）', reconnecting);
+  return (
+    <footer className="message-progress" data-asking={asking}>
+      <i />
+      {state}
+      {seconds >= 2 && !asking && ` · ${fmtDuration(seconds * 1000)}`}
+    </footer>
+  );
+});
+
+/** The stretches between tool calls become paragraphs, as they are shown. */
+const textToCopy = (message: ChatMessage): string =>
+  messageSegments(message)
+    .flatMap((segment) => (segment.type === 'text' ? segment.text.trim() : []))
+    .join('\n\n');
+
+export function Answer(props: MessageSlotProps) {
+  const { sessionKey, message, index } = props;
+  const { text, tools, approvals = [], plans = [], error, note, started, ms, metrics } = message;
+  const last = useSession(sessionKey, ({ messages }) => index === messages.length - 1);
+  const live = useSession(sessionKey, ({ running }) => running && last);
+  const turn = useSession(sessionKey, (session) => turnEndedAt(session, index));
+  // A decision stands at the chip of its call.
+  const cards = approvals.filter(({ status, call }) => status === 'wait' || !tools.some(({ id }) => id === call));
+  const retry = () => retryTurn(sessionKey);
+
+  return (
+    <article className="answer" aria-busy={live} data-last={last}>
+      <MessageBody message={message} live={live} />
+      {plans.map((plan) => (
+        <PlanBlock key={plan.id} sessionKey={sessionKey} plan={plan} />
+      ))}
+      {cards.map((card) => (
+        <CardView key={card.id} sessionKey={sessionKey} card={card} />
+      ))}
+      <MessageError message={message} sessionKey={sessionKey}>
+        {last && !live && (
+          <button type="button" className="btn s" onClick={retry}>
+            {tx('重试')}
+          </button>
+        )}
+      </MessageError>
+      {note && <p className="chat-note">{note}</p>}
+      {tools.length > 0 && <TurnFilesButton sessionKey={sessionKey} turn={turn} ready={!live} />}
+      <MessageSlots place="extras" {...props} />
+      {live ? (
+        <Progress sessionKey={sessionKey} started={started} asking={cards.some(({ status }) => status === 'wait')} />
+      ) : (
+        <footer className="message-foot">
+          {/\S/.test(text) && <CopyButton text={() => textToCopy(message)} />}
+          {last && !error && note && (
+            <IconButton label={tx('重试')} onClick={retry}>
+              <RotateCcw size={14} />
+            </IconButton>
+          )}
+          <MessageSlots place="buttons" {...props} />
+          {ms !== undefined && ms >= 1000 && (
+            <span className="message-usage" title={metrics && turnTimingParts(metrics).join('\n')}>
+              {tx('用时 {t}', { t: fmtDuration(ms) })}
+            </span>
+          )}
+          <MessageUsage message={message} />
+        </footer>
+      )}
+    </article>
+  );
+}

@@ -1,0 +1,85 @@
+import { type KeyboardEvent, type MouseEvent, memo, useEffect, useRef, useState } from 'react';
+import { reduceMotion } from '../../../kit/appearance/index.ts';
+import { decodeAddress, isLocalPath, MarkdownView } from '../../../text/markdown/index.ts';
+import { VIBE } from '../../chat/index.ts';
+import { smoothStream } from '../chat-text.ts';
+import { createImageLoader } from '../media/chat-images.ts';
+import { enhanceChatMarkdown } from '../media/enhance-markdown.ts';
+import { createFadeIn } from '../media/fresh-text.ts';
+import { openChatFile } from '../open.ts';
+import { resolveInRoot } from '../paths.ts';
+import { useChatPlace } from '../place.ts';
+import './message.css';
+
+/** What has arrived is shown within about this time, however much it is. */
+const CATCH_UP_MS = 90;
+/** So much of a text's beginning shows at once; more than that was there before the view came. */
+const LONGEST_FIRST_PIECE = 400;
+
+/** The growing text, let out a few characters per frame. */
+function usePacedText(text: string, paced: boolean): string {
+  const [length, setLength] = useState(text.length > LONGEST_FIRST_PIECE ? text.length : Math.min(text.length, 8));
+  const latest = useRef(text);
+  latest.current = text;
+  const behind = paced && length < text.length;
+  useEffect(() => {
+    if (!behind) return;
+    let before = performance.now() - 16;
+    let frame = requestAnimationFrame(function step(now) {
+      const share = Math.min(1, Math.max(0, now - before) / CATCH_UP_MS);
+      before = now;
+      setLength((shown) =>
+        Math.min(latest.current.length, shown + 1 + Math.floor((latest.current.length - shown) * share)),
+      );
+      frame = requestAnimationFrame(step);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [behind]);
+  if (!behind) return text;
+  return text.slice(0, /[\uD800-\uDBFF]/.test(text[length - 1] ?? '') ? length + 1 : length);
+}
+
+/** The path that a marked file name, a picture's caption or a link to a local file stands for. */
+function namedPath(target: Element): string | undefined {
+  const marked = target.closest<HTMLElement>('.md-fcand.file, .md-orig.available');
+  if (marked) return marked.dataset.path;
+  const address = target.closest('a')?.getAttribute('href') ?? '';
+  return isLocalPath(address) ? decodeAddress(address).replace(/(?:#.*|(?::\d+)+)$/, '') : undefined;
+}
+
+/** Markdown of a conversation, with its pictures, videos and the files that it names. */
+export const ChatMarkdown = memo(function ChatMarkdown({ text, growing = false }: { text: string; growing?: boolean }) {
+  const place = useChatPlace();
+  const { sessionKey, collection, root, videos } = place;
+  const smooth = smoothStream.use() && growing && !reduceMotion();
+  const shown = usePacedText(text, smooth);
+  const [images] = useState(createImageLoader);
+  const [fadeIn] = useState(createFadeIn);
+  useEffect(() => images.release, [images]);
+
+  const open = (event: MouseEvent | KeyboardEvent) => {
+    const named = namedPath(event.target as Element);
+    if (named === undefined || ('key' in event && event.key !== 'Enter')) return;
+    event.preventDefault();
+    const path = resolveInRoot(root, named);
+    if (path) openChatFile(sessionKey, path);
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it answers for the links inside it
+    <div className="chat-markdown" onClick={open} onKeyDown={open}>
+      <MarkdownView
+        key={root}
+        chat
+        text={shown}
+        growing={growing}
+        set={collection === VIBE ? undefined : collection}
+        onWrite={(written, whole) => {
+          images.load(written, place);
+          enhanceChatMarkdown(written, root, videos);
+          if (smooth) fadeIn(written, whole);
+        }}
+      />
+    </div>
+  );
+});

@@ -1,0 +1,39 @@
+import type { ChatMessage, ToolCall } from '../../chat/index.ts';
+
+export interface ProcessSegment {
+  type: 'proc';
+  chips: ToolCall[];
+  think: boolean;
+  key: string;
+}
+
+export type MessageSegment = { type: 'text'; text: string; from: number } | ProcessSegment;
+
+/** An answer as stretches of text and, between them, the calls that ran there. */
+export function messageSegments({
+  text,
+  tools,
+  think,
+}: Pick<ChatMessage, 'text' | 'tools' | 'think'>): MessageSegment[] {
+  const segments: MessageSegment[] = [];
+  let cursor = 0;
+  const takeText = (end: number) => {
+    if (end <= cursor) return;
+    const stretch = text.slice(cursor, end);
+    if (/\S/.test(stretch)) segments.push({ type: 'text', text: stretch, from: cursor });
+    cursor = end;
+  };
+
+  for (const call of tools) {
+    takeText(Math.min(call.at ?? 0, text.length));
+    const last = segments.at(-1);
+    if (last?.type === 'proc') last.chips.push(call);
+    else segments.push({ type: 'proc', chips: [call], think: false, key: `p${call.id}` });
+  }
+  takeText(text.length);
+
+  if (!think) return segments;
+  const [first, ...others] = segments;
+  const thinking: ProcessSegment = { type: 'proc', chips: [], think: true, key: 'think' };
+  return first?.type === 'proc' ? [{ ...thinking, chips: first.chips }, ...others] : [thinking, ...segments];
+}

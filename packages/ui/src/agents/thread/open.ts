@@ -1,0 +1,39 @@
+import type { ChangedFile } from '@lumivane/core/channels';
+import { create } from 'zustand';
+
+/** What a conversation can ask to be shown beside it. Paths are absolute. */
+export interface OpenRequests {
+  file: { path: string };
+  turn: { turn: string; paths: string[] };
+  tasks: { task?: string };
+  browser: { url?: string };
+}
+
+/** Tells whether it took the request. */
+type Opener<Kind extends keyof OpenRequests> = (sessionKey: string, request: OpenRequests[Kind]) => boolean;
+
+export const useOpeners = create<{ [Kind in keyof OpenRequests]?: Opener<Kind> }>(() => ({}));
+
+/** For a pane beside the conversation. Files and turns that it declines open in a dialog. */
+export const registerChatOpener = <Kind extends keyof OpenRequests>(kind: Kind, open: Opener<Kind>): void =>
+  useOpeners.setState({ [kind]: open });
+
+export type ThreadDialog = { sessionKey: string } & (
+  | { kind: 'file'; path: string }
+  | { kind: 'turn'; turn: string; files: ChangedFile[] }
+  | { kind: 'context' }
+);
+
+export const useThreadDialog = create<{ dialog: ThreadDialog | null }>(() => ({ dialog: null }));
+
+export const showThreadDialog = (dialog: ThreadDialog | null): void => useThreadDialog.setState({ dialog });
+
+export function openChatFile(sessionKey: string, path: string): void {
+  if (!useOpeners.getState().file?.(sessionKey, { path })) showThreadDialog({ kind: 'file', sessionKey, path });
+}
+
+export function openChatUrl(sessionKey: string, url: string): void {
+  if (!useOpeners.getState().browser?.(sessionKey, { url })) window.open(url, '_blank', 'noopener');
+}
+
+export const openContextInspector = (sessionKey: string): void => showThreadDialog({ kind: 'context', sessionKey });

@@ -1,0 +1,57 @@
+import { tx } from '@lumivane/core/i18n';
+import { Bot, Check, X } from 'lucide-react';
+import { useState } from 'react';
+import { Caret, Spinner } from '../marks.tsx';
+import { MessageBody } from '../message/MessageBody.tsx';
+import { totalInput, usageDetailLines } from '../message/usage.ts';
+import { compactNumber } from '../numbers.ts';
+import { useOpeners } from '../open.ts';
+import type { ToolViewProps } from '../slots.ts';
+import { toolLabel } from './kinds.ts';
+
+const kindTag = (kind: string): string => (kind === 'explore' ? tx('探索') : kind === 'plan' ? tx('规划') : kind);
+
+/** A task that was handed to a subagent, with the steps that it took. */
+export function SubagentCard({ call, sessionKey }: ToolViewProps) {
+  const [open, setOpen] = useState(false);
+  const { id, name, status, detail, sub } = call;
+  const { tools = [], text = '', kind, bg, usage, error } = sub ?? {};
+  const running = status === 'run' || sub?.running === true;
+  const state = running ? 'run' : error ? 'err' : status;
+  const step = running && !open ? tools.at(-1) : undefined;
+  const showSteps = () => useOpeners.getState().tasks?.(sessionKey, { task: id }) || setOpen(true);
+  return (
+    <div className="subagent" data-status={state} data-task={id}>
+      <div className="chip-line">
+        <button type="button" className="chip-head" aria-expanded={open} onClick={() => setOpen(!open)}>
+          {running ? <Spinner /> : state === 'ok' ? <Check size={14} aria-hidden /> : <X size={14} aria-hidden />}
+          <Bot size={14} aria-hidden />
+          <span className="chip-detail">{detail || toolLabel(name)}</span>
+          {kind && kind !== 'general' && <span className="chat-tag">{kindTag(kind)}</span>}
+          {bg && <span className="chat-tag">{tx('后台')}</span>}
+          {usage && !running && (
+            <span className="chip-timing" title={usageDetailLines(usage).join('\n')}>
+              {compactNumber(totalInput(usage) + usage.output)}
+            </span>
+          )}
+          {tools.length > 0 && <span className="chip-timing">{tx('{n} 步', { n: tools.length })}</span>}
+          <Caret />
+        </button>
+        <button type="button" className="chat-link" onClick={showSteps}>
+          {tx('看过程')}
+        </button>
+      </div>
+      {step && (
+        <div className="subagent-step">
+          {toolLabel(step.name)} {step.detail}
+        </div>
+      )}
+      {open && (
+        <div className="chip-nested">
+          <MessageBody message={{ text, tools }} live={running} />
+          {error && <div className="chip-failed">{error}</div>}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,111 @@
+import { tx } from '@lumivane/core/i18n';
+import {
+  BookOpen,
+  Bot,
+  FilePen,
+  FilePlus,
+  FileText,
+  Folder,
+  FoldVertical,
+  Globe,
+  Image,
+  ListChecks,
+  MousePointerClick,
+  Plug,
+  Search,
+  Smartphone,
+  SquareTerminal,
+  StickyNote,
+  TextSearch,
+  Workflow,
+  Wrench,
+} from 'lucide-react';
+import type { Icon } from '../../../frame/app/index.ts';
+import type { ToolCall } from '../../chat/index.ts';
+import type { WorkflowRecord } from '../panel/workflow-progress.ts';
+import { toolViewOf } from '../slots.ts';
+
+/** A tool call with the records that workflows and widgets keep on it. */
+export type Call = ToolCall & {
+  wf?: WorkflowRecord;
+  widget?: { id: string; title?: string; err?: unknown; partial?: boolean };
+};
+
+const ICONS = {
+  search: Search,
+  fetch: Globe,
+  read: FileText,
+  write: FilePlus,
+  edit: FilePen,
+  run: SquareTerminal,
+  find: TextSearch,
+  list: Folder,
+  agent: Bot,
+  workflow: Workflow,
+  todo: ListChecks,
+  compact: FoldVertical,
+  browser: MousePointerClick,
+  phone: Smartphone,
+  page: BookOpen,
+  note: StickyNote,
+} satisfies Record<string, Icon>;
+
+/** What a call does, whoever offers the tool. */
+export type ActionKind = keyof typeof ICONS;
+
+const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string]>([
+  ['web_search', ['search', () => tx('搜索网页')]],
+  ['web_fetch', ['fetch', () => tx('读取网页')]],
+  ['read_file', ['read', () => tx('读取文件')]],
+  ['write_file', ['write', () => tx('写入文件')]],
+  ['edit_file', ['edit', () => tx('修改文件')]],
+  ['bash', ['run', () => tx('运行命令')]],
+  ['glob', ['find', () => tx('查找文件')]],
+  ['grep', ['find', () => tx('搜索文件内容')]],
+  ['list_dir', ['list', () => tx('查看目录')]],
+  ['task', ['agent', () => tx('子 agent')]],
+  ['workflow', ['workflow', () => 'Ruzov Azir']],
+  ['todo_write', ['todo', () => tx('更新待办')]],
+  ['compact_context', ['compact', () => tx('压缩上下文')]],
+  ['read_page', ['page', () => tx('阅读原文')]],
+  ['image_gen', [undefined, () => tx('生成图片')]],
+  ['bash_output', [undefined, () => tx('查看后台命令')]],
+  ['bash_kill', [undefined, () => tx('停止后台命令')]],
+  ['bash_watch', [undefined, () => tx('等待后台命令')]],
+  ['read_app_guide', [undefined, () => tx('查阅使用说明')]],
+  ['exit_plan_mode', [undefined, () => tx('提交方案')]],
+]);
+
+/** What the library's card and map tools are called while they run, and afterwards. */
+export const NOTE_LABELS = new Map<string, () => [running: string, done: string]>([
+  ['search_cards', () => [tx('正在搜索卡片'), tx('已搜索卡片')]],
+  ['read_cards', () => [tx('正在查看卡片'), tx('已查看卡片')]],
+  ['create_card', () => [tx('正在创建卡片'), tx('已创建卡片')]],
+  ['update_card', () => [tx('正在修改卡片'), tx('已修改卡片')]],
+  ['move_node', () => [tx('正在整理脑图'), tx('已移动节点')]],
+  ['delete_node', () => [tx('正在整理脑图'), tx('已删除节点')]],
+]);
+
+export function actionKindOf(name: string): ActionKind | undefined {
+  if (name.startsWith('browser_')) return 'browser';
+  if (name.startsWith('phone_')) return 'phone';
+  return NOTE_LABELS.has(name) ? 'note' : TOOLS.get(name)?.[0];
+}
+
+/** Whether another program offers the tool. */
+export const isOutsideTool = (name: string): boolean => name.startsWith('mcp__') || name === 'mcp_call';
+
+/** The name under which people see a tool. */
+export const toolLabel = (name: string): string =>
+  toolViewOf(name)?.label?.() ?? TOOLS.get(name)?.[1]() ?? name.replace(/^mcp__(.+?)__/, '$1 · ');
+
+export function toolIcon(name: string): Icon {
+  const kind = actionKindOf(name);
+  if (name === 'image_gen') return Image;
+  if (name.startsWith('bash_')) return SquareTerminal;
+  return toolViewOf(name)?.icon ?? (kind ? ICONS[kind] : isOutsideTool(name) ? Plug : Wrench);
+}
+
+export const kindIcon = (kind: ActionKind): Icon => ICONS[kind];
+
+export const createsFile = ({ kvr }: ToolCall): boolean => kvr?.diff?.startsWith('--- /dev/null') ?? false;

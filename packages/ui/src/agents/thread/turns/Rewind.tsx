@@ -1,0 +1,123 @@
+import { tx } from '@lumivane/core/i18n';
+import { Undo2 } from 'lucide-react';
+import { useState } from 'react';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { IconButton, Modal } from '../../../kit/controls/index.ts';
+import { type ChatMessage, rewindChat, sessionOf, useSession } from '../../chat/index.ts';
+import { pathInProject } from '../paths.ts';
+import type { MessageSlotProps } from '../slots.ts';
+import { useAnswer } from '../use-answer.ts';
+import { previewOf } from './transcript.ts';
+import { filesOfTurns, turnsFrom, useRewindCount } from './turn-files.ts';
+import './turns.css';
+
+function Choice(props: {
+  label: string;
+  note: string;
+  checked: boolean;
+  disabled?: boolean;
+  onChange: (on: boolean) => void;
+}) {
+  const { label, note, onChange, ...box } = props;
+  return (
+    <label className="rewind-choice">
+      <input type="checkbox" {...box} onChange={(event) => onChange(event.target.checked)} />
+      <span className="row-text">
+        {label}
+        <span className="row-note">{note}</span>
+      </span>
+    </label>
+  );
+}
+
+function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps & { onClose: () => void }) {
+  const found = useAnswer(sessionKey, () =>
+    filesOfTurns(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
+  );
+  const [chat, setChat] = useState(true);
+  const [wantsFiles, setWantsFiles] = useState(true);
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<unknown>();
+  const files = found?.value ?? [];
+  const code = wantsFiles && files.length > 0;
+  const error = failure ?? found?.error;
+  const root = sessionOf(sessionKey).project;
+
+  const rewind = async () => {
+    setBusy(true);
+    try {
+      const restored = await rewindChat(sessionKey, index, { code, chat });
+      if (code) useAppStore.getState().showToast(tx('已恢复 {n} 个文件', { n: restored.length }));
+      onClose();
+    } catch (thrown) {
+      setFailure(thrown);
+      setBusy(false);
+    }
+    if (code) useRewindCount.setState((count) => count + 1, true);
+  };
+
+  let filesNote = '…';
+  if (files.length > 0) filesNote = tx('下面的文件回到这条消息之前的样子；之后对它们的改动都会丢掉，包括你自己改的。');
+  else if (found) filesNote = tx('没有可以恢复的文件。');
+  return (
+    <Modal title={tx('回到这条消息之前')} width={480} onClose={onClose}>
+      <blockquote className="rewind-message">{previewOf(message)}</blockquote>
+      <Choice
+        label={tx('回退对话')}
+        note={tx('删除这条消息和它之后的对话，把这条消息放回输入框。')}
+        checked={chat}
+        onChange={setChat}
+      />
+      <Choice
+        label={tx('恢复文件')}
+        note={filesNote}
+        checked={code}
+        disabled={!files.length}
+        onChange={setWantsFiles}
+      />
+      {files.length > 0 && (
+        <ul className="rewind-files" data-chosen={code}>
+          {files.map(({ path, existed }) => (
+            <li key={path} title={path}>
+              <span>{pathInProject(root, path)}</span>
+              {!existed && <span className="chat-tag">{tx('将删除')}</span>}
+            </li>
+          ))}
+        </ul>
+      )}
+      <p className="rewind-limit">
+        {tx('只能恢复 AI 直接写入或修改的文件。命令做过的事（安装、删除、提交等）不会撤销。')}
+      </p>
+      {error !== undefined && (
+        <p className="rewind-error" role="alert">
+          {cleanErrorText(error)}
+        </p>
+      )}
+      <div className="modal-actions">
+        <button type="button" className="btn s" onClick={onClose}>
+          {tx('取消')}
+        </button>
+        <button type="button" className="btn p red" disabled={busy || !found || !(chat || code)} onClick={rewind}>
+          {tx('回退')}
+        </button>
+      </div>
+    </Modal>
+  );
+}
+
+export function RewindButton(props: MessageSlotProps) {
+  const { sessionKey, message } = props;
+  const offered = useSession(sessionKey, ({ running, engine }) => !running && engine !== 'harness');
+  // Another window may put a different message in this place, or start a turn, while the dialog is open.
+  const [asked, setAsked] = useState<Pick<ChatMessage, 'cp'>>();
+  if (asked && (!offered || asked.cp !== message.cp)) setAsked(undefined);
+  if (!offered) return null;
+  return (
+    <>
+      <IconButton label={tx('回到这条消息之前')} onClick={() => setAsked({ cp: message.cp })}>
+        <Undo2 size={14} />
+      </IconButton>
+      {asked && <RewindDialog {...props} onClose={() => setAsked(undefined)} />}
+    </>
+  );
+}
