@@ -36,6 +36,14 @@ function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMessage[] 
   return messages.with(-1, { ...finishAnswer(last), ...remark });
 }
 
+async function afterTurnEnd(key: string, turn: Turn): Promise<void> {
+  await runHooks(turnEndHooks, key, { stopped: turn.stopped });
+  await saveChat(key);
+  if (turns.get(key) === turn) turns.delete(key);
+  turn.ended.resolve();
+  void generateTitle(key);
+}
+
 /** Ends the running turn: settles its answer, gives back what is still queued, saves, and names the conversation. */
 export async function endTurn(key: string): Promise<void> {
   if (!sessionOf(key).running || turns.get(key)?.ending) return;
@@ -53,9 +61,5 @@ export async function endTurn(key: string): Promise<void> {
   // The main process drops what it had accepted when a turn is stopped or fails.
   returnQueueToComposer(key);
   publishChat(key);
-  await runHooks(turnEndHooks, key, { stopped });
-  await saveChat(key);
-  if (turns.get(key) === turn) turns.delete(key);
-  turn.ended.resolve();
-  void generateTitle(key);
+  await afterTurnEnd(key, turn);
 }

@@ -4,7 +4,7 @@ import type { ChatMessage, ChatSession } from '../model/types.ts';
 
 const TITLE_LENGTH = 40;
 
-export interface StoredChat {
+export interface ChatFile {
   fields: Partial<ChatSession> & Pick<ChatSession, 'messages' | 'queued'>;
   transcript: Message[] | undefined;
 }
@@ -13,7 +13,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Null for a text that is not the chat file of that id. */
-export function parseChatFile(text: string, chatId: string): StoredChat | null {
+export function parseChatFile(text: string, chatId: string): ChatFile | null {
   let file: unknown;
   try {
     file = JSON.parse(text);

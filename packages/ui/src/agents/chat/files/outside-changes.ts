@@ -25,9 +25,10 @@ async function reread(key: string): Promise<void> {
   if (!stored) return before.created ? dropChat(key) : undefined;
   if (stored.fields.updated === before.updated) return;
   restoreHistory(key, stored.transcript ?? [], true);
-  withoutPublishing(() =>
-    patchSession(key, { ...stored.fields, messages: settleMessages(stored.fields.messages), queued: [] }),
-  );
+  const { fields } = stored;
+  // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
+  const queued = fields.engine === 'harness' ? fields.queued : [];
+  withoutPublishing(() => patchSession(key, { ...fields, messages: settleMessages(fields.messages), queued }));
 }
 
 /** Follows open conversations whose files another computer changed; the next save would undo that otherwise. */

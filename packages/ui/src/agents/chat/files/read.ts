@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { chatFolder, chatPath, splitKey } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
-import { parseChatFile, type StoredChat } from './format.ts';
+import { type ChatFile, parseChatFile } from './format.ts';
 
 /** Null when there is no such file. Throws when there is one that can't be read or is damaged. */
-export async function readChatFile(key: string): Promise<StoredChat | null> {
+export async function readChatFile(key: string): Promise<ChatFile | null> {
   const { collection, chatId } = splitKey(key);
   const { fs } = platform();
   const path = chatPath(key);
