@@ -95,7 +95,6 @@ it.runIf(process.platform === 'linux')(
     expect(await page.locator('.unsaved-notice').innerText()).toContain('can’t take a file of that size');
     await page.keyboard.press('Delete');
     await page.locator('.toast').getByText('can’t take a file of that size').waitFor();
-    await page.screenshot({ path: '/tmp/unsaved.png' });
 
     limitFiles('unlimited');
     await page.locator('.unsaved-notice').waitFor({ state: 'detached' });
@@ -120,7 +119,6 @@ it('names damaged files, and lets none of them cost more than itself', async () 
   const named = page.locator('.unreadable-files button');
   await named.first().waitFor();
   expect(await named.allInnerTexts()).toEqual(['Book/cards/one.md', 'Cut/.set.json', 'Deep/maps/m.map.json']);
-  await page.screenshot({ path: '/tmp/damaged.png' });
   await page.locator('main').getByText('Book', { exact: true }).click();
   await page.locator('#map-node-r').waitFor({ timeout: 8000 });
   await page.locator('#map-node-n').getByText('can’t be read: Book/cards/one.md').waitFor({ state: 'attached' });

@@ -24,7 +24,7 @@ export interface WindowEvents {
   /** The page has loaded, again after each reload. */
   loaded: [];
   /** The user or the application asks the window to close; `hold` keeps it. */
-  close: [request: { hold(): void }];
+  close: [request: { hold(): void; readonly held: boolean }];
   closed: [];
   focus: [];
   blur: [];

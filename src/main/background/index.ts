@@ -94,7 +94,7 @@ export const trayRowsChanged = mode.refresh;
 
 export function registerBackground(open: () => void): void {
   openWindow = open;
-  onApp('beforeQuit', mode.quit);
+  onApp('beforeQuit', ({ held }) => held || mode.quit());
   handle('schedules:loginItem', (_, on) => {
     if (typeof on === 'boolean') setLoginItem(on);
     return loginItemOn();

@@ -93,7 +93,7 @@ export function createBackgroundMode(ports: ModePorts) {
       if (window.isVisible()) leave();
       window.on('show', leave);
       window.on('close', (request) => {
-        if (quitting || leaving.has(window)) return;
+        if (quitting || request.held || leaving.has(window)) return;
         if (staying().some((other) => other !== window)) {
           leaving.add(window);
           return;

@@ -1,10 +1,13 @@
+import { readdir } from 'node:fs/promises';
 import { getFolder, setFolder } from '@lumivane/runtime';
+import { removeLeftovers } from '../save/index.ts';
 import { findDataPlace, prepare } from './place.ts';
 
 /** Chooses the data folder, once and before anything asks the runtime for it. */
 export function settleDataFolder(): void {
   const place = findDataPlace(getFolder('appData'));
   prepare(place);
+  void readdir(place.folder).then((names) => removeLeftovers(place.folder, names));
   setFolder('userData', place.folder);
   if (place.downloads) setFolder('downloads', place.downloads);
 }

@@ -1,9 +1,11 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
 
 /** Names the data folder and the keychain entries, so it never changes. */
 const internalName = 'lumivane';
 const formerName = 'Orvindale';
+/** It holds keys and conversations. */
+const OWNER_ONLY = 0o700;
 
 export interface DataPlace {
   folder: string;
@@ -30,6 +32,9 @@ export function prepare({ folder, downloads, former }: DataPlace): void {
       console.error(`迁移旧数据目录失败：${error}`);
     }
   }
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(dirname(folder), { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: OWNER_ONLY });
+  // Former versions left it open. A folder that the user named keeps the rights it was given.
+  if (basename(folder) === internalName) chmodSync(folder, OWNER_ONLY);
   if (downloads) mkdirSync(downloads, { recursive: true });
 }

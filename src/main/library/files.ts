@@ -1,9 +1,9 @@
+import { isUtf8 } from 'node:buffer';
 import type { Dirent } from 'node:fs';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isUnreadableLib, LIB_FILE } from '@lumivane/core/formats';
-import type { ListEntry } from '@lumivane/core/library';
-import type { Writing } from '../save/index.ts';
+import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
+import { removeLeftovers, type Writing } from '../save/index.ts';
 import { readPacked, readRegular } from './read.ts';
 import type { PageLoad, Roots } from './roots.ts';
 
@@ -69,13 +69,18 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     });
   }
 
+  /** Whoever replaces or removes a card, map or other record that can't be read does not know what it holds. */
+  async function keepUnreadable(path: string, place: string): Promise<void> {
+    const bytes = /\/cards\/[^/]+\.md$|\.json$/.test(path) ? await orNull(readRegular(place)) : null;
+    if (bytes?.length && (!isUtf8(bytes) || isUnreadableFile(path, bytes.toString()))) ports.setAside(place);
+  }
+
   const put = (asker: A, path: string, content: string | Uint8Array, expected?: string | null) =>
     change(
       { asker, kind: 'write', paths: [path] },
       async ({ save }, [target]) => {
         await makeFolder(dirname(target!));
-        // Whoever writes it anew has read it as an empty one.
-        if (path === LIB_FILE && isUnreadableLib(await readText(asker, path))) ports.setAside(target!);
+        if (typeof content === 'string') await keepUnreadable(path, target!);
         await save(target!, content);
       },
       async ([target]) => expected === undefined || (await textAt(target!)) === expected,
@@ -97,6 +102,10 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       try {
         const folder = roots.place(path, asker);
         const found = await readdir(folder, { withFileTypes: true });
+        void removeLeftovers(
+          folder,
+          found.map(({ name }) => name),
+        );
         return await Promise.all(found.map((one) => entry(folder, one, options?.times === true)));
       } catch {
         return [];
@@ -108,8 +117,10 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     writeBinary: async (asker: A, path: string, bytes: Uint8Array) => void (await put(asker, path, bytes)),
 
     remove: async (asker: A, path: string) => {
-      const remove = (_: Writing, [target]: string[]) => rm(target!, { recursive: true, force: true });
-      await change({ asker, kind: 'remove', paths: [path] }, remove);
+      await change({ asker, kind: 'remove', paths: [path] }, async (_, [target]) => {
+        await keepUnreadable(path, target!);
+        await rm(target!, { recursive: true, force: true });
+      });
     },
 
     async makeFolder(asker: A, path: string) {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -6,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -94,6 +96,45 @@ describe('library files', () => {
     await expect(files.readTexts(a, Array(33).fill('x'))).rejects.toThrow('Invalid read batch');
     await expect(files.readTexts(a, [1] as never)).rejects.toThrow('Invalid read batch');
     expect(readdirSync(standard)).toEqual([]);
+  });
+
+  it.each([
+    ['S/cards/a.md', Buffer.from('---\nid: a\ntitle: Card: more\n---\n'), true],
+    ['S/cards/a.md', Buffer.from('---\nid: a\n---\n\n\xd6\xd0', 'latin1'), true],
+    ['S/maps/m.map.json', Buffer.from('<<<<<<< mine\n{}'), true],
+    ['S/.set.json', Buffer.from('{"name":'), true],
+    ['S/cards/a.md', Buffer.from('---\nid: a\n---\n\n中'), false],
+  ])('copies %s aside before replacing it, if it could not be read (%#)', async (path, bytes, kept) => {
+    const { roots, files, standard } = library();
+    roots.open(a);
+    await files.writeBinary(a, path, bytes);
+    await files.writeText(a, path, 'new', await files.readText(a, path));
+    const copy = join(standard, `${path}.broken`);
+    expect(existsSync(copy) && readFileSync(copy)).toEqual(kept && bytes);
+  });
+
+  it.skipIf(process.platform === 'win32')('reads many files at once, and waits for no named pipe', async () => {
+    const { roots, files, standard } = library();
+    roots.open(a);
+    writeFileSync(join(standard, 'a'), '文');
+    writeFileSync(join(standard, 'empty'), '');
+    writeFileSync(join(folder, 'outside'), 'secret');
+    execFileSync('mkfifo', [join(standard, 'pipe')]);
+    expect(await files.readPacked(a, ['a', 'pipe', 'missing', '../outside', 'empty', 'a'])).toEqual({
+      sizes: [3, null, null, null, 0, 3],
+      bytes: Buffer.from('文文'),
+    });
+    expect(await files.readText(a, 'pipe')).toBeNull();
+  });
+
+  it('clears away what killed runs left, but no save that may be under way', async () => {
+    const { roots, files, standard } = library();
+    roots.open(a);
+    for (const name of ['.old.md.1.a.partial', '.now.md.1.a.partial', 'own.partial'])
+      writeFileSync(join(standard, name), 'x');
+    for (const name of ['.old.md.1.a.partial', 'own.partial']) utimesSync(join(standard, name), 1, 1);
+    await files.list(a, '');
+    await vi.waitFor(() => expect(readdirSync(standard).sort()).toEqual(['.now.md.1.a.partial', 'own.partial']));
   });
 
   it('lets the last of several unawaited writes win', async () => {

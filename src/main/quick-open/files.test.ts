@@ -71,6 +71,12 @@ it('finds the images of a note in all their forms', () => {
   expect([...mdImageRefs(note)]).toEqual(['a.png', 'b c.jpg', 'ref.gif', 'h.svg', 'h2.webp', 'h3.bmp']);
 });
 
+it('looks through a hostile note in linear time', () => {
+  const start = performance.now();
+  mdImageRefs('![](< '.repeat(100_000));
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
 it('serves the opened file, the images it shows and nothing else', async () => {
   const note = put('note.md', '![x](pics/a.png) ![y](d.txt) ![z](gone.png)');
   const paper = put('paper.pdf', '0123456789');

@@ -43,7 +43,7 @@ function resumes(answer: Response, { bytes, etag }: Part, size: number): boolean
 
 async function store(
   body: AsyncIterable<Uint8Array>,
-  file: string,
+  { file, size }: Omit<Wanted, 'address'>,
   start: number,
   received: (bytes: number) => void,
 ): Promise<number> {
@@ -54,6 +54,7 @@ async function store(
   let bytes = start;
   try {
     for await (const piece of body) {
+      if (bytes + piece.length > size) throw new BrokenDownload(`${bytes + piece.length}/${size}`, null);
       await target.writeFile(piece).catch(full);
       bytes += piece.length;
       received(bytes);
@@ -88,7 +89,7 @@ export async function fetchPart(
       throw new BrokenDownload(status, status === 404 || status === 403 ? null : { bytes: 0, etag: null });
     }
     etag = answer.headers.get('etag') ?? etag;
-    const bytes = await store(body ?? new Blob().stream(), file, goesOn ? done.bytes : 0, (bytes) => {
+    const bytes = await store(body ?? new Blob().stream(), { file, size }, goesOn ? done.bytes : 0, (bytes) => {
       alive();
       received(bytes);
     });

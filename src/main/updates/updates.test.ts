@@ -102,6 +102,8 @@ it('gives up at once when there is nothing to be had, and after the fourth broke
   serve = (_, response) => response.writeHead(200).end('short');
   await expect(downloads()(() => {})).rejects.toThrow('下载失败（5/80000）');
   expect([asked.length, existsSync(folder)]).toEqual([5, false]);
+  serve = (_, response) => void response.writeHead(200).write(Buffer.alloc(80_001));
+  await expect(downloads()(() => {})).rejects.toThrow('下载失败（80001/80000）');
   latest.files = {};
   await expect(downloads()(() => {})).rejects.toThrow('没有适合这台电脑的安装包');
 });

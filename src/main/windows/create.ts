@@ -3,6 +3,7 @@ import { keepAliveOnClose } from '../background/index.ts';
 import { sendTo } from '../channels/index.ts';
 import { countWindow, type WindowRole } from '../window-list/index.ts';
 import { placeBeside } from './placement.ts';
+import { askBeforeClosing } from './unsaved.ts';
 
 interface LibraryWindow {
   /** Made without being shown, to be brought back later. */
@@ -42,6 +43,7 @@ export function createWindow({ hidden, role }: LibraryWindow = {}): AppWindow {
     bounds: placeBeside(focusedWindow()),
     hidden,
   });
+  askBeforeClosing(window);
   keepAliveOnClose(window);
   countWindow(window);
   reportState(window);

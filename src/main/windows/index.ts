@@ -1,7 +1,8 @@
 import type { WindowAction } from '@lumivane/core/channels';
-import { type AppWindow, setThemeSource } from '@lumivane/runtime';
+import { type AppWindow, onApp, setThemeSource } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { createWindow } from './create.ts';
+import { askBeforeQuitting, reportUnsaved } from './unsaved.ts';
 
 export { createWindow } from './create.ts';
 
@@ -21,6 +22,8 @@ async function control(window: AppWindow | null, action: WindowAction): Promise<
 export function registerWindows(): void {
   handle('win:new', () => void createWindow());
   handle('win:close', ({ window }) => window?.close());
+  handle('win:unsaved', ({ window }, unsaved) => void (window && reportUnsaved(window, unsaved === true)));
+  onApp('beforeQuit', askBeforeQuitting);
   handle('win:theme', (_, source) => {
     if (themes.includes(source)) setThemeSource(source);
   });

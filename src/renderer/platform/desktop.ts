@@ -42,6 +42,7 @@ const shared = (kq: Api) => ({
   openFiles: () => kq.openFiles(),
   copyIn: kq.copyIn,
   closeWindow: kq.closeWindow,
+  reportUnsaved: (unsaved: boolean) => void kq.reportUnsaved?.(unsaved).catch(() => {}),
   onMenu: kq.onMenu,
   onVaultChanged: kq.onVaultChanged,
   windowButtons: kq.windowButtons,

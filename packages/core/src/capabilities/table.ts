@@ -14,6 +14,7 @@ export const capabilities = {
   winCtl: request('win:ctl'),
   newWindow: request('win:new'),
   closeWindow: request('win:close'),
+  reportUnsaved: only(desktop, request('win:unsaved')),
   setThemeSource: request('win:theme'),
   onMaxed: event('win:maxed'),
   onFull: event('win:full'),

@@ -1,10 +1,13 @@
 export type WindowAction = 'min' | 'max' | 'close' | 'state' | 'full';
 export type ThemeSource = 'system' | 'light' | 'dark';
-export type MenuCommand = 'undo' | 'redo' | 'close' | 'nav.back' | 'nav.forward' | 'win.full' | 'win.unfull';
+export type MenuCommand =
+  'undo' | 'redo' | 'close' | 'save-all' | 'nav.back' | 'nav.forward' | 'win.full' | 'win.unfull';
 
 export interface WindowRequests {
   'win:new': () => void;
   'win:close': () => void;
+  /** Whether the page holds unsaved words. After `save-all` it is the answer: false lets the window go. */
+  'win:unsaved': (unsaved: boolean) => void;
   'win:theme': (source: ThemeSource) => void;
   'win:buttons': (visible: boolean) => void;
   'win:lights': (y: number) => void;

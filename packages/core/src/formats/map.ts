@@ -73,7 +73,11 @@ export function mapToJson(map: MindMap): string {
   });
 }
 
-function readNode(value: unknown, set: string): MapNode {
+/** Whatever walks a map does so by recursion, and must not run out of stack. */
+const DEEPEST = 1000;
+
+function readNode(value: unknown, set: string, depth = 0): MapNode {
+  if (depth > DEEPEST) throw new RangeError('too deep');
   if (!isRecord(value) || typeof value.node !== 'string' || typeof value.card !== 'string')
     throw new TypeError('not a map');
   const children = value.children ?? [];
@@ -84,7 +88,7 @@ function readNode(value: unknown, set: string): MapNode {
   if (isSize(value.h)) node.h = value.h;
   const extra = unknownKeys(value, NODE_KEYS);
   if (extra) node.extra = extra;
-  for (const child of children) node.children.push(readNode(child, set));
+  for (const child of children) node.children.push(readNode(child, set, depth + 1));
   return node;
 }
 

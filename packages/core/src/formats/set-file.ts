@@ -1,3 +1,4 @@
+import { isInnerPath } from './inner-path.ts';
 import { isRecord, type JsonRecord, parseJson, toJsonFile } from './json.ts';
 
 /** The set file; keys of other versions are kept beside these. */
@@ -21,13 +22,15 @@ export const SET_FILE = '.set.json';
 const isText = (value: unknown): value is string => typeof value === 'string';
 const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
 const isTextRecord = (value: unknown) => isRecord(value) && Object.values(value).every(isText);
+const isSourceFolder = (path: string) => isInnerPath(path) && path.split('/').every((name) => name && name !== '.');
 
 const OPTIONAL: Record<string, (value: unknown) => boolean> = {
   opened: isText,
   sourceFolders: isTextList,
   sourceOrder: isTextList,
   sourceAdded: isTextRecord,
-  cover: isText,
+  // It is removed when another is chosen.
+  cover: (value) => isText(value) && /^[^/\\]+\.(?:png|jpe?g|webp|gif|avif|svg)$/i.test(value),
 };
 
 /** What a set file says, or null when it can't be read; a missing name becomes the set's id. */
@@ -38,6 +41,7 @@ export function parseSetMeta(text: string, set: string): SetMeta | null {
   if (!isText(meta.name)) meta.name = set;
   if (!isText(meta.created)) meta.created = '';
   for (const key in OPTIONAL) if (key in meta && !OPTIONAL[key]?.(meta[key])) delete meta[key];
+  if (meta.sourceFolders) meta.sourceFolders = (meta.sourceFolders as string[]).filter(isSourceFolder);
   return meta as SetMeta;
 }
 

@@ -6,3 +6,6 @@ const ANNOTATIONS = /(?:^|\/)\.[^/]+\.ink$/;
 export const annotationPath = (source: string): string => joinPath(parentOf(source), `.${baseName(source)}.ink`);
 
 export const isAnnotationPath = (path: string): boolean => ANNOTATIONS.test(path);
+
+/** The name of the source that a file of annotations belongs to. */
+export const annotatedName = (name: string): string => name.slice(1, -'.ink'.length);

@@ -64,6 +64,8 @@ export function mergeIntoParent(overlay: EditOverlay, mapKey: string, nodeId: st
   const into = needCard(overlay, parent.card);
   const from = needCard(overlay, node.card);
   if (parent.card === node.card) throw new VaultError(tx('不能和自己合并'));
+  if (from.set !== into.set && needsItsSet(from))
+    throw new VaultError(tx('这张卡片的图片或原文在另一个集合里，合并后就找不到了；可以把它挂在下面'));
   overlay.putCard(joinCards(into, from));
   overlay.putMap(
     changeNodes(map, (at) =>
@@ -111,6 +113,15 @@ const given = <Fields extends object>(fields: Fields): Partial<Fields> =>
 
 const hasPiece = (card: Card) => Boolean(card.excerpt || card.image || card.anchor);
 
+const OWN_PICTURE = /(?:\]\(\s*<?|\bsrc\s*=\s*["']?)(?:\.{1,2}\/)*(?:assets|sources)\//;
+
+/** Whether the card names files, which it does by their paths inside its own set. */
+const needsItsSet = (card: Card): boolean =>
+  OWN_PICTURE.test(card.note) ||
+  [card, ...(card.parts ?? [])].some(
+    ({ image, source, excerpt }) => image || source || OWN_PICTURE.test(excerpt ?? ''),
+  );
+
 function joinCards(into: Card, from: Card): Card {
   const { excerpt, image, source, anchor } = from;
   const pieces: CardPart[] = [...(hasPiece(from) ? [{ excerpt, image, source, anchor }] : []), ...(from.parts ?? [])];
@@ -122,7 +133,11 @@ function joinCards(into: Card, from: Card): Card {
   return {
     ...kept,
     ...(own && given({ excerpt: own.excerpt, image: own.image, source: own.source, anchor: own.anchor })),
-    ...given({ title: into.title || from.title, color: into.color || from.color }),
+    ...given({
+      title: into.title || from.title,
+      color: into.color || from.color,
+      origin: into.origin ?? (into.source ? undefined : from.origin),
+    }),
     ...(parts.length > 0 && { parts }),
     note: [into.note, lostTitle, from.note].filter(Boolean).join('\n\n'),
     tags: [...new Set([...into.tags, ...from.tags])],

@@ -8,6 +8,7 @@ export {
   splitPart,
 } from './card-edits.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
+export { isUnreadableFile } from './items.ts';
 export {
   cardsShown,
   changeNodes,

@@ -2,13 +2,17 @@ import {
   type Card,
   cardPath,
   cardToMarkdown,
+  isUnreadableLib,
+  LIB_FILE,
   type MindMap,
   mapPath,
   mapToJson,
   parseCard,
   parseMapJson,
+  parseSetMeta,
 } from '../formats/index.ts';
 import { cardsShown } from './map-tree.ts';
+import { parentOf } from './paths.ts';
 import { isGone, writeOver } from './reading.ts';
 import { setFilePath } from './set-meta.ts';
 import type { Vault } from './vault.ts';
@@ -52,6 +56,14 @@ function parse({ kind, set, id }: ItemRef, text: string): Item | null {
   return item && item.id !== id ? { ...item, id } : item;
 }
 
+/** Whether a text is of no use as the set file, card or map that its path stands for. */
+export function isUnreadableFile(path: string, text: string): boolean {
+  const ref = itemAt(path);
+  if (ref) return !parse(ref, text);
+  if (path === LIB_FILE) return isUnreadableLib(text);
+  return path === setFilePath(parentOf(path)) && !parseSetMeta(text, '');
+}
+
 /** What the engine knows to lie in the item's file. */
 export function knownText(vault: Vault, ref: ItemRef): string | undefined {
   const item = itemsLike(vault, ref).get(ref.key);
@@ -64,7 +76,8 @@ export function knownText(vault: Vault, ref: ItemRef): string | undefined {
  */
 export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
   const text = await vault.read(ref.path);
-  const found = text === null || knownText(vault, ref) === text ? null : parse(ref, text);
+  const found = text === null || knownText(vault, ref) === text ? undefined : parse(ref, text);
+  vault.noteReadable(ref.path, found !== null);
   if (text === null || !found || !vault.sets.has(ref.set)) return text;
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
@@ -94,8 +107,10 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
     vault.missed.delete(ref.path);
     if ((await look(vault, ref)) !== null) return;
     const known = itemsLike(vault, ref).get(ref.key) ?? vault.buried.get(ref.path);
-    if (!(await isGone(vault.fs, ref.path))) vault.missed.add(ref.path);
-    else if (known && ref.kind === 'card' && (await isStillShown(vault, ref.key))) await putBack(vault, ref, known);
+    if (!(await isGone(vault.fs, ref.path))) {
+      vault.missed.add(ref.path);
+      vault.noteReadable(ref.path, known !== undefined);
+    } else if (known && ref.kind === 'card' && (await isStillShown(vault, ref.key))) await putBack(vault, ref, known);
     else if (itemsLike(vault, ref).has(ref.key)) {
       forget(vault, ref);
       vault.touch(ref.key);
@@ -126,7 +141,7 @@ export async function reviveShown(vault: Vault, map: MindMap, doubtful?: Readonl
   const revived: Card[] = [];
   for (const key of cardsShown(map)) {
     const ref = itemOf('card', key);
-    if (!vault.buried.has(ref.path) && !doubtful?.has(key)) continue;
+    if ((!vault.buried.has(ref.path) && !doubtful?.has(key)) || !itemAt(ref.path)) continue;
     const known = vault.card(key);
     await reloadItem(vault, ref);
     const card = vault.card(key);

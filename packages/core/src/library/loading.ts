@@ -50,7 +50,9 @@ async function reloadSet(vault: Vault, set: string): Promise<void> {
 }
 
 async function dropIfGone(vault: Vault, set: string): Promise<void> {
-  if (!(await isGone(vault.fs, setFilePath(set)))) vault.missed.add(setFilePath(set));
+  const gone = await isGone(vault.fs, setFilePath(set));
+  vault.noteReadable(setFilePath(set), gone);
+  if (!gone) vault.missed.add(setFilePath(set));
   else if (vault.sets.has(set)) forgetSet(vault, set);
 }
 
@@ -60,6 +62,7 @@ export function forgetSet(vault: Vault, set: string): void {
     vault.buried.delete(ref.path);
     vault.touch(ref.key);
   }
+  for (const path of vault.unreadable) if (path.startsWith(`${set}/`)) vault.unreadable.delete(path);
   vault.sets.delete(set);
   vault.touch(set);
 }

@@ -1,30 +1,41 @@
-import type { Card } from '../formats/index.ts';
+import { type Card, isInnerPath, parseJson } from '../formats/index.ts';
+import { annotationPath } from './annotations.ts';
 import { clearHistory } from './history.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
+import { isThere } from './reading.ts';
 import { changeEntry, changeMeta } from './set-meta.ts';
-import { needSet, withParents } from './source-list.ts';
+import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
 import type { VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
 
+type Move = readonly [from: string, to: string];
+
+/** Names the moves that are under way in a set, until every card has followed. */
+const JOURNAL = '.moving.json';
+
 /**
  * Moves sources within their set, from one path inside it to another, and lets the cards that cite them follow.
- * After a failure the rest is still done.
+ * After a failure the rest is still done, and after a crash it is done at the next start. `moveAll` moves the files in
+ * one go, in place of one by one.
  */
 export async function relocate(
   vault: Vault,
   set: string,
-  moves: readonly (readonly [from: string, to: string])[],
-  { alreadyMoved = false } = {},
+  moves: readonly Move[],
+  moveAll?: () => Promise<void>,
 ): Promise<void> {
+  await finishRelocation(vault, set);
+  await vault.fs.writeText(joinPath(set, JOURNAL), JSON.stringify(moves));
+  await moveAll?.();
   const moved = new Map<string, string>();
   const failures: unknown[] = [];
   for (const [from, to] of moves) {
     if (from === to) continue;
     try {
-      if (!alreadyMoved) await moveSourceFile(vault.fs, joinPath(set, from), joinPath(set, to));
+      if (!moveAll) await moveSourceFile(vault.fs, joinPath(set, from), joinPath(set, to));
       moved.set(from, to);
     } catch (error) {
       failures.push(error);
@@ -35,8 +46,41 @@ export async function relocate(
   );
   changeEntry(vault, set, { sources: sortedSources(sources) });
   for (const [from, to] of moved) followFile(vault, joinPath(set, from), joinPath(set, to));
-  await repointCards(vault, set, moved).catch((error) => failures.push(error));
+  await repointCards(vault, set, moved).then(
+    () => dropJournal(vault, set),
+    (error) => failures.push(error),
+  );
   if (failures.length > 0) throw failures[0];
+}
+
+/** One that stays does no harm: its moves are found done. */
+const dropJournal = (vault: Vault, set: string) => vault.fs.remove(joinPath(set, JOURNAL)).catch(() => {});
+
+const isMove = (value: unknown): value is Move =>
+  Array.isArray(value) &&
+  value.length === 2 &&
+  value.every((path) => typeof path === 'string' && path.startsWith('sources/') && isInnerPath(path));
+
+async function finishRelocation(vault: Vault, set: string): Promise<void> {
+  if (!(await isThere(vault.fs, joinPath(set, JOURNAL)))) return;
+  const listed = parseJson((await vault.read(joinPath(set, JOURNAL))) ?? '');
+  await listSources(vault, set);
+  const has = (path: string) => needSet(vault, set).sources.some((source) => source.path === path);
+  const hasNotes = (path: string) => isThere(vault.fs, annotationPath(joinPath(set, path)));
+  const moves = Array.isArray(listed) ? listed.filter(isMove) : [];
+  for (const [from, to] of moves) {
+    // A source's notes go ahead of it.
+    if (!has(from) || has(to) || !(await hasNotes(to)) || (await hasNotes(from))) continue;
+    await moveSourceFile(vault.fs, joinPath(set, from), joinPath(set, to));
+    await listSources(vault, set);
+  }
+  await repointCards(vault, set, new Map(moves.filter(([from, to]) => !has(from) && has(to))));
+  await dropJournal(vault, set);
+}
+
+/** Finishes the moves that a crash cut short. What can't be written now waits for the next start. */
+export async function finishRelocations(vault: Vault): Promise<void> {
+  await Promise.allSettled([...vault.sets.keys()].map((set) => finishRelocation(vault, set)));
 }
 
 /** The file's version and the steps of the history that wrote it go with it. */

@@ -13,7 +13,9 @@ export function changeEntry(vault: Vault, set: string, change: Partial<SetEntry>
 
 export async function readSetMeta(vault: Vault, set: string): Promise<SetMeta | null> {
   const text = await vault.read(setFilePath(set));
-  return text === null ? null : parseSetMeta(text, set);
+  const meta = text === null ? null : parseSetMeta(text, set);
+  if (meta) vault.noteReadable(setFilePath(set), true);
+  return meta;
 }
 
 /** Changes the set file as it is on disk now, so that what other windows wrote into it stays. */
@@ -28,6 +30,7 @@ export function changeMeta(vault: Vault, set: string, change: (meta: SetMeta) =>
       const meta = change(now);
       const expected = tries < TRIES ? (text ?? undefined) : undefined;
       if (meta !== now && !(await writeOver(vault.fs, path, setMetaToJson(meta), expected))) continue;
+      if (meta !== now) vault.noteReadable(path, true);
       return changeEntry(vault, set, { meta });
     }
   });

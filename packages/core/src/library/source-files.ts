@@ -1,3 +1,4 @@
+import { isInnerPath } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { record } from './history.ts';
@@ -100,6 +101,7 @@ export function writeSource(
 }
 
 export async function readSource(vault: Vault, set: string, path: string): Promise<Uint8Array | null> {
+  if (!isInnerPath(path)) return null;
   const file = joinPath(set, path);
   const bytes = await vault.fs.readBinary(file);
   if (bytes) return bytes;

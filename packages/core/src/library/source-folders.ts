@@ -1,4 +1,5 @@
 import { tx } from '../i18n/index.ts';
+import { annotatedName, isAnnotationPath } from './annotations.ts';
 import { VaultError } from './errors.ts';
 import { move } from './moving.ts';
 import { cleanName, isSameName } from './names.ts';
@@ -46,15 +47,16 @@ async function moveFolderTo(vault: Vault, set: string, from: string, to: string)
   const [before, after] = [joinPath(set, 'sources', from), joinPath(set, 'sources', to)];
   if (await isThere(vault.fs, after, before))
     throw new VaultError(tx('那里已经有叫「{base}」的文件夹了', { base: baseName(to) }));
-  // A folder may be listed in the set file only.
-  if (await isThere(vault.fs, before)) await move(vault.fs, before, after);
-  else await vault.fs.mkdir(after);
   const { sources, folders } = needSet(vault, set);
-  changeEntry(vault, set, { folders: sortedFolders(folders.map((folder) => rebased(folder, from, to))) });
   const moves = sources
     .filter((source) => source.folder !== undefined && isWithin(source.folder, from))
     .map(({ path }) => [path, rebased(path, `sources/${from}`, `sources/${to}`)] as const);
-  await relocate(vault, set, moves, { alreadyMoved: true });
+  await relocate(vault, set, moves, async () => {
+    // A folder may be listed in the set file only.
+    if (await isThere(vault.fs, before)) await move(vault.fs, before, after);
+    else await vault.fs.mkdir(after);
+    changeEntry(vault, set, { folders: sortedFolders(folders.map((folder) => rebased(folder, from, to))) });
+  });
   await changeMeta(vault, set, (meta) => {
     if (!meta.sourceFolders?.some((folder) => isWithin(folder, from))) return meta;
     return { ...meta, sourceFolders: [...new Set(meta.sourceFolders.map((folder) => rebased(folder, from, to)))] };
@@ -105,8 +107,11 @@ export async function deleteSourceFolder(vault: Vault, set: string, folder: stri
     for (const { path, name } of needSet(vault, set).sources.filter((source) => source.folder === folder))
       if (await isFree(name)) moves.push([path, joinPath('sources', parent, name)]);
     await relocate(vault, set, moves);
-    for (const { name } of await listWell(vault.fs, onDisk(folder)))
-      if (await isFree(name)) await move(vault.fs, onDisk(folder, name), onDisk(parent, name));
+    for (const { name } of await listWell(vault.fs, onDisk(folder))) {
+      // Notes must not come to lie beside another document of their source's name.
+      const wouldMislead = isAnnotationPath(name) && !(await isFree(annotatedName(name)));
+      if (!wouldMislead && (await isFree(name))) await move(vault.fs, onDisk(folder, name), onDisk(parent, name));
+    }
 
     const emptied = await removeEmptyFolder(vault.fs, onDisk(folder));
     if (emptied)

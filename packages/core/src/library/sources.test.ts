@@ -1,6 +1,6 @@
-import { beforeEach, describe, expect, test } from 'vitest';
-import { cardKey, LIB_FILE } from '../formats/index.ts';
-import { annotationPath, createCard, HoldsSetsError, MemoryFS, Vault } from './index.ts';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { cardKey, LIB_FILE, mapKey } from '../formats/index.ts';
+import { addChildNode, annotationPath, createCard, HoldsSetsError, MemoryFS, mergeIntoParent, Vault } from './index.ts';
 
 const SET = 'Reading';
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -223,4 +223,62 @@ test('a scan finds sources eight folders deep, and the folders that only the set
   );
   expect(found.folders.slice(-2)).toEqual(['Listed 9', 'Listed 10']);
   expect(found.folders).toHaveLength(10);
+});
+
+describe('a kill while a cited source moves', () => {
+  test.each([
+    ['a file', () => vault.renameSource(SET, 'sources/in/a.pdf', 'b')],
+    ['a folder', () => vault.renameSourceFolder(SET, 'in', 'out')],
+  ])('at any step of renaming %s leaves cards and notes with their source', async (_, rename) => {
+    await add('a.pdf', 'in');
+    await fs.writeText(annotationPath(`${SET}/sources/in/a.pdf`), 'ink');
+    for (let count = 0; count < 3; count++) await cite('sources/in/a.pdf');
+    const moments: MemoryFS[] = [];
+    for (const name of ['writeText', 'rename'] as const) {
+      const work = fs[name].bind(fs) as (...args: unknown[]) => Promise<never>;
+      fs[name] = (...args: unknown[]) => {
+        moments.push(Object.assign(new MemoryFS(), { files: new Map(fs.files), dirs: new Set(fs.dirs) }));
+        return work(...args);
+      };
+    }
+    await rename();
+    for (const disk of [...moments, fs]) {
+      const next = new Vault(disk, true);
+      await next.load();
+      const path = next.sets.get(SET)?.sources[0]?.path as string;
+      expect(next.allCards().flatMap((card) => card.source ?? [])).toEqual([path, path, path]);
+      expect([...disk.files.keys()].filter((file) => /\.ink$|moving/.test(file))).toEqual([
+        annotationPath(`${SET}/${path}`),
+      ]);
+    }
+  });
+});
+
+test('notes stay with a source that stays when its folder is dissolved', async () => {
+  await add('a.pdf');
+  await fs.writeBinary(`${SET}/sources/in/a.pdf`, bytes('inner'));
+  await fs.writeText(annotationPath(`${SET}/sources/in/a.pdf`), 'ink');
+  await vault.reloadPaths([SET]);
+  await vault.deleteSourceFolder(SET, 'in');
+  expect(Object.keys(files())).toContain('Reading/sources/in/.a.pdf.ink');
+});
+
+test.each(['../Victim', 'cards', '../Victim/cover.png'])('a set file that names %s leads nowhere', async (cover) => {
+  await fs.writeBinary('Victim/cover.png', bytes('theirs'));
+  await fs.writeText(`${SET}/.set.json`, JSON.stringify({ cover, sourceFolders: ['../../Victim', '', 'own'] }));
+  await vault.reloadPaths([SET]);
+  const remove = vi.spyOn(fs, 'remove');
+  await vault.setCover(SET, bytes('new'));
+  expect(remove).not.toHaveBeenCalled();
+  expect(vault.sets.get(SET)?.folders).toEqual(['own']);
+});
+
+test('a card whose picture or source lies in another set is not merged', async () => {
+  await vault.createSet('Other');
+  const map = vault.mapsOf('Other')[0]!;
+  const card = cardKey(await cite('sources/a.pdf'));
+  const merge = vault.edit('Merge', (overlay) =>
+    mergeIntoParent(overlay, mapKey(map), addChildNode(overlay, mapKey(map), map.root.node, card)),
+  );
+  await expect(merge).rejects.toThrow('另一个集合');
 });

@@ -1,4 +1,4 @@
-import type { Card, MindMap, SetMeta } from '../formats/index.ts';
+import { type Card, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
 import { conflictsOf, edit, revert } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
@@ -6,6 +6,7 @@ import type { EditOverlay } from './overlay.ts';
 import { joinPath } from './paths.ts';
 import * as pictures from './pictures.ts';
 import { TextReader } from './reading.ts';
+import { finishRelocations } from './relocate.ts';
 import * as sets from './sets.ts';
 import * as files from './source-files.ts';
 import * as folders from './source-folders.ts';
@@ -49,6 +50,8 @@ export class Vault {
   readonly turns = new Turns();
   /** Files that could not be read when they changed; the next reload tries them again. */
   readonly missed = new Set<string>();
+  /** Set files, maps and cards that are there and can't be read as such, by their paths. */
+  readonly unreadable = new Set<string>();
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
   private readonly reader: TextReader;
@@ -119,6 +122,13 @@ export class Vault {
     this.touchedAt.set(key, this.nextSeq());
   }
 
+  noteReadable(path: string, readable: boolean): void {
+    if (readable !== this.unreadable.has(path)) return;
+    if (readable) this.unreadable.delete(path);
+    else this.unreadable.add(path);
+    this.nextSeq();
+  }
+
   read(path: string): Promise<string | null> {
     return this.reader.read(path);
   }
@@ -126,6 +136,7 @@ export class Vault {
   /** Reads the whole library. */
   async load(): Promise<void> {
     await load(this);
+    await this.turns.take(EDITS, () => finishRelocations(this));
     this.announce();
   }
 
@@ -224,8 +235,8 @@ export class Vault {
     return sets.setSourceOrder(this, set, names);
   }
 
-  readAsset(set: string, path: string): Promise<Uint8Array | null> {
-    return this.fs.readBinary(joinPath(set, path));
+  async readAsset(set: string, path: string): Promise<Uint8Array | null> {
+    return isInnerPath(path) ? this.fs.readBinary(joinPath(set, path)) : null;
   }
 
   /** Stores a picture and gives its path inside the set, as `Card.image` holds it. */

@@ -115,6 +115,7 @@ function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Ite
       mustLook = true;
     }
     const found = expected === null ? null : (items.get(ref.key) ?? null);
+    vault.noteReadable(ref.path, true);
     if (patch.after) {
       items.set(ref.key, patch.after);
       vault.buried.delete(ref.path);

@@ -132,14 +132,14 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     },
     close() {
       if (destroyed || leaving) return;
-      let held = false;
       const request = {
+        held: false,
         hold() {
-          held = true;
+          request.held = true;
         },
       };
       tell('close', request);
-      if (!held) window.leave();
+      if (!request.held) window.leave();
     },
     leave() {
       leaving ??= line.leave().then(destroy);

@@ -14,6 +14,7 @@ import { SettingsPage } from './settings/SettingsPage.tsx';
 import { startFrame } from './start.ts';
 import { TitleBar } from './TitleBar.tsx';
 import { Toast } from './Toast.tsx';
+import { UnsavedNotice } from './UnsavedNotice.tsx';
 import { UndoConflictDialog } from './undo/UndoConflictDialog.tsx';
 import { useViews } from './views.ts';
 
@@ -74,6 +75,7 @@ function Frame() {
       <ImageMenu />
       <UndoConflictDialog />
       <ActionSheet />
+      <UnsavedNotice />
       <Toast />
     </div>
   );

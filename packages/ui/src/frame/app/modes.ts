@@ -1,5 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { BookOpen } from 'lucide-react';
+import type { Platform } from '../../kit/platform/index.ts';
+import { preference } from '../../kit/preferences/index.ts';
 import type { AppMode, AppState, Screen } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { loadDeferredLibrary } from './open-library.ts';
@@ -34,6 +36,15 @@ export function rememberReadingScreen(screen: Screen): void {
 export function setAppMode(mode: AppMode): void {
   useAppStore.setState({ mode });
   if (mode === 'reading') void loadDeferredLibrary();
+}
+
+const lastMode = preference<string>('last-mode', 'reading');
+
+/** Returns to the mode of the last visit, and remembers it from now on. Gives the function that ends this. */
+export function resumeMode(platform: Platform): () => void {
+  const last = availableModes({ ...useAppStore.getState(), platform }).find(({ id }) => id === lastMode.get());
+  if (last) useAppStore.setState({ mode: last.id });
+  return useAppStore.subscribe((now, before) => now.mode !== before.mode && lastMode.set(now.mode));
 }
 
 /** Switches the window's mode; the mode that shows already returns to its overview. */

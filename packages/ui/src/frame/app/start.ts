@@ -12,7 +12,7 @@ import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { installErrorNotices } from './error-notices.ts';
 import { installGlobalKeys } from './global-keys.ts';
-import { availableModes, switchMode } from './modes.ts';
+import { availableModes, resumeMode, switchMode } from './modes.ts';
 import { rememberPlaces } from './restore-screen.ts';
 import { markShell, markTyping } from './shell-marks.ts';
 import { runStartSteps, staysClosed } from './start-steps.ts';
@@ -70,6 +70,7 @@ export function startFrame(platform: Platform, onReady: () => void): () => void 
   ends.push(...runStartSteps('start', platform));
   ends.push(installGlobalKeys(), rememberPlaces());
   ends.push(keepPanelsBeside());
+  if (platform.shell === 'desktop') ends.push(resumeMode(platform));
   const offMenu = platform.onMenu?.((command) => {
     if (command === 'undo' || command === 'redo') void runUndo(command === 'redo');
     else if (command === 'close') closeTabOrWindow();

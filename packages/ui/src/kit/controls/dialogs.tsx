@@ -64,23 +64,26 @@ export interface ConfirmDialogProps {
   ok: string;
   /** Marks an action that destroys something. */
   danger?: boolean;
+  /** Enter cancels: for a loss that can't be undone. */
+  cancelFirst?: boolean;
   onDone: (confirmed: boolean) => void;
 }
 
 /** Asks a question with one way forward and "取消". */
-export function ConfirmDialog({ title, message, ok, danger = false, onDone }: ConfirmDialogProps) {
+export function ConfirmDialog({ title, message, ok, danger = false, cancelFirst = false, onDone }: ConfirmDialogProps) {
   return (
     <Modal title={title} onClose={() => onDone(false)}>
       <div className="modal-msg">{message}</div>
       <div className="modal-actions">
-        <button type="button" className="btn s" onClick={() => onDone(false)}>
+        {/* biome-ignore lint/a11y/noAutofocus: Enter answers the question */}
+        <button type="button" className="btn s" autoFocus={cancelFirst} onClick={() => onDone(false)}>
           {tx('取消')}
         </button>
         <button
           type="button"
           className={danger ? 'btn p red' : 'btn p'}
           // biome-ignore lint/a11y/noAutofocus: Enter answers the question
-          autoFocus
+          autoFocus={!cancelFirst}
           onClick={() => onDone(true)}
         >
           {ok}

@@ -73,6 +73,7 @@ export interface Platform {
 
   newWindow?: Api['newWindow'];
   closeWindow?: Api['closeWindow'];
+  reportUnsaved?(unsaved: boolean): void;
   onMenu?: Api['onMenu'];
   winControls?: WinControls;
   windowButtons?: Api['windowButtons'];

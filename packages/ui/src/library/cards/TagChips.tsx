@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
-import { useLayoutEffect, useRef } from 'react';
+import { useRef } from 'react';
+import { useSaveOnLeaving } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
 
 interface TagChipsProps {
@@ -19,17 +20,7 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
     if (tag !== '' && !tags.includes(tag)) onChange((now) => (now.includes(tag) ? now : [...now, tag]));
   };
   const remove = (tag: string | undefined) => onChange((now) => now.filter((other) => other !== tag));
-  const latest = useRef(add);
-  latest.current = add;
-  // Its cleanup still finds the field, which neither a card that is left nor a window that closes blurs first.
-  useLayoutEffect(() => {
-    const save = () => latest.current();
-    window.addEventListener('pagehide', save);
-    return () => {
-      window.removeEventListener('pagehide', save);
-      save();
-    };
-  }, []);
+  const typed = useSaveOnLeaving(add);
 
   return (
     <div className="tag-chips">
@@ -51,6 +42,7 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
         placeholder={tags.length > 0 ? '' : tx('加标签')}
         aria-label={tx('加标签')}
         autoComplete="off"
+        onInput={typed}
         onBlur={add}
         onKeyDown={(event) => {
           if (isComposing(event)) return;

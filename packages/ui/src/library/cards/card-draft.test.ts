@@ -2,6 +2,7 @@ import { cardKey } from '@lumivane/core/formats';
 import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
+import { useUnsaved } from '../../frame/app/unsaved.ts';
 import { CardDraft } from './card-draft.ts';
 
 let vault: Vault;
@@ -78,7 +79,7 @@ it('tries again when saving fails', async () => {
   const write = vi.spyOn(vault.fs, 'writeText').mockRejectedValueOnce(new Error('disk full'));
   draft.type('The fox sleeps');
   await draft.save();
-  expect([useAppStore.getState().toast?.text, draft.saved]).toEqual(['disk full', false]);
+  expect([[...useUnsaved.getState().values()][0]?.failure, draft.saved]).toEqual(['disk full', false]);
   write.mockRestore();
   await vi.advanceTimersByTimeAsync(5000);
   await settle();

@@ -2,13 +2,12 @@ import { type Card, cardPath } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { UndoStep, Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
 import { type CardText, textOf } from './change-card.ts';
 
 const PAUSE = 700;
 /** Who never pauses is saved all the same. */
 const MOST_UNSAVED = 4000;
-const RETRY = 5000;
 
 function withText(card: Card, text: CardText, value: string): Card {
   const updated = new Date().toISOString();
@@ -58,6 +57,7 @@ export class CardDraft {
     this.#shown = text;
     this.#typedSince ??= Date.now();
     this.#saveIn(Math.min(PAUSE, Math.max(0, this.#typedSince + MOST_UNSAVED - Date.now())));
+    noteUnsaved(this.#id, this.#words());
     this.#changed();
   }
 
@@ -77,9 +77,21 @@ export class CardDraft {
   }
 
   /** With `atOnce` there is no time left to look at what others wrote meanwhile. */
-  async save(atOnce = false): Promise<void> {
+  save(atOnce = false): Promise<void> {
+    return keepSaving(this.#id, this.#words(atOnce));
+  }
+
+  get #id(): string {
+    return `${this.#key} ${this.#text}`;
+  }
+
+  #words(atOnce = false): Unsaved {
+    return { save: () => this.#save(atOnce), text: () => this.value };
+  }
+
+  async #save(atOnce: boolean): Promise<void> {
     clearTimeout(this.#timer);
-    while (this.#writing) await this.#writing;
+    while (this.#writing) await this.#writing.catch(() => {});
     if (this.saved) return;
     this.#writing = this.#write(atOnce);
     await this.#writing;
@@ -121,9 +133,6 @@ export class CardDraft {
       if (written === null) return;
       this.value = mergeTexts(mine, this.value, written);
       this.#base = written;
-    } catch (error) {
-      useAppStore.getState().showToast(cleanErrorText(error));
-      this.#saveIn(RETRY);
     } finally {
       this.#writing = undefined;
       this.follow();

@@ -1,7 +1,7 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { UndoStep } from '@lumivane/core/library';
-import { useAppStore } from '../../frame/app/index.ts';
+import { keepSaving, useAppStore } from '../../frame/app/index.ts';
 
 /** A card's longer texts: its excerpt, its note, or the excerpt of the merged part with that index. */
 export type CardText = 'excerpt' | 'note' | number;
@@ -27,8 +27,24 @@ export function changeCard(
   );
 }
 
+/** Saves a typed title, now or as soon as the disk takes it. */
+export const saveCardTitle = (key: string, title: string): Promise<void> =>
+  keepSaving(`${key} title`, {
+    text: () => title,
+    save: () =>
+      changeCard(key, tx('修改标题'), (card) =>
+        (card.title ?? '') === title ? card : { ...card, title: title || undefined },
+      ),
+  });
+
+let tagChanges = 0;
+
 export const changeTags = (key: string, change: (tags: string[]) => string[]): Promise<void> =>
-  changeCard(key, tx('修改标签'), (card) => {
-    const tags = change(card.tags);
-    return tags === card.tags ? card : { ...card, tags };
+  keepSaving(`${key} tags ${++tagChanges}`, {
+    text: () => change([]).join(' '),
+    save: () =>
+      changeCard(key, tx('修改标签'), (card) => {
+        const tags = change(card.tags);
+        return tags === card.tags ? card : { ...card, tags };
+      }),
   });

@@ -5,7 +5,7 @@ import { findNode, splitPart } from '@lumivane/core/library';
 import { ScanText } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { changeCard, changeTags, TagChips } from '../cards/index.ts';
+import { changeCard, changeTags, saveCardTitle, TagChips } from '../cards/index.ts';
 import { useRecognition } from '../pdf/index.ts';
 import { CardImage } from './CardImage.tsx';
 import { CardPlaces } from './CardPlaces.tsx';
@@ -40,11 +40,7 @@ export default function CardEditor({ card }: { card: Card }) {
   };
   return (
     <div className="card-editor" style={color ? ({ '--own': `var(--c-${color})` } as CSSProperties) : undefined}>
-      <TitleInput
-        value={title}
-        placeholder={tx('标题')}
-        onSave={(next) => void changeCard(key, tx('修改标题'), (now) => ({ ...now, title: next || undefined }))}
-      />
+      <TitleInput value={title} placeholder={tx('标题')} onSave={(next) => void saveCardTitle(key, next)} />
       {reading && <div className="insp-busy">{tx('正在识别文字…')}</div>}
       {hasExcerpt.current && (
         <CardTextField card={card} text="excerpt" placeholder={tx('摘录内容')} className="insp-excerpt" />

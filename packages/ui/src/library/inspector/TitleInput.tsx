@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
 import { useEffect, useRef, useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
 import { findFormulas, InlineMarkdown } from '../../text/markdown/index.ts';
 
@@ -57,14 +57,7 @@ function TitleField({ value, placeholder, autoFocus, onSave, onLeave }: TitleFie
     stored.current = title;
     latest.current.onSave(title);
   });
-  // Neither a card that is left nor a window that closes takes the focus away first.
-  useEffect(() => {
-    window.addEventListener('pagehide', save);
-    return () => {
-      window.removeEventListener('pagehide', save);
-      save();
-    };
-  }, [save]);
+  const noteTyped = useSaveOnLeaving(save);
 
   return (
     <textarea
@@ -76,7 +69,10 @@ function TitleField({ value, placeholder, autoFocus, onSave, onLeave }: TitleFie
       aria-label={placeholder}
       // biome-ignore lint/a11y/noAutofocus: the user pressed the title to edit it
       autoFocus={autoFocus}
-      onChange={(event) => setTyped(event.target.value)}
+      onChange={(event) => {
+        setTyped(event.target.value);
+        noteTyped();
+      }}
       onBlur={() => {
         save();
         onLeave();

@@ -11,6 +11,8 @@ export const ownColor = (color: string | undefined): CSSProperties | undefined =
 
 interface CardFaceProps extends Omit<CardBodyProps, 'card'> {
   card: Card | undefined;
+  /** The card's file, when it is there and can't be read. */
+  unreadable?: string;
   /** The top card of the map's tree. */
   root: boolean;
   /** Stands in the title's place while it is edited. */
@@ -22,8 +24,17 @@ interface CardFaceProps extends Omit<CardBodyProps, 'card'> {
 }
 
 /** Everything on a card's box that has a part in its height. */
-export const CardFace = memo(function CardFace({ card, root, titleEditor, busy, corner, ...body }: CardFaceProps) {
-  if (!card) return <div className="map-card gone">{tx('这张卡片不在了')}</div>;
+export const CardFace = memo(function CardFace({
+  card,
+  unreadable,
+  root,
+  titleEditor,
+  busy,
+  corner,
+  ...body
+}: CardFaceProps) {
+  const damage = unreadable && tx('卡片的文件读不出来：{path}', { path: unreadable });
+  if (!card) return <div className="map-card gone">{damage || tx('这张卡片不在了')}</div>;
   const { title, tags } = card;
   return (
     <div className={root ? 'map-card root' : 'map-card'}>
@@ -34,6 +45,7 @@ export const CardFace = memo(function CardFace({ card, root, titleEditor, busy, 
             <InlineMarkdown text={title} />
           </div>
         ))}
+      {damage && <div className="card-busy">{damage}</div>}
       {busy && <div className="card-busy">{tx('正在识别文字…')}</div>}
       <CardBody card={card} {...body} />
       {tags.length > 0 && (

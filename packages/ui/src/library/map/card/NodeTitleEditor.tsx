@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { useSaveOnLeaving } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
 import { typedAhead } from '../../cards/index.ts';
 import { caretIndexAtX } from './caret-index.ts';
@@ -35,6 +36,7 @@ export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
   };
   const ending = useRef(end);
   ending.current = end;
+  const typed = useSaveOnLeaving(() => field.current && end(field.current.value.trim()));
 
   useLayoutEffect(() => {
     const { title, rest } = typedAhead();
@@ -84,6 +86,7 @@ export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
       placeholder={tx('标题')}
       aria-label={tx('标题')}
       autoComplete="off"
+      onInput={typed}
       onKeyDown={onKeyDown}
       onPointerUp={onPointerUp}
       onBlur={(event) => end(event.currentTarget.value.trim())}

@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Network } from 'lucide-react';
 import { useEffect } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { UnreadableFiles, useUnreadable } from '../../reading/index.ts';
 import { addMap } from '../edits.ts';
 import { MapCanvas } from './MapCanvas.tsx';
 
@@ -31,11 +32,17 @@ export default function MindMapView({ map: given, floating, slot }: MindMapViewP
 
 function NoMap({ set }: { set: string | null }) {
   const create = async () => useAppStore.getState().patch({ map: await addMap(set as string, tx('总览')) });
+  const unreadable = useUnreadable((path) => path.startsWith(`${set}/maps/`));
   return (
     <div className="empty">
-      <Network size={34} strokeWidth={1.4} aria-hidden />
-      <strong>{tx('这里还没有脑图')}</strong>
-      <p>{tx('在脑图里把卡片排成一棵树：摘录、想法和它们之间的关系。')}</p>
+      <UnreadableFiles paths={unreadable} />
+      {unreadable.length === 0 && (
+        <>
+          <Network size={34} strokeWidth={1.4} aria-hidden />
+          <strong>{tx('这里还没有脑图')}</strong>
+          <p>{tx('在脑图里把卡片排成一棵树：摘录、想法和它们之间的关系。')}</p>
+        </>
+      )}
       {set !== null && (
         <button type="button" className="btn p" onClick={() => void create()}>
           {tx('新建脑图')}

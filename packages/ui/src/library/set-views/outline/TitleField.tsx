@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useAppStore, useSaveOnLeaving } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
 import { keepKey, typeAhead, typedAhead } from '../../cards/index.ts';
 import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
@@ -38,11 +38,7 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
     saving.current();
     typeAhead(addAfter(latest.current), rest);
   }, []);
-  useEffect(() => {
-    const leave = () => saving.current();
-    window.addEventListener('pagehide', leave);
-    return () => window.removeEventListener('pagehide', leave);
-  }, []);
+  const typed = useSaveOnLeaving(save);
 
   const run = (event: KeyboardEvent<HTMLTextAreaElement>): boolean => {
     if (keepKey(event.key)) return true;
@@ -91,6 +87,7 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
       defaultValue={line.card.title}
       placeholder={tx('标题')}
       aria-label={tx('标题')}
+      onInput={typed}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (isComposing(event) || event.ctrlKey || event.metaKey || event.altKey || !run(event)) return;

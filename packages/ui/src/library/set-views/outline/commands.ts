@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { deleteNode, type EditOverlay, findNode, moveNode } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
-import { addTopicCard, changeCard } from '../../cards/index.ts';
+import { addTopicCard, saveCardTitle } from '../../cards/index.ts';
 import type { Line } from './lines.ts';
 
 /** Runs a change that nobody waits for; what goes wrong is said. */
@@ -22,10 +22,7 @@ export function editTitle(line: Line | null): void {
 }
 
 export function saveTitle({ node }: Line, title: string): void {
-  const change = changeCard(node.card, tx('修改标题'), (card) =>
-    (card.title ?? '') === title ? card : { ...card, title: title || undefined },
-  );
-  orSay(change);
+  void saveCardTitle(node.card, title);
 }
 
 /** Where the card stands by the time of the edit: changes that were made just before may still be under way. */

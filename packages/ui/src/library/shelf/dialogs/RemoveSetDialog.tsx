@@ -1,4 +1,6 @@
-import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import type { MindMap } from '@lumivane/core/formats';
+import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
+import { cardsShown } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { ConfirmDialog } from '../../../kit/controls/index.ts';
 import { deleteSetWithUndo } from '../deletion/delete-set.ts';
@@ -8,9 +10,20 @@ import { closeShelfDialog } from './open-dialog.ts';
 
 /** Asks before a set is moved into the trash. */
 export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf: Shelf; set: string }) {
+  const borrows = (map: MindMap) => map.set !== set && [...cardsShown(map)].some((card) => card.startsWith(`${set}/`));
+  const borrowers = [
+    ...new Set(
+      vault
+        .allMaps()
+        .filter(borrows)
+        .map((map) => nameOf(map.set)),
+    ),
+  ];
   const message = [
     tx('集合会连同里面的原文和卡片移到书库的回收站（.trash 文件夹）。'),
     hasKids(tree, set) && tx('它下面的集合会留在书库里。'),
+    borrowers.length > 0 &&
+      tx('这些集合的脑图里有它的卡片，也会跟着消失：{names}', { names: borrowers.join(mt('、', ', ')) }),
     glyphShortcuts(tx('删完马上可以撤销（⌘Z 或工具栏的撤销）。')),
   ];
   return (

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { UnreadableFiles, useUnreadable } from '../../reading/index.ts';
 import { useSetDeleteUndo } from '../deletion/undo-scope.ts';
 import { FirstStart } from '../first-start/FirstStart.tsx';
 import { OrphanFilesButton } from '../orphans/OrphanFilesButton.tsx';
@@ -23,6 +24,7 @@ export function ShelfScreen() {
   const [filter, setFilter] = useState('');
   const all = useSetList();
   const here = useSetList(at);
+  const unreadable = useUnreadable(() => true);
   const box = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place is looked at anew
   useEffect(() => setFilter(''), [at]);
@@ -30,7 +32,7 @@ export function ShelfScreen() {
   useEffect(() => void box.current?.scrollIntoView({ block: 'start' }), [at, filter]);
   // Until the nesting is known, everything would stand at the top level for a moment.
   if (!shelf || !loaded) return null;
-  if (shelf.vault.sets.size === 0 && shelf.tree.groups.size === 0) return <FirstStart />;
+  if (shelf.vault.sets.size === 0 && shelf.tree.groups.size === 0 && unreadable.length === 0) return <FirstStart />;
 
   const wanted = withoutCase(filter.trim());
   const rows = wanted
@@ -42,6 +44,7 @@ export function ShelfScreen() {
   return (
     <div className="shelf" ref={box}>
       <ShelfHeader shelf={shelf} at={at} filter={filter} onFilter={setFilter} />
+      <UnreadableFiles paths={unreadable} />
       {at !== null && !wanted && <OrphanFilesButton set={at} />}
       {tiles.length === 0 ? (
         <div className="empty shelf-none">

@@ -1,0 +1,65 @@
+import { tx } from '@lumivane/core/i18n';
+import { TriangleAlert } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
+import { useAppStore } from './app-store.ts';
+import { saveAll, useUnsaved } from './unsaved.ts';
+
+/** Says for as long as it lasts that words could not be saved, and asks before the window closes over them. */
+export function UnsavedNotice() {
+  const platform = useAppStore((app) => app.platform);
+  const showToast = useAppStore((app) => app.showToast);
+  const reason = useUnsaved((all) => [...all.values()].find(({ failure }) => failure)?.failure);
+  const [asking, setAsking] = useState(false);
+
+  useEffect(() => {
+    const stopReporting = useUnsaved.subscribe(({ size }, before) => {
+      if (size > 0 !== before.size > 0) platform?.reportUnsaved?.(size > 0);
+      if (size === 0) setAsking(false);
+    });
+    const stopListening = platform?.onMenu?.(async (command) => {
+      if (command === 'save-all') setAsking(!(await saveAll()));
+    });
+    return () => {
+      stopReporting();
+      stopListening?.();
+    };
+  }, [platform]);
+
+  if (!reason) return null;
+  const copy = async () => {
+    const texts = [...useUnsaved.getState().values()].map(({ text }) => text());
+    showToast((await copyText(texts.filter(Boolean).join('\n\n'))) ? tx('已复制') : tx('复制失败'));
+  };
+  return (
+    <>
+      <div className="unsaved-notice" role="alert">
+        <TriangleAlert size={16} aria-hidden />
+        <p>
+          <strong>{tx('没能保存：{reason}', { reason })}</strong>
+          <br />
+          {tx('写下的文字都还留着，一能保存就会保存。')}
+        </p>
+        <button type="button" className="btn s" onClick={() => void copy()}>
+          {tx('复制文字')}
+        </button>
+        <button type="button" className="btn s" onClick={() => void saveAll()}>
+          {tx('重试')}
+        </button>
+      </div>
+      {asking && (
+        <ConfirmDialog
+          title={tx('还有文字没能保存')}
+          message={`${reason}\n${tx('现在关闭，没保存的文字就没有了。')}`}
+          ok={tx('仍然关闭')}
+          danger
+          cancelFirst
+          onDone={(close) => {
+            setAsking(false);
+            platform?.reportUnsaved?.(!close);
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,90 @@
+import { useLayoutEffect, useRef } from 'react';
+import { create } from 'zustand';
+import { cleanErrorText } from './error-text.ts';
+
+/** Words of the user's that are in no file yet. */
+export interface Unsaved {
+  /** Rejects when they could not be saved. */
+  save(): Promise<unknown>;
+  /** For the user to see and copy while saving fails. */
+  text(): string;
+}
+
+interface Entry extends Unsaved {
+  /** Why the last try failed. */
+  failure?: string;
+}
+
+const RETRY = 5000;
+
+/** What this window has not saved, by an id of the editor's choice. While there is any, it asks before it closes. */
+export const useUnsaved = create<ReadonlyMap<string, Entry>>(() => new Map());
+
+function put(id: string, entry?: Entry): void {
+  const all = new Map(useUnsaved.getState());
+  if (entry) all.set(id, entry);
+  else all.delete(id);
+  useUnsaved.setState(all, true);
+}
+
+/** Notes words that their editor will save soon with `keepSaving`. They replace earlier ones of that id. */
+export function noteUnsaved(id: string, words: Unsaved): void {
+  const { failure } = useUnsaved.getState().get(id) ?? {};
+  put(id, { ...words, failure });
+}
+
+/**
+ * Saves the words now. When that fails, the window says so, keeps them and tries again until it works or newer ones of
+ * that id replace them. Never rejects.
+ */
+export async function keepSaving(id: string, words: Unsaved): Promise<void> {
+  noteUnsaved(id, words);
+  const entry = useUnsaved.getState().get(id);
+  const isLatest = (tried: Entry | undefined) => useUnsaved.getState().get(id) === tried;
+  try {
+    await words.save();
+    if (isLatest(entry)) put(id);
+  } catch (error) {
+    const failed = { ...(useUnsaved.getState().get(id) ?? words), failure: cleanErrorText(error) };
+    put(id, failed);
+    setTimeout(() => isLatest(failed) && keepSaving(id, failed), RETRY);
+  }
+}
+
+/** Saves all that is unsaved, and tells whether nothing is left. */
+export async function saveAll(): Promise<boolean> {
+  const failed = () => [...useUnsaved.getState().values()].some(({ failure }) => failure);
+  // A field hands its words on as a new entry, which the next round waits for.
+  do await Promise.all([...useUnsaved.getState()].map(([id, words]) => keepSaving(id, words)));
+  while (useUnsaved.getState().size > 0 && !failed());
+  return !failed();
+}
+
+let fields = 0;
+
+/**
+ * For a field that saves when it is left: `save` is also called when the field or its window goes, since neither takes
+ * the focus away first. Call the result whenever something is typed.
+ */
+export function useSaveOnLeaving(save: () => void): () => void {
+  const latest = useRef(save);
+  latest.current = save;
+  const typed = useRef(() => {});
+  // Its cleanup still finds the field.
+  useLayoutEffect(() => {
+    const id = `field ${++fields}`;
+    const leave = () => {
+      if (!useUnsaved.getState().has(id)) return;
+      latest.current();
+      put(id);
+    };
+    typed.current = () =>
+      useUnsaved.getState().has(id) || noteUnsaved(id, { save: async () => leave(), text: () => '' });
+    window.addEventListener('pagehide', leave);
+    return () => {
+      window.removeEventListener('pagehide', leave);
+      leave();
+    };
+  }, []);
+  return () => typed.current();
+}

@@ -1,0 +1,33 @@
+import { type AppWindow, type QuitEvent, quit } from '@lumivane/runtime';
+import { sendTo } from '../channels/index.ts';
+
+/** Milliseconds after which asking once more closes the window anyway, since its page may hang. */
+const INSISTING = 3000;
+
+/** The windows that hold unsaved words, with what waits for their answer. */
+const unsaved = new Map<AppWindow, { since: number; goOn: () => void } | null>();
+
+/** Tells whether the window must be waited for; then `goOn` follows once its words are saved or given up. */
+function waitsFor(window: AppWindow, goOn: () => void): boolean {
+  const asked = unsaved.get(window);
+  if (asked === undefined || (asked && performance.now() - asked.since > INSISTING)) return false;
+  unsaved.set(window, { since: asked?.since ?? performance.now(), goOn });
+  if (!asked) sendTo(window, 'menu:command', 'save-all');
+  return true;
+}
+
+export function reportUnsaved(window: AppWindow, holdsWords: boolean): void {
+  const asked = unsaved.get(window);
+  if (holdsWords) unsaved.set(window, null);
+  else if (unsaved.delete(window)) asked?.goOn();
+}
+
+/** Lets the window's page save its words, or ask the user, before the window closes. */
+export function askBeforeClosing(window: AppWindow): void {
+  window.on('close', (request) => waitsFor(window, () => window.close()) && request.hold());
+  for (const event of ['loaded', 'crashed', 'closed'] as const) window.on(event, () => reportUnsaved(window, false));
+}
+
+export function askBeforeQuitting(request: QuitEvent): void {
+  for (const window of unsaved.keys()) if (waitsFor(window, quit)) request.hold();
+}
