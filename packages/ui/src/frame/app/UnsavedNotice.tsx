@@ -35,11 +35,11 @@ export function UnsavedNotice() {
     <>
       <div className="unsaved-notice" role="alert">
         <TriangleAlert size={16} aria-hidden />
-        <p>
+        <div>
           <strong>{tx('没能保存：{reason}', { reason })}</strong>
           <br />
           {tx('写下的文字都还留着，一能保存就会保存。')}
-        </p>
+        </div>
         <button type="button" className="btn s" onClick={() => void copy()}>
           {tx('复制文字')}
         </button>

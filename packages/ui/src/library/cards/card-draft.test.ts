@@ -79,7 +79,7 @@ it('tries again when saving fails', async () => {
   const write = vi.spyOn(vault.fs, 'writeText').mockRejectedValueOnce(new Error('disk full'));
   draft.type('The fox sleeps');
   await draft.save();
-  expect([[...useUnsaved.getState().values()][0]?.failure, draft.saved]).toEqual(['disk full', false]);
+  expect([[...useUnsaved.getState().values()].at(-1)?.failure, draft.saved]).toEqual(['disk full', false]);
   write.mockRestore();
   await vi.advanceTimersByTimeAsync(5000);
   await settle();
