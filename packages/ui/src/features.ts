@@ -19,3 +19,4 @@ import './frame/updates/register.ts';
 import './agents/chat/register.ts';
 import './agents/models/register.ts';
 import './agents/thread/register.ts';
+import './agents/zarize/register.ts';

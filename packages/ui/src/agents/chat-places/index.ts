@@ -1,0 +1,100 @@
+/*
+ * Where features add themselves to a conversation. Nothing here loads any of the chat, so a `register.ts` may import it.
+ */
+import type { ComponentType } from 'react';
+import type { Icon } from '../../frame/app/index.ts';
+
+export interface ChatViewProps {
+  sessionKey: string;
+}
+
+/**
+ * - `header`: buttons at the end of a Zarize chat's header;
+ * - `bar`: lines above the composer;
+ * - `control`: small controls below the composer's text;
+ * - `sidebar`: buttons above the chat list, given the open chat.
+ */
+export type ChatPlace = 'header' | 'bar' | 'control' | 'sidebar';
+
+export interface ChatView {
+  id: string;
+  /** Renders nothing for a conversation that it does not fit. */
+  component: ComponentType<ChatViewProps>;
+}
+
+/** An entry of a menu that belongs to one conversation. */
+export interface ChatAction {
+  id: string;
+  label: () => string;
+  /** A few words under the label, where the menu has room for them. */
+  note?: () => string;
+  icon: Icon;
+  when?: (key: string) => boolean;
+  /** A rejection is shown to the user. */
+  run: (key: string) => unknown;
+}
+
+export interface SlashCommand {
+  /** Without the slash. */
+  name: string;
+  desc: () => string;
+  /** Whether text may follow the name. Picking such a command only completes it; any other runs at once. */
+  takesText?: boolean;
+  when?: (key: string) => boolean;
+  /** A rejection is shown to the user, and the command returns to the composer. */
+  run: (key: string, text: string) => unknown;
+}
+
+export interface SlashItem {
+  name: string;
+  desc: string;
+  /** Skills and an engine's commands are sent as they are typed. */
+  kind: 'command' | 'skill';
+  /** Where a skill comes from. */
+  src?: string;
+}
+
+/** Asked whenever the composer's text becomes a slash word. */
+export type SlashSource = (key: string, project: string | undefined) => Promise<SlashItem[]>;
+
+export interface ChatEngine {
+  id: string;
+  name: string;
+  note: () => string;
+  icon: Icon;
+  /** Whether the conversation runs on it. Later engines are asked first. */
+  runs: (session: { engine?: string; vibeMode?: string }) => boolean;
+  choose: (key: string) => unknown;
+}
+
+/** What stands beside the open Zarize chat, in place of the panel that holds only side chats. */
+export interface ChatSidePane {
+  component: ComponentType<ChatViewProps>;
+  /** Shows a side chat of `parent`; with `replaces`, where that one stood. */
+  showSideChat(parent: string, side: string, replaces?: string): void;
+}
+
+/** Entries keep the order in which they were registered. */
+export const chatPlaces = {
+  views: { header: [], bar: [], control: [], sidebar: [] } as Record<ChatPlace, ChatView[]>,
+  chatMenu: [] as ChatAction[],
+  attachMenu: [] as ChatAction[],
+  slashCommands: [] as SlashCommand[],
+  slashSources: [] as SlashSource[],
+  engines: [] as ChatEngine[],
+  sidePane: undefined as ChatSidePane | undefined,
+};
+
+export const registerChatView = (place: ChatPlace, view: ChatView): void => void chatPlaces.views[place].push(view);
+export const registerChatMenuEntry = (entry: ChatAction): void => void chatPlaces.chatMenu.push(entry);
+export const registerAttachEntry = (entry: ChatAction): void => void chatPlaces.attachMenu.push(entry);
+export const registerSlashCommand = (command: SlashCommand): void => void chatPlaces.slashCommands.push(command);
+export const registerSlashSource = (source: SlashSource): void => void chatPlaces.slashSources.push(source);
+export const registerChatEngine = (engine: ChatEngine): void => void chatPlaces.engines.push(engine);
+
+export function setChatSidePane(pane: ChatSidePane): void {
+  chatPlaces.sidePane = pane;
+}
+
+export const offeredFor = <T extends { when?: (key: string) => boolean }>(key: string, entries: readonly T[]): T[] =>
+  entries.filter(({ when }) => when?.(key) ?? true);

@@ -1,0 +1,160 @@
+import { tx } from '@lumivane/core/i18n';
+import { ArrowUp, Square } from 'lucide-react';
+import { type ClipboardEvent, type DragEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { IconButton } from '../../kit/controls/index.ts';
+import { stopTurn, useSession } from '../chat/index.ts';
+import type { SlashItem } from '../chat-places/index.ts';
+import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
+import { AttachmentStrip } from './AttachmentStrip.tsx';
+import { attachFiles, takeBackRestored } from './attachments.ts';
+import { isBlank, setDraftText, useDraft, useFocusRequest } from './drafts.ts';
+import { GrowingTextBox } from './GrowingTextBox.tsx';
+import { composerKeyDown, type SendMode } from './keys.ts';
+import { cyclePerm } from './PermPicker.tsx';
+import { SlashMenu } from './SlashMenu.tsx';
+
+interface ComposerBoxProps {
+  sessionKey: string;
+  placeholder: string;
+  suggestions: SlashItem[];
+  onPick: (item: SlashItem) => void;
+  /** Called only while the draft holds something; takes it with `takeDraft`. */
+  onSend: (mode: SendMode) => void;
+  /** Controls after the attach button, and before the send button. */
+  start?: ReactNode;
+  end?: ReactNode;
+}
+
+function chooseFiles(key: string, kind: AttachKind): void {
+  const input = document.createElement('input');
+  input.type = 'file';
+  input.multiple = kind !== 'camera';
+  if (kind !== 'file') input.accept = 'image/png,image/jpeg,image/gif,image/webp,image/bmp,image/avif';
+  if (kind === 'camera') input.capture = 'environment';
+  input.onchange = () => attachFiles(key, input.files ?? [], kind === 'file' ? 'file' : 'image');
+  input.click();
+}
+
+const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
+
+/** Lets an element take dropped files into a conversation's draft. */
+export function useFileDrop(key: string) {
+  const [over, setOver] = useState(false);
+  return {
+    'data-dropping': over ? '' : undefined,
+    onDragOver(event: DragEvent) {
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      setOver(true);
+    },
+    onDragLeave(event: DragEvent) {
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false);
+    },
+    onDrop(event: DragEvent) {
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      setOver(false);
+      const items = [...event.dataTransfer.items].filter(({ kind }) => kind === 'file');
+      const files = items.filter((item) => !item.webkitGetAsEntry()?.isDirectory);
+      if (files.length < items.length) useAppStore.getState().showToast(tx('文件夹不能当附件，可以把它选作项目'));
+      attachFiles(
+        key,
+        files.flatMap((item) => item.getAsFile() ?? []),
+      );
+    },
+  };
+}
+
+/** The box in which a message is written, with its attachments, suggestions and controls. */
+export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSend, start, end }: ComposerBoxProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const menuId = useId();
+  const text = useDraft(sessionKey, (draft) => draft.text);
+  const blank = useDraft(sessionKey, isBlank);
+  const running = useSession(sessionKey, (session) => session.running);
+  const restoring = useSession(sessionKey, (session) => session.restore !== undefined);
+  const wantsFocus = useFocusRequest(({ key }) => key === sessionKey);
+  /** Holds for one text only: typing on opens the menu again, at its first row. */
+  const [menu, setMenu] = useState({ text, selected: 0, closed: false });
+  if (menu.text !== text) setMenu({ text, selected: 0, closed: false });
+  const items = menu.closed ? [] : suggestions;
+  const selected = Math.min(menu.selected, items.length - 1);
+
+  useEffect(() => {
+    if (restoring) takeBackRestored(sessionKey);
+  }, [restoring, sessionKey]);
+  useEffect(() => {
+    const box = field.current;
+    if (!wantsFocus || !box) return;
+    useFocusRequest.setState({ key: null });
+    box.focus({ preventScroll: true });
+    box.setSelectionRange(box.value.length, box.value.length);
+  }, [wantsFocus]);
+
+  const send = (mode: SendMode) => !blank && onSend(mode);
+  const select = (index: number) => setMenu({ ...menu, selected: index });
+  const pick = (index: number) => onPick(items[index]!);
+  const close = () => setMenu({ ...menu, closed: true });
+  const onPaste = (event: ClipboardEvent) => {
+    const { files, types } = event.clipboardData;
+    // Office programs put a picture of the copied text beside the text itself.
+    if (files.length === 0 || (types.includes('text/plain') && types.includes('text/html'))) return;
+    event.preventDefault();
+    attachFiles(sessionKey, files);
+  };
+  const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
+
+  return (
+    <div className="composer">
+      <SlashMenu id={menuId} items={items} selected={selected} onPick={pick} onHover={select} />
+      <AttachmentStrip sessionKey={sessionKey} />
+      <GrowingTextBox
+        ref={field}
+        className="vibe-text"
+        aria-label={tx('消息')}
+        aria-controls={items.length > 0 ? menuId : undefined}
+        aria-activedescendant={items.length > 0 ? `${menuId}-${selected}` : undefined}
+        placeholder={placeholder}
+        value={text}
+        onChange={(value) => setDraftText(sessionKey, value)}
+        onPaste={onPaste}
+        onKeyDown={(event) =>
+          composerKeyDown(event, {
+            menu: items.length > 0 ? { count: items.length, selected, select, pick, close } : undefined,
+            cyclePerm: () => cyclePerm(sessionKey),
+            send,
+            escape: () => (running ? void stopTurn(sessionKey) : field.current?.blur()),
+          })
+        }
+      />
+      <div className="composer-row">
+        <AttachMenu sessionKey={sessionKey} onPick={(kind) => chooseFiles(sessionKey, kind)} />
+        {start}
+        <span className="composer-gap" />
+        {end}
+        {running && (
+          <IconButton
+            label={tx('停止（Esc）')}
+            className={blank ? 'composer-go stop' : 'composer-go stop quiet'}
+            onMouseDown={keepFocus}
+            onClick={() => void stopTurn(sessionKey)}
+          >
+            <Square size={11} fill="currentColor" aria-hidden />
+          </IconButton>
+        )}
+        {!(running && blank) && (
+          <IconButton
+            label={running ? tx('排队，这一轮结束后发送') : tx('发送')}
+            className="composer-go"
+            disabled={blank}
+            onMouseDown={keepFocus}
+            onClick={(event) => send(event.altKey ? 'steer' : 'followUp')}
+          >
+            <ArrowUp size={16} strokeWidth={2.4} aria-hidden />
+          </IconButton>
+        )}
+      </div>
+    </div>
+  );
+}

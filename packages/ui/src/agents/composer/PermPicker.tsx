@@ -1,0 +1,52 @@
+import { normalizePerm } from '@lumivane/ai/guard';
+import type { PermMode } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { FilePen, Hand, ListChecks, ShieldCheck, ShieldOff } from 'lucide-react';
+import type { Icon } from '../../frame/app/index.ts';
+import { sessionOf, setChatOptions, useSession } from '../chat/index.ts';
+import { Dial, DialItem } from './Dial.tsx';
+
+/** In the order of every menu that offers them. */
+export const permLevels = (): { value: PermMode; label: string; note: string; icon: Icon }[] => [
+  { value: 'auto', label: tx('自动'), note: tx('由模型把关，只有风险大的操作才问你'), icon: ShieldCheck },
+  { value: 'manual', label: tx('手动'), note: tx('改文件、运行命令之前都先问你'), icon: Hand },
+  { value: 'edits', label: tx('接受编辑'), note: tx('直接改项目里的文件，运行命令前问你'), icon: FilePen },
+  { value: 'plan', label: tx('计划'), note: tx('只看不改，先拿出方案等你批准'), icon: ListChecks },
+  { value: 'bypass', label: tx('跳过权限确认'), note: tx('什么都不问，命令的后果无法撤销'), icon: ShieldOff },
+];
+
+const setPerm = (key: string, perm: PermMode) => void setChatOptions(key, { perm });
+
+export function cyclePerm(key: string): void {
+  const levels = permLevels().map(({ value }) => value);
+  setPerm(key, levels[(levels.indexOf(normalizePerm(sessionOf(key).perm)) + 1) % levels.length]!);
+}
+
+export function PermPicker({ sessionKey }: { sessionKey: string }) {
+  const perm = useSession(sessionKey, (session) => normalizePerm(session.perm));
+  const levels = permLevels();
+  const level = levels.find(({ value }) => value === perm)!;
+  return (
+    <Dial
+      name={tx('权限')}
+      value={level.label}
+      detail={tx('{note}（Shift+Tab 切换）', { note: level.note })}
+      icon={level.icon}
+      className={`perm-dial ${perm}`}
+    >
+      {(close) =>
+        levels.map(({ value, ...item }) => (
+          <DialItem
+            key={value}
+            {...item}
+            checked={value === perm}
+            onPick={() => {
+              close();
+              setPerm(sessionKey, value);
+            }}
+          />
+        ))
+      }
+    </Dial>
+  );
+}

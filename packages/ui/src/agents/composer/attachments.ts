@@ -1,0 +1,92 @@
+import { newId } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../../frame/app/index.ts';
+import { type ImageData, splitKey, takeRestored } from '../chat/index.ts';
+import { base64Of, drawScaled } from '../thread/index.ts';
+import { type Attachment, addAttachments, newAttachment, returnDraft } from './drafts.ts';
+
+const LONGEST_SIDE = 1600;
+const LARGEST_FILE = 1.5 * 1024 * 1024;
+/** The types that every model reads. */
+const EXTENSIONS: Record<string, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+};
+const PICTURE = /^image\/(png|jpeg|gif|webp|bmp|avif)$/;
+
+/** The file itself when it is small and of a common type, else a JPEG of at most 1600 pixels. */
+export async function shrinkAttachedImage(file: File): Promise<File> {
+  try {
+    if (file.size <= LARGEST_FILE && file.type in EXTENSIONS) {
+      const bitmap = await createImageBitmap(file);
+      const fits = Math.max(bitmap.width, bitmap.height) <= LONGEST_SIDE;
+      bitmap.close();
+      if (fits) return file;
+    }
+    const jpeg = await drawScaled(file, { longest: LONGEST_SIDE, type: 'image/jpeg', quality: 0.85 });
+    return jpeg ? new File([jpeg], `${file.name.replace(/\.[^.]*$/, '')}.jpg`, { type: jpeg.type }) : file;
+  } catch {
+    return file;
+  }
+}
+
+/** Without a kind, pictures are shown to the model and anything else is uploaded. */
+export function attachFiles(key: string, files: Iterable<File>, kind?: Attachment['kind']): void {
+  const attach = (file: File) =>
+    newAttachment({ kind: kind ?? (PICTURE.test(file.type) ? 'image' : 'file'), name: file.name, file });
+  addAttachments(key, [...files].map(attach));
+}
+
+const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+
+/** Takes a withdrawn or rewound message back into the composer. */
+export function takeBackRestored(key: string): void {
+  const restored = takeRestored(key);
+  if (!restored) return;
+  const { text, images = [], imageData = [], files = [] } = restored;
+  const attachments = [
+    ...images.map((path, at) => newAttachment({ kind: 'image', name: baseName(path), path, data: imageData[at] })),
+    ...files.map((path) => newAttachment({ kind: 'file', name: baseName(path), path })),
+  ];
+  returnDraft(key, { text, attachments });
+}
+
+const pictureFolder = (key: string) => `.ai/images/${splitKey(key).chatId}`;
+const inLibrary = (key: string, path: string) => `${splitKey(key).collection}/${path}`;
+const bytesOf = async (file: Blob) => new Uint8Array(await file.arrayBuffer());
+
+async function storePicture(key: string, picture: Attachment): Promise<{ path: string; data: ImageData }> {
+  const fs = useAppStore.getState().vault?.fs;
+  if (picture.path && picture.data) return { path: picture.path, data: picture.data };
+  if (picture.path) {
+    const { path } = picture;
+    const bytes = await fs?.readBinary(inLibrary(key, path));
+    if (!bytes) throw new Error(tx('图片 {name} 不在了，去掉它再发', { name: picture.name }));
+    const mimeType = Object.keys(EXTENSIONS).find((type) => path.endsWith(`.${EXTENSIONS[type]}`)) ?? 'image/png';
+    return { path, data: { data: await base64Of(new Blob([bytes as Uint8Array<ArrayBuffer>])), mimeType } };
+  }
+  const file = await shrinkAttachedImage(picture.file!);
+  const path = `${pictureFolder(key)}/${newId()}.${EXTENSIONS[file.type] ?? 'png'}`;
+  await fs?.writeBinary(inLibrary(key, path), await bytesOf(file));
+  return { path, data: { data: await base64Of(file), mimeType: file.type } };
+}
+
+/** Keeps the pictures beside the conversation. Their paths are relative to its collection. */
+export const storePictures = (key: string, attachments: Attachment[]): Promise<{ path: string; data: ImageData }[]> =>
+  Promise.all(attachments.filter(({ kind }) => kind === 'image').map((picture) => storePicture(key, picture)));
+
+export async function removeChatPictures(key: string): Promise<void> {
+  await useAppStore.getState().vault?.fs.remove(inLibrary(key, pictureFolder(key)));
+}
+
+/** Copies the files into the project and gives their paths there. */
+export async function uploadFiles(project: string, attachments: Attachment[]): Promise<string[]> {
+  const agent = useAppStore.getState().platform!.agent!;
+  const paths: string[] = [];
+  for (const { kind, name, file, path } of attachments) {
+    if (kind === 'file') paths.push(path ?? (await agent.saveUpload(project, name, await bytesOf(file!))));
+  }
+  return paths;
+}

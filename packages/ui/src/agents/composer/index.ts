@@ -1,0 +1,26 @@
+import './composer.css';
+
+export { removeChatPictures, shrinkAttachedImage, storePictures, uploadFiles } from './attachments.ts';
+export { attempt } from './attempt.ts';
+export { ChatViews } from './ChatViews.tsx';
+export { ComposerBox, useFileDrop } from './ComposerBox.tsx';
+export { ContextRing } from './ContextRing.tsx';
+export { Dial, DialItem } from './Dial.tsx';
+export {
+  type Attachment,
+  type Draft,
+  draftOf,
+  dropDraft,
+  focusComposer,
+  isBlank,
+  returnDraft,
+  setDraftText,
+  takeDraft,
+  useDraft,
+} from './drafts.ts';
+export { GrowingTextBox } from './GrowingTextBox.tsx';
+export type { SendMode } from './keys.ts';
+export { EffortPicker, ModelPicker } from './ModelPicker.tsx';
+export { PermPicker, permLevels } from './PermPicker.tsx';
+export { QueueBar } from './QueueBar.tsx';
+export { parseSlash, useSlashItems } from './slash.ts';

@@ -1,0 +1,40 @@
+import type { KeyboardEvent } from 'react';
+import { isSendKey } from '../../frame/app/index.ts';
+import { isComposing } from '../../kit/controls/index.ts';
+
+/** A steer reaches the model within the running turn, a follow-up after it. */
+export type SendMode = 'steer' | 'followUp';
+
+export interface ComposerKeys {
+  /** The open suggestion menu. */
+  menu?: { count: number; selected: number; select(index: number): void; pick(index: number): void; close(): void };
+  cyclePerm(): void;
+  send(mode: SendMode): void;
+  escape(): void;
+}
+
+function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): (() => void) | undefined {
+  const { key, shiftKey, altKey } = event;
+  if (isComposing(event)) return undefined;
+  if (key === 'Tab' && shiftKey) return composer.cyclePerm;
+  if (menu) {
+    const selected = Math.min(menu.selected, menu.count - 1);
+    if (key === 'ArrowDown') return () => menu.select((selected + 1) % menu.count);
+    if (key === 'ArrowUp') return () => menu.select((selected + menu.count - 1) % menu.count);
+    if (key === 'Tab' || (key === 'Enter' && !shiftKey)) return () => menu.pick(selected);
+    if (key === 'Escape') return menu.close;
+  }
+  if (key === 'Escape') return composer.escape;
+  if (isSendKey(event)) return () => composer.send('followUp');
+  if (key === 'Enter' && altKey && !shiftKey) return () => composer.send('steer');
+  return undefined;
+}
+
+/** No key that is typed into the composer reaches the page's shortcuts. */
+export function composerKeyDown(event: KeyboardEvent, composer: ComposerKeys): void {
+  event.stopPropagation();
+  const action = actionOf(event, composer);
+  if (!action) return;
+  event.preventDefault();
+  action();
+}

@@ -1,0 +1,70 @@
+import { useEffect } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { conversationPlaces, registerNavSource } from '../../frame/history/index.ts';
+import { ErrorBoundary } from '../../kit/controls/index.ts';
+import { openChat, restoreVibeChat, sessionOf, setActiveChat, splitKey, useChatStore, VIBE } from '../chat/index.ts';
+import { chatPlaces } from '../chat-places/index.ts';
+import { useChatLayoutStyle } from '../thread/index.ts';
+import { activeChat, blankChat, enterChat } from './actions.ts';
+import { ChatDialogs } from './chat-menu.tsx';
+import { useVibeWatchers } from './list/chat-list.ts';
+import { watchChatNotices } from './list/end-marks.ts';
+import { useSidebarSearchKey } from './list/search.ts';
+import { SideChatPanel } from './side-chats/SideChatPanel.tsx';
+import { installSideChats } from './side-chats/side-chats.ts';
+import { useVibeSplitStore } from './split/store.ts';
+import { VibeSplitView } from './split/VibeSplitView.tsx';
+
+let installed = false;
+
+/** What goes on when the mode is left again. */
+function install(): void {
+  if (installed) return;
+  installed = true;
+  watchChatNotices();
+  installSideChats();
+  const sessions = () => useChatStore.getState().sessions;
+  registerNavSource(
+    'zarize',
+    conversationPlaces({
+      active: () => activeChat() ?? null,
+      count: () => Object.keys(sessions()).length,
+      has: (key) => key in sessions(),
+      isSide: (key) => sessionOf(key).side === true,
+      open: (id) => openChat(VIBE, id),
+      subscribe: useChatStore.subscribe,
+    }),
+  );
+}
+
+/** Brings back the chats that showed last. A pane whose chat has no file gets an empty one. */
+async function restoreChats(): Promise<void> {
+  const { panes, focus } = useVibeSplitStore.getState();
+  await Promise.all(panes.map((key) => openChat(VIBE, splitKey(key).chatId, true)));
+  if (activeChat() === undefined && panes[focus] && sessionOf(panes[focus]).loaded) setActiveChat(VIBE, panes[focus]);
+  await restoreVibeChat();
+  // Under a new key: the old one may belong to a file that could not be read.
+  useVibeSplitStore.setState((split) => ({
+    panes: split.panes.map((key) => (sessionOf(key).loaded ? key : blankChat())),
+  }));
+}
+
+/** The mode's main area: the open chats, and what stands beside the focused one. */
+export function ZarizeScreen() {
+  const vault = useAppStore((app) => app.vault);
+  const active = useChatStore((chats) => chats.active[VIBE]);
+  useVibeWatchers();
+  useSidebarSearchKey();
+  useEffect(() => {
+    install();
+    if (vault) void restoreChats().then(() => useAppStore.getState().settingsOpen || enterChat(activeChat()));
+  }, [vault]);
+  const SidePane = chatPlaces.sidePane?.component ?? SideChatPanel;
+  return (
+    <div className="zarize" style={useChatLayoutStyle()}>
+      <VibeSplitView />
+      <ErrorBoundary label="Zarize">{active && <SidePane sessionKey={active} />}</ErrorBoundary>
+      <ChatDialogs />
+    </div>
+  );
+}

@@ -1,0 +1,189 @@
+import './list.css';
+import { tx } from '@lumivane/core/i18n';
+import {
+  Archive,
+  Ellipsis,
+  Folder,
+  FolderMinus,
+  FolderOpen,
+  FolderPlus,
+  MessageCircle,
+  Pin,
+  Plus,
+  Search,
+  SquarePen,
+} from 'lucide-react';
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { isSendKey } from '../../../frame/app/index.ts';
+import { IconButton, isComposing } from '../../../kit/controls/index.ts';
+import { preference } from '../../../kit/preferences/index.ts';
+import { useChatStore, VIBE } from '../../chat/index.ts';
+import { attempt, ChatViews } from '../../composer/index.ts';
+import { chooseProjectFolder, enterChat, forgetProject, showChat, startChat } from '../actions.ts';
+import { menuAction, openFolderItems } from '../chat-menu.tsx';
+import { MenuButton } from '../MenuButton.tsx';
+import { ChatRow } from './ChatRow.tsx';
+import { keyOf, useVibeStore } from './chat-list.ts';
+import { useMinute } from './clock.ts';
+import { type ChatGroup, groupChats } from './groups.ts';
+import { useChatSearch } from './search.ts';
+import { type RowState, useChatRowStatuses } from './statuses.ts';
+
+const FIRST_ROWS = 10;
+const MORE_ROWS = 40;
+
+const foldedGroups = preference<string[]>('zarize-folded', ['archived'], (stored) =>
+  Array.isArray(stored) ? stored : undefined,
+);
+
+interface GroupProps {
+  group: ChatGroup;
+  searching: boolean;
+  active: string | undefined;
+  states: Map<string, RowState>;
+  now: number;
+}
+
+function Group({ group: { id, kind, name, chats }, searching, active, states, now }: GroupProps) {
+  const allFolded = foldedGroups.use();
+  const [rows, setRows] = useState(FIRST_ROWS);
+  const folded = !searching && allFolded.includes(id);
+  // A chat that needs attention shows also in a folded or shortened group.
+  const shown = chats.filter(
+    (chat, at) => states.has(keyOf(chat)) || (!folded && (at < rows || keyOf(chat) === active)),
+  );
+  const [label, GroupIcon] = (
+    {
+      pinned: [tx('已置顶'), Pin],
+      project: [name ?? '', folded ? Folder : FolderOpen],
+      everyday: [tx('日常聊天'), MessageCircle],
+      archived: [tx('已归档'), Archive],
+    } as const
+  )[kind];
+  const projectItems = () => [
+    ...openFolderItems(id),
+    { ...menuAction(tx('从列表移除'), FolderMinus, () => forgetProject(id)), disabled: chats.length > 0 },
+  ];
+  return (
+    <section className="chat-group" aria-label={label}>
+      <div className="vibe-row chat-group-head">
+        <button
+          type="button"
+          className="vibe-row-open"
+          title={kind === 'project' ? id : undefined}
+          aria-expanded={!folded}
+          onClick={() =>
+            foldedGroups.set(allFolded.includes(id) ? allFolded.filter((each) => each !== id) : [...allFolded, id])
+          }
+        >
+          <GroupIcon size={14} aria-hidden />
+          <span className="vibe-row-title">{label}</span>
+          {folded && chats.length > 0 && <span className="chat-status">{chats.length}</span>}
+        </button>
+        {kind === 'project' && (
+          <MenuButton label={tx('更多')} className="vibe-row-more" items={projectItems}>
+            <Ellipsis size={15} aria-hidden />
+          </MenuButton>
+        )}
+        {(kind === 'project' || kind === 'everyday') && (
+          <IconButton
+            label={tx('在「{name}」里开新聊天', { name: label })}
+            className="vibe-row-more"
+            onClick={() => startChat(kind === 'project' ? id : null)}
+          >
+            <Plus size={15} aria-hidden />
+          </IconButton>
+        )}
+      </div>
+      <ul>
+        {shown.map((chat) => (
+          <ChatRow key={chat.id} chat={chat} open={keyOf(chat) === active} state={states.get(keyOf(chat))} now={now} />
+        ))}
+        {!folded && shown.length < chats.length && (
+          <li className="vibe-row quiet">
+            <button type="button" className="vibe-row-open" onClick={() => setRows(rows + MORE_ROWS)}>
+              {tx('还有 {n} 段', { n: chats.length - shown.length })}
+            </button>
+          </li>
+        )}
+      </ul>
+    </section>
+  );
+}
+
+/** The arrow keys lead from the search field through the rows. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step || isComposing(event)) return;
+  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, .vibe-row-open')];
+  const at = stops.indexOf(event.target as HTMLElement);
+  if (at < 0) return;
+  event.preventDefault();
+  stops[at + step]?.focus();
+}
+
+export function ChatSidebar() {
+  const { chats, projects, chatsLoaded } = useVibeStore();
+  const active = useChatStore((state) => state.active[VIBE]);
+  const states = useChatRowStatuses();
+  const now = useMinute();
+  const [query, setQuery] = useState('');
+  const groups = useMemo(() => groupChats(chats, projects, query), [chats, projects, query]);
+  const searching = query.trim() !== '';
+
+  const field = useRef<HTMLInputElement>(null);
+  const searchWanted = useChatSearch((search) => search.wanted);
+  useEffect(() => {
+    if (!searchWanted) return;
+    useChatSearch.setState({ wanted: false });
+    field.current?.focus();
+    field.current?.select();
+  }, [searchWanted]);
+  const onSearchKey = (event: KeyboardEvent) => {
+    const first = searching && groups[0]?.chats[0];
+    if (isSendKey(event) && first) void showChat(first.id);
+    else if (event.key === 'Escape' && !isComposing(event)) enterChat(active);
+    else return;
+    event.preventDefault();
+    setQuery('');
+  };
+  const addProject = async () => {
+    const project = await chooseProjectFolder();
+    if (project) startChat(project);
+  };
+
+  return (
+    <nav className="chat-sidebar" onKeyDown={moveFocus}>
+      <header>
+        <button type="button" className="btn s" onClick={() => startChat()}>
+          <SquarePen size={15} aria-hidden />
+          {tx('新聊天')}
+        </button>
+        <IconButton label={tx('添加项目文件夹…')} onClick={() => void attempt(addProject)}>
+          <FolderPlus size={16} aria-hidden />
+        </IconButton>
+        {active && <ChatViews place="sidebar" sessionKey={active} />}
+      </header>
+      <label className="chat-search">
+        <Search size={14} aria-hidden />
+        <input
+          ref={field}
+          type="search"
+          placeholder={tx('搜索对话')}
+          aria-label={tx('搜索对话')}
+          value={query}
+          onChange={(event) => setQuery(event.currentTarget.value)}
+          onKeyDown={onSearchKey}
+        />
+      </label>
+      <div className="chat-groups">
+        {groups.map((group) => (
+          <Group key={group.id} group={group} searching={searching} active={active} states={states} now={now} />
+        ))}
+        {chatsLoaded && groups.length === 0 && (
+          <p className="chat-none">{searching ? tx('没有找到这样的对话') : tx('对话会按项目列在这里')}</p>
+        )}
+      </div>
+    </nav>
+  );
+}

@@ -1,0 +1,46 @@
+import { chosenProject, folderName, type Project } from './projects.ts';
+import type { ChatEntry } from './reader.ts';
+
+export interface ChatGroup {
+  /** The kind, or for a project its path. */
+  id: string;
+  kind: 'pinned' | 'project' | 'everyday' | 'archived';
+  /** A project's name. */
+  name?: string;
+  chats: ChatEntry[];
+}
+
+/**
+ * Sorts chats, which come newest first, into the sidebar's groups: the pinned ones, one group per project, those without
+ * one, the archived ones. Projects that were worked in last come first. A search leaves only groups with a match.
+ */
+export function groupChats(chats: ChatEntry[], projects: Project[], query = ''): ChatGroup[] {
+  const names = new Map(projects.map(({ path, name }) => [path, name]));
+  const nameOf = (path: string) => names.get(path) ?? folderName(path);
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const plain = (kind: ChatGroup['kind']): ChatGroup => ({ id: kind, kind, chats: [] });
+  const [pinned, everyday, archived] = [plain('pinned'), plain('everyday'), plain('archived')];
+  const byProject = new Map<string, ChatGroup>();
+  const groupOf = (path: string): ChatGroup => {
+    const group = byProject.get(path) ?? { id: path, kind: 'project', name: nameOf(path), chats: [] };
+    byProject.set(path, group);
+    return group;
+  };
+
+  for (const chat of chats) {
+    const project = chosenProject(chat);
+    const searched = () => `${chat.title} ${chat.opening ?? ''} ${project ? nameOf(project) : ''}`.toLowerCase();
+    if (!words.every((word) => searched().includes(word))) continue;
+    (chat.archived ? archived : chat.pinned ? pinned : project ? groupOf(project) : everyday).chats.push(chat);
+  }
+  if (words.length === 0) for (const { path } of projects) groupOf(path);
+  return [pinned, ...byProject.values(), everyday, archived].filter(
+    ({ kind, chats }) => kind === 'project' || chats.length > 0,
+  );
+}
+
+/** The chats of the title menu. */
+export function recentChats(chats: ChatEntry[], most = 15): ChatEntry[] {
+  const current = chats.filter(({ archived }) => !archived);
+  return [...current.filter(({ pinned }) => pinned), ...current.filter(({ pinned }) => !pinned)].slice(0, most);
+}

@@ -1,0 +1,60 @@
+import { tx } from '@lumivane/core/i18n';
+import type { VaultFS } from '@lumivane/core/library';
+
+export interface Project {
+  /** Absolute. */
+  path: string;
+  name: string;
+}
+
+export const PROJECTS_FILE = '.vibe/projects.json';
+const MOST_TRIES = 5;
+
+export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
+
+/** Whether the folder was made for one chat that had no project. */
+export const isQuickFolder = (path: string): boolean => /[\\/]\.vibe[\\/]files[\\/][^\\/]+$/.test(path);
+
+/** The folder that the user has chosen for a chat; none for an everyday chat. */
+export const chosenProject = ({ project }: { project?: string }): string | undefined =>
+  project && !isQuickFolder(project) ? project : undefined;
+
+type Stored = (Partial<Project> | null)[];
+
+function parse(text: string | null): Stored | undefined {
+  try {
+    const stored: unknown = JSON.parse(text ?? '[]');
+    return Array.isArray(stored) ? stored : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export async function readProjects(fs: VaultFS): Promise<Project[]> {
+  const stored = parse(await fs.readText(PROJECTS_FILE).catch(() => null)) ?? [];
+  return stored.flatMap((each) => {
+    if (typeof each?.path !== 'string') return [];
+    return { ...each, path: each.path, name: (typeof each.name === 'string' && each.name) || folderName(each.path) };
+  });
+}
+
+/** Applies the change to the list as it is stored at that moment, and keeps what this version does not know. */
+async function changeProjects(fs: VaultFS, change: (stored: Stored) => Stored): Promise<void> {
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const text = await fs.readText(PROJECTS_FILE);
+    const stored = parse(text);
+    if (!stored) await fs.writeText(`${PROJECTS_FILE}.unreadable-${Date.now()}`, text ?? '');
+    const changed = change(stored ?? []);
+    if (changed === stored) return;
+    if ((await fs.writeText(PROJECTS_FILE, `${JSON.stringify(changed, null, 2)}\n`, text)) !== false) return;
+  }
+  throw new Error(tx('项目列表没能保存，请再试一次'));
+}
+
+export const addProject = (fs: VaultFS, path: string): Promise<void> =>
+  changeProjects(fs, (stored) =>
+    stored.some((each) => each?.path === path) ? stored : [{ path, name: folderName(path) }, ...stored],
+  );
+
+export const removeProject = (fs: VaultFS, path: string): Promise<void> =>
+  changeProjects(fs, (stored) => stored.filter((each) => each?.path !== path));

@@ -1,0 +1,78 @@
+import { tx } from '@lumivane/core/i18n';
+import { Check, ChevronDown, Ellipsis, MessageCircle, Pin, SquarePen } from 'lucide-react';
+import { useState } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { sessionOf, useSession } from '../../chat/index.ts';
+import { ChatViews } from '../../composer/index.ts';
+import { showChat, startChat } from '../actions.ts';
+import { chatMenuItems, menuAction } from '../chat-menu.tsx';
+import { keyOf, reloadChatList, useVibeStore } from '../list/chat-list.ts';
+import { recentChats } from '../list/groups.ts';
+import { MenuButton } from '../MenuButton.tsx';
+import { SideChatButton } from '../side-chats/SideChatButton.tsx';
+import { SplitMenuButton } from '../split/SplitMenuButton.tsx';
+
+function RecentChatsMenu({ current, at, onClose }: { current: string; at: DOMRect; onClose: () => void }) {
+  const recent = recentChats(useVibeStore((vibe) => vibe.chats));
+  const items: MenuItem[] = recent.map((chat) => {
+    const icon = keyOf(chat) === current ? Check : chat.pinned ? Pin : MessageCircle;
+    return { ...menuAction(chat.title || tx('新聊天'), icon, () => showChat(chat.id)), id: chat.id };
+  });
+  if (items.length > 0) items.push({ separator: true });
+  items.push(menuAction(tx('新聊天'), SquarePen, () => startChat(null)));
+  const x = Math.max(8, Math.min(at.left, window.innerWidth - 300));
+  return <PopupMenu x={x} y={at.bottom + 4} className="chat-title-menu" items={items} onClose={onClose} />;
+}
+
+function ChatTitleMenu({ sessionKey, title }: { sessionKey: string; title: string }) {
+  const [at, setAt] = useState<DOMRect | null>(null);
+  return (
+    <>
+      <button
+        type="button"
+        className="vp-title"
+        title={title}
+        aria-haspopup="menu"
+        aria-expanded={at !== null}
+        onClick={(event) => {
+          setAt(event.currentTarget.getBoundingClientRect());
+          void reloadChatList();
+        }}
+      >
+        <span>{title}</span>
+        <ChevronDown size={14} aria-hidden />
+      </button>
+      {at && <RecentChatsMenu current={sessionKey} at={at} onClose={() => setAt(null)} />}
+    </>
+  );
+}
+
+/** `splitOk` tells whether the chat area has room for several chats. */
+export function ChatHeader({ sessionKey, splitOk }: { sessionKey: string; splitOk: boolean }) {
+  const title = useSession(sessionKey, (session) => session.title) || tx('新聊天');
+  const begun = useSession(sessionKey, (session) => session.messages.length > 0);
+  const archived = useSession(sessionKey, (session) => session.archived);
+  const sidebarOpen = useAppStore((app) => app.sidebarOpen);
+  return (
+    <header className="vp-head">
+      <ChatTitleMenu sessionKey={sessionKey} title={title} />
+      {archived && <small>{tx('已归档')}</small>}
+      <div className="vp-buttons">
+        {begun && !sidebarOpen && (
+          <IconButton label={tx('新聊天')} onClick={() => startChat()}>
+            <SquarePen size={16} aria-hidden />
+          </IconButton>
+        )}
+        <SideChatButton sessionKey={sessionKey} />
+        {splitOk && <SplitMenuButton />}
+        {begun && (
+          <MenuButton label={tx('对话菜单')} items={() => chatMenuItems(sessionKey, sessionOf(sessionKey))}>
+            <Ellipsis size={16} aria-hidden />
+          </MenuButton>
+        )}
+        <ChatViews place="header" sessionKey={sessionKey} />
+      </div>
+    </header>
+  );
+}

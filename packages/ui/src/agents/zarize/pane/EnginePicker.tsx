@@ -1,0 +1,61 @@
+import { tx } from '@lumivane/core/i18n';
+import { CloudLightning, Feather, Settings } from 'lucide-react';
+import { openSettings } from '../../../frame/app/index.ts';
+import { setChatOptions, useSession } from '../../chat/index.ts';
+import { type ChatEngine, chatPlaces } from '../../chat-places/index.ts';
+import { attempt, Dial, DialItem } from '../../composer/index.ts';
+
+const BUILT_IN: ChatEngine[] = [
+  {
+    id: 'revazez',
+    name: 'Revazez',
+    note: () => tx('完整的 agent，带着全部工具'),
+    icon: CloudLightning,
+    runs: () => true,
+    choose: (key) => setChatOptions(key, { vibeMode: 'full' }),
+  },
+  {
+    id: 'lightning',
+    name: 'Reruvovid',
+    note: () => tx('只发你自己的提示词和勾选的工具'),
+    icon: Feather,
+    runs: ({ vibeMode }) => vibeMode === 'bare' || vibeMode === 'piBare',
+    choose: (key) => setChatOptions(key, { vibeMode: 'bare' }),
+  },
+];
+
+const engines = () => [...BUILT_IN, ...chatPlaces.engines];
+
+export function EnginePicker({ sessionKey }: { sessionKey: string }) {
+  const current = useSession(sessionKey, (session) => engines().findLast(({ runs }) => runs(session))!);
+  return (
+    <Dial name={tx('引擎')} value={current.name} icon={current.icon}>
+      {(close) => (
+        <>
+          {engines().map(({ id, name, note, icon, choose }) => (
+            <DialItem
+              key={id}
+              icon={icon}
+              label={name}
+              note={note()}
+              checked={id === current.id}
+              onPick={() => {
+                close();
+                void attempt(() => choose(sessionKey));
+              }}
+            />
+          ))}
+          <hr className="menu-sep" />
+          <DialItem
+            icon={Settings}
+            label={tx('Zarize 设置…')}
+            onPick={() => {
+              close();
+              openSettings('zarize');
+            }}
+          />
+        </>
+      )}
+    </Dial>
+  );
+}

@@ -1,0 +1,98 @@
+import { tx } from '@lumivane/core/i18n';
+import { Folder, FolderOpen, FolderPlus, MessageCircle } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { setChatOptions, useSession } from '../../chat/index.ts';
+import { attempt, Dial, DialItem } from '../../composer/index.ts';
+import { chooseFolderFor, openFolder } from '../actions.ts';
+import { useVibeStore } from '../list/chat-list.ts';
+import { groupChats } from '../list/groups.ts';
+import { chosenProject, folderName } from '../list/projects.ts';
+
+export function useProjectName(key: string): string | undefined {
+  const project = useSession(key, chosenProject);
+  const listed = useVibeStore(({ projects }) => projects.find(({ path }) => path === project)?.name);
+  return project && (listed ?? folderName(project));
+}
+
+/** Those of the folders that this computer does not have. Asked again when the window gets the focus. */
+export function useMissingFolders(folders: string[]): string[] {
+  const agent = useAppStore((app) => app.platform?.agent);
+  const [exists, setExists] = useState<Record<string, boolean>>({});
+  const asked = folders.join('\0');
+  useEffect(() => {
+    if (asked === '') return;
+    const listening = new AbortController();
+    const ask = () =>
+      agent?.dirsExist(asked.split('\0')).then((answer) => listening.signal.aborted || setExists(answer), console.warn);
+    void ask();
+    window.addEventListener('focus', ask, listening);
+    return () => listening.abort();
+  }, [agent, asked]);
+  return folders.filter((folder) => exists[folder] === false);
+}
+
+function ProjectChoices({ sessionKey, close }: { sessionKey: string; close: () => void }) {
+  const current = useSession(sessionKey, chosenProject);
+  const { chats, projects } = useVibeStore();
+  const groups = groupChats(chats, projects).filter(({ kind }) => kind === 'project');
+  const missing = useMissingFolders(groups.map(({ id }) => id));
+  const pick = (action: () => unknown) => () => {
+    close();
+    void attempt(action);
+  };
+  const choose = (project?: string) => pick(() => setChatOptions(sessionKey, { project }));
+  return (
+    <>
+      <div className="dial-list">
+        {groups.map(({ id, name = '' }) => (
+          <DialItem
+            key={id}
+            icon={Folder}
+            label={name}
+            note={missing.includes(id) ? tx('文件夹不在了') : id}
+            checked={id === current}
+            onPick={choose(id)}
+          />
+        ))}
+        <DialItem
+          icon={MessageCircle}
+          label={tx('不选项目')}
+          note={tx('生成的文件放在这段对话自己的文件夹里')}
+          checked={!current}
+          onPick={choose()}
+        />
+      </div>
+      <hr className="menu-sep" />
+      <DialItem icon={FolderPlus} label={tx('选择文件夹…')} onPick={pick(() => chooseFolderFor(sessionKey))} />
+    </>
+  );
+}
+
+/** Where the chat works. Once it has begun, it stays there. */
+export function FolderPicker({ sessionKey }: { sessionKey: string }) {
+  const folder = useSession(sessionKey, (session) => session.project);
+  const fixed = useSession(
+    sessionKey,
+    ({ messages, side }) => side || messages.some(({ unsent, role }) => role === 'user' && !unsent),
+  );
+  const name = useProjectName(sessionKey);
+  if (fixed && folder) {
+    return (
+      <button
+        type="button"
+        className="dial"
+        title={`${tx('打开文件夹')}\n${folder}`}
+        onClick={() => void attempt(() => openFolder(folder))}
+      >
+        <FolderOpen size={14} aria-hidden />
+        <span>{name ?? tx('对话的文件夹')}</span>
+      </button>
+    );
+  }
+  return (
+    <Dial name={tx('项目文件夹')} value={name ?? tx('不选项目')} detail={folder} icon={Folder}>
+      {(close) => <ProjectChoices sessionKey={sessionKey} close={close} />}
+    </Dial>
+  );
+}

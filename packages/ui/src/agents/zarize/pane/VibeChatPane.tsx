@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react';
+import { useSession } from '../../chat/index.ts';
+import { useFileDrop } from '../../composer/index.ts';
+import { ChatThread } from '../../thread/index.ts';
+import { isEmptyChat } from '../side-chats/side-chats.ts';
+import { Starters, Welcome } from './Welcome.tsx';
+import { ZarizeComposer } from './ZarizeComposer.tsx';
+
+interface VibeChatPaneProps {
+  sessionKey: string;
+  header: ReactNode;
+  /** What an empty chat shows in place of the welcome. */
+  start?: ReactNode;
+}
+
+/** One conversation with its composer. Give it the session key as its `key`, too. */
+export function VibeChatPane({ sessionKey, header, start }: VibeChatPaneProps) {
+  const loaded = useSession(sessionKey, (session) => session.loaded);
+  const empty = useSession(sessionKey, isEmptyChat);
+  const drop = useFileDrop(sessionKey);
+  if (!loaded) return <div className="vibe-pane" aria-busy="true" />;
+  const welcoming = empty && !start;
+  return (
+    <div className={welcoming ? 'vibe-pane welcoming' : 'vibe-pane'} {...drop}>
+      {header}
+      {empty ? (start ?? <Welcome sessionKey={sessionKey} />) : <ChatThread sessionKey={sessionKey} />}
+      <ZarizeComposer sessionKey={sessionKey} />
+      {welcoming && <Starters sessionKey={sessionKey} />}
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { TriangleAlert } from 'lucide-react';
+import { openSettings } from '../../../frame/app/index.ts';
+import { saveChat, useSession } from '../../chat/index.ts';
+import type { SlashCommand, SlashItem } from '../../chat-places/index.ts';
+import {
+  attempt,
+  ChatViews,
+  ComposerBox,
+  ContextRing,
+  draftOf,
+  EffortPicker,
+  ModelPicker,
+  PermPicker,
+  parseSlash,
+  QueueBar,
+  returnDraft,
+  type SendMode,
+  setDraftText,
+  takeDraft,
+  useDraft,
+  useSlashItems,
+} from '../../composer/index.ts';
+import { BgTaskBar, openContextInspector } from '../../thread/index.ts';
+import { chooseFolderFor } from '../actions.ts';
+import { commandsFor } from './commands.ts';
+import { EnginePicker } from './EnginePicker.tsx';
+import { FolderPicker, useMissingFolders } from './FolderPicker.tsx';
+import { sendDraft } from './send.ts';
+import { useHasNoModel } from './Welcome.tsx';
+
+function Warning({ text, action, run }: { text: string; action: string; run: () => unknown }) {
+  return (
+    <div className="vibe-warning" role="alert">
+      <TriangleAlert size={14} aria-hidden />
+      <span>{text}</span>
+      <button type="button" className="dial" onClick={() => void attempt(run)}>
+        {action}
+      </button>
+    </div>
+  );
+}
+
+/** What keeps the conversation from going on, or from being kept. */
+function Warnings({ sessionKey }: { sessionKey: string }) {
+  const saveError = useSession(sessionKey, (session) => session.saveError);
+  const project = useSession(sessionKey, (session) => session.project);
+  const begun = useSession(sessionKey, (session) => session.messages.length > 0);
+  const noModel = useHasNoModel();
+  const [missing] = useMissingFolders(project ? [project] : []);
+  return (
+    <>
+      {saveError && <Warning text={saveError} action={tx('重试')} run={() => saveChat(sessionKey)} />}
+      {missing && (
+        <Warning
+          text={tx('这台电脑上没有 {path}', { path: missing })}
+          action={tx('选择文件夹…')}
+          run={() => chooseFolderFor(sessionKey)}
+        />
+      )}
+      {noModel && begun && (
+        <Warning text={tx('还没有可用的模型')} action={tx('设置模型')} run={() => openSettings('ai')} />
+      )}
+    </>
+  );
+}
+
+/** Attachments stay in the composer. */
+async function runCommand(key: string, command: SlashCommand, rest: string): Promise<void> {
+  const { text } = draftOf(key);
+  setDraftText(key, '');
+  if (!(await attempt(() => command.run(key, rest)))) returnDraft(key, { text, attachments: [] });
+}
+
+function pick(key: string, { name }: SlashItem): void {
+  const command = commandsFor(key).find((each) => each.name === name);
+  if (command && !command.takesText) void runCommand(key, command, '');
+  else setDraftText(key, `/${name} `);
+}
+
+function Box({ sessionKey }: { sessionKey: string }) {
+  const slashText = useDraft(sessionKey, ({ text }) => (text.startsWith('/') ? text : ''));
+  const project = useSession(sessionKey, (session) => session.project);
+  const running = useSession(sessionKey, (session) => session.running);
+  const noModel = useHasNoModel();
+  const suggestions = useSlashItems(slashText, project, sessionKey, slashText ? commandsFor(sessionKey) : []);
+
+  const send = (mode: SendMode) => {
+    const called = parseSlash(draftOf(sessionKey).text, commandsFor(sessionKey));
+    if (called) void runCommand(sessionKey, called.command, called.rest);
+    else if (noModel) openSettings('ai');
+    else sendDraft(sessionKey, takeDraft(sessionKey), mode);
+  };
+  return (
+    <ComposerBox
+      sessionKey={sessionKey}
+      placeholder={
+        running ? glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话')) : tx('想做什么都可以说，输入 / 看命令')
+      }
+      suggestions={suggestions}
+      onPick={(item) => pick(sessionKey, item)}
+      onSend={send}
+      start={
+        <>
+          <PermPicker sessionKey={sessionKey} />
+          <ChatViews place="control" sessionKey={sessionKey} />
+        </>
+      }
+      end={
+        <>
+          <ModelPicker sessionKey={sessionKey} />
+          <EffortPicker sessionKey={sessionKey} />
+        </>
+      }
+    />
+  );
+}
+
+/** The composer of a Zarize chat, with the lines above it and the folder, engine and context below. */
+export function ZarizeComposer({ sessionKey }: { sessionKey: string }) {
+  return (
+    <div className="vibe-foot">
+      <Warnings sessionKey={sessionKey} />
+      <ChatViews place="bar" sessionKey={sessionKey} />
+      <BgTaskBar sessionKey={sessionKey} />
+      <QueueBar sessionKey={sessionKey} />
+      <Box sessionKey={sessionKey} />
+      <div className="vibe-where">
+        <FolderPicker sessionKey={sessionKey} />
+        <EnginePicker sessionKey={sessionKey} />
+        <ContextRing sessionKey={sessionKey} onOpen={() => openContextInspector(sessionKey)} />
+      </div>
+    </div>
+  );
+}

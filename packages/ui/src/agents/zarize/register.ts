@@ -1,0 +1,41 @@
+import { tx } from '@lumivane/core/i18n';
+import { FolderCog, MessagesSquare } from 'lucide-react';
+import {
+  type AppState,
+  registerMode,
+  registerSettingsPage,
+  registerSettingsSection,
+  registerView,
+} from '../../frame/app/index.ts';
+import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
+
+const hasAgent = ({ platform }: AppState) => platform?.agent !== undefined;
+const inZarize = (app: AppState) => app.mode === 'zarize' && app.vault !== null && hasAgent(app);
+
+registerMode({ id: 'zarize', label: () => 'Zarize', icon: MessagesSquare, when: hasAgent });
+registerView('main', {
+  id: 'zarize',
+  label: () => 'Zarize',
+  component: lazy(async () => ({ default: (await import('./index.ts')).ZarizeScreen }), PaneWaiting),
+  when: inZarize,
+});
+registerView('sidebar', {
+  id: 'zarize',
+  label: () => tx('对话列表'),
+  component: lazy(async () => ({ default: (await import('./index.ts')).ChatSidebar })),
+  when: inZarize,
+});
+
+registerSettingsPage({ id: 'zarize', label: () => 'Zarize', icon: MessagesSquare, order: 14 });
+registerSettingsPage({ id: 'workspace', label: () => tx('AI 工作区'), icon: FolderCog, order: 16 });
+
+function section(page: string, name: keyof typeof import('./settings/sections.ts'), order: number): void {
+  const component = lazy(async () => ({ default: (await import('./settings/sections.ts'))[name] }));
+  registerSettingsSection({ page, id: name, component, order, when: hasAgent });
+}
+
+section('zarize', 'ZarizePermsSection', 0);
+section('zarize', 'SandboxSection', 10);
+section('zarize', 'ChatDisplaySection', 20);
+section('zarize', 'BareProfileSection', 30);
+section('workspace', 'AiWorkspaceSection', 0);

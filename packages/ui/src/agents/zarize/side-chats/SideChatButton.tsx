@@ -1,0 +1,43 @@
+import { tx } from '@lumivane/core/i18n';
+import { MessageSquarePlus, MessageSquareText, Plus } from 'lucide-react';
+import { IconButton, type MenuItem } from '../../../kit/controls/index.ts';
+import { useChatStore, useSession } from '../../chat/index.ts';
+import { attempt } from '../../composer/index.ts';
+import { menuAction } from '../chat-menu.tsx';
+import { useSideChatList } from '../list/chat-list.ts';
+import { MenuButton } from '../MenuButton.tsx';
+import { canHaveSideChats, closeSideChat, openSideChat, sideChatsOf, useOpenSideChats } from './side-chats.ts';
+
+/** Opens a side chat; where the chat has some already, their menu. */
+export function SideChatButton({ sessionKey: parent }: { sessionKey: string }) {
+  const possible = useSession(parent, canHaveSideChats);
+  const listed = useSideChatList();
+  const hasSome = useChatStore(({ sessions }) => sideChatsOf(parent, listed, sessions).length > 0);
+  const open = useOpenSideChats((shown) => shown[parent]);
+  const showing = useSession(open ?? '', (side) => side.parent === parent);
+  if (!possible) return null;
+  if (!hasSome) {
+    return (
+      <IconButton
+        label={tx('侧边聊天')}
+        pressed={showing}
+        onClick={() => void attempt(() => (showing ? closeSideChat(parent) : openSideChat(parent)))}
+      >
+        <MessageSquarePlus size={16} aria-hidden />
+      </IconButton>
+    );
+  }
+  const items = (): MenuItem[] => [
+    ...sideChatsOf(parent).map(({ k, title }) => ({
+      ...menuAction(title, MessageSquareText, () => openSideChat(parent, k)),
+      id: k,
+    })),
+    { separator: true },
+    menuAction(tx('新的侧边聊天'), Plus, () => openSideChat(parent)),
+  ];
+  return (
+    <MenuButton label={tx('侧边聊天')} marked={showing} items={items}>
+      <MessageSquareText size={16} aria-hidden />
+    </MenuButton>
+  );
+}

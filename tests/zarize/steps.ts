@@ -1,0 +1,28 @@
+import type { Locator, Page } from 'playwright-core';
+
+/** The message box of the only chat in a page or pane. */
+export const composer = (place: Page | Locator): Locator => place.locator('.vibe-text');
+
+export async function openZarize(page: Page): Promise<void> {
+  await page.locator('.mode-switch').getByRole('button', { name: 'Zarize' }).click();
+  await composer(page).first().waitFor();
+}
+
+/** Types a message and presses a key; during a turn Enter queues it and Alt+Enter interjects. */
+export async function say(place: Page | Locator, text: string, key = 'Enter'): Promise<void> {
+  await composer(place).fill(text);
+  await composer(place).press(key);
+}
+
+/** Chooses the project in the system's dialog, whose answer the test has given at the start. */
+export async function chooseFolder(page: Page): Promise<void> {
+  await page.locator('.vibe-where .dial').first().click();
+  await page.getByRole('menuitem', { name: /选择文件夹|Choose a folder/ }).click();
+  await page.locator('.chat-group').first().waitFor();
+}
+
+/** Waits until the text shows in the thread and the turn has ended. */
+export async function answered(place: Page | Locator, text: string): Promise<void> {
+  await place.locator('.chat-thread').getByText(text).first().waitFor();
+  await place.locator('.composer-go.stop').waitFor({ state: 'detached' });
+}
