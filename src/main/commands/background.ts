@@ -1,5 +1,7 @@
+import { createContext, Script } from 'node:vm';
 import { BG_MAX_MS, type BgIo, createBgJobs } from '@lumivane/ai/jobs';
 import type { SandboxSettings } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
 import { startCommand } from './process-group.ts';
 
@@ -21,6 +23,17 @@ const spawnShell: Io['spawn'] = (line, folder, onOutput, onExit, sandbox) => {
   return { kill };
 };
 
+const searching = { script: new Script('search()'), context: createContext() };
+
+/** Only a script's time-out can interrupt a regular expression. */
+const timeLimited: Io['timeLimited'] = (search) => {
+  try {
+    return searching.script.runInContext(Object.assign(searching.context, { search }), { timeout: 1000 });
+  } catch {
+    throw new Error(mt('这个正则表达式太慢，换一个简单些的', 'This regular expression is too slow; use a simpler one'));
+  }
+};
+
 let notify: Io['notify'] = () => {};
 const countListeners: Io['changed'][] = [];
 
@@ -37,6 +50,7 @@ export function onBgChanged(listener: Io['changed']): void {
 /** The background commands of all conversations of the built-in engines. */
 export const bgJobs = createBgJobs<SandboxSettings | undefined>({
   spawn: spawnShell,
+  timeLimited,
   notify: (...notice) => notify(...notice),
   changed(running) {
     for (const listener of countListeners) listener(running);

@@ -14,8 +14,8 @@ export const MAX_RESULT = 60_000;
 const MAX_IMAGE_BYTES = 8_000_000;
 const MAX_LINE = 2000;
 const CHUNK_BYTES = 1 << 20;
-/** Beyond this size the lines after the wanted ones are not counted. */
-const MAX_COUNTED_BYTES = 64_000_000;
+/** A larger file's lines are not counted, and no more than this is read from the first wanted line on. */
+const MAX_SCANNED_BYTES = 64_000_000;
 
 const imageTypes = new Map([
   ['.png', 'image/png'],
@@ -41,20 +41,23 @@ function decoderFor(head: Buffer): TextDecoder {
   return new TextDecoder(mark > 0 || decodesStrictly(sample, name) ? name : 'utf-8');
 }
 
-/** The file's lines, a chunk's worth at a time; of a long line only a little more than will be shown. */
+/** The file's lines, a chunk's worth at a time. A very long line comes cut, without waiting for its end. */
 async function* linesOf(file: FileHandle, signal?: AbortSignal): AsyncGenerator<string[]> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
   let decoder: TextDecoder | undefined;
   let unfinished = '';
-  for (;;) {
+  let alreadyGiven = false;
+  for (let ended = false; !ended; ) {
     signal?.throwIfAborted();
-    const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES);
-    if (bytesRead === 0) return yield [unfinished + (decoder?.decode() ?? '')];
-    const chunk = buffer.subarray(0, bytesRead);
+    const chunk = buffer.subarray(0, (await file.read(buffer, 0, CHUNK_BYTES)).bytesRead);
+    ended = chunk.length === 0;
     decoder ??= decoderFor(chunk);
-    const lines = (unfinished + decoder.decode(chunk, { stream: true })).split('\n');
-    unfinished = (lines.pop() as string).slice(0, MAX_LINE + 2);
-    yield lines;
+    const lines: string[] = (unfinished + decoder.decode(chunk, { stream: !ended })).split('\n');
+    const last = lines.at(-1) as string;
+    const givesLast: boolean = ended || last.length > MAX_LINE + 1 || (alreadyGiven && lines.length === 1);
+    yield lines.slice(alreadyGiven ? 1 : 0, givesLast ? undefined : -1);
+    unfinished = givesLast ? '' : last;
+    alreadyGiven = givesLast;
   }
 }
 
@@ -74,7 +77,7 @@ async function readText(file: FileHandle, size: number, { offset = 1, limit = 20
   const first = Math.max(1, Math.floor(offset));
   const count = Math.max(1, Math.min(5000, Math.floor(limit)));
   const shown: string[] = [];
-  let [total, length, tooLong, counted] = [0, -1, false, true];
+  let [total, length, scanned, tooLong, counted] = [0, -1, 0, false, true];
 
   for await (const lines of linesOf(file, signal)) {
     for (const line of lines) {
@@ -84,12 +87,13 @@ async function readText(file: FileHandle, size: number, { offset = 1, limit = 20
       tooLong = length > MAX_RESULT;
       if (!tooLong) shown.push(text);
     }
-    counted = size <= MAX_COUNTED_BYTES || total < first + shown.length;
+    if (shown.length > 0) scanned += CHUNK_BYTES;
+    counted = size <= MAX_SCANNED_BYTES || (total < first + shown.length && scanned <= MAX_SCANNED_BYTES);
     if (!counted) break;
   }
 
   const next = first + shown.length;
-  if (next > total) return shown.join('\n');
+  if (counted && next > total) return shown.join('\n');
   const megabytes = Math.round(size / 1_000_000);
   const whole = counted
     ? mt(`共 ${total} 行`, `${total} lines in total`)

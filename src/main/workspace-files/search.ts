@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process';
-import { glob, readdir, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { mt } from '@lumivane/core/i18n';
+import picomatch from 'picomatch';
 import { findProgram } from '../commands/index.ts';
-import { inWorkspace, isInside, relativePath, requireRoot } from '../workspace/index.ts';
+import { inWorkspace, relativePath } from '../workspace/index.ts';
 import { MAX_RESULT } from './read.ts';
 import { requireRegular } from './regular-file.ts';
 
@@ -35,30 +36,38 @@ export async function wsList(dir: string, root: string): Promise<string> {
   return `${relativePath(root, folder) || '.'}:\n${firstOf(await Promise.all(lines)) || mt('（空）', '(empty)')}`;
 }
 
+/** Paths below a folder that match a pattern, relative to it. Links to folders are not entered. */
+async function* matchesBelow(top: string, pattern: string, signal?: AbortSignal): AsyncGenerator<string> {
+  const matches = picomatch(pattern, { nonegate: true });
+  const maxDepth = pattern.includes('**') ? Number.POSITIVE_INFINITY : pattern.split('/').length;
+  const namesHidden = /(^|[/{,(|])\.[^/]*\//.test(pattern);
+  const folders = [{ prefix: '', depth: 1 }];
+  for (const { prefix, depth } of folders) {
+    signal?.throwIfAborted();
+    for (const entry of await readdir(join(top, prefix), { withFileTypes: true }).catch(() => [])) {
+      const path = prefix + entry.name;
+      if (!entry.isDirectory()) {
+        if (matches(path)) yield path;
+      } else if (depth < maxDepth && !generated.has(entry.name) && (namesHidden || !entry.name.startsWith('.'))) {
+        folders.push({ prefix: `${path}/`, depth: depth + 1 });
+      }
+    }
+  }
+}
+
 /** Files by name, newest first. */
 export async function globTool(pattern: string, root: string, dir = '.', signal?: AbortSignal): Promise<string> {
+  // The folders before the first wildcard are a path like any other.
+  const fixed = /^[^*?[{(]*\//.exec(pattern)?.[0] ?? '';
   const base = inWorkspace(dir, root);
-  const top = requireRoot(root);
-  inWorkspace(pattern.startsWith('/') ? pattern : join(relativePath(top, base), pattern), root);
-  const isSkipped = (path: string) =>
-    !isInside(path, top) ||
-    relativePath(base, path)
-      .split('/')
-      .some((name) => generated.has(name));
-
+  const top = inWorkspace(/^~|^\/|^\w:/.test(fixed) ? fixed : join(base, fixed), root);
   const files: { path: string; changedAt: number }[] = [];
-  const matches = glob(pattern, {
-    cwd: base,
-    withFileTypes: true,
-    exclude: ({ parentPath, name }) => signal?.aborted === true || isSkipped(join(parentPath, name)),
-  });
-  for await (const { parentPath, name } of matches) {
-    const path = join(parentPath, name);
-    const stats = isSkipped(path) ? null : await stat(path).catch(() => null);
-    if (stats?.isFile()) files.push({ path: relativePath(top, path), changedAt: stats.mtimeMs });
+  for await (const match of matchesBelow(top, pattern.slice(fixed.length) || '*', signal)) {
+    const path = join(top, match);
+    const stats = await stat(path).catch(() => null);
+    if (stats?.isFile()) files.push({ path: relativePath(root, path), changedAt: stats.mtimeMs });
     if (files.length === MAX_COLLECTED) break;
   }
-  signal?.throwIfAborted();
   files.sort((one, other) => other.changedAt - one.changedAt);
   return firstOf(files.map(({ path }) => path)) || mt('没有匹配的文件', 'No matching files');
 }

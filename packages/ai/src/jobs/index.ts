@@ -22,6 +22,8 @@ export interface BgIo<Extra> {
   /** Wakes the conversation with a message for its model. */
   notify(sid: string, title: string, text: string, extra: Extra): void;
   changed(running: number): void;
+  /** Runs a search, and throws when it takes too long: a model's regular expression may backtrack without end. */
+  timeLimited(search: () => string[]): string[];
 }
 
 interface Job {
@@ -57,22 +59,18 @@ const report = (job: Job, headline: string) =>
     clipped(job.output.lastLines(LINES_IN_NOTICE)) || mt('（无输出）', '(no output)'),
   ].join('\n');
 
-const matching = (lines: string[], pattern: RegExp) =>
-  lines.map((line) => line.slice(0, MAX_LINE)).filter((line) => pattern.test(line));
-
 function endWatch(job: Job): void {
   clearTimeout(job.watch?.timer);
   job.watch = undefined;
 }
 
-function receive(job: Job, text: string): void {
-  const from = job.output.add(text);
-  const [line] = job.watch ? matching(job.output.linesFrom(from), job.watch.pattern) : [];
-  if (line === undefined) return;
+function settleWatch(job: Job, found: boolean, detail: string): void {
   endWatch(job);
   const { id } = job.info;
-  const title = mt(`后台命令 ${id} 等到了`, `Background command ${id} printed the awaited line`);
-  job.notify(title, report(job, `${title}${mt('：', ': ')}${line}`));
+  const title = found
+    ? mt(`后台命令 ${id} 等到了`, `Background command ${id} printed the awaited line`)
+    : mt(`后台命令 ${id} 没等到`, `Background command ${id} did not print the awaited line`);
+  job.notify(title, report(job, title + mt('：', ': ') + detail));
 }
 
 function stop(job: Job): void {
@@ -97,6 +95,20 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
     throw new Error(
       mt(`没有后台命令 ${id}（这段对话里有：${list}）`, `No background command ${id} (in this conversation: ${list})`),
     );
+  }
+
+  const matching = (lines: string[], pattern: RegExp) =>
+    io.timeLimited(() => lines.map((line) => line.slice(0, MAX_LINE)).filter((line) => pattern.test(line)));
+
+  function receive(job: Job, text: string): void {
+    const from = job.output.add(text);
+    if (!job.watch) return;
+    try {
+      const [line] = matching(job.output.linesFrom(from), job.watch.pattern);
+      if (line !== undefined) settleWatch(job, true, line);
+    } catch (error) {
+      settleWatch(job, false, (error as Error).message);
+    }
   }
 
   function finish(job: Job, exitCode: number | null): void {
@@ -159,17 +171,12 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
       return `${statusOf(job)}\n${mt('这一行已经出现了：', 'The line is already there: ')}${line}`;
     if (!job.info.running) return report(job, statusOf(job));
     const limit = Math.min(Math.max(1, seconds), BG_MAX_MS / 1000);
-    const giveUp = () => {
-      endWatch(job);
-      const title = mt(`后台命令 ${id} 没等到`, `Background command ${id} did not print the awaited line`);
-      const why = mt(
-        `：${limit} 秒内没有出现 ${pattern}，它还在运行`,
-        ` ${pattern} within ${limit} s; it is still running`,
-      );
-      job.notify(title, report(job, title + why));
-    };
+    const inVain = mt(
+      `${limit} 秒内没有出现 ${pattern}，它还在运行`,
+      `no ${pattern} within ${limit} s; it is still running`,
+    );
     endWatch(job);
-    job.watch = { pattern, timer: setTimeout(giveUp, limit * 1000) };
+    job.watch = { pattern, timer: setTimeout(() => settleWatch(job, false, inVain), limit * 1000) };
     return mt(
       `正在等 ${id} 输出 ${pattern}，最多 ${limit} 秒。等到、超时或命令结束时你会收到一条消息；现在可以先做别的，或者结束这一轮。`,
       `Watching ${id} for ${pattern}, for up to ${limit} s. You will get a message when it appears, the time is up or the command ends. Go on with other work, or end your turn.`,

@@ -3,7 +3,6 @@ const KEPT = 1_000_000;
 /** Characters in which the last lines are looked for. */
 const TAIL = 200_000;
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: colours and cursor moves of a terminal
 const terminalCodes = /\u001b\[[0-?]*[ -/]*[@-~]/g;
 
 function linesOf(text: string): string[] {

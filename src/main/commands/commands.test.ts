@@ -1,0 +1,114 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setLang } from '@lumivane/core/i18n';
+import { setFolder } from '@lumivane/runtime';
+import { describe, expect, it, vi } from 'vitest';
+import { folderWith } from '../../../tests/harness/folder.ts';
+import { isRunning } from '../../../tests/harness/processes.ts';
+import { bgJobs, onBgNotify, sandboxSettings, setSandboxSettings, wsRun } from './index.ts';
+import { sandboxHint, sandboxProfile } from './sandbox.ts';
+
+setLang('en');
+setFolder('userData', folderWith());
+
+/** Leaves a child behind that ignores the request to end, and notes its process id. */
+const stubborn = `sh -c 'trap "" TERM; echo $$ > pid; exec sleep 60' &`;
+const childOf = (root: string) =>
+  vi.waitUntil(() => existsSync(join(root, 'pid')) && Number(readFileSync(join(root, 'pid'), 'utf8')), 10_000);
+
+describe.concurrent('a command', () => {
+  it.each([
+    ['true', 'Exit code 0\n(no output)'],
+    ['cat; echo 出; echo 错 >&2; exit 3', 'Exit code 3\n出\n\n[stderr]\n错'],
+    ['kill -9 $$', 'Exit code ?\n(no output)'],
+    ['printf %030000d 0', `Exit code 0\n${'0'.repeat(20_000)}\n…(output too long; truncated)`],
+    ['yes', expect.stringMatching(/^Exit code \? \(killed on timeout\)\ny\n/)],
+    ['a\0b', expect.stringMatching(/^Exit code ERR_INVALID_ARG_VALUE/)],
+  ])('%j is answered with its code and output', async (line, text) => {
+    expect((await wsRun(line, { root: folderWith() })).text).toEqual(text);
+  });
+
+  it('does not start after a stop', async () => {
+    const root = folderWith();
+    expect((await wsRun('touch a', { root, signal: AbortSignal.abort() })).text).toContain('did not run');
+    expect(existsSync(join(root, 'a'))).toBe(false);
+  });
+
+  it('leaves nothing running after its time-out, though its shell has ended well', async () => {
+    const root = folderWith();
+    const result = await wsRun(`echo started; ${stubborn}`, { root, timeoutMs: 0 });
+    expect(result).toEqual({ text: 'Exit code ? (killed on timeout)\nstarted', exitCode: null });
+    const child = await childOf(root);
+    await vi.waitUntil(() => !isRunning(child));
+  });
+
+  it('leaves nothing running after a stop, not even what prints elsewhere', async () => {
+    const root = folderWith();
+    const stop = new AbortController();
+    const run = wsRun(`exec > /dev/null 2>&1; ${stubborn} wait`, { root, signal: stop.signal });
+    const child = await childOf(root);
+    stop.abort();
+    await run;
+    await vi.waitUntil(() => !isRunning(child), 10_000);
+  });
+
+  it('ends even when a process that left its group holds the output', async () => {
+    const root = folderWith();
+    const run = wsRun(`perl -e 'setpgrp; open F, ">pid"; print F $$; close F; sleep 60' &`, { root, timeoutMs: 0 });
+    expect((await run).text).toContain('killed on timeout');
+    process.kill(await childOf(root));
+  });
+
+  it('in the background ends only when all its processes have', async () => {
+    const root = folderWith();
+    bgJobs.start('a', stubborn, root, undefined);
+    const child = await childOf(root);
+    bgJobs.kill('a', 'bg1');
+    expect(isRunning(child)).toBe(true);
+    await vi.waitUntil(() => !bgJobs.jobs('a')[0]?.running, 10_000);
+    await vi.waitUntil(() => !isRunning(child));
+  });
+
+  it('in the background tells why it could not start', async () => {
+    const notice = new Promise((resolve) => onBgNotify((_sid, _title, text) => resolve(text)));
+    bgJobs.start('b', 'true', '/no/such/folder', undefined);
+    expect(await notice).toMatch(/exit code -1[\s\S]*\[The working folder is gone/);
+  });
+});
+
+it('is not frozen by a watch whose pattern backtracks without end', async () => {
+  const notice = new Promise((resolve) => onBgNotify((_sid, _title, text) => resolve(text)));
+  bgJobs.start('c', 'printf %060d 0', folderWith(), undefined);
+  bgJobs.watch('c', 'bg1', '(0+)+1');
+  expect(await notice).toContain('too slow');
+});
+
+describe('the sandbox', () => {
+  it('forbids after it allows, and hides keys but not their neighbours', () => {
+    const names = ['bots/rules-key.bin.old-1', 'bots/push.json', 'cloud-x-token.bin'];
+    const data = join(folderWith(Object.fromEntries(names.map((name) => [`d (1)/${name}`, '']))), 'd (1)');
+    setFolder('userData', data);
+    const rules = sandboxProfile('/a "b"\\', false, ['/bots']).split('\n');
+    expect(rules).toEqual([
+      '(version 1)',
+      '(allow default)',
+      '(deny file-write*)',
+      expect.stringContaining('(allow file-write* (subpath "/a \\"b\\"\\\\") '),
+      '(deny file-write* (subpath "/bots"))',
+      expect.stringContaining('d \\(1\\)/bots/rules-key\\.bin"))'),
+      '(deny network-outbound)',
+      ...Array(2).fill(expect.stringContaining('(allow network-outbound')),
+    ]);
+    expect(names.map((name) => rules[5]?.includes(`(subpath "${data}/${name}")`))).toEqual([true, false, true]);
+    expect(sandboxProfile('/a', true)).not.toContain('network');
+  });
+
+  it('is blamed only where it is on', () => {
+    expect(sandboxHint('Could not resolve host', { on: true, net: false })).toContain('cannot use the network');
+    expect(sandboxHint('Could not resolve host')).toBe('');
+    setSandboxSettings({ on: true });
+    setSandboxSettings({ net: false });
+    const supported = process.platform === 'darwin';
+    expect(sandboxSettings()).toEqual({ supported, on: supported, net: false });
+  });
+});
