@@ -1,0 +1,178 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { gate, type ModelRequest, startFakeModel, textOf } from '../harness/fake-model.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
+import { answered, composer, openZarize, say } from './steps.ts';
+
+const CHATS = 'data/Library/.vibe/.ai/chats';
+const PATIENT = { timeout: 20_000 };
+
+const thread = (page: Page) => page.locator('.chat-thread');
+const toldTo = ({ body }: ModelRequest) => body.messages.slice(1).map(textOf);
+
+async function openGarden(page: Page): Promise<void> {
+  await openZarize(page);
+  await page.locator('.vibe-row-open', { hasText: 'Garden' }).click();
+  await thread(page).getByText('Roses are planted.').waitFor();
+}
+
+/** The application with a conversation of one finished turn on screen. */
+async function start(files = {}) {
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const sandbox = createSandbox();
+  const project = sandbox.path('home/project');
+  sandbox.write({
+    'home/project/plan.txt': 'roses\n',
+    [`${CHATS}/garden.json`]: JSON.stringify({
+      id: 'garden',
+      title: 'Garden',
+      project,
+      perm: 'manual',
+      created: '2026-01-01T00:00:00.000Z',
+      updated: '2026-01-01T00:00:00.000Z',
+      messages: [],
+    }),
+    ...files,
+  });
+  const app = await startApplication({ sandbox, env: model.env, language: 'en' });
+  await openZarize(app.page);
+  await app.page.locator('.vibe-row-open', { hasText: 'Garden' }).click();
+  await app.page.locator('.vibe-row.on', { hasText: 'Garden' }).waitFor();
+  model.reply('Roses are planted.');
+  await say(app.page, 'Plant roses');
+  await answered(app.page, 'Roses are planted.');
+
+  const path = sandbox.path(CHATS, 'garden.json');
+  const saved = () => JSON.parse(readFileSync(path, 'utf8'));
+  const savedTexts = () => saved().messages.map(({ text }: { text: string }) => text);
+  await expect.poll(savedTexts, PATIENT).toEqual(['Plant roses', 'Roses are planted.']);
+  return { app, page: app.page, model, project, path, saved, savedTexts };
+}
+
+it('goes on after a reload while a card waits, and after one in the middle of an answer', async () => {
+  const { page, model, project, saved, savedTexts } = await start();
+  const rest = gate();
+  model.reply(
+    { text: 'I will add them.', tools: [{ name: 'write_file', args: { path: 'plan.txt', content: 'tulips\n' } }] },
+    { text: ['Tulips are', rest, ' in the plan.'] },
+  );
+  await say(page, 'Add tulips');
+  await page.locator('.ask-card').waitFor();
+  await page.reload();
+  await thread(page).getByText('I will add them.').waitFor();
+  await thread(page).getByRole('button', { name: 'Allow', exact: true }).click();
+  await thread(page).getByText('Tulips are').waitFor();
+  expect(readFileSync(join(project, 'plan.txt'), 'utf8')).toBe('tulips\n');
+
+  await page.reload();
+  await page.locator('.composer-go.stop').waitFor();
+  rest.open();
+  await answered(page, 'Tulips are in the plan.');
+  await expect
+    .poll(savedTexts, PATIENT)
+    .toEqual(['Plant roses', 'Roses are planted.', 'Add tulips', 'I will add them.Tulips are in the plan.']);
+  expect(saved().messages[3].tools).toMatchObject([{ name: 'write_file', status: 'ok', at: 16 }]);
+  expect(await page.locator('.ask-card').count()).toBe(0);
+});
+
+it('keeps the question and all before it through a kill, and the model knows them after each restart', async () => {
+  const { app, model, savedTexts } = await start();
+  model.reply({ text: 'Thinking of', end: 'stall' });
+  await say(app.page, 'And tulips?');
+  await thread(app.page).getByText('Thinking of').waitFor();
+  await expect.poll(savedTexts, PATIENT).toContain('And tulips?');
+  await app.kill();
+
+  const second = await app.restart();
+  await openGarden(second.page);
+  await thread(second.page).getByText('This turn was interrupted').waitFor();
+  model.reply('Tulips too.');
+  await thread(second.page).getByRole('button', { name: 'Try again' }).click();
+  await answered(second.page, 'Tulips too.');
+  const sofar = ['Plant roses', 'Roses are planted.', 'And tulips?'];
+  expect(toldTo(model.requests.at(-1)!)).toEqual(sofar);
+  await expect.poll(savedTexts, PATIENT).toContain('Tulips too.');
+
+  const third = await second.restart();
+  await answered(third.page, 'Tulips too.');
+  model.reply('Two kinds.');
+  await say(third.page, 'How many?');
+  await answered(third.page, 'Two kinds.');
+  expect(toldTo(model.requests.at(-1)!)).toEqual([...sofar, 'Tulips too.', 'How many?']);
+});
+
+it('shows a running answer whole in a second window, which changes an option and queues a message', async () => {
+  const { app, page, model, saved, savedTexts } = await start();
+  const words = Array.from({ length: 120 }, (_, index) => `w${index} `);
+  const [joined, changed] = [gate(), gate()];
+  model.reply(
+    { text: [...words.slice(0, 10), joined, ...words.slice(10, -1), changed, words.at(-1)!], pace: 10 },
+    'Yes.',
+  );
+  await say(page, 'List them');
+  await thread(page).getByText('w9').waitFor();
+
+  const other = await app.newWindow();
+  await openGarden(other);
+  await thread(other).getByText('w0 w1 w2 w3 w4 w5 w6 w7 w8 w9').waitFor();
+  joined.open();
+  await other.getByRole('button', { name: /^Permissions?: / }).click();
+  await other.getByRole('menuitemradio', { name: /^Accept edits/ }).click();
+  await page.getByRole('button', { name: /: Accept edits$/ }).waitFor();
+  await say(other, 'Is that all?');
+  await page.getByText('Is that all?').waitFor();
+  changed.open();
+
+  const whole = words.join('');
+  for (const window of [page, other]) {
+    await answered(window, 'Yes.');
+    await thread(window).getByText(whole.trim()).waitFor();
+    await window.getByRole('button', { name: /: Accept edits$/ }).waitFor();
+  }
+  await expect.poll(() => savedTexts().slice(2), PATIENT).toEqual(['List them', whole, 'Is that all?', 'Yes.']);
+  expect(saved().perm).toBe('edits');
+
+  model.reply('Watered.');
+  await say(other, 'Water them');
+  await answered(page, 'Watered.');
+  await expect.poll(savedTexts, PATIENT).toHaveLength(8);
+});
+
+it('never writes over a damaged chat file', async () => {
+  const { app, model, path } = await start();
+  await app.quit();
+  const damaged = readFileSync(path, 'utf8').slice(0, -40);
+  writeFileSync(path, damaged);
+
+  const again = await app.restart();
+  await again.page.getByText('It was left as it is').waitFor();
+  await composer(again.page).waitFor();
+  model.reply('Hello.');
+  await say(again.page, 'Hello?');
+  await answered(again.page, 'Hello.');
+  await again.quit();
+  expect(readFileSync(path, 'utf8')).toBe(damaged);
+});
+
+it('tells of a failed save, and saves everything once it can', async () => {
+  const { app, page, model, savedTexts } = await start();
+  const folder = app.sandbox.path(CHATS);
+  const rest = gate();
+  model.reply({ text: ['Tulips', rest, ' too.'] });
+  await say(page, 'And tulips?');
+  await expect.poll(savedTexts, PATIENT).toContain('And tulips?');
+  renameSync(folder, `${folder}-away`);
+  writeFileSync(folder, 'A file where the folder was');
+  rest.open();
+  const notice = page.locator('.vibe-pane').getByText('The conversation couldn’t be saved');
+  await notice.waitFor();
+
+  rmSync(folder);
+  mkdirSync(folder);
+  await page.locator('.vibe-pane').getByRole('button', { name: 'Try again' }).click();
+  await notice.waitFor({ state: 'detached' });
+  expect(savedTexts()).toEqual(['Plant roses', 'Roses are planted.', 'And tulips?', 'Tulips too.']);
+});
