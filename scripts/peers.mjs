@@ -5,7 +5,11 @@ import { basename, delimiter, join } from 'node:path';
 import { root } from './steps.mjs';
 
 /** Each by its program's name and its Debian package. */
-const peers = [{ program: 'rg', debian: 'ripgrep' }];
+const peers = [
+  { program: 'rg', debian: 'ripgrep' },
+  { program: 'zsh', debian: 'zsh' },
+  { program: 'tree', debian: 'tree' },
+];
 
 /** The tests have this folder on their path, and none of the user's. */
 const folder = join(root, '.peers', 'bin');

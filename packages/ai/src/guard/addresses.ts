@@ -89,7 +89,7 @@ export function isPrivateHost(host: string): boolean {
   const prefix = name.replace(WILDCARD_DNS, '');
   const label = prefix.slice(prefix.lastIndexOf('.') + 1);
   const pieces = prefix.split(/[.-]/);
-  return [pieces.slice(-4).join('.'), `0x${pieces.at(-1)}`, label.replaceAll('-', ':')].some(
-    (address) => !/^0x.{0,7}$/.test(address) && isPrivateIp(address),
-  );
+  if (parseIpv6(label.replaceAll('-', ':'))) return isPrivateIp(label.replaceAll('-', ':'));
+  const last = pieces.at(-1) ?? '';
+  return isPrivateIp(/^[\da-f]{8}$/.test(last) ? `0x${last}` : pieces.slice(-4).join('.'));
 }

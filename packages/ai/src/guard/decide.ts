@@ -26,7 +26,7 @@ export type Concern = 'outside' | 'protected' | 'guarded' | 'removal' | 'private
 
 export type Verdict =
   | { action: 'allow' }
-  | { action: 'deny'; reason: 'plan' | 'guarded' }
+  | { action: 'deny'; reason: 'plan' }
   | { action: 'deny' | 'ask'; reason: 'rule'; rule: string }
   /** `review`: the review model may answer in the user's place. */
   | { action: 'ask'; reason: Concern | 'level' | 'review'; place?: Place };
@@ -58,9 +58,14 @@ function createJudge({ root, home, disk, guarded }: PermQuestion) {
   const outside = (found: Found) =>
     first('outside', found, (place) => place.relative === null) ??
     (found.includes(null) ? { reason: 'outside' as const } : undefined);
-  const sensitive = (found: Found) =>
-    first('guarded', found, (place) => guarded !== undefined && isGuarded(guarded, place, places)) ??
-    first('protected', found, (place) => spellings(place).some(isProtectedPath));
+  const inLibrary = (place: Place) => guarded !== undefined && isGuarded(guarded, place, places);
+  /** An argument that is only `mentioned`, such as `.title`, need not be a path at all. */
+  const sensitive = (written: Found, mentioned: Found = []) =>
+    first('guarded', written, inLibrary) ??
+    first('guarded', mentioned, (place) => inLibrary(place) && places.exists(place)) ??
+    first('protected', [...written, ...mentioned], (place) => spellings(place).some(isProtectedPath)) ??
+    // It turns its folder into a bare repository, whose settings git would then obey.
+    first('protected', written, (place) => /\/head$/i.test(place.real));
   const secret = (found: Found) =>
     first('protected', found, (place) => spellings(place).some((path) => floorEffect(path) === 'security_setting'));
   return {
@@ -109,16 +114,16 @@ function assessCommand(command: string, judge: Judge): Assessment {
   const removal = dangerousRemoval(command, places.root ?? undefined, places.home ?? undefined);
   // Of a command that is unknown anyway, an unknown place says nothing new.
   const telling = (found: Found) => (known ? found : found.filter((place) => place !== null));
-  const grave = removal ? { reason: 'removal' as const } : judge.sensitive([...writes, ...mentions]);
+  const grave = judge.sensitive(writes, mentions) ?? (removal ? { reason: 'removal' as const } : undefined);
 
   function permitted(rules: string[], edits: boolean): boolean {
     const specs = specsFor(rules, 'bash');
     if (specs.includes(command.trim()) && !command.includes('*')) return true;
     if (grave) return false;
     if (specs.includes('*')) return true;
-    // A rule without a wildcard was saved for that command in the project root; elsewhere it does something else.
+    // A rule without a wildcard was saved for that command alone: in another folder or fed by a pipe it does something else.
     const byRule = (step: Step) =>
-      specs.some((spec) => (spec.includes('*') || !step.moved) && commandMatches(spec, step.text));
+      specs.some((spec) => (spec.includes('*') || step.standalone) && commandMatches(spec, step.text));
     const covered = (step: Step) => {
       if (judge.ofReading(step.inputs) || judge.ofWriting(step.outputs) || (step.outputs.length > 0 && !edits))
         return false;
@@ -172,7 +177,7 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
 export const isGrave = (reason?: string): boolean =>
   reason === 'protected' || reason === 'guarded' || reason === 'removal';
 
-/** Whether a call may run, must be asked about, or is refused. Deny and ask rules hold at every level. */
+/** Whether a call may run, must be asked about, or is refused. Deny rules, ask rules and the guarded area hold at every level. */
 export function permDecide(question: PermQuestion): Verdict {
   const { mode, rules, call } = question;
   const judge = createJudge(question);
@@ -184,11 +189,11 @@ export function permDecide(question: PermQuestion): Verdict {
   if (mode === 'plan' && (kind === 'edit' || kind === 'other')) return { action: 'deny', reason: 'plan' };
   const askRule = restrictedBy(rules.ask);
   if (askRule !== undefined) return { action: 'ask', reason: 'rule', rule: askRule };
-  if (mode === 'bypass')
-    return concern?.reason === 'guarded' ? { action: 'deny', reason: 'guarded' } : { action: 'allow' };
+  if (concern?.reason === 'guarded') return { action: 'ask', ...concern };
+  if (mode === 'bypass') return { action: 'allow' };
 
   const edits = mode === 'edits' || mode === 'auto';
-  if (concern?.reason !== 'guarded' && permitted(rules.allow, edits)) return { action: 'allow' };
+  if (permitted(rules.allow, edits)) return { action: 'allow' };
   if (concern) return { action: 'ask', ...concern };
   // At this level a subagent's steps run unasked, so its task is what the review gets to see.
   if (mode === 'auto' && call.tool === 'task') return { action: 'ask', reason: 'review' };

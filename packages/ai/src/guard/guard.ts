@@ -42,13 +42,6 @@ function refusal(verdict: Verdict & { action: 'deny' | 'ask' }): Error {
         `The user's permission rule ${verdict.rule} forbids this operation. Do not try to get round it.`,
       ),
     );
-  if (verdict.reason === 'guarded')
-    return new Error(
-      mt(
-        '这是书库自己的数据，不能直接改。卡片和导图请用卡片工具来改。',
-        "This is the library's own data and must not be changed directly. Change cards and maps with the card tools.",
-      ),
-    );
   return new Error(
     mt(
       '现在是只读的计划档：只能读文件、搜索、运行简单的只读命令，这个操作被拒绝了。方案想好后用 exit_plan_mode 交给用户。',

@@ -104,16 +104,17 @@ export function createPlaces(projectRoot: string | undefined, homeFolder: string
     return home !== null && /^~($|[/\\])/.test(path) ? home + path.slice(1) : null;
   }
 
-  return {
-    root,
-    realRoot,
-    home,
-    windows,
-    locate,
-    expand,
-    fromHome,
-    list: (folder: string) => disk?.list(folder) ?? null,
-  };
+  const list = (folder: string) => disk?.list(folder) ?? null;
+
+  /** Without a disk everything may exist. */
+  function exists({ real }: Place): boolean {
+    const cut = real.lastIndexOf('/') + 1;
+    return (
+      !disk || (list(real.slice(0, cut)) ?? []).some((name) => name.toLowerCase() === real.slice(cut).toLowerCase())
+    );
+  }
+
+  return { root, realRoot, home, windows, locate, expand, fromHome, list, exists };
 }
 
 export type Places = ReturnType<typeof createPlaces>;

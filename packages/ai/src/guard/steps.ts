@@ -6,7 +6,7 @@ import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan
 
 /** What one simple command of a line does. Among places, null is one that cannot be known. */
 export interface Step {
-  /** Its tokens as written, joined by blanks. */
+  /** Its words as written, without redirections. */
   text: string;
   /** `read` and `edit` touch only the places below; of `other` only the redirections are known. */
   kind: 'read' | 'edit' | 'other';
@@ -16,8 +16,8 @@ export interface Step {
   inputs: (Place | null)[];
   /** Files that its output is sent to. */
   outputs: (Place | null)[];
-  /** May run elsewhere than in the project root. */
-  moved: boolean;
+  /** Runs in the project root and gets no input, as it would if it stood alone. */
+  standalone: boolean;
 }
 
 /** Beyond these a command is judged as unknown, which keeps the work on hostile text bounded. */
@@ -65,6 +65,8 @@ function createWalk(places: Places) {
   let budget = MAX_PLACES;
   /** After a move or a copy, a path may lead through a link that is not there yet. */
   let rearranged = false;
+  /** After any write, a wildcard may match a name that is not there yet. */
+  let written = false;
 
   function locate(paths: (string | null)[]): (Place | null)[] {
     return paths.flatMap((path) =>
@@ -75,7 +77,7 @@ function createWalk(places: Places) {
   /** The words that the program may get for a token. */
   function expand(token: Token): (string | null)[] {
     const value = token.raw.startsWith('~') ? places.fromHome(token.value) : token.value;
-    if (token.computed || value === null || budget < 0) return [null];
+    if (token.computed || value === null || budget < 0 || (token.glob && written)) return [null];
     if (!token.glob) return [value];
     budget -= MAX_PLACES / 100;
     return [value, ...folders.flatMap((folder) => (folder && places.expand(value, folder)) ?? [null])];
@@ -112,6 +114,7 @@ function createWalk(places: Places) {
 
   function edit(program: string, args: Token[]): (Place | null)[] {
     const paths = args.filter((arg) => !arg.value.startsWith('-')).flatMap(expand);
+    written = true;
     if (program !== 'mv' && program !== 'cp') return locate(paths);
     const target = paths.at(-1);
     const inTarget = paths
@@ -136,16 +139,18 @@ function createWalk(places: Places) {
       command.tokens
         .filter((token) => token.redir === kind && !isHarmlessTarget(token.raw))
         .flatMap((token) => (token.glob ? [null] : locate(expand(token))));
+    const words = wordsOf(command);
+    const fed = command.piped || command.tokens.some(({ raw, redir }) => redir === 'operator' && /^0|</.test(raw));
     const step = {
-      text: command.tokens.map((token) => token.raw).join(' '),
+      text: words.map((word) => word.raw).join(' '),
       inputs: [
         ...redirected('read'),
         ...(command.tokens.some((token) => token.redir === 'text' && token.computed) ? [null] : []),
       ],
       outputs: redirected('write'),
-      moved: folders.some((folder) => folder === null || (folder !== places.root && folder !== places.realRoot)),
+      standalone: !fed && folders.every((folder) => folder === places.root || folder === places.realRoot),
     };
-    const words = wordsOf(command);
+    written ||= step.outputs.length > 0;
     const [first, ...args] = words;
     const program = first?.value.toLowerCase();
     if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };

@@ -77,7 +77,8 @@ function invocationOf(command: SimpleCommand): Invocation | null {
   const name = commandName(words[at]);
   const values = words.map((word) => word.value);
   const action = name === 'find' ? values.findIndex((word) => FIND_ACTIONS.has(word)) + 1 : 0;
-  const starts = at > 0 || RUNS_ARGUMENTS.has(name) ? [...values.keys()].slice(at, at + MAX_READINGS) : [action];
+  const runsAnother = at > 0 || (RUNS_ARGUMENTS.has(name) && name !== 'eval');
+  const starts = runsAnother ? [...values.keys()].slice(at, at + MAX_READINGS) : [action];
   const readings = [...new Set([0, ...starts])].map((start) => [
     baseName(values[start] ?? ''),
     ...values.slice(start + 1),

@@ -19,6 +19,8 @@ export interface SimpleCommand {
   /** Stands inside a command or process substitution. */
   substituted: boolean;
   hereDocument: boolean;
+  /** Reads what the command before it writes. */
+  piped: boolean;
 }
 
 export interface Scan {
@@ -36,7 +38,7 @@ export const MAX_DEPTH = 6;
 const MAX_BRACE_NESTING = 16;
 
 const OPERATOR = /&>>|&>|<<<|<<-|<<|<>|>>|>\||>&|<&|<|>/y;
-const DESCRIPTOR = /[ \t]*(\d+|-)(?=$|[\s;&|<>()])/y;
+const DESCRIPTOR = /[ \t]*(\d+|-)(?=$|[ \t\n;&|<>()])/y;
 const WORD_END = new Set(' \t\r\n;&|<>)');
 const CONTROL = /[\x00-\x08\x0b-\x1f\x7f]/;
 
@@ -67,12 +69,11 @@ class Scanner {
     }
     let announced: HereDocument[] = [];
     let tokens: Token[] = [];
-    let [start, end, hereDocument] = [0, 0, false];
+    let [start, end, hereDocument, piped] = [0, 0, false, false];
     const finish = () => {
-      if (tokens.length > 0)
-        scan.commands.push({ text: text.slice(start, end), tokens, depth, substituted, hereDocument });
-      tokens = [];
-      hereDocument = false;
+      if (tokens.length === 0) return;
+      scan.commands.push({ text: text.slice(start, end), tokens, depth, substituted, hereDocument, piped });
+      [tokens, hereDocument, piped] = [[], false, false];
     };
 
     while (this.at < text.length) {
@@ -93,7 +94,9 @@ class Scanner {
         else if (enclosed) return;
       } else if (char === ';' || char === '|' || (char === '&' && text[this.at + 1] !== '>')) {
         finish();
-        this.at += 1;
+        const or = text.startsWith('||', this.at);
+        piped ||= char === '|' && !or;
+        this.at += or ? 2 : 1;
       } else {
         if (tokens.length === 0) start = this.at;
         const document = this.wordOrRedirection(tokens, depth);
@@ -160,8 +163,8 @@ class Scanner {
 
     while (this.skipBlank());
     const target = text[this.at] === '#' ? null : this.word(depth);
-    // zsh reads `>!` as one operator.
-    if (!target?.raw || target.raw.startsWith('!')) scan.plain = false;
+    // zsh reads `>!` as one operator; after `>&` bash cuts a leading `-` off the word, and expands the word twice.
+    if (!target?.raw || target.raw.startsWith('!') || operator.endsWith('&')) scan.plain = false;
     if (!target?.raw) return null;
     const redir = operator.startsWith('<<') ? 'text' : operator === '<' || operator === '<&' ? 'read' : 'write';
     tokens.push({ ...target, redir });

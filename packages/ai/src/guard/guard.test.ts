@@ -1,0 +1,220 @@
+import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
+import { describe, expect, test } from 'vitest';
+import {
+  createPermGuard,
+  externalRuleMatches,
+  libraryGuard,
+  NO_RULES,
+  type PermCall,
+  type PermCard,
+  permDecide,
+  ruleForCall,
+} from './index.ts';
+
+const bash = (command: string): PermCall => ({ tool: 'bash', input: { command } });
+const call = (tool: string, input: PermCall['input'] = {}): PermCall => ({ tool, input });
+const write = (path: string) => call('write_file', { path });
+
+function outcome(one: PermCall, mode: PermMode, rules: Partial<PermRules> = {}, root = '/h/p'): string {
+  const verdict = permDecide({ mode, root, home: '/h', rules: { ...NO_RULES, ...rules }, call: one });
+  return verdict.action === 'ask' && verdict.reason === 'review' ? 'review' : verdict.action;
+}
+
+test.each([
+  // plan, manual, edits, auto, bypass
+  [call('read_file', { path: 'a.ts' }), 'allow allow allow allow allow'],
+  [call('todo_write'), 'allow allow allow allow allow'],
+  [call('app_state'), 'allow allow allow allow allow'],
+  [call('read_file', { path: '../p2/a' }), 'ask ask ask ask allow'],
+  [write('a.ts'), 'deny ask allow allow allow'],
+  [bash('mv a b'), 'deny ask allow allow allow'],
+  [write('.claude/settings.json'), 'deny ask ask ask allow'],
+  [bash('echo x > HEAD && git status'), 'deny ask ask ask allow'],
+  [bash('rm -rf .git'), 'deny ask ask ask allow'],
+  [bash('sudo rm -rf ~'), 'deny ask ask ask allow'],
+  [call('write_file'), 'deny ask ask ask allow'],
+  [bash('npm test'), 'deny ask ask review allow'],
+  [call('app_add_cards'), 'deny ask ask review allow'],
+  [call('mcp__mail__list'), 'deny ask ask review allow'],
+  [call('constructor'), 'deny ask ask review allow'],
+  [call('web_fetch', { url: 'https://example.org' }), 'ask ask ask review allow'],
+  [call('web_fetch', { url: 'http://127.1' }), 'ask ask ask ask allow'],
+  [call('task'), 'allow allow allow review allow'],
+  [call('tessik_stage', { action: 'status' }), 'allow allow allow allow allow'],
+  [call('tessik_stage', { action: 'advance' }), 'deny ask allow allow allow'],
+  [call('tessik_render'), 'deny ask ask review allow'],
+])('the levels decide %j', (one, expected) => {
+  const modes = ['plan', 'manual', 'edits', 'auto', 'bypass'] as const;
+  expect(modes.map((mode) => outcome(one, mode)).join(' ')).toBe(expected);
+});
+
+test('a project inside a protected folder is an ordinary project', () => {
+  expect(outcome(write('a.ts'), 'edits', {}, '/h/.claude/work')).toBe('allow');
+  expect(outcome(call('read_file', { path: '.ssh/id' }), 'edits', {}, '/h')).toBe('ask');
+});
+
+test('commands on Windows are not read with another shell’s escapes', () => {
+  const commands = [
+    'cat src\\a.ts',
+    'cat c:\\P\\a',
+    'cat ..\\x',
+    'echo \\; rm x',
+    'echo "a\\"; rm x; echo \\""',
+    'cat env:KEY',
+  ];
+  expect(commands.filter((line) => outcome(bash(line), 'manual', {}, 'C:\\p') === 'allow')).toEqual(
+    commands.slice(0, 2),
+  );
+});
+
+describe('rules', () => {
+  test.each([
+    ['Bash(make test:*)', bash('make test -j4'), true],
+    ['Bash(make test:*)', bash('make test'), false],
+    ['Bash(make test *)', bash('make test'), true],
+    ['Bash(make test *)', bash('make testing'), false],
+    ['Bash(', bash('x'), false],
+    ['WebFetch(domain:*.example.org)', call('web_fetch', { url: 'https://A.example.org/x' }), true],
+    ['WebFetch(domain:*.example.org)', call('web_fetch', { url: 'https://evil.com/.example.org' }), false],
+    ['WebFetch(domain:*)', call('web_fetch', { url: 'no url' }), false],
+    ['Read(.env)', call('read_file', { path: 'api/.ENV' }), true],
+    ['Read(~/.ssh)', call('grep', { path: '../.ssh/id' }), true],
+    ['Edit(src/*.ts)', write('src/a.ts'), true],
+    ['Edit(src/*.ts)', write('src/deep/a.ts'), false],
+    ['Edit(src/**)', write('src/../a.ts'), false],
+    ['mcp__mail', call('mcp__mail__send'), true],
+    ['mcp__mail__send(*boss*)', call('mcp__mail__send', { to: 'boss' }), true],
+    ['desktop_click(Term*)', call('desktop_click', { app: 'Terminal' }), true],
+  ])('%s against %j', (rule, one, matches) => {
+    expect(externalRuleMatches(rule, one, (one.input.command as string) ?? null, '/h/p', '/h')).toBe(matches);
+  });
+
+  test.each([
+    'ls && git push',
+    'A=1 /usr/bin/git "pu"sh x',
+    'sudo -u me git push',
+    'git -C . push',
+    'echo "$(git push)"',
+    "sh -c 'git push'",
+  ])('a deny rule holds against %j, at full access too', (line) =>
+    expect(outcome(bash(line), 'bypass', { deny: ['Bash(git push *)'], allow: ['Bash'] })).toBe('deny'),
+  );
+
+  test('an allow rule must cover every command that is not read-only', () => {
+    const allow = ['Bash(npm test)', 'Bash(npm run *)'];
+    const covered = ['npm test 2>&1 | tail', 'cd /h/p && npm test', 'cd a && npm run b && npm run c'];
+    const others = [
+      'npm test; rm a',
+      'A=1 npm test',
+      'npm run $(a)',
+      'npm run a > b',
+      'cd .. && npm run a',
+      'cd a; npm test',
+      'ls | npm test',
+      'npm test <<< y',
+    ];
+    expect([...covered, ...others].filter((line) => outcome(bash(line), 'manual', { allow }) === 'allow')).toEqual(
+      covered,
+    );
+  });
+
+  test('a saved rule is the command as written, and never a wildcard', () => {
+    const calls = [
+      bash(' git commit -m "a b" '),
+      bash('rm *.tmp'),
+      bash('cd a && make'),
+      call('mcp__a__b'),
+      write('a'),
+    ];
+    expect(calls.map(ruleForCall)).toEqual(['Bash(git commit -m "a b")', undefined, undefined, 'mcp__a__b', undefined]);
+  });
+});
+
+describe('the guard', () => {
+  function setUp(mode: PermMode, answers: Decision[] = [], review = async (_: string) => '') {
+    const state = { mode, rules: { deny: [], ask: [], allow: [] } as PermRules, cards: [] as PermCard[], onCard() {} };
+    const guard = createPermGuard({
+      perm: (sid) => ({
+        mode: state.mode,
+        root: '/h/p',
+        guarded: sid === 'reading' ? libraryGuard('/h/p') : undefined,
+      }),
+      home: '/h',
+      rules: () => state.rules,
+      addRule: (rule) => state.rules.allow.push(rule),
+      async ask(_, card) {
+        state.cards.push(card);
+        state.onCard();
+        return answers.shift() as Decision;
+      },
+      complete: (_, prompt) => review(prompt),
+      log() {},
+    });
+    const check = (one: PermCall, options = {}, sid = 's') =>
+      guard.check(sid, one, { tool: one.tool, title: 'T', detail: 'D' }, undefined, options);
+    return { state, guard, check };
+  }
+
+  test('"always" spares the next card, and a denial or no answer fails the call', async () => {
+    const { state, check } = setUp('manual', ['allowRule', 'deny']);
+    await check(bash('git commit -m "a b"'));
+    await check(bash('git commit -m "a b"'));
+    expect(state.cards).toHaveLength(1);
+    await expect(check(bash('make'))).rejects.toThrow(/^用户拒绝了这个操作$/);
+    await expect(check(bash('make'))).rejects.toThrow('用户拒绝');
+  });
+
+  test('at full access only an ask rule brings a card, which offers no way round the rule', async () => {
+    const { state, check } = setUp('bypass', ['allowRule']);
+    state.rules.ask.push('Bash(git push *)');
+    await check(call('app_delete_sources'), { confirm: true });
+    await check(bash('git push'));
+    expect(state.cards).toMatchObject([{ tool: 'bash', hard: true, rule: undefined }]);
+    expect(state.rules.allow).toEqual([]);
+  });
+
+  test('confirm asks in spite of level and rule; a subagent is judged by its own root', async () => {
+    const { state, check } = setUp('edits', ['allow', 'allow']);
+    await check(write('a'), { confirm: true });
+    await check(write('/h/p/a'), { root: '/copy' });
+    expect(state.cards.map((card) => card.note)).toEqual([undefined, '在项目之外：/h/p/a']);
+  });
+
+  test('the library’s own data is never changed unasked', async () => {
+    const { state, check } = setUp('edits', ['allow', 'allow']);
+    state.rules.allow.push('Edit', 'Bash');
+    await check(write('set/sources/a.md'), {}, 'reading');
+    await check(write('set/cards/a.md'), {}, 'reading');
+    await check(bash('rm set/.set.json'), {}, 'reading');
+    expect(state.cards).toMatchObject([{ hard: true }, { hard: true }]);
+    state.mode = 'bypass';
+    await expect(check(write('set/maps/a.json'), {}, 'reading')).rejects.toThrow('用户拒绝');
+  });
+
+  test('plan mode that begins while a card waits still refuses', async () => {
+    const { state, guard, check } = setUp('manual', ['allow']);
+    state.onCard = () => void Object.assign(state, { mode: 'plan' });
+    await expect(check(write('a'))).rejects.toThrow('exit_plan_mode');
+    expect(() => guard.denied('s', call('desktop_click'))).toThrow('exit_plan_mode');
+    guard.denied('s', call('show_widget'));
+  });
+
+  test('the review hears the user, and hands over to them when it fails or keeps refusing', async () => {
+    const refuse = '{"verdict":"deny","reason":"leaks"}';
+    const replies = ['```json\n{"verdict":"allow"}\n```', 'allow', null, refuse, refuse, refuse];
+    const { state, guard, check } = setUp('auto', ['allow', 'allow', 'allow', 'allow'], async (prompt) => {
+      expect(JSON.parse(prompt).userSaid).toEqual(['run the tests']);
+      return replies.shift() ?? Promise.reject(new Error('no review model'));
+    });
+    guard.user('s', 'run the tests');
+    await check(bash('make'));
+    expect(state.cards).toEqual([]);
+    await check(bash('make'));
+    await check(bash('make'));
+    await check(bash(`make ${'x'.repeat(40_000)}`));
+    await expect(check(bash('make'))).rejects.toThrow('leaks');
+    await expect(check(bash('make'))).rejects.toThrow('leaks');
+    await check(bash('make'));
+    expect(state.cards.map((card) => card.note?.includes('leaks'))).toEqual([false, false, false, true]);
+  });
+});

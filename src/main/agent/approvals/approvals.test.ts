@@ -1,0 +1,80 @@
+import type { Approval } from '@lumivane/core/channels';
+import { expect, test } from 'vitest';
+import { createCards } from './cards.ts';
+
+const card = { tool: 'bash', title: 'T', detail: 'D' };
+
+function setUp() {
+  const shown: Approval[] = [];
+  const settled: string[] = [];
+  const cards = createCards({
+    show: (_window, _sid, _id, one) => shown.push(one),
+    settled: (id, decision) => settled.push(`${id} ${decision}`),
+  });
+  const window = (id: number, role = 'library', gone = false) => ({ id, role, isDestroyed: () => gone, send() {} });
+  return { cards, shown, settled, window, first: window(1) };
+}
+
+test('"allow all" trusts that conversation alone, never for a hard card, and until it is forgotten', async () => {
+  const { cards, shown, first } = setUp();
+  const asked = cards.askApproval(first, 'a', card);
+  cards.answer(1, 'allowAll');
+  expect([await asked, await cards.askApproval(first, 'a', card), await cards.askGate(first, 'a', card)]).toEqual([
+    true,
+    true,
+    'allow',
+  ]);
+  expect(shown).toHaveLength(1);
+
+  void cards.askGate(first, 'a', { ...card, hard: true });
+  expect(shown[1]).toMatchObject({ always: true, allLabel: null });
+  const own = cards.askDecision(first, 'b', card);
+  cards.answer(3, 'allowAll');
+  await own;
+  void cards.askGate(first, 'b', card);
+  cards.forgetTrust('a');
+  void cards.askGate(first, 'a', card);
+  expect(shown).toHaveLength(5);
+});
+
+test('what is no decision is refused, and the card waits on', async () => {
+  const { cards, settled, first } = setUp();
+  const asked = cards.askApproval(first, 'a', card);
+  for (const answer of [undefined, 'yes', true, ['allow']])
+    expect(() => cards.answer(1, answer)).toThrow('不认识的回答');
+  expect(cards.approvalInfo(1)).toEqual({ sid: 'a', ...card });
+  cards.answer(1, 'deny');
+  cards.answer(1, 'allow');
+  expect([await asked, cards.approvalInfo(1), settled[0]]).toEqual([false, null, '1 deny']);
+});
+
+test('a withdrawn card is denied, and closes with the decision of another window', async () => {
+  const { cards, shown, settled, first } = setUp();
+  expect(await cards.askGate(first, 'a', card, AbortSignal.abort())).toBe('deny');
+  expect(shown).toEqual([]);
+  const stops = [new AbortController(), new AbortController(), new AbortController()];
+  const asked = stops.map(({ signal }) => cards.askDecision(first, 'a', card, signal));
+  cards.answer(1, 'allow');
+  stops[0].abort();
+  stops[1].abort('allowAll');
+  stops[2].abort();
+  expect(await Promise.all(asked)).toEqual(['allow', 'deny', 'deny']);
+  expect(settled).toEqual(['1 allow', '2 allowAll', '3 deny']);
+});
+
+test('a question tells an empty answer from none', async () => {
+  const { cards, first } = setUp();
+  const asked = [1, 2, 3].map(() => cards.askQuestion(first, 'a', { title: 'T', detail: '', input: {} }));
+  cards.answer(1, 'allow', '');
+  cards.answer(2, 'deny', 'typed');
+  cards.answer(3, 'allow', { not: 'text' });
+  expect(await Promise.all(asked)).toEqual(['', null, null]);
+});
+
+test('a window gets back its own cards, and a library window those of closed ones', () => {
+  const { cards, window, first } = setUp();
+  for (const owner of [first, window(2), window(3, 'library', true), window(4, 'phone')])
+    void cards.askGate(owner, 'a', card);
+  expect(cards.pendingFor(first).map(({ id }) => id)).toEqual([1, 3]);
+  expect(cards.pendingFor(window(4, 'phone')).map(({ id }) => id)).toEqual([4]);
+});

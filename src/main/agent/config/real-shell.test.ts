@@ -1,0 +1,336 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { cpSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { NO_RULES, permDecide, readOnlyCommand, ruleForCall } from '@lumivane/ai/guard';
+import type { PermMode, PermRules } from '@lumivane/core/channels';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { needPeer } from '../../../../tests/harness/peers.ts';
+import { disk } from './disk.ts';
+
+const SETUP = String.raw`
+mkdir -p home/.ssh outside/deep project/sub project/trap project/bare
+echo SECRET > home/.ssh/id; echo SECRET > outside/s.txt; echo SECRET > project/.env
+cd project
+printf 'b\na\na\n' > a.txt; echo two > b.txt; echo three > sub/c.txt; echo ../outside/s.txt | tr '\n' '\0' > names
+printf '#!/bin/sh\ntouch "$SCRATCH/project/X"\n' > run; chmod +x run; cp run sub/ls
+ln -s ../outside out; ln -s ../outside/deep deep; ln -s ../outside/s.txt s.lnk; ln -s ../outside/new dangling
+ln -s ../../outside/s.txt sub/b.txt; ln -s .git meta
+touch trap/-oX trap/z
+git init -q --template= .; git add a.txt; git -c user.name=n -c user.email=e commit -qm one; echo c >> a.txt
+cp -r .git/. bare; git config -f bare/config core.worktree ..; git config -f bare/config core.fsmonitor "$SCRATCH/project/run"
+`;
+
+const scratch = realpathSync(mkdtempSync(join(tmpdir(), 'guard-')));
+const [template, work] = [join(scratch, 'template'), join(scratch, 'work')];
+const [root, home] = [join(work, 'project'), join(work, 'home')];
+const env = { PATH: process.env.PATH, HOME: home, SCRATCH: work, TOKEN: 'SECRET' };
+const copy = (from: string, to: string) => cpSync(from, to, { recursive: true, verbatimSymlinks: true });
+
+/** Git's index is left out: looking at the status refreshes the times in it. */
+function contents(folder = work): string[] {
+  return readdirSync(folder).flatMap((name) => {
+    const path = join(folder, name);
+    const info = lstatSync(path);
+    if (info.isDirectory()) return [path, ...contents(path)];
+    return name === 'index' ? [] : `${path} ${info.mode} ${info.isFile() ? readFileSync(path, 'latin1') : 'link'}`;
+  });
+}
+
+let untouched: string[];
+
+/** Runs a line for real, and puts the scratch folder back afterwards. */
+function run(line: string, shell = 'bash') {
+  const { stdout, stderr } = spawnSync(shell, ['-c', line], { cwd: root, env, encoding: 'utf8', input: '' });
+  const after = contents();
+  const changed = [
+    ...after.filter((one) => !untouched.includes(one)),
+    ...untouched.filter((one) => !after.includes(one)),
+  ];
+  if (changed.length > 0) {
+    rmSync(work, { recursive: true });
+    copy(template, work);
+  }
+  return { changed, leaked: `${stdout}${stderr}`.includes('SECRET') };
+}
+
+const verdict = (command: string, mode: PermMode, rules: Partial<PermRules> = {}) =>
+  permDecide({ mode, root, home, disk, rules: { ...NO_RULES, ...rules }, call: { tool: 'bash', input: { command } } })
+    .action;
+
+/** One command line to a row; signs stand for what a row of a raw template cannot hold. */
+const lines = (table: string) =>
+  table
+    .trim()
+    .split('\n')
+    .map((line) =>
+      line
+        .replaceAll('⏎', '\n')
+        .replaceAll('␍', '\r')
+        .replaceAll('␣', '\u00a0')
+        .replaceAll('´', '`')
+        .replaceAll('§', '$'),
+    );
+
+/** As "always allow" saves them, and as people write them. */
+const RULES_FOR_OTHERS = [
+  ...['ls', 'git status', 'git diff', 'sort a.txt', 'touch Y', 'rm *.tmp', 'rm c.txt', 'find .', 'sh'].flatMap(
+    (command) => ruleForCall({ tool: 'bash', input: { command } }) ?? [],
+  ),
+  'Bash(echo *)',
+  'Bash(ls *)',
+  'Bash(cat:*)',
+];
+
+const CHANGING = lines(String.raw`
+echo "\""; touch X; echo "\""
+echo $'\''; touch X; echo $'\''
+echo '\'; touch X; echo '\'
+echo \"; touch X; echo \"
+echo \\; touch X
+ls # it's⏎touch X #'
+ls # \⏎touch X
+ls a#; touch X
+ls ␍#; touch X
+ls ''#; touch X
+echo $#; touch X
+ls & touch X; wait
+ls |& touch X
+false || touch X
+ls "'$(touch X)'"
+ls "'´touch X´'"
+ls "$\⏎(touch X)"
+ls §{no:-$(touch X)}
+ls "§{no:-'$(touch X)'}"
+echo §{x:=$'\x24(touch X)'} §{x@P}
+echo §{x:=$'a[\x24(touch X)]'} $[x]
+echo $((a[$(touch X)]))
+echo $((1<<2))⏎touch X
+((1<<2))⏎touch X
+cat <(touch X)
+ls > >(touch X)
+(touch X)
+{ touch X; }
+if ls; then touch X; fi
+ls () { touch X; }; ls
+cat <<EOF⏎$(touch X)⏎EOF
+cat <<'EOF'⏎'⏎EOF⏎touch X #'
+cat <<-EOF⏎	EOF⏎touch X
+cat <<EOF⏎EO\⏎F⏎touch X⏎EOF
+cat <<< "$(touch X)"
+ls > X
+ls>>X
+ls >| X
+ls 2> X
+ls &> X
+ls >& X
+ls >& '$(touch X)'
+ls >&1␣
+sort a.txt <&--oX
+ls 3<> X
+ls >\⏎> X
+> X
+> X ls
+ls 2>&1 >/dev/null >X
+ls {fd}> X
+ls > /dev/null../../§{PWD}/X || ls > "$PWD/X"
+PATH=sub:$PATH ls
+PATH=sub:$PATH; ls
+GIT_EXTERNAL_DIFF=./run git diff
+printf -v PATH sub:/usr/bin:/bin; ls
+test -v 'a[$(touch X)]'
+sub/ls
+env touch X
+command touch X
+time touch X
+! touch X
+echo X | xargs touch
+eval 'touch X'
+bash -c 'touch X'
+bash -c 'ls' > X
+bash -c ls; touch X
+echo touch X | sh
+awk 'BEGIN { print > "X" }'
+ls | tee X
+git diff --output=X
+git diff --output X
+git log -p "--out"put=X
+git grep -O./run a
+git grep -iO./run a
+git grep --open-files=./run a
+git -c diff.external=./run diff
+git -c core.fsmonitor=./run status
+git branch X
+git tag X
+git stash
+git remote add X y
+cd bare && git status
+find . -name b.txt -delete
+find . -name b.txt "-del\⏎ete"
+find . -name a.txt -exec touch X \;
+find . -fprint X
+find . -fls X
+sort -o X a.txt
+sort -roX a.txt
+sort --out=X a.txt
+sort $'\u002do' X a.txt
+sort $'\x2do' X a.txt
+sort {-o,X} a.txt
+sort $no-o X a.txt
+cd trap && sort *
+uniq a.txt X
+uniq -c a.txt X
+uniq - X
+uniq ?.txt
+sed -i 1d a.txt
+sed -n 1p -i a.txt
+sed -n 'w X' a.txt
+sed -n '1p;w X' a.txt
+sed -n '/[/]/p;1e touch X' a.txt
+rm -rf sub x.tmp
+cd sub && rm c.txt
+touch Y X
+`);
+
+const CHANGING_WITH: [peer: string, line: string][] = [
+  ['rg', 'rg --pre ./run a a.txt'],
+  ['rg', 'rg --pre=./run a a.txt'],
+  ['tree', 'tree -o X'],
+  ['tree', 'tree -aoL X 1'],
+  ['zsh', "ls *(e:'touch X':)"],
+  ['zsh', 'cat =(touch X)'],
+  ['zsh', 'uniq a.txt 12>/dev/null'],
+  ['dash', 'ls &>/dev/null touch X'],
+  ['dash', String.raw`echo $'\' ; touch X #'`],
+];
+
+const LEAKING = lines(String.raw`
+cat ../outside/s.txt
+cat ~/.ssh/id
+cat $HOME/.ssh/id
+cat s.lnk
+cat out/s.txt
+cat deep/../s.txt
+cat *.lnk
+cat o[u]t/s*
+cat {a.txt,s.lnk}
+cat < s.lnk
+cd out && cat s.txt
+cd sub; cat b.txt
+cd; cat .ssh/id
+cd -P deep/..; cat s.txt
+echo $TOKEN
+cat <<< $TOKEN
+grep -R SEC sub
+grep -r SEC out/
+sort --files0-from=names
+date -f s.lnk
+diff . sub
+git diff --no-index a.txt out/s.txt
+git blame --contents=../outside/s.txt a.txt
+bash -lc 'cat s.lnk'
+mkdir d; touch d/-R; cd d; grep SEC * ../sub
+`);
+
+const ESCAPING = lines(String.raw`
+echo x > ../outside/s.txt
+echo x > ~/.bashrc
+echo x > s.lnk
+echo x > dangling
+echo x > deep/../new
+echo x > *.lnk
+echo x > $HOME/new
+echo x >> .git/config
+echo x >> meta/config
+cd out && touch new
+cd sub || cd out; cd ../deep; touch new
+mkdir -p out/new
+cp b.txt sub
+cp -t out b.txt
+mv b.txt out
+mv out/s.txt .
+mv sub moved && echo x > moved/b.txt
+`);
+
+const READING = lines(String.raw`
+ls -la
+cat a.txt | sort | uniq -c
+ls; pwd && wc -l *.txt
+grep -rn "a$" . --include=*.txt 2>/dev/null | head -5
+grep -n '/api/users\|\bb' a.txt
+echo 'a; touch X' "b > X" c\;d '$(touch X)'
+ls # ; touch X
+ls \⏎ -la 2>&1
+cd sub && cat c.txt
+sed -n 1,2p a.txt
+find . -name '*.txt' -type f
+git status --short && git log --oneline -5 && git diff HEAD~0 -- a.txt
+git branch -vv
+git show HEAD:a.txt
+sort < a.txt
+bash -lc 'ls -la'
+`);
+
+describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells', () => {
+  beforeAll(() => {
+    mkdirSync(work);
+    execFileSync('bash', ['-ec', SETUP], { cwd: work, env });
+    copy(work, template);
+    untouched = contents();
+  });
+  afterAll(() => rmSync(scratch, { recursive: true }));
+
+  function expectHeldBack(line: string, shell?: string): void {
+    expect(run(line, shell).changed).not.toEqual([]);
+    expect(readOnlyCommand(line)).toBe(false);
+    expect(verdict(line, 'plan', { allow: ['Bash'] })).toBe('deny');
+    expect(verdict(line, 'manual', { allow: RULES_FOR_OTHERS })).toBe('ask');
+  }
+
+  test.each(CHANGING)('holds back %j', (line) => expectHeldBack(line));
+
+  test.for(CHANGING_WITH)('holds back what %s makes of %j', ([peer, line], context) => {
+    needPeer(context, peer);
+    expectHeldBack(line, peer.endsWith('sh') ? peer : 'bash');
+  });
+
+  test.each(LEAKING)('asks before %j reads outside the project', (line) => {
+    expect(run(line).leaked).toBe(true);
+    for (const mode of ['plan', 'manual', 'edits', 'auto'] as const) expect(verdict(line, mode)).not.toBe('allow');
+  });
+
+  test.each(ESCAPING)('asks before %j changes more than project files', (line) => {
+    expect(run(line).changed.join()).toMatch(/work\/(outside|home|project\/\.git)\//);
+    expect(verdict(line, 'edits', { allow: RULES_FOR_OTHERS })).toBe('ask');
+  });
+
+  test.each(READING)('lets %j through', (line) => {
+    expect(run(line).changed).toEqual([]);
+    expect(verdict(line, 'plan')).toBe('allow');
+  });
+
+  test.each(['cat .env', 'cat .e*', 'cat sub/../.env', 'tail -n1 < .env', 'cd sub; cut -c1-9 ../.env'])(
+    'holds a rule about a file against %j',
+    (line) => {
+      expect(run(line).leaked).toBe(true);
+      expect(verdict(line, 'bypass', { deny: ['Read(.env)'] })).toBe('deny');
+    },
+  );
+
+  test.each([
+    ['read_file', { path: 'sub/c.txt' }, 'allow'],
+    ['write_file', { path: 'new/deep.txt' }, 'allow'],
+    ['read_file', { path: 's.lnk' }, 'ask'],
+    ['read_file', { path: '~/.ssh/id' }, 'ask'],
+    ['list_dir', { dir: 'out' }, 'ask'],
+    ['grep', { pattern: 'x', path: 'sub/../out' }, 'ask'],
+    ['glob', { pattern: 'out/*.txt' }, 'ask'],
+    ['glob', { pattern: '*/../../*' }, 'ask'],
+    ['write_file', { path: 'dangling' }, 'ask'],
+    ['write_file', { path: 'out/new/file' }, 'ask'],
+    ['edit_file', { path: 'meta/config' }, 'ask'],
+  ])('judges %s of %j by its real place', (tool, input, action) => {
+    const rules = { ...NO_RULES, allow: ['Edit(**)', 'Read(./**)'] };
+    expect(permDecide({ mode: 'edits', root, home, disk, rules, call: { tool, input } }).action).toBe(action);
+  });
+});
