@@ -7,7 +7,7 @@ export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
 export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
 export { MiniThumb } from './media/MiniThumb.tsx';
 export { PagePreview } from './media/PagePreview.tsx';
-export { downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';
+export { base64Of, downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';
 export { ChatMarkdown } from './message/ChatMarkdown.tsx';
 export { ChatFontSizeButtons, WidgetJumpButton } from './message/extras.tsx';
 export { MessageBody } from './message/MessageBody.tsx';

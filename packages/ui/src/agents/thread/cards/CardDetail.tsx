@@ -54,7 +54,7 @@ export function CardDetail({ tool, detail }: { tool: string; detail: string }) {
         </pre>
       )}
       {files.map((file, index) => (
-        <DiffFileView key={index} file={file} />
+        <DiffFileView key={index} file={file} wholePath />
       ))}
     </CardScroll>
   );

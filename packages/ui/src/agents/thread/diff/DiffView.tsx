@@ -74,8 +74,15 @@ export function DiffHunks({ hunks }: { hunks: DiffHunk[] }) {
   );
 }
 
-export function DiffFileView({ file, onOpen }: { file: DiffFile; onOpen?: (path: string) => void }) {
-  const name = <ExactText text={shortPath(file.path)} />;
+export interface DiffFileViewProps {
+  file: DiffFile;
+  onOpen?: (path: string) => void;
+  /** Heads the diff with the file's path, not only its name. */
+  wholePath?: boolean;
+}
+
+export function DiffFileView({ file, onOpen, wholePath = false }: DiffFileViewProps) {
+  const name = <ExactText text={wholePath ? file.path : shortPath(file.path)} />;
   return (
     <div className="diff-file">
       <div className="diff-head">

@@ -67,9 +67,10 @@ function FoundSites({ output }: { output: string }) {
 export function ToolChip({ call, options = {}, timing = false, waiting = false, extra }: ToolChipProps) {
   const [open, setOpen] = useState(false);
   const { sessionKey } = useChatPlace();
-  const { name, status, detail = '', path, kvr, t } = call;
+  const { name, status, path, kvr, t } = call;
   const { onOpenPath, onOpenBrowser, root } = options;
   const kind = actionKindOf(name);
+  const detail = call.detail || (kind === 'list' && root) || '';
   const running = status === 'run';
 
   let act: (() => void) | undefined;
@@ -94,7 +95,7 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
           <span className="chip-label">{label}</span>
           {detail && kind !== 'agent' && kind !== 'workflow' && (
             <Detail className="chip-detail" title={detail}>
-              {spellOutHidden(cutText(shownDetail(call), 300))}
+              {spellOutHidden(cutText(shownDetail({ ...call, detail }), 300))}
             </Detail>
           )}
         </>

@@ -1,6 +1,7 @@
 /** Escape sequences: control sequences, strings such as window titles and links, and the short ones. */
 const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*(?:[@-~]|$)|[\]PX^_][^\x07\x1b\n]*(?:\x07|\x1b\\)?|[ -/]*[0-~]?)/g;
-const ERASE_LINE = /\x1b\[[012]?K/;
+const ERASE_REST = /\x1b\[0?K/;
+const ERASE_ALL = /\x1b\[[12]K/;
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f-\x9f]/g;
 
 /** What a terminal leaves of a line that was written over, as progress bars do. */
@@ -8,12 +9,12 @@ function lastState(line: string): string {
   let shown = '';
   for (const pass of line.replace(/\x1b\[[01]?G/g, '\r').split('\r')) {
     const characters: string[] = [];
-    for (const character of pass.replace(ESCAPES, '')) {
+    for (const character of pass.split(ERASE_ALL).at(-1)!.replace(ESCAPES, '')) {
       if (character === '\b') characters.pop();
       else characters.push(character);
     }
     const text = characters.join('');
-    shown = ERASE_LINE.test(pass) ? text : text + shown.slice(text.length);
+    shown = ERASE_REST.test(pass) || ERASE_ALL.test(pass) ? text : text + shown.slice(text.length);
   }
   return shown;
 }
