@@ -20,7 +20,7 @@ function messageIn(text: string): string {
 
 /** One plain line for the user from a provider's error text. */
 export function cleanError(raw: string | undefined): string {
-  const message = messageIn(raw ?? '')
+  const message = messageIn(raw?.replace(/; stack=[\s\S]*/, '') ?? '')
     .replace(/<(?:!doctype|html)[\s\S]*/i, (page) => /<title>([^<]*)/i.exec(page)?.[1] ?? '')
     .replace(/^(?:\w*Error: |Credential store \w+ failed(?: for [\w-]+)?: )+/, '');
   const line = withoutSecrets(message).replace(/\s+/g, ' ').trim();

@@ -54,8 +54,7 @@ export function pickFor(kind: ModelKind, offer: Offer): ChatModel | undefined {
 
   const candidates = kind === 'ocr' ? available.filter(sees) : available;
   const chosen = configured(ref, offer);
-  if (chosen && candidates.includes(chosen)) return chosen;
-  if (chosen?.provider === LOCAL_PROVIDER) return undefined;
+  if (chosen && (candidates.includes(chosen) || chosen.provider === LOCAL_PROVIDER)) return chosen;
   // Its provider's own error will say what is missing.
   if (ref && candidates.length === 0) return offer.lookUp(ref);
   return automaticChoice(kind, candidates, offer.subscriptions);

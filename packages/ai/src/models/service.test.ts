@@ -64,7 +64,7 @@ describe('the model of a role', () => {
     ['another when the chosen one has no key', 'chat', { chat: ref('openai/gpt-5') }, env, /vision/],
     ['the chosen one when nothing else is there', 'ocr', { ocr: ref('openai/gpt-5') }, {}, /gpt-5/],
     ['no blind one for pictures', 'ocr', { ocr: t1 }, env, /vision/],
-    ['no remote one for a blind local one', 'ocr', { ocr: tiny }, env, undefined],
+    ['no remote one for a blind local one', 'ocr', { ocr: tiny }, env, /tiny/],
     ['the chat’s for review and agent', 'review', { chat: t1 }, env, /t1/],
     ['the small tier’s for review', 'review', { agentTiers: { small: { model: t1 } } }, env, /t1/],
     ['the pictures’ for translation', 'translate', { chat: t1 }, env, /vision/],
@@ -124,6 +124,14 @@ describe('a request', () => {
     if (reply === 'offline') await fake.close();
     else fake.reply(reply);
     await expect(service({ env: fake.env }).test(ref('mock/mock-coder'))).rejects.toThrow(words);
+  });
+
+  it('that is only to be fast takes a model that cannot see, one with pictures does not', async () => {
+    const core = service({ local: async () => localHost() }, { chat: tiny });
+    fake.reply('quick');
+    expect(await core.complete({ prompt: 'p', fast: true })).toBe('quick');
+    const images = [{ data: 'AAAA', mimeType: 'image/png' }];
+    await expect(core.complete({ prompt: 'p', kind: 'chat', images })).rejects.toThrow('识图模型');
   });
 
   it('says what is missing', async () => {

@@ -38,6 +38,11 @@ export interface AiPorts {
   mockUrl?: string;
 }
 
+/** Any other model would be sent a placeholder for each picture, and make up what it shows. */
+function assertSees(model: ChatModel | undefined): asserts model is ChatModel {
+  if (!model?.input.includes('image')) throw new Error(tx('还没有可用的识图模型：请在设置里登录或填写 API key'));
+}
+
 export type AiCore = ReturnType<typeof createAiCore>;
 
 /** The one way to language models. The library behind it is loaded when the first model is wanted. */
@@ -218,8 +223,7 @@ export function createAiCore(ports: AiPorts) {
 
     async ocr(png: string, hint?: string): Promise<string> {
       const model = await pick('ocr');
-      // Any other model would be sent a placeholder for the picture, and make up its text.
-      if (!model?.input.includes('image')) throw new Error(tx('还没有可用的识图模型：请在设置里登录或填写 API key'));
+      assertSees(model);
       const request = recognitionRequest(png, hint);
       return cleanRecognition(await ask(await models(), model, request, { effort: effortFor('ocr', model) }));
     },
@@ -230,6 +234,7 @@ export function createAiCore(ports: AiPorts) {
       // Who only wants a quick answer needs no model that sees.
       const model = (await pick(kind)) ?? (textOnly ? await pick('chat') : undefined);
       if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+      if (request.images?.length) assertSees(model);
       return ask(await models(), model, request, { effort: effortFor(kind, model), signal });
     },
 

@@ -31,7 +31,7 @@ export default {
     'The system keychain can’t be found, and your saved keys and sign-ins can’t be read without it. Start the keychain service and try again; they are untouched',
 
   'AI 模型': 'AI models',
-  'Zarize 和阅读助手': 'Zarize and the reading assistant',
+  'Zarize 和阅读助手': 'Zarize, reading assistant',
   'key 加密保存在这台电脑上，只发给这个服务商。':
     'The key is stored encrypted on this computer and sent to this provider only.',
   'key 和登录加密保存在这台电脑上，密钥由系统钥匙串保管。':
@@ -39,7 +39,7 @@ export default {
   'key 来自环境变量': 'Key from an environment variable',
   '{name} 的 API key': 'API key for {name}',
   '{name}（现在用不了）': '{name} (unavailable)',
-  一般的问答和生成: 'General questions and writing',
+  一般的问答和生成: 'General questions',
   不推理: 'Off',
   不设置: 'Not set',
   中等: 'Medium',
