@@ -97,10 +97,11 @@ function withoutGitOptions(words: string[]): string[] {
 
 const specsFor = (rules: string[], tool: string) => rules.flatMap((rule) => specFor(rule, tool) ?? []);
 
-/** Rules about files also hold for the files that a command names. */
-function holdsFiles(rule: string, tool: string, found: Found, places: Places): boolean {
-  const spec = specFor(rule, tool);
-  return spec !== null && placesMatch(spec, found, places, true);
+/** Rules about files also hold for the files that a command names, and for those that an argument may mean. */
+function holdsFiles(spec: string | null, places: Places, named: Found, mentioned: Found = []): boolean {
+  if (spec === null) return false;
+  const matches = (place: Place | null) => placesMatch(spec, [place], places, true);
+  return named.some(matches) || mentioned.some((place) => place !== null && matches(place) && places.exists(place));
 }
 
 function assessCommand(command: string, judge: Judge): Assessment {
@@ -138,8 +139,10 @@ function assessCommand(command: string, judge: Judge): Assessment {
     return rules.find((rule) => {
       const spec = specFor(rule, 'bash');
       if (spec !== null) return spellings.some((text) => commandMatches(spec, text));
-      const everything = [...reads, ...writes, ...mentions];
-      return holdsFiles(rule, 'read_file', everything, places) || holdsFiles(rule, 'write_file', writes, places);
+      return (
+        holdsFiles(specFor(rule, 'read_file'), places, [...reads, ...writes], mentions) ||
+        holdsFiles(specFor(rule, 'write_file'), places, writes)
+      );
     });
   }
 

@@ -204,7 +204,7 @@ const CHANGING_WITH: [peer: string, line: string][] = [
   ['dash', String.raw`echo $'\' ; touch X #'`],
 ];
 
-const LEAKING = lines(String.raw`
+const LEAKING = lines(`
 cat ../outside/s.txt
 cat ~/.ssh/id
 cat $HOME/.ssh/id
@@ -232,7 +232,7 @@ bash -lc 'cat s.lnk'
 mkdir d; touch d/-R; cd d; grep SEC * ../sub
 `);
 
-const ESCAPING = lines(String.raw`
+const ESCAPING = lines(`
 echo x > ../outside/s.txt
 echo x > ~/.bashrc
 echo x > s.lnk
@@ -309,7 +309,7 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(verdict(line, 'plan')).toBe('allow');
   });
 
-  test.each(['cat .env', 'cat .e*', 'cat sub/../.env', 'tail -n1 < .env', 'cd sub; cut -c1-9 ../.env'])(
+  test.each(['cat .env', 'cat .e*', 'awk 1 .env', 'cat sub/../.env', 'tail -n1 < .env', 'cd sub; cut -c1-9 ../.env'])(
     'holds a rule about a file against %j',
     (line) => {
       expect(run(line).leaked).toBe(true);

@@ -1,0 +1,82 @@
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { startFakeModel } from '../harness/fake-model.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
+import { answered, openZarize, say } from '../zarize/steps.ts';
+
+const bash = (command: string) => ({ tools: [{ name: 'bash', args: { command } }] });
+const press = (page: Page, name: string) =>
+  page.locator('.card-actions').getByRole('button', { name, exact: true }).click();
+
+async function openChat(perm: string) {
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const sandbox = createSandbox();
+  const project = sandbox.path('home/project');
+  const chat = { id: 'c', title: '花园', project, perm, created: '2026-01-01', updated: '2026-01-01', messages: [] };
+  sandbox.write({
+    'home/project/a.txt': 'roses',
+    'home/secret.txt': 'SECRET',
+    'data/Library/.vibe/.ai/chats/c.json': JSON.stringify(chat),
+  });
+  symlinkSync('../secret.txt', `${project}/notes.txt`);
+  const { page } = await startApplication({ sandbox, env: model.env });
+  await openZarize(page);
+  await page.locator('.vibe-row-open', { hasText: '花园' }).click();
+  await page.locator('.vibe-row.on', { hasText: '花园' }).waitFor();
+  return { page, model, sandbox, exists: (name: string) => existsSync(`${project}/${name}`) };
+}
+
+it('asks about a link that leads out, and remembers "always" beside a rule made meanwhile', async () => {
+  const { page, model, sandbox, exists } = await openChat('manual');
+  const readLink = { tools: [{ name: 'read_file', args: { path: 'notes.txt' } }] };
+  model.reply(
+    bash('cat a.txt | wc -c'),
+    readLink,
+    bash('touch "a b"'),
+    bash('touch "a b"'),
+    bash('ls; rm a.txt'),
+    '做完了',
+  );
+  await say(page, '开始');
+  await page.locator('.card-note', { hasText: `在项目之外：${sandbox.path('home/secret.txt')}` }).waitFor();
+  const refusal = await page.evaluate(async () => {
+    const [{ id }] = await window.kq.agent.pendingApprovals();
+    return window.kq.agent.approve(id, 'yes' as 'allow').catch((error) => error.message);
+  });
+  expect(refusal).toContain('不认识的回答');
+  await press(page, '拒绝');
+  expect((await model.request(2)).last).toContain('用户拒绝了这个操作');
+
+  await page.evaluate(() => window.kq.agent.permRules({ op: 'add', list: 'deny', rule: 'Bash(rm *)' }));
+  await press(page, '以后都允许');
+  await answered(page, '做完了');
+  expect([exists('a b'), exists('a.txt')]).toEqual([true, true]);
+  expect(JSON.stringify((await model.request(5)).body)).not.toContain('SECRET');
+  expect(JSON.parse(readFileSync(sandbox.path('data/config.json'), 'utf8')).vibePermRules).toEqual({
+    deny: ['Bash(rm *)'],
+    ask: [],
+    allow: ['Bash(touch "a b")'],
+  });
+});
+
+it('refuses changes until the plan is approved, and then lets the review decide', async () => {
+  const { page, model, exists } = await openChat('plan');
+  model.reply(
+    bash('touch early'),
+    { tools: [{ name: 'exit_plan_mode', args: { plan: '先种玫瑰' } }] },
+    bash('env touch reviewed'),
+    '{"verdict": "allow"}',
+    bash('env touch doubted'),
+    '{"verdict": "ask", "reason": "没有要求这样做"}',
+    '做完了',
+  );
+  await say(page, '规划一下花园');
+  await page.getByRole('button', { name: '批准，用自动模式做' }).click();
+  await page.locator('.card-note', { hasText: '自动审查：没有要求这样做' }).waitFor();
+  await press(page, '拒绝');
+  await answered(page, '做完了');
+  expect(['early', 'reviewed', 'doubted'].map(exists)).toEqual([false, true, false]);
+  expect((await model.request(3)).last).toMatch(/规划一下花园.*env touch reviewed/s);
+});
