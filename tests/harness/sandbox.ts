@@ -44,6 +44,7 @@ export function createSandbox(): Sandbox {
     env: {
       ...createEnvironment(root),
       KQ_USER_DATA: data,
+      NODE_OPTIONS: `--import=${new URL('offline.mjs', import.meta.url)}`,
       KQ_WINDOW_QUIET: '1',
       KQ_CHROMIUM: findBrowser(),
       NODE_COMPILE_CACHE: inProject('node_modules/.cache/node'),
