@@ -1,5 +1,6 @@
 import { registerApprovals } from './approvals/index.ts';
 import { registerFolderRequests } from './folder-requests.ts';
+import { registerPageCalls } from './page-calls/index.ts';
 import { registerToolRequests } from './tool-requests.ts';
 import { registerTurnRequests } from './turn-requests.ts';
 
@@ -9,6 +10,7 @@ const installers: (() => void)[] = [
   registerTurnRequests,
   registerFolderRequests,
   registerToolRequests,
+  registerPageCalls,
 ];
 
 export function registerAgent(): void {

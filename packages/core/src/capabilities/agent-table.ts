@@ -13,6 +13,7 @@ export const agent = {
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
   ...requests('agent', 'chooseFolder', 'running'),
   toolResult: request('agent:tool-result'),
+  toolsReady: request('agent:tools-ready'),
   approve: request('agent:approve-result'),
   pendingApprovals: request('agent:pending-approvals'),
   fileUrl: made('agent.fileUrl'),

@@ -4,6 +4,7 @@ import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { ModelEvents, ModelRequests } from './models.ts';
+import type { PageToolEvents, PageToolRequests } from './page-tools.ts';
 import type { ProjectFileEvents, ProjectFileRequests } from './project-files.ts';
 import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
@@ -24,6 +25,7 @@ export interface Requests
     ProjectFileRequests,
     AgentRequests,
     ChatRequests,
+    PageToolRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
@@ -37,6 +39,7 @@ export interface Events
     ProjectFileEvents,
     AgentEvents,
     ChatEvents,
+    PageToolEvents,
     UnbuiltEvents {}
 
 export type * from './agent.ts';

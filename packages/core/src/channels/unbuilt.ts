@@ -74,7 +74,6 @@ export interface UnbuiltEvents {
   'schedules:due': [task: unknown];
   'schedules:changed': [list: unknown[]];
   'schedules:timers': [timers: unknown];
-  'agent:tool': [session: string, call: string, tool: string, args: unknown];
   'agent:proProgress': [percent: number];
   'agent:bgChanged': [];
   'agent:clone': [job: unknown];

@@ -56,6 +56,7 @@ export function fakeHost(file: object | string = SAVED) {
     reset: vi.fn(async () => {}),
     approve: vi.fn(async () => {}),
     toolResult: vi.fn(async () => {}),
+    toolsReady: async () => {},
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     pendingApprovals: async () => state.pending,
   };

@@ -14,9 +14,7 @@ export {
   onChatLoaded,
   onChatRewound,
   onTurnEnd,
-  type PageTool,
   registerConfigContributor,
-  registerPageTools,
   registerSendContext,
   setSideChatHost,
 } from './model/hooks.ts';

@@ -1,6 +1,6 @@
-import type { AgentEvent, Approval, Decision, ToolReply } from '@lumivane/core/channels';
-import { mt } from '@lumivane/core/i18n';
-import { cleanErrorText, onFilesChanged } from '../../../frame/app/index.ts';
+import type { AgentEvent, Approval, Decision } from '@lumivane/core/channels';
+import { onFilesChanged } from '../../../frame/app/index.ts';
+import { runPageTool } from '../../page-tools/index.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from '../cards/approvals.ts';
 import { applyAgentEvent, belongsToTurn, isPiece } from '../events/apply.ts';
 import { followDeletion } from '../files/delete.ts';
@@ -9,7 +9,7 @@ import { followChatFiles, followLibrary } from '../files/outside-changes.ts';
 import { deletedKeys } from '../files/save.ts';
 import { answerStateRequest, applyMirror } from '../mirror/apply.ts';
 import { noteChanges, requestState, setWindowCount } from '../mirror/publish.ts';
-import { onChatLoaded, pageTools } from '../model/hooks.ts';
+import { onChatLoaded } from '../model/hooks.ts';
 import { VIBE } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { sessionOf, useChatStore } from '../model/store.ts';
@@ -51,16 +51,6 @@ function loadForEvent(key: string, event: AgentEvent): void {
       if (events.at(-1)?.type !== 'done') unreadable.add(key);
     },
   );
-}
-
-async function runPageTool(key: string, name: string, args: unknown): Promise<ToolReply> {
-  try {
-    const tool = pageTools.get(name);
-    if (!tool) throw new Error(mt(`没有这个工具：${name}`, `There is no such tool: ${name}`));
-    return await tool(key, (args ?? {}) as Record<string, unknown>);
-  } catch (error) {
-    return { ok: false, error: cleanErrorText(error) };
-  }
 }
 
 let shown: { chatId?: string; project?: string } = {};
@@ -111,7 +101,7 @@ export function startReceiver() {
       // Where the file can't be read, the card is still answered in the dock.
       loadChat(key).catch(() => {});
     },
-    async tool(key: string, call: unknown, name: string, args: unknown) {
+    async tool(key: string, call: number, name: string, args: unknown) {
       const reply = await runPageTool(key, name, args);
       await platform().agent.toolResult(call, reply).catch(console.warn);
     },

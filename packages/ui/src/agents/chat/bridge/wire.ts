@@ -45,6 +45,7 @@ export function wireAgentBridge({ agent }: Platform): undefined {
     tool: (key, call, name, args) => deliver((to) => to.tool(key, call, name, args)),
     approve: (key, id, card) => deliver((to) => to.card(key, id, card, false)),
   });
+  agent.toolsReady().catch(() => {});
   agent.onFiles((key, paths) => deliver((to) => to.files(key, paths)));
   // Means nothing to a page that has had no card.
   agent.sync.on({ approvalDone: (id, decision) => backlog && deliver((to) => to.cardDone(id, decision)) });

@@ -59,7 +59,8 @@ it('brings a waiting card back after a reload, once, in a conversation that was 
 it('answers every call of a page tool, also one that fails or does not exist', async () => {
   const host = fakeHost();
   const page = await host.openPage();
-  page.registerPageTools({ fails: () => Promise.reject(new Error('No such card')) });
+  const { registerPageTools } = await import('../../page-tools/index.ts');
+  registerPageTools(/^fails$/, () => Promise.reject(new Error('No such card')));
   page.handlers.tool?.(KEY, 1, 'fails', {});
   page.handlers.tool?.(KEY, 2, 'unknown', {});
   await vi.waitUntil(() => host.agent.toolResult.mock.calls.length === 2);

@@ -1,4 +1,4 @@
-import type { SessionConfig, ToolReply } from '@lumivane/core/channels';
+import type { SessionConfig } from '@lumivane/core/channels';
 import type { ChatSession } from './types.ts';
 
 /** A list that features add to. Adding gives the function that takes the entry out again. */
@@ -48,15 +48,6 @@ export const [configContributors, registerConfigContributor] =
 /** Gives a line that the model gets before a message which opens a turn; the session does not hold that message yet. */
 export const [sendContexts, registerSendContext] =
   hookList<(key: string, session: ChatSession) => string | undefined>();
-
-export type PageTool = (key: string, args: Record<string, unknown>) => ToolReply | Promise<ToolReply>;
-
-export const pageTools = new Map<string, PageTool>();
-
-/** Tools that the main process asks this page to run, by name. What one throws becomes its failed reply. */
-export function registerPageTools(tools: Record<string, PageTool>): void {
-  for (const [name, tool] of Object.entries(tools)) pageTools.set(name, tool);
-}
 
 export interface SideChatHost {
   /** Chat ids of a conversation's side chats that have a file. */

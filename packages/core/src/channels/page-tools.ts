@@ -1,0 +1,11 @@
+import type { ToolReply } from './agent.ts';
+
+export interface PageToolRequests {
+  'agent:tool-result': (call: number, reply: ToolReply) => void;
+  /** Said once by each load of a page, when it begins to listen: it has never heard of earlier calls. */
+  'agent:tools-ready': () => void;
+}
+
+export interface PageToolEvents {
+  'agent:tool': [sid: string, call: number, tool: string, args: unknown];
+}

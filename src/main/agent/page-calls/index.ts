@@ -1,0 +1,21 @@
+import type { ToolReply } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import { handle } from '../../channels/index.ts';
+import { safeImage } from '../../images/index.ts';
+import { createPageCalls } from './calls.ts';
+
+const calls = createPageCalls();
+
+/** Has the window's page run a tool. Fails when the turn is stopped, or the page is reloaded or closed meanwhile. */
+export const runInRenderer = calls.runInRenderer;
+
+/** A page's reply as a tool's content; a failed one is thrown. */
+export async function replyContent({ ok, text, image, error }: ToolReply) {
+  if (!ok) throw new Error(error || mt('操作失败', 'Operation failed'));
+  return [{ type: 'text' as const, text: text || 'ok' }, ...(image ? [await safeImage(image)] : [])];
+}
+
+export function registerPageCalls(): void {
+  handle('agent:tool-result', (_, id, reply) => calls.complete(id, reply));
+  handle('agent:tools-ready', ({ page }) => calls.pageLoaded(page));
+}
