@@ -63,7 +63,7 @@ function Breakdown({ sessionKey, estimated }: { sessionKey: string; estimated: C
     <div className="context-inspector">
       <p className="context-total">
         <b>{groupedNumber(estimate.total)}</b>
-        {window ? ` / ${compactNumber(window)}` : ''} token
+        {window ? `/ ${tx('{n} 个 token', { n: compactNumber(window) })}` : ''}
         <span>{[model?.name, !usage.used && tx('估算')].filter(Boolean).join(' · ')}</span>
       </p>
       <div className="context-bar" aria-hidden>

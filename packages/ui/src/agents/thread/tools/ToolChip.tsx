@@ -38,7 +38,9 @@ function ChipBody({ call, onOpenPath }: { call: Call; onOpenPath?: (path: string
   const files = diffOfCall(call);
   const command = actionKindOf(name) === 'run' && String(args?.command ?? detail ?? '');
   const todos = todosOf(call);
-  let content: ReactNode = <CommandOutput text={kvr?.out ?? ''} exit={kvr?.exit} />;
+  // The model reads the exit code in the first line; here it stands above the output.
+  const output = (command ? kvr?.out?.replace(/^(?:退出码|Exit code) -?\d+(?:\n|$)/, '') : kvr?.out) ?? '';
+  let content: ReactNode = <CommandOutput text={output} exit={kvr?.exit} />;
   if (files.length > 0) content = files.map((file) => <DiffFileView key={file.path} file={file} onOpen={onOpenPath} />);
   else if (todos.length > 0) content = <TodoList todos={todos} />;
   return (

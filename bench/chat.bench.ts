@@ -1,0 +1,238 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { type FakeModel, gate, startFakeModel } from '../tests/harness/fake-model.ts';
+import { closeAll, createSandbox, type Files, startApplication } from '../tests/harness/index.ts';
+import { answered, composer, openZarize, say } from '../tests/zarize/steps.ts';
+import { median, timed } from './measuring.ts';
+
+const CHATS = 'data/Library/.vibe/.ai/chats';
+const PIECES = 1200;
+const PIECES_A_SECOND = 200;
+
+const section = (number: number): string => `### Step ${number}
+
+The function \`total\` in src/cart.js adds the **prices** and forgets the quantities. 这里再补一句中文的说明。
+
+- read the cart
+- multiply by the quantity
+
+\`\`\`js
+const sum${number} = items.reduce((all, item) => all + item.price * item.quantity, 0);
+\`\`\`
+
+`;
+
+/** A saved conversation. Each answer has read a file of `fileSize` characters, which the model's history holds too. */
+function chatFile(id: string, project: string, turns: number, fileSize = 0): string {
+  const out = 'export const value = compute(1, "two");\n'.repeat(fileSize / 40);
+  const [messages, transcript]: [object[], object[]] = [[], []];
+  const usage = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0, cost: { total: 0 } };
+  const reply = (content: object, stopReason: string) => ({ role: 'assistant', content: [content], usage, stopReason });
+  for (let turn = 1; turn <= turns; turn++) {
+    const [question, text, call] = [`Question ${turn}`, `${section(turn)}End of ${id} ${turn}.`, `call${turn}`];
+    const tools = [{ id: call, name: 'read_file', status: 'ok', at: 0, detail: 'src/cart.js', kvr: { out } }];
+    messages.push({ role: 'user', text: question, tools: [], cp: `turn${turn}` }, { role: 'assistant', text, tools });
+    transcript.push(
+      { role: 'user', content: [{ type: 'text', text: question }] },
+      reply({ type: 'toolCall', id: call, name: 'read_file', arguments: { path: 'src/cart.js' } }, 'toolUse'),
+      { role: 'toolResult', toolCallId: call, toolName: 'read_file', content: [{ type: 'text', text: out }] },
+      reply({ type: 'text', text }, 'stop'),
+    );
+  }
+  const time = '2026-01-01T00:00:00.000Z';
+  return JSON.stringify({ id, title: id, project, created: time, updated: time, messages, transcript });
+}
+
+async function start(model: FakeModel, chats: (project: string) => Files) {
+  const sandbox = createSandbox();
+  sandbox.write({ 'home/shop/src/cart.js': '', ...chats(sandbox.path('home/shop')) });
+  return startApplication({ sandbox, env: model.env, language: 'en' });
+}
+
+const row = (page: Page, title: string) => page.locator('.vibe-row-open', { hasText: title });
+
+async function openChat(page: Page, title: string): Promise<void> {
+  await row(page, title).click();
+  await page.locator('.vibe-row.on', { hasText: title }).waitFor();
+  await sleep(1000);
+}
+
+/** Milliseconds from the click or key press that `act` makes until the last such element is painted with the text. */
+async function timeToText(page: Page, act: () => Promise<void>, selector: string, text: string): Promise<number> {
+  const watch = await page.evaluateHandle(
+    ([place, wanted]) => ({
+      time: new Promise<number>((done) => {
+        let began = 0;
+        for (const type of ['click', 'keydown']) {
+          addEventListener(type, ({ timeStamp }) => void (began ||= timeStamp), { capture: true, once: true });
+        }
+        requestAnimationFrame(function look() {
+          const shown = [...document.querySelectorAll(place)].at(-1)?.textContent.includes(wanted);
+          if (began && shown) setTimeout(() => done(performance.now() - began));
+          else requestAnimationFrame(look);
+        });
+      }),
+    }),
+    [selector, text] as const,
+  );
+  await act();
+  return watch.evaluate(({ time }) => time);
+}
+
+async function bareRequest(model: FakeModel): Promise<void> {
+  model.reply('Bare');
+  const body = JSON.stringify({ model: 'any', stream: true, messages: [{ role: 'user', content: 'Hello' }] });
+  const response = await fetch(`${model.url}/chat/completions`, { method: 'POST', body });
+  for await (const piece of response.body!) if (Buffer.from(piece).includes('Bare')) return;
+}
+
+/** Streams an answer into the open chat, and gives its longest frame and the page's working time for each piece. */
+async function stream(page: Page, model: FakeModel) {
+  const [begin, end] = [gate(), gate()];
+  const answer = `${Array.from({ length: 30 }, (_, number) => section(number)).join('')}All streamed.`;
+  const size = answer.length / PIECES;
+  let began = 0;
+  const due = (piece: number): PromiseLike<unknown> => ({
+    // biome-ignore lint/suspicious/noThenProperty: the wait is reckoned only when the server comes to it
+    then: (go) => sleep(Math.max(0, began + (piece * 1000) / PIECES_A_SECOND - performance.now())).then(go),
+  });
+  const pieces = Array.from({ length: PIECES }, (_, at) => [due(at), answer.slice(at * size, (at + 1) * size + 1e-6)]);
+  model.reply({ text: ['Beginning.\n\n', begin, ...pieces.flat(), end] });
+  await say(page, 'Explain');
+  await page.locator('.answer[aria-busy=true]', { hasText: 'Beginning.' }).waitFor();
+  await sleep(500);
+
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const worked = async () =>
+    (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+  const before = await worked();
+  const longest = page.evaluate(async () => {
+    const frame = () => new Promise<number>(requestAnimationFrame);
+    const text = document.querySelector('.answer[aria-busy=true] .md')!;
+    let [last, most] = [await frame(), 0];
+    while (text.lastElementChild?.textContent !== 'All streamed.') {
+      const now = await frame();
+      [last, most] = [now, Math.max(most, now - last)];
+    }
+    return most;
+  });
+  began = performance.now();
+  begin.open();
+  const result = { frame: await longest, perPiece: ((await worked()) - before) / PIECES };
+  await devtools.detach();
+  end.open();
+  await answered(page, 'All streamed.');
+  return result;
+}
+
+async function* answering(model: FakeModel) {
+  const { page, close } = await start(model, (project) => ({
+    [`${CHATS}/short.json`]: chatFile('short', project, 0),
+    [`${CHATS}/warm.json`]: chatFile('warm', project, 0),
+    [`${CHATS}/empty.json`]: chatFile('empty', project, 0),
+    [`${CHATS}/long.json`]: chatFile('long', project, 250, 400),
+  }));
+  await openZarize(page);
+  await openChat(page, 'short');
+  const [ours, bare]: [number[], number[]] = [[], []];
+  for (let turn = 0; turn < 12; turn++) {
+    bare.push(await timed(() => bareRequest(model)));
+    const rest = gate();
+    model.reply({ text: [`No. ${turn}`, rest] });
+    await composer(page).fill('Hello');
+    await sleep(300);
+    ours.push(await timeToText(page, () => page.keyboard.press('Enter'), '.answer', `No. ${turn}`));
+    rest.open();
+    await answered(page, `No. ${turn}`);
+  }
+  const plain = median(bare);
+  yield { name: 'sending to first text, more than a bare request', value: median(ours) - plain, unit: 'ms', aim: 50 };
+  yield { name: 'the same for the first turn after a start', value: ours[0]! - plain, unit: 'ms' };
+
+  await openChat(page, 'warm');
+  await stream(page, model);
+  await openChat(page, 'empty');
+  const empty = await stream(page, model);
+  await openChat(page, 'long');
+  // Every message has been drawn, as after a day in this chat.
+  await page.locator('.chat-scroll').evaluate(async (view) => {
+    for (let place: Element | null; (place = view.querySelector('.chat-row-place')); ) {
+      place.scrollIntoView();
+      await new Promise((drawn) => setTimeout(drawn, 30));
+    }
+  });
+  const long = await stream(page, model);
+  yield { name: '200 pieces a second into an empty chat, longest frame', value: empty.frame, unit: 'ms', aim: 33 };
+  yield { name: 'into a chat of 500 messages, longest frame', value: long.frame, unit: 'ms', aim: 33 };
+  yield {
+    name: 'work per piece, against the empty chat',
+    value: long.perPiece,
+    baseline: empty.perPiece,
+    unit: 'ms',
+    aim: 1.2,
+  };
+  await close();
+}
+
+const readAndParse = (files: string[]) => timed(() => files.map((file) => JSON.parse(readFileSync(file, 'utf8'))));
+
+async function* opening(model: FakeModel) {
+  const ids = ['huge1', 'huge2', 'huge3'];
+  const { page, sandbox, close } = await start(model, (project) => ({
+    [`${CHATS}/small.json`]: chatFile('small', project, 3),
+    ...Object.fromEntries(ids.map((id) => [`${CHATS}/${id}.json`, chatFile(id, project, 250, 36_400)])),
+  }));
+  await openZarize(page);
+  const [ours, plain]: [number[], number[]] = [[], []];
+  for (const id of ids) {
+    await openChat(page, 'small');
+    plain.push(await readAndParse([sandbox.path(CHATS, `${id}.json`)]));
+    ours.push(await timeToText(page, () => row(page, id).click(), '.answer', `End of ${id} 250.`));
+    await sleep(2000);
+  }
+  yield { name: 'opening a conversation of 20 MB', value: median(ours), baseline: median(plain), unit: 'ms', aim: 2 };
+  await close();
+}
+
+async function* listing(model: FakeModel) {
+  const ids = Array.from({ length: 1000 }, (_, number) => `chat${number}`);
+  const { page, sandbox, close } = await start(model, (project) =>
+    Object.fromEntries(ids.map((id) => [`${CHATS}/${id}.json`, chatFile(id, project, 8, 2400)])),
+  );
+  const files = readdirSync(sandbox.path(CHATS)).map((name) => join(sandbox.path(CHATS), name));
+  const mode = (name: string) => page.locator('.mode-switch').getByRole('button', { name });
+  const list = async (remembered: boolean) => {
+    await mode('Reading').click();
+    if (!remembered) await page.evaluate(() => localStorage.removeItem('kq:zarize-chat-index'));
+    await page.reload();
+    await mode('Zarize').waitFor();
+    await sleep(1500);
+    const time = await timeToText(page, () => mode('Zarize').click(), '.chat-group .vibe-row.quiet', '990');
+    await sleep(500);
+    return time;
+  };
+  const [first, later, plain]: [number[], number[], number[]] = [[], [], []];
+  for (let round = 0; round < 3; round++) {
+    plain.push(await readAndParse(files));
+    first.push(await list(false));
+    later.push(await list(true));
+  }
+  const against = { baseline: median(plain), unit: 'ms', aim: 2 };
+  yield { name: 'listing 1,000 conversations for the first time', value: median(first), ...against };
+  yield { name: 'listing them after a later start', value: median(later), ...against };
+  await close();
+}
+
+export default async function* chatBench() {
+  await using model = await startFakeModel();
+  try {
+    yield* answering(model);
+    yield* opening(model);
+    yield* listing(model);
+  } finally {
+    await closeAll();
+  }
+}
