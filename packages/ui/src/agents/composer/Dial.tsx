@@ -17,7 +17,7 @@ interface DialProps {
 }
 
 /** With less room below it than this, a menu opens upwards. */
-const MENU_ROOM = 340;
+const MENU_ROOM = 260;
 
 /** A small control of the composer that shows a choice and opens its menu. */
 export function Dial({ name, value, detail, icon: DialIcon, className = '', onOpen, children }: DialProps) {

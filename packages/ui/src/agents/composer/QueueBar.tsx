@@ -8,9 +8,10 @@ function Queued({ sessionKey, item }: { sessionKey: string; item: QueueItem }) {
   const { id, text, mode, promoting, images = [], files = [] } = item;
   const attached = images.length + files.length;
   const steers = mode === 'steer';
+  const ModeIcon = steers ? CornerDownRight : Clock;
   return (
     <li className="queued">
-      {steers ? <CornerDownRight size={14} aria-hidden /> : <Clock size={14} aria-hidden />}
+      <ModeIcon size={14} className="queued-icon" aria-hidden />
       <span className="queued-text" title={text}>
         {text}
       </span>

@@ -36,6 +36,8 @@ const isIndex = (stored: unknown): stored is ChatIndex =>
 
 /** Outlives the page, so that a start reads only the files that have changed meanwhile. */
 const chatIndex = preference<ChatIndex>('zarize-chat-index', {}, (stored) => (isIndex(stored) ? stored : undefined));
+/** A window on another library may replace the stored index at any time. */
+const indexes = new WeakMap<object, ChatIndex>();
 const justSaved = new Map<string, ChatEntry>();
 
 /** Conversations whose file is not written yet, or could not be. */
@@ -68,8 +70,9 @@ async function readList(): Promise<void> {
   if (!vault) return;
   const saved = new Map(justSaved);
   justSaved.clear();
-  const known = chatIndex.get();
+  const known = indexes.get(vault) ?? chatIndex.get();
   const index = await readChatIndex(vault.fs, known, saved);
+  indexes.set(vault, index);
   if (useAppStore.getState().vault !== vault) return;
 
   const entries = [...Object.values(index).map(({ entry }) => entry), ...unsavedChats(index)];

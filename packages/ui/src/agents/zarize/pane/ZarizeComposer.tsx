@@ -1,7 +1,7 @@
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import { TriangleAlert } from 'lucide-react';
 import { openSettings } from '../../../frame/app/index.ts';
-import { saveChat, useSession } from '../../chat/index.ts';
+import { useSession } from '../../chat/index.ts';
 import type { SlashCommand, SlashItem } from '../../chat-places/index.ts';
 import {
   attempt,
@@ -43,14 +43,12 @@ function Warning({ text, action, run }: { text: string; action: string; run: () 
 
 /** What keeps the conversation from going on, or from being kept. */
 function Warnings({ sessionKey }: { sessionKey: string }) {
-  const saveError = useSession(sessionKey, (session) => session.saveError);
   const project = useSession(sessionKey, (session) => session.project);
   const begun = useSession(sessionKey, (session) => session.messages.length > 0);
   const noModel = useHasNoModel();
   const [missing] = useMissingFolders(project ? [project] : []);
   return (
     <>
-      {saveError && <Warning text={saveError} action={tx('重试')} run={() => saveChat(sessionKey)} />}
       {missing && (
         <Warning
           text={tx('这台电脑上没有 {path}', { path: missing })}

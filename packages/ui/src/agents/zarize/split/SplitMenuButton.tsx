@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Columns2 } from 'lucide-react';
-import { blankChat } from '../actions.ts';
+import { activeChat, blankChat, enterChat } from '../actions.ts';
 import { MenuButton } from '../MenuButton.tsx';
 import { LAYOUTS, type LayoutId } from './layouts.ts';
 import { setVibeSplitLayout, useVibeSplitStore } from './store.ts';
@@ -14,7 +14,10 @@ export function SplitMenuButton() {
       label: label(),
       icon: <ItemIcon size={15} aria-hidden />,
       checked: id === layout,
-      run: () => setVibeSplitLayout(id as LayoutId, blankChat),
+      run() {
+        setVibeSplitLayout(id as LayoutId, blankChat);
+        enterChat(activeChat());
+      },
     }));
   return (
     <MenuButton label={tx('分屏')} marked={layout !== 'one'} items={items}>

@@ -1,0 +1,221 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { expect, it, onTestFinished } from 'vitest';
+import { gate, startFakeModel, textOf } from '../harness/fake-model.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
+import { answered, composer, openZarize, say } from './steps.ts';
+
+const soon = { timeout: 15_000 };
+
+/** Opens Zarize in English, with a saved chat of each title in the project `shop`. */
+async function start(...titles: string[]) {
+  const model = await startFakeModel('Fine.');
+  onTestFinished(model.close);
+  const sandbox = createSandbox();
+  const files: Record<string, string> = { 'home/shop/a.txt': 'a' };
+  for (const [at, title] of titles.entries()) {
+    const messages = [
+      { role: 'user', text: `About ${title}`, tools: [], cp: title },
+      { role: 'assistant', text: `${title} it is.`, tools: [] },
+    ];
+    const created = new Date(2026, 0, 20 - at).toISOString();
+    const chat = { id: title, title, created, updated: created, project: sandbox.path('home/shop'), messages };
+    files[`data/Library/.vibe/.ai/chats/${title}.json`] = JSON.stringify(chat);
+  }
+  const app = await startApplication({ language: 'en', sandbox, files, env: model.env });
+  await app.page.setViewportSize({ width: 1480, height: 860 });
+  await openZarize(app.page);
+  const inVibe = (path: string) => join(sandbox.library, '.vibe', path);
+  return { app, page: app.page, model, inVibe };
+}
+
+const row = (page: Page, title: string) => page.locator('li.vibe-row', { hasText: title });
+const item = (page: Page, name: string) => page.getByRole('menu').getByText(name, { exact: true });
+
+async function fromRowMenu(page: Page, title: string, action: string): Promise<void> {
+  await row(page, title).click({ button: 'right' });
+  await item(page, action).click();
+}
+
+it('leads to the settings while there is no model, and keeps what was typed', async () => {
+  const { page } = await startApplication({ language: 'en' });
+  await openZarize(page);
+  await page.getByRole('button', { name: 'Set up a model' }).waitFor();
+  await say(page, 'Hello');
+  await page.getByRole('heading', { name: 'AI models' }).waitFor();
+  expect(await composer(page).inputValue()).toBe('Hello');
+});
+
+it('keeps unsent text, tells of other chats, and pins, renames, archives and finds them', async () => {
+  const { page, model, inVibe } = await start('Coupons', 'Build');
+  const newChat = page.locator('.chat-sidebar').getByRole('button', { name: 'New chat', exact: true });
+  await row(page, 'Coupons').click();
+  await page.getByText('Coupons it is.').waitFor();
+  const working = gate();
+  model.reply({ text: ['Working', working] });
+  await say(page, 'Go on');
+  await composer(page).fill('half a thought');
+  await newChat.click();
+  await page.getByRole('heading', { name: /shop/ }).waitFor();
+  await page.keyboard.type('a new idea');
+  await row(page, 'Coupons').getByText('Working').waitFor();
+  working.open();
+  await row(page, 'Coupons').getByText('Done').click();
+  await expect.poll(() => composer(page).inputValue(), soon).toBe('half a thought');
+  await newChat.click();
+  await expect.poll(() => composer(page).inputValue(), soon).toBe('a new idea');
+  expect(await row(page, 'Coupons').innerText()).toContain('Draft');
+
+  await fromRowMenu(page, 'Build', 'Pin');
+  await page.getByRole('region', { name: 'Pinned' }).getByText('Build').waitFor();
+  await fromRowMenu(page, 'Build', 'Rename');
+  await page.keyboard.type('Slow build\n');
+  await fromRowMenu(page, 'Slow build', 'Archive');
+  await row(page, 'Slow build').waitFor({ state: 'detached' });
+  const saved = JSON.parse(readFileSync(inVibe('.ai/chats/Build.json'), 'utf8'));
+  expect(saved).toMatchObject({ title: 'Slow build', archived: true, messages: { length: 2 } });
+
+  await composer(page).press('Escape');
+  await page.keyboard.press('ControlOrMeta+k');
+  await page.keyboard.type('slow\n');
+  await page.getByText('Build it is.').waitFor();
+});
+
+it('sends no word that is being composed, shrinks a photo, uploads a file, and cleans up after a deleted chat', async () => {
+  const { page, model, inVibe } = await start();
+  const devtools = await page.context().newCDPSession(page);
+  await composer(page).focus();
+  await devtools.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
+  await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+  await devtools.send('Input.insertText', { text: '你好' });
+  expect(await composer(page).inputValue()).toBe('你好');
+
+  const png = (width: number, height: number) =>
+    sharp({ create: { width, height, channels: 3, background: 'teal' } })
+      .png()
+      .toBuffer();
+  const attach = async (entry: string, ...files: { name: string; mimeType: string; buffer: Buffer }[]) => {
+    await page.getByRole('button', { name: 'Add pictures or files' }).click();
+    const [chooser] = await Promise.all([page.waitForEvent('filechooser'), item(page, entry).click()]);
+    await chooser.setFiles(files);
+    await page.getByRole('button', { name: `Remove ${files[0]!.name}` }).waitFor();
+  };
+  const small = await png(1200, 800);
+  await attach(
+    'Add a picture',
+    { name: 'photo.png', mimeType: 'image/png', buffer: await png(4000, 3000) },
+    { name: 'small.png', mimeType: 'image/png', buffer: small },
+  );
+  await attach('Upload a file', { name: 'sales.csv', mimeType: 'text/csv', buffer: Buffer.from('a,b') });
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await answered(page, 'Fine.');
+
+  expect(model.requests).toHaveLength(1);
+  const { last, body } = model.requests[0]!;
+  expect(last).toMatch(/uploads\/sales\.csv.*你好/s);
+  const content = body.messages.at(-1)!.content as { image_url?: { url: string } }[];
+  const [photo, unchanged] = content.flatMap(({ image_url }) =>
+    image_url ? [Buffer.from(image_url.url.split(',')[1]!, 'base64')] : [],
+  );
+  expect(await sharp(photo).metadata()).toMatchObject({ format: 'jpeg', width: 1600, height: 1200 });
+  expect(unchanged).toEqual(small);
+  const [folder] = readdirSync(inVibe('files'));
+  expect(readFileSync(inVibe(`files/${folder}/uploads/sales.csv`), 'utf8')).toBe('a,b');
+
+  await fromRowMenu(page, '你好', 'Delete');
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await expect
+    .poll(() => ['.ai/chats', '.ai/images', 'files'].flatMap((path) => readdirSync(inVibe(path))), soon)
+    .toEqual([]);
+});
+
+it('asks on the side without the main chat learning of it, and deletes side chats with their main chat', async () => {
+  const { app, page, model, inVibe } = await start();
+  const [main, side] = [page.locator('.vibe-area'), page.locator('.vibe-side')];
+  const lastRequest = () => model.requests.at(-1)!.body.messages.map(textOf).join('\n');
+  model.reply('The secret is 42.', 'Blank answer.', 'Knowing answer.', 'Main again.');
+  await say(main, 'First question');
+  await answered(main, 'The secret is 42.');
+
+  await page.getByRole('button', { name: 'Side chat' }).click();
+  await say(side, 'Aside one');
+  await answered(side, 'Blank answer.');
+  expect(lastRequest()).toMatch(/side chat opened next to .*- First question\)\n\nAside one/s);
+  expect(lastRequest()).not.toContain('42.');
+
+  await say(main, '/side Aside two');
+  await answered(side, 'Knowing answer.');
+  expect(lastRequest()).toContain('The secret is 42.');
+  await say(main, 'Second question');
+  await answered(main, 'Main again.');
+  expect(lastRequest()).not.toContain('Aside');
+  expect(await page.locator('li.vibe-row').count()).toBe(1);
+  expect(readdirSync(inVibe('.ai/chats'))).toHaveLength(3);
+
+  await side.getByRole('button', { name: 'More' }).click();
+  await item(page, 'Turn into a normal chat').click();
+  await main.getByText('Knowing answer.').waitFor();
+  const other = await app.newWindow();
+  await other.locator('li.vibe-row').nth(1).waitFor();
+  await fromRowMenu(page, 'First question', 'Delete');
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  for (const window of [page, other]) await row(window, 'First question').waitFor({ state: 'detached' });
+  expect(readdirSync(inVibe('.ai/chats'))).toHaveLength(1);
+  // The chat that stays works in the same folder.
+  expect(existsSync(inVibe(`files/${readdirSync(inVibe('files'))[0]}`))).toBe(true);
+});
+
+it('shows three chats side by side, again after a restart, and one in a narrow window', async () => {
+  const { app, page } = await start('Coupons', 'Build');
+  await row(page, 'Coupons').click();
+  await page.getByText('Coupons it is.').waitFor();
+  await page.getByRole('button', { name: 'Split view' }).click();
+  await item(page, 'Three side by side').click();
+  await row(page, 'Build').click();
+  await page.getByText('Build it is.').waitFor();
+
+  const again = (await app.restart()).page;
+  const titles = () => again.locator('.vp-title').allInnerTexts();
+  await again.setViewportSize({ width: 1480, height: 860 });
+  await expect.poll(titles, soon).toEqual(['Coupons', 'Build', 'New chat']);
+  await again.setViewportSize({ width: 700, height: 860 });
+  await expect.poll(titles, soon).toEqual(['Build']);
+});
+
+it('changes the level and the engine from the composer, and rules and profiles in the settings', async () => {
+  const { app, page, model } = await start('Coupons');
+  await row(page, 'Coupons').click();
+  await page.getByText('Coupons it is.').waitFor();
+  await composer(page).press('Shift+Tab');
+  await page.getByRole('button', { name: 'Permissions: Accept edits' }).waitFor();
+  await page.keyboard.type('/perm\n');
+
+  const deny = page.getByRole('textbox', { name: 'Deny' });
+  await deny.waitFor();
+  // Saved elsewhere while the page shows the former rules.
+  await page.evaluate(() => window.kq.agent.permRules({ op: 'add', list: 'allow', rule: 'Bash(ls)' }));
+  await deny.fill(' Bash(git push *) ');
+  await deny.press('Enter');
+  await page.locator('.perm-rules.allow').getByText('Bash(ls)').waitFor();
+  const config = JSON.parse(readFileSync(join(app.sandbox.data, 'config.json'), 'utf8'));
+  expect(config.vibePermRules).toEqual({ deny: ['Bash(git push *)'], ask: [], allow: ['Bash(ls)'] });
+
+  await page.getByRole('button', { name: 'New profile' }).click();
+  await page.keyboard.type('Terse\n');
+  await page.getByRole('option', { name: 'Terse' }).waitFor({ state: 'attached' });
+  await page.getByRole('checkbox', { name: /bash/ }).click();
+  await page.getByRole('checkbox', { name: /bash/, checked: false }).waitFor();
+  await page.getByRole('textbox', { name: 'System prompt' }).fill('Be terse in {{project folder}}.');
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: 'Engine: Revazez' }).click();
+  await item(page, 'Reruvovid').click();
+  await say(page, 'Hello');
+  await answered(page, 'Fine.');
+  const { system, tools } = model.requests[0]!;
+  expect(system).toBe(`Be terse in ${app.sandbox.path('home/shop')}.`);
+  expect(tools).toEqual(['read_file', 'write_file', 'edit_file']);
+});
