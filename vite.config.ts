@@ -26,6 +26,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
     rolldownOptions: {
+      // What only watches the chat store, from the start, must not bring all the chat's logic along.
+      treeshake: { moduleSideEffects: [{ test: /agents\/chat\/index\.ts$/, sideEffects: false }] },
       input: ['index', 'remote', 'widget-host'].map((page) => at(`src/renderer/${page}.html`)),
     },
   },

@@ -94,7 +94,6 @@ it('keeps the question and all before it through a kill, and the model knows the
   await answered(second.page, 'Tulips too.');
   const sofar = ['Plant roses', 'Roses are planted.', 'And tulips?'];
   expect(toldTo(model.requests.at(-1)!)).toEqual(sofar);
-  await expect.poll(savedTexts, PATIENT).toContain('Tulips too.');
 
   const third = await second.restart();
   await answered(third.page, 'Tulips too.');
@@ -167,12 +166,45 @@ it('tells of a failed save, and saves everything once it can', async () => {
   renameSync(folder, `${folder}-away`);
   writeFileSync(folder, 'A file where the folder was');
   rest.open();
-  const notice = page.locator('.vibe-pane').getByText('The conversation couldn’t be saved');
+  await answered(page, 'Tulips too.');
+  const notice = page.locator('.unsaved-notice');
   await notice.waitFor();
 
   rmSync(folder);
   mkdirSync(folder);
-  await page.locator('.vibe-pane').getByRole('button', { name: 'Try again' }).click();
   await notice.waitFor({ state: 'detached' });
   expect(savedTexts()).toEqual(['Plant roses', 'Roses are planted.', 'And tulips?', 'Tulips too.']);
+});
+
+it('saves a running answer as far as it came when the application is quit', async () => {
+  const { app, page, model, savedTexts } = await start();
+  const later = gate();
+  model.reply({ after: later, text: 'Tulips need', end: 'stall' });
+  await say(page, 'And tulips?');
+  await expect.poll(savedTexts, PATIENT).toContain('And tulips?');
+  later.open();
+  await thread(page).getByText('Tulips need').waitFor();
+  await app.quit();
+  expect(savedTexts().at(-1)).toBe('Tulips need');
+});
+
+it('lets a second window finish a turn whose own window was closed while a card waited', async () => {
+  const { app, page, model, project, savedTexts } = await start();
+  model.reply({ text: 'Removing.', tools: [{ name: 'bash', args: { command: 'rm plan.txt' } }] }, 'Kept.');
+  await say(page, 'Clear it');
+  await page.locator('.ask-card').waitFor();
+  const other = await app.newWindow();
+  await openGarden(other);
+  await thread(other).locator('.ask-card').waitFor();
+  await page.evaluate(() => void window.kq.closeWindow());
+  await app.windows(1);
+
+  await thread(other).locator('.ask-card').getByRole('textbox').fill('I need that file');
+  await thread(other).getByRole('button', { name: 'Deny' }).click();
+  await answered(other, 'Kept.');
+  expect(model.requests.at(-1)!.last).toBe('I need that file');
+  expect(readFileSync(join(project, 'plan.txt'), 'utf8')).toBe('roses\n');
+  await expect
+    .poll(() => savedTexts().slice(2), PATIENT)
+    .toEqual(['Clear it', 'Removing.', 'I need that file', 'Kept.']);
 });

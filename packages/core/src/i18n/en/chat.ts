@@ -7,7 +7,6 @@ export default {
   找不到这段会话: 'This conversation can’t be found',
   '这段对话的文件读不出来，已原样保留：{path}': 'This conversation’s file can’t be read. It was left as it is: {path}',
   '这一轮被中断了，没有做完。可以点重试。': 'This turn was interrupted before it finished. You can try again.',
-  '对话没能保存：{why}': 'The conversation couldn’t be saved: {why}',
   '这一轮没有收到模型的回复（模型什么都没返回）。可以点重试；总是这样的话，换个模型试试，或者检查 Reruvovid 的系统提示词和工具。':
     'The model returned nothing for this turn. You can try again; if it keeps happening, try another model, or check Reruvovid’s system prompt and tools.',
   '这一轮没有收到模型的回复（模型什么都没返回）。可以点重试，或换个模型试试。':

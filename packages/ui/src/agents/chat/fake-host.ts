@@ -34,8 +34,17 @@ export const SAVED = {
   transcript: [said('one', 't1'), replied('first')],
 };
 
+/** Like a real one, it knows only bytes. */
+class Disk extends MemoryFS {
+  override writeText = (path: string, text: string) => this.writeBinary(path, new TextEncoder().encode(text));
+  override async readText(path: string) {
+    const bytes = await this.readBinary(path);
+    return bytes && new TextDecoder().decode(bytes);
+  }
+}
+
 export function fakeHost(file: object | string = SAVED) {
-  const fs = new MemoryFS();
+  const fs = new Disk();
   void fs.writeText(PATH, typeof file === 'string' ? file : JSON.stringify(file));
   const pages = new Set<Handlers>();
   const state = { history: null as unknown[] | null, running: false, pending: [] as PendingApproval[] };

@@ -1,4 +1,5 @@
 import type { AgentEvent } from '@lumivane/core/channels';
+import { saveBeforeClosing } from '../files/save.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { liveTurn } from '../model/turns.ts';
 import { answerKinds } from './answer.ts';
@@ -29,6 +30,7 @@ function reduce(key: string, event: AgentEvent): void {
   const { effect, ...patch } = 'inTurn' in kind ? kind.inTurn(session, event, turn!) : kind.anyTime(session, event);
   if (turn && session.reconnecting) patch.reconnecting ??= undefined;
   if (Object.keys(patch).length > 0) patchSession(key, patch);
+  if (turn) saveBeforeClosing(key);
   void effect?.(key);
 }
 

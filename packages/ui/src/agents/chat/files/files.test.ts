@@ -84,13 +84,15 @@ it.each(['goes on', 'has ended'])('completes from the history an answer that %s 
   expect(page.session().messages.map(({ error }) => error)).toEqual(Array(4).fill(undefined));
 });
 
-it('tells of a failed save until one succeeds', async () => {
-  const host = fakeHost();
+it('saves again after a failure, and meanwhile takes no older file for its own', async () => {
+  const host = fakeHost({ ...SAVED, updated: 'earlier' });
   const page = await host.openChat();
-  vi.spyOn(host.fs, 'writeText').mockRejectedValueOnce(new Error('Disk full'));
-  expect(await page.saveChat(KEY)).toBe(false);
-  expect([page.toast(), page.session().saveError]).toEqual(Array(2).fill('对话没能保存：Disk full'));
-  expect([await page.saveChat(KEY), page.session().saveError]).toEqual([true, undefined]);
+  vi.spyOn(host.fs, 'writeBinary').mockRejectedValueOnce(new Error('Disk full'));
+  await page.setChatOptions(KEY, { title: 'New' });
+  await host.fs.writeText(PATH, JSON.stringify(SAVED));
+  changeFromOutside();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect([await page.saveChat(KEY), (await host.file()).title]).toEqual([true, 'New']);
 });
 
 it('shows the conversation that was asked for last, and a side chat beside its parent', async () => {

@@ -3,6 +3,7 @@ import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
 
 const TITLE_LENGTH = 40;
+const SLICE_TIME = 8;
 
 export interface ChatFile {
   fields: Partial<ChatSession> & Pick<ChatSession, 'messages' | 'queued'>;
@@ -12,11 +13,11 @@ export interface ChatFile {
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Null for a text that is not the chat file of that id. */
-export function parseChatFile(text: string, chatId: string): ChatFile | null {
+/** Null for what is not the chat file of that id. */
+export function parseChatFile(bytes: Uint8Array, chatId: string): ChatFile | null {
   let file: unknown;
   try {
-    file = JSON.parse(text);
+    file = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
   } catch {
     return null;
   }
@@ -40,16 +41,43 @@ export function parseChatFile(text: string, chatId: string): ChatFile | null {
   return { fields, transcript: (transcript ?? undefined) as Message[] | undefined };
 }
 
-/** The short fields stand before the messages, so that a list need not read further. */
-export function formatChatFile(session: ChatSession, transcript: readonly Message[] | null | undefined): string {
-  const file = {
-    id: session.chatId,
-    ...pickFields(session, SAVED_FIELDS),
-    queued: session.queued.length > 0 ? session.queued.map(({ promoting: _, ...item }) => item) : undefined,
-    transcript: transcript ?? undefined,
-    ...session.otherFields,
-  };
-  return `${JSON.stringify(file)}\n`;
+function* listPieces(name: string, list: readonly unknown[]): Generator<string> {
+  yield `,"${name}":[`;
+  for (const [index, entry] of list.entries()) yield (index > 0 ? ',' : '') + JSON.stringify(entry);
+  yield ']';
+}
+
+function* filePieces({ messages, ...session }: ChatSession, transcript: readonly Message[] | null | undefined) {
+  const queued = session.queued.length > 0 ? session.queued.map(({ promoting: _, ...item }) => item) : undefined;
+  const fields = { id: session.chatId, ...pickFields(session, SAVED_FIELDS), queued, ...session.otherFields };
+  yield JSON.stringify(fields).slice(0, -1);
+  yield* listPieces('messages', messages);
+  if (transcript) yield* listPieces('transcript', transcript);
+  yield '}\n';
+}
+
+/** The short fields stand before the messages. A long conversation is written in slices, between which the page draws. */
+export async function formatChatFile(
+  session: ChatSession,
+  transcript: readonly Message[] | null | undefined,
+): Promise<Uint8Array> {
+  const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } };
+  const encoder = new TextEncoder();
+  const parts: Uint8Array[] = [];
+  let sliceEnd = performance.now() + SLICE_TIME;
+  for (const piece of filePieces(session, transcript)) {
+    parts.push(encoder.encode(piece));
+    if (performance.now() < sliceEnd) continue;
+    await scheduler?.yield?.();
+    sliceEnd = performance.now() + SLICE_TIME;
+  }
+  const bytes = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const part of parts) {
+    bytes.set(part, at);
+    at += part.length;
+  }
+  return bytes;
 }
 
 /** One line of at most 40 characters. */

@@ -8,11 +8,11 @@ import { dropChat, forgetChat } from './delete.ts';
 import { restoreHistory } from './history.ts';
 import { readChatFile } from './read.ts';
 import { settleMessages } from './recover.ts';
-import { damagedKeys, saveInFlight } from './save.ts';
+import { damagedKeys, lastSaveFailed, saveInFlight } from './save.ts';
 
 const isAtRest = (key: string): boolean => {
-  const { loaded, running, saveError } = sessionOf(key);
-  return loaded && !running && !saveError && !turns.has(key) && !saveInFlight(key);
+  const { loaded, running } = sessionOf(key);
+  return loaded && !running && !lastSaveFailed(key) && !turns.has(key) && !saveInFlight(key);
 };
 
 async function reread(key: string): Promise<void> {

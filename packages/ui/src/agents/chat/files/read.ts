@@ -3,17 +3,17 @@ import { chatFolder, chatPath, splitKey } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { type ChatFile, parseChatFile } from './format.ts';
 
+export async function hasChatFile(key: string): Promise<boolean> {
+  const { collection, chatId } = splitKey(key);
+  return (await platform().fs.list(chatFolder(collection))).some(({ name }) => name === `${chatId}.json`);
+}
+
 /** Null when there is no such file. Throws when there is one that can't be read or is damaged. */
 export async function readChatFile(key: string): Promise<ChatFile | null> {
-  const { collection, chatId } = splitKey(key);
-  const { fs } = platform();
   const path = chatPath(key);
-  const text = await fs.readText(path);
-  if (text === null) {
-    const entries = await fs.list(chatFolder(collection));
-    if (!entries.some(({ name }) => name === `${chatId}.json`)) return null;
-  }
-  const stored = text === null ? null : parseChatFile(text, chatId);
+  const bytes = await platform().fs.readBinary(path);
+  if (bytes === null && !(await hasChatFile(key))) return null;
+  const stored = bytes && parseChatFile(bytes, splitKey(key).chatId);
   if (!stored) throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }));
   return stored;
 }

@@ -1,15 +1,15 @@
 import { type Message, userMessage } from '@lumivane/ai/messages';
-import { tx } from '@lumivane/core/i18n';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import { fileHooks, runHooks } from '../model/hooks.ts';
 import { chatPath } from '../model/keys.ts';
-import { platform, toast } from '../model/platform.ts';
+import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { turns } from '../model/turns.ts';
 import type { ChatSession } from '../model/types.ts';
+import { joinParagraphs } from '../sending/outgoing.ts';
 import { deriveTitle, formatChatFile } from './format.ts';
 import { readHistory } from './history.ts';
-import { readChatFile } from './read.ts';
+import { hasChatFile, readChatFile } from './read.ts';
 
 const MIN_PAUSE = 1500;
 /** Saves within a turn take at most this share of the page's time, however long the conversation is. */
@@ -25,6 +25,9 @@ interface Saves {
   next?: Promise<boolean>;
   timer?: ReturnType<typeof setTimeout>;
   lastMs: number;
+  failed?: boolean;
+  /** The window knows that there is something to save before it closes. */
+  noted?: boolean;
 }
 
 const saves = new Map<string, Saves>();
@@ -58,62 +61,83 @@ async function saveChatFile(key: string): Promise<boolean> {
   const path = chatPath(key);
   // The history is the model's memory: when it can't be had, the one in the file stays.
   const transcript = await readHistory(key).catch(async () => (await readChatFile(key))?.transcript);
-  if (damagedKeys.has(key)) {
-    await fs.rename(path, `${path}.damaged-${Date.now()}`);
-    damagedKeys.delete(key);
-  }
-  if (!isSavable(key) || useAppStore.getState().vault !== vault) return false;
+  const mayWrite = () => isSavable(key) && useAppStore.getState().vault === vault;
+  if (!mayWrite()) return false;
 
   const session = sessionOf(key);
   const updated = new Date().toISOString();
   const stamps = { created: session.created ?? updated, updated };
   const title = session.title || deriveTitle(session);
-  await fs.writeText(path, formatChatFile({ ...session, ...stamps, title }, withQuestion(transcript, session)));
+  const bytes = await formatChatFile({ ...session, ...stamps, title }, withQuestion(transcript, session));
+  if (damagedKeys.has(key) && mayWrite()) {
+    if (await hasChatFile(key)) await fs.rename(path, `${path}.damaged-${Date.now()}`);
+    damagedKeys.delete(key);
+  }
+  if (!mayWrite()) return false;
+  // As bytes: a text would be escaped once more on its way to the main process.
+  await fs.writeBinary(path, bytes);
   const now = sessionOf(key);
   if (!now.loaded) return true;
-  patchSession(key, { ...stamps, title: now.title || title || undefined, saveError: undefined });
+  patchSession(key, { ...stamps, title: now.title || title || undefined });
   void runHooks(fileHooks, { key, kind: 'saved' });
   return true;
 }
 
-function tellFailure(key: string, error: unknown): false {
-  const saveError = tx('对话没能保存：{why}', { why: cleanErrorText(error) });
-  if (sessionOf(key).loaded) patchSession(key, { saveError });
-  toast(saveError);
-  return false;
-}
-
-/**
- * Saves the conversation after the save in flight, and tells whether the file was written. A failure is shown and kept
- * in the session's `saveError`.
- */
-export function saveChat(key: string): Promise<boolean> {
+/** Saves after the save in flight. Callers who come meanwhile share one further save. */
+function queueSave(key: string): Promise<boolean> {
   const state = savesOf(key);
   clearTimeout(state.timer);
   state.timer = undefined;
-  const start = (): Promise<boolean> => {
+  const start = async (): Promise<boolean> => {
     const began = performance.now();
     state.next = undefined;
-    state.current = saveChatFile(key)
-      .catch((error) => tellFailure(key, error))
-      .finally(() => {
-        state.lastMs = performance.now() - began;
-        state.current = undefined;
-      });
-    return state.current;
+    state.current = saveChatFile(key);
+    try {
+      const written = await state.current;
+      Object.assign(state, { failed: false, noted: false });
+      return written;
+    } catch (error) {
+      state.failed = true;
+      throw error;
+    } finally {
+      state.lastMs = performance.now() - began;
+      state.current = undefined;
+    }
   };
   if (state.next) return state.next;
   if (!state.current) return start();
-  state.next = state.current.then(start);
+  state.next = state.current.then(start, start);
   return state.next;
+}
+
+const wordsOf = (key: string): string => joinParagraphs(...sessionOf(key).messages.map(({ text }) => text));
+
+/** Tells whether the file was written. After a failure the window says so, and keeps trying. */
+export async function saveChat(key: string): Promise<boolean> {
+  let written = false;
+  const save = async () => {
+    written = await queueSave(key);
+  };
+  await keepSaving(key, { save, text: () => wordsOf(key) });
+  return written;
+}
+
+/** Has a running answer saved as far as it came, should the window be closed. */
+export function saveBeforeClosing(key: string): void {
+  const state = savesOf(key);
+  if (state.noted || state.failed) return;
+  state.noted = true;
+  noteUnsaved(key, { save: () => queueSave(key), text: () => wordsOf(key) });
 }
 
 /** Saves a turn's progress after a pause, so that a crash loses little of it. */
 export function saveChatSoon(key: string): void {
   const state = savesOf(key);
-  if (sessionOf(key).saveError) return;
   state.timer ??= setTimeout(() => saveChat(key), Math.max(MIN_PAUSE, state.lastMs * PAUSE_PER_SAVE_TIME));
 }
 
+/** Resolves to whether the save wrote the file; undefined when there is none in flight. */
 export const saveInFlight = (key: string): Promise<boolean> | undefined =>
-  saves.get(key)?.next ?? saves.get(key)?.current;
+  (saves.get(key)?.next ?? saves.get(key)?.current)?.catch(() => false);
+
+export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;

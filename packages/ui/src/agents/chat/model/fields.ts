@@ -42,7 +42,6 @@ const reach = {
   autoTitle: 'page',
   restore: 'page',
   restoreAttachments: 'page',
-  saveError: 'page',
   mapKey: 'page',
 } as const satisfies Record<keyof ChatSession, 'saved' | 'mirrored' | 'page'>;
 

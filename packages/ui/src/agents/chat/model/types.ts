@@ -220,8 +220,6 @@ export interface ChatSession extends ChatOptions, FeatureFields {
   /** Waits to go back into the composer, which takes it with `takeRestored`. */
   restore?: string;
   restoreAttachments?: RestoredAttachments;
-  /** Why the last save failed; cleared by the next one that succeeds. */
-  saveError?: string;
   /** The mind map that was open when the last turn was sent. */
   mapKey?: string;
 }

@@ -41,7 +41,7 @@ function Warning({ text, action, run }: { text: string; action: string; run: () 
   );
 }
 
-/** What keeps the conversation from going on, or from being kept. */
+/** What keeps the conversation from going on. */
 function Warnings({ sessionKey }: { sessionKey: string }) {
   const project = useSession(sessionKey, (session) => session.project);
   const begun = useSession(sessionKey, (session) => session.messages.length > 0);
