@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { gate, startFakeModel, textOf } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
+import { isRunning } from '../harness/processes.ts';
 import { answered, chooseFolder, composer, openZarize, say } from './steps.ts';
 
 const WORDS = {
@@ -32,16 +33,6 @@ const WORDS = {
 /** With a byte order mark, Windows line ends and no last one: whatever a careless restore would lose. */
 const ORIGINAL = Buffer.from('\uFEFF// 问候\r\nexport const greeting = "Helo";\r\n\t// end ');
 const FIX = { name: 'edit_file', args: { path: 'greet.js', old_text: 'Helo', new_text: 'Hello' } };
-
-function isAlive(pid: number): boolean {
-  try {
-    // Where nothing collects orphans, an ended one stays in the table.
-    if (process.platform === 'linux') return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
 
 describe.each(['zh', 'en'] as const)('a change from asking to taking back, in %s', (language) => {
   const words = WORDS[language];
@@ -104,19 +95,19 @@ describe.each(['zh', 'en'] as const)('a change from asking to taking back, in %s
     await button(words.allow).click();
     await expect.poll(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8'), { timeout: 15_000 }).toMatch(/\d \d/);
     const pids = readFileSync(pidFile, 'utf8').trim().split(' ').map(Number);
-    expect(pids.map(isAlive)).toEqual([true, true]);
+    expect(pids.map(isRunning)).toEqual([true, true]);
     await say(page, 'And then commit');
     await page.locator('.queued').waitFor();
     const asked = model.requests.length;
     await composer(page).press('Escape');
     await answered(page, words.stopped);
-    await expect.poll(() => pids.map(isAlive), { timeout: 15_000 }).toEqual([false, false]);
+    await expect.poll(() => pids.map(isRunning), { timeout: 15_000 }).toEqual([false, false]);
     await expect.poll(() => composer(page).inputValue()).toBe('And then commit');
     expect(model.requests).toHaveLength(asked);
 
     // Back to before the change.
     await composer(page).fill('');
-    const change = page.locator('[data-message]', { hasText: 'Now do it' });
+    const change = page.locator('[data-message]', { hasText: 'Now do it' }).last();
     await change.hover();
     await change.getByRole('button', { name: words.rewindTo }).click();
     await page.getByRole('dialog').getByText('notes.md').waitFor();

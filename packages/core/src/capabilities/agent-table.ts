@@ -12,6 +12,7 @@ export const agent = {
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
   ...requests('agent', 'chooseFolder', 'running'),
+  chatHeads: request('chat:heads'),
   toolResult: request('agent:tool-result'),
   toolsReady: request('agent:tools-ready'),
   approve: request('agent:approve-result'),

@@ -22,7 +22,16 @@ export type Since =
   | { rev: 0; none: true };
 
 /** What the user did to a conversation that another window holds. */
-export type ChatOp = { type: 'stopped' } | { type: 'deleted' };
+export type ChatOp = { type: 'stopped' } | { type: 'deleted' } | ReviewAction;
+
+/** What the user does with the reading assistant's proposals. */
+export type ReviewAction =
+  { type: 'toggle'; id: string } | { type: 'all'; selected: boolean } | { type: 'apply' } | { type: 'discard' };
+
+/** The short fields of a chat file as it holds them, unchecked, and how its first message begins. */
+export type ChatHead = Partial<
+  Record<'title' | 'updated' | 'project' | 'pinned' | 'archived' | 'side' | 'parent' | 'engine' | 'opening', unknown>
+>;
 
 /** Each of the first three reaches every other window. */
 export interface ChatRequests {
@@ -33,6 +42,8 @@ export interface ChatRequests {
   'chat:since': (key: string, rev: number) => Since;
   /** What `chat:windows` last told. */
   'chat:windowCount': () => number;
+  /** Takes library paths of chat files. Null for one that can't be read. */
+  'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
 }
 
 export interface ChatEvents {

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Camera, FileUp, Image, Plus } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, useOutsideClick } from '../../kit/controls/index.ts';
 import { type ChatAction, chatPlaces, offeredFor } from '../chat-places/index.ts';
@@ -9,9 +9,15 @@ import { DialItem } from './Dial.tsx';
 
 export type AttachKind = 'image' | 'camera' | 'file';
 
+interface AttachMenuProps {
+  sessionKey: string;
+  open: boolean;
+  setOpen: (open: boolean) => void;
+  onPick: (kind: AttachKind) => void;
+}
+
 /** Neither the button nor its menu takes the keyboard from the composer. */
-export function AttachMenu({ sessionKey, onPick }: { sessionKey: string; onPick: (kind: AttachKind) => void }) {
-  const [open, setOpen] = useState(false);
+export function AttachMenu({ sessionKey, open, setOpen, onPick }: AttachMenuProps) {
   const box = useRef<HTMLDivElement>(null);
   const takesPhotos = useAppStore((app) => app.platform?.shell === 'mobile');
   useOutsideClick(box, open, () => setOpen(false));

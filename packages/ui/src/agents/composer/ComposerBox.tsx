@@ -78,7 +78,8 @@ export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSe
   /** Holds for one text only: typing on opens the menu again, at its first row. */
   const [menu, setMenu] = useState({ text, selected: 0, closed: false });
   if (menu.text !== text) setMenu({ text, selected: 0, closed: false });
-  const items = menu.closed ? [] : suggestions;
+  const [attaching, setAttaching] = useState(false);
+  const items = menu.closed || attaching ? [] : suggestions;
   const selected = Math.min(menu.selected, items.length - 1);
 
   useEffect(() => {
@@ -96,6 +97,11 @@ export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSe
   const select = (index: number) => setMenu({ ...menu, selected: index });
   const pick = (index: number) => onPick(items[index]!);
   const close = () => setMenu({ ...menu, closed: true });
+  const onEscape = () => {
+    if (attaching) setAttaching(false);
+    else if (running) void stopTurn(sessionKey);
+    else field.current?.blur();
+  };
   const onPaste = (event: ClipboardEvent) => {
     const { files, types } = event.clipboardData;
     // Office programs put a picture of the copied text beside the text itself.
@@ -124,12 +130,17 @@ export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSe
             menu: items.length > 0 ? { count: items.length, selected, select, pick, close } : undefined,
             cyclePerm: () => cyclePerm(sessionKey),
             send,
-            escape: () => (running ? void stopTurn(sessionKey) : field.current?.blur()),
+            escape: onEscape,
           })
         }
       />
       <div className="composer-row">
-        <AttachMenu sessionKey={sessionKey} onPick={(kind) => chooseFiles(sessionKey, kind)} />
+        <AttachMenu
+          sessionKey={sessionKey}
+          open={attaching}
+          setOpen={setAttaching}
+          onPick={(kind) => chooseFiles(sessionKey, kind)}
+        />
         {start}
         <span className="composer-gap" />
         {end}

@@ -4,6 +4,7 @@ import { create } from 'zustand';
 import { onFilesChanged, useAppStore } from '../../../frame/app/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import {
+  type ChatSession,
   isVibeKey,
   onChatFile,
   patchSession,
@@ -40,12 +41,15 @@ const chatIndex = preference<ChatIndex>('zarize-chat-index', {}, (stored) => (is
 const indexes = new WeakMap<object, ChatIndex>();
 const justSaved = new Map<string, ChatEntry>();
 
+const sessionEntry = (session: ChatSession) =>
+  entryOf(session.chatId, { ...session, opening: session.messages[0]?.text });
+
 /** Conversations whose file is not written yet, or could not be. */
 function unsavedChats(index: ChatIndex): ChatEntry[] {
   return Object.entries(useChatStore.getState().sessions).flatMap(([key, session]) => {
     const { chatId, loaded, created, messages } = session;
     if (!isVibeKey(key) || !loaded || created || messages.length === 0 || index[chatId]) return [];
-    const entry = entryOf(chatId, session);
+    const entry = sessionEntry(session);
     return { ...entry, title: entry.title || (entry.opening ?? ''), updated: new Date().toISOString() };
   });
 }
@@ -66,12 +70,13 @@ const sameSideChats = (a: ChatEntry[], b: ChatEntry[]) =>
   a.every(({ id, title, updated }, at) => id === b[at]!.id && title === b[at]!.title && updated === b[at]!.updated);
 
 async function readList(): Promise<void> {
-  const { vault } = useAppStore.getState();
-  if (!vault) return;
+  const { vault, platform } = useAppStore.getState();
+  if (!vault || !platform?.agent) return;
+  const files = { list: (folder: string) => vault.fs.list(folder, { times: true }), heads: platform.agent.chatHeads };
   const saved = new Map(justSaved);
   justSaved.clear();
   const known = indexes.get(vault) ?? chatIndex.get();
-  const index = await readChatIndex(vault.fs, known, saved);
+  const index = await readChatIndex(files, known, saved);
   indexes.set(vault, index);
   if (useAppStore.getState().vault !== vault) return;
 
@@ -134,7 +139,7 @@ export function watchChatList(): () => void {
     onChatFile(({ key, kind }) => {
       if (!isVibeKey(key)) return;
       const { chatId } = splitKey(key);
-      if (kind === 'saved') justSaved.set(chatId, entryOf(chatId, sessionOf(key)));
+      if (kind === 'saved') justSaved.set(chatId, sessionEntry(sessionOf(key)));
       void reloadChatList();
     }),
     useChatStore.subscribe(() => {

@@ -1,6 +1,7 @@
 import { MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../../frame/app/index.ts';
+import type { Platform } from '../../../kit/platform/index.ts';
 import { patchSession, setActiveChat, useChatStore, VIBE } from '../../chat/index.ts';
 import { reloadChatList, useSideChatList, useVibeStore, watchChatList } from './chat-list.ts';
 import { useChatEnds, watchChatNotices } from './end-marks.ts';
@@ -13,13 +14,15 @@ let clock = 0;
 class TimedFS extends MemoryFS {
   times = new Map<string, number>();
   reads: string[] = [];
+  heads = async (paths: string[]) => {
+    this.reads.push(...paths);
+    return paths
+      .map((path) => this.files.get(path) as string)
+      .map((text) => (text.trim().endsWith('}') ? JSON.parse(text) : 'damaged'));
+  };
   override writeText(path: string, text: string, expected?: string | null) {
     this.times.set(path, ++clock);
     return super.writeText(path, text, expected);
-  }
-  override readText(path: string) {
-    this.reads.push(path);
-    return super.readText(path);
   }
   override async list(path: string) {
     return (await super.list(path)).map((entry) => ({ ...entry, mtime: this.times.get(`${path}/${entry.name}`) }));
@@ -34,7 +37,8 @@ const listed = () => useVibeStore.getState().chats.map(({ title }) => title);
 
 beforeEach(() => {
   fs = new TimedFS();
-  useAppStore.setState({ vault: new Vault(fs), mode: 'zarize' });
+  const platform = { agent: { chatHeads: fs.heads } } as Platform;
+  useAppStore.setState({ platform, vault: new Vault(fs), mode: 'zarize' });
   useChatStore.setState({ sessions: {}, active: {} });
 });
 afterEach(() => void vi.useRealTimers());

@@ -1,5 +1,6 @@
+import type { ChatHead } from '@lumivane/core/channels';
 import type { VaultFS } from '@lumivane/core/library';
-import { type ChatSession, chatFolder, isChatId, VIBE } from '../../chat/index.ts';
+import { chatFolder, isChatId, VIBE } from '../../chat/index.ts';
 
 /** What lists show of one chat file. */
 export interface ChatEntry {
@@ -24,20 +25,17 @@ export interface ChatEntry {
 export type ChatIndex = Record<string, { mtime?: number; entry: ChatEntry }>;
 
 export const CHATS = chatFolder(VIBE);
-const BATCH = 32;
-const READERS = 4;
 const OPENING = 120;
 
 const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
 const flag = (value: unknown) => value === true || undefined;
 
-/** Takes a session or what a file holds, whose fields may be of any type. */
-export function entryOf(id: string, chat: Partial<ChatSession>): ChatEntry {
+export function entryOf(id: string, chat: ChatHead): ChatEntry {
   return {
     id,
     title: textOf(chat.title) ?? '',
     updated: textOf(chat.updated) ?? '',
-    opening: textOf(chat.messages?.[0]?.text)?.slice(0, OPENING),
+    opening: textOf(chat.opening)?.slice(0, OPENING),
     project: textOf(chat.project),
     pinned: flag(chat.pinned),
     archived: flag(chat.archived),
@@ -47,30 +45,31 @@ export function entryOf(id: string, chat: Partial<ChatSession>): ChatEntry {
   };
 }
 
-function parseEntry(id: string, text: string | null, mtime = 0): ChatEntry {
+function fileEntry(id: string, head: ChatHead | 'damaged', mtime = 0): ChatEntry {
   const modified = new Date(mtime).toISOString();
-  try {
-    const chat = JSON.parse(text ?? '');
-    if (Array.isArray(chat.messages)) return { ...entryOf(id, chat), updated: textOf(chat.updated) ?? modified };
-  } catch {
-    // Listed as damaged.
-  }
-  return { id, title: `${id}.json`, updated: modified, damaged: true };
+  if (head === 'damaged') return { id, title: `${id}.json`, updated: modified, damaged: true };
+  return entryOf(id, { ...head, updated: textOf(head.updated) ?? modified });
+}
+
+export interface ChatFiles {
+  /** With the files' times. */
+  list: VaultFS['list'];
+  heads(paths: string[]): Promise<(ChatHead | 'damaged' | null)[]>;
 }
 
 /**
- * Brings an index up to date with the folder. Chat files hold whole transcripts, so only those are read whose time
+ * Brings an index up to date with the folder. Only those files are read whose time
  * differs from the known one. `justSaved` has the entries of files that this window has written since: they are not
  * read either. Gives `known` itself when nothing has changed.
  */
 export async function readChatIndex(
-  fs: VaultFS,
+  files: ChatFiles,
   known: ChatIndex,
   justSaved: ReadonlyMap<string, ChatEntry> = new Map(),
 ): Promise<ChatIndex> {
   const index: ChatIndex = Object.create(null);
   const stale: { id: string; mtime?: number }[] = [];
-  for (const { name, dir, mtime } of await fs.list(CHATS, { times: true })) {
+  for (const { name, dir, mtime } of await files.list(CHATS)) {
     const id = name.slice(0, -'.json'.length);
     if (dir || !name.endsWith('.json') || !isChatId(id)) continue;
     const saved = justSaved.get(id);
@@ -82,19 +81,12 @@ export async function readChatIndex(
     return known;
   }
 
-  const readBatches = async () => {
-    while (stale.length > 0) {
-      const batch = stale.splice(0, BATCH);
-      const paths = batch.map(({ id }) => `${CHATS}/${id}.json`);
-      const texts = await (fs.readTexts?.(paths) ?? Promise.all(paths.map((path) => fs.readText(path))));
-      for (const [at, { id, mtime }] of batch.entries()) {
-        const text = texts[at] ?? null;
-        // Without a time, a file that could not be read is tried again next time.
-        if (text === null) index[id] = { entry: known[id]?.entry ?? parseEntry(id, null, mtime) };
-        else index[id] = { mtime, entry: parseEntry(id, text, mtime) };
-      }
-    }
-  };
-  await Promise.all(Array.from({ length: READERS }, readBatches));
+  const heads = stale.length > 0 ? await files.heads(stale.map(({ id }) => `${CHATS}/${id}.json`)) : [];
+  for (const [at, { id, mtime }] of stale.entries()) {
+    const head = heads[at];
+    // Without a time, a file that could not be read is tried again next time.
+    if (head) index[id] = { mtime, entry: fileEntry(id, head, mtime) };
+    else index[id] = { entry: known[id]?.entry ?? fileEntry(id, 'damaged', mtime) };
+  }
   return index;
 }
