@@ -26,7 +26,7 @@ function Queued({ sessionKey, item }: { sessionKey: string; item: QueueItem }) {
       ) : (
         <button
           type="button"
-          className="dial"
+          className="dial queued-push"
           title={tx('不等这一轮结束，下一步就告诉它')}
           disabled={promoting}
           onClick={() => {
