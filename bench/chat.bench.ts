@@ -65,9 +65,10 @@ async function timeToText(page: Page, act: () => Promise<void>, selector: string
     ([place, wanted]) => ({
       time: new Promise<number>((done) => {
         let began = 0;
-        for (const type of ['click', 'keydown']) {
-          addEventListener(type, ({ timeStamp }) => void (began ||= timeStamp), { capture: true, once: true });
-        }
+        const begin = ({ timeStamp }: Event) => {
+          began ||= timeStamp;
+        };
+        for (const type of ['click', 'keydown']) addEventListener(type, begin, { capture: true, once: true });
         requestAnimationFrame(function look() {
           const shown = [...document.querySelectorAll(place)].at(-1)?.textContent.includes(wanted);
           if (began && shown) setTimeout(() => done(performance.now() - began));
@@ -159,7 +160,7 @@ async function* answering(model: FakeModel) {
   await openChat(page, 'long');
   // Every message has been drawn, as after a day in this chat.
   await page.locator('.chat-scroll').evaluate(async (view) => {
-    for (let place: Element | null; (place = view.querySelector('.chat-row-place')); ) {
+    for (let place = view.querySelector('.chat-place'); place; place = view.querySelector('.chat-place')) {
       place.scrollIntoView();
       await new Promise((drawn) => setTimeout(drawn, 30));
     }

@@ -77,9 +77,14 @@ export function startScrolling(
 
   const thread = {
     sessionKey,
-    show(index: number) {
-      setFollowing(false);
-      view.querySelector(`[data-message="${index}"]`)?.scrollIntoView({ block: 'start' });
+    async show(index: number) {
+      // Its block is drawn only on the way there, and its neighbours after it.
+      for (let frame = 0; frame < 8; frame++) {
+        setFollowing(false);
+        const places = [...view.querySelectorAll<HTMLElement>('[data-message]')];
+        places.findLast(({ dataset }) => Number(dataset.message) <= index)?.scrollIntoView({ block: 'start' });
+        await new Promise(requestAnimationFrame);
+      }
     },
   };
   threads.add(thread);

@@ -3,7 +3,7 @@ import { RotateCcw } from 'lucide-react';
 import { memo, useEffect, useReducer } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { CopyButton } from '../../../text/markdown/index.ts';
-import { type ChatMessage, type ChatSession, retryTurn, useSession } from '../../chat/index.ts';
+import { type ChatMessage, retryTurn, useSession } from '../../chat/index.ts';
 import { CardView } from '../cards/CardView.tsx';
 import { PlanBlock } from '../cards/plans.tsx';
 import { fmtDuration } from '../numbers.ts';
@@ -14,14 +14,6 @@ import { MessageError, MessageUsage } from './extras.tsx';
 import { MessageBody } from './MessageBody.tsx';
 import { MessageSlots } from './MessageSlots.tsx';
 import { messageSegments } from './segments.ts';
-
-/** The id of the turn that this answer ends. Hub turns keep their files elsewhere. */
-function turnEndedAt({ messages, engine }: ChatSession, index: number): string | undefined {
-  if (engine === 'harness' || messages[index + 1]?.role === 'assistant') return undefined;
-  let at = index;
-  while (messages[at]?.role === 'assistant') at--;
-  return messages[at]?.cp;
-}
 
 /** Says that the turn goes on, and for how long it has. */
 const Progress = memo(function Progress(props: { sessionKey: string; started?: number; asking: boolean }) {
@@ -50,12 +42,17 @@ const textToCopy = (message: ChatMessage): string =>
     .flatMap((segment) => (segment.type === 'text' ? segment.text.trim() : []))
     .join('\n\n');
 
-export function Answer(props: MessageSlotProps) {
-  const { sessionKey, message, index } = props;
+interface AnswerProps extends MessageSlotProps {
+  last: boolean;
+  /** It is still being written. */
+  live: boolean;
+  /** The id of the turn that it ends. */
+  turn?: string;
+}
+
+export const Answer = memo(function Answer({ last, live, turn, ...props }: AnswerProps) {
+  const { sessionKey, message } = props;
   const { text, tools, approvals = [], plans = [], error, note, started, ms, metrics } = message;
-  const last = useSession(sessionKey, ({ messages }) => index === messages.length - 1);
-  const live = useSession(sessionKey, ({ running }) => running && last);
-  const turn = useSession(sessionKey, (session) => turnEndedAt(session, index));
   // A decision stands at the chip of its call.
   const cards = approvals.filter(({ status, call }) => status === 'wait' || !tools.some(({ id }) => id === call));
   const retry = () => retryTurn(sessionKey);
@@ -69,13 +66,15 @@ export function Answer(props: MessageSlotProps) {
       {cards.map((card) => (
         <CardView key={card.id} sessionKey={sessionKey} card={card} />
       ))}
-      <MessageError message={message} sessionKey={sessionKey}>
-        {last && !live && (
-          <button type="button" className="btn s" onClick={retry}>
-            {tx('重试')}
-          </button>
-        )}
-      </MessageError>
+      {error && (
+        <MessageError message={message} sessionKey={sessionKey}>
+          {last && !live && (
+            <button type="button" className="btn s" onClick={retry}>
+              {tx('重试')}
+            </button>
+          )}
+        </MessageError>
+      )}
       {note && <p className="chat-note">{note}</p>}
       {tools.length > 0 && <TurnFilesButton sessionKey={sessionKey} turn={turn} ready={!live} />}
       <MessageSlots place="extras" {...props} />
@@ -100,4 +99,4 @@ export function Answer(props: MessageSlotProps) {
       )}
     </article>
   );
-}
+});

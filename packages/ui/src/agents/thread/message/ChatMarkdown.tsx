@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, memo, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, useEffect, useEffectEvent, useState } from 'react';
 import { reduceMotion } from '../../../kit/appearance/index.ts';
 import { decodeAddress, isLocalPath, MarkdownView } from '../../../text/markdown/index.ts';
 import { VIBE } from '../../chat/index.ts';
@@ -11,29 +11,23 @@ import { resolveInRoot } from '../paths.ts';
 import { useChatPlace } from '../place.ts';
 import './message.css';
 
-/** What has arrived is shown within about this time, however much it is. */
-const CATCH_UP_MS = 90;
+const STEP_MS = 33;
+/** Each step shows this share of what has arrived and is not shown yet. */
+const SHARE_PER_STEP = 0.35;
 /** So much of a text's beginning shows at once; more than that was there before the view came. */
 const LONGEST_FIRST_PIECE = 400;
 
-/** The growing text, let out a few characters per frame. */
+/** The growing text, let out a few characters at a time. */
 function usePacedText(text: string, paced: boolean): string {
   const [length, setLength] = useState(text.length > LONGEST_FIRST_PIECE ? text.length : Math.min(text.length, 8));
-  const latest = useRef(text);
-  latest.current = text;
   const behind = paced && length < text.length;
+  const step = useEffectEvent(() =>
+    setLength((shown) => (shown < text.length ? shown + Math.ceil((text.length - shown) * SHARE_PER_STEP) : shown)),
+  );
   useEffect(() => {
     if (!behind) return;
-    let before = performance.now() - 16;
-    let frame = requestAnimationFrame(function step(now) {
-      const share = Math.min(1, Math.max(0, now - before) / CATCH_UP_MS);
-      before = now;
-      setLength((shown) =>
-        Math.min(latest.current.length, shown + 1 + Math.floor((latest.current.length - shown) * share)),
-      );
-      frame = requestAnimationFrame(step);
-    });
-    return () => cancelAnimationFrame(frame);
+    const timer = setInterval(step, STEP_MS);
+    return () => clearInterval(timer);
   }, [behind]);
   if (!behind) return text;
   return text.slice(0, /[\uD800-\uDBFF]/.test(text[length - 1] ?? '') ? length + 1 : length);

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { BellRing, FileText, ImageOff, Sparkles, StickyNote } from 'lucide-react';
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { CopyButton, useAssetUrl } from '../../../text/markdown/index.ts';
 import type { AutoSource } from '../../chat/index.ts';
 import { Caret } from '../marks.tsx';
@@ -57,7 +57,7 @@ function Automatic({ source, text, sent = text }: { source: AutoSource; text: st
   );
 }
 
-export function UserMessage(props: MessageSlotProps) {
+export const UserMessage = memo(function UserMessage(props: MessageSlotProps) {
   const { sessionKey, message } = props;
   const { text, sent, auto, images = [], files = [], card, skill } = message;
   const { root } = useChatPlace();
@@ -103,4 +103,4 @@ export function UserMessage(props: MessageSlotProps) {
       </footer>
     </article>
   );
-}
+});

@@ -34,6 +34,7 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   const found = useAnswer(sessionKey, () =>
     filesOfTurns(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
   );
+  const running = useSession(sessionKey, (session) => session.running);
   const [chat, setChat] = useState(true);
   const [wantsFiles, setWantsFiles] = useState(true);
   const [busy, setBusy] = useState(false);
@@ -97,7 +98,12 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
         <button type="button" className="btn s" onClick={onClose}>
           {tx('取消')}
         </button>
-        <button type="button" className="btn p red" disabled={busy || !found || !(chat || code)} onClick={rewind}>
+        <button
+          type="button"
+          className="btn p red"
+          disabled={busy || running || !found || !(chat || code)}
+          onClick={rewind}
+        >
           {tx('回退')}
         </button>
       </div>
@@ -105,16 +111,16 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   );
 }
 
+/** The thread hides it while a turn runs. */
 export function RewindButton(props: MessageSlotProps) {
   const { sessionKey, message } = props;
-  const offered = useSession(sessionKey, ({ running, engine }) => !running && engine !== 'harness');
-  // Another window may put a different message in this place, or start a turn, while the dialog is open.
   const [asked, setAsked] = useState<Pick<ChatMessage, 'cp'>>();
-  if (asked && (!offered || asked.cp !== message.cp)) setAsked(undefined);
-  if (!offered) return null;
+  // Another window may put a different message in this place while the dialog is open.
+  if (asked && asked.cp !== message.cp) setAsked(undefined);
+  if (sessionOf(sessionKey).engine === 'harness') return null;
   return (
     <>
-      <IconButton label={tx('回到这条消息之前')} onClick={() => setAsked({ cp: message.cp })}>
+      <IconButton className="rewind-button" label={tx('回到这条消息之前')} onClick={() => setAsked({ cp: message.cp })}>
         <Undo2 size={14} />
       </IconButton>
       {asked && <RewindDialog {...props} onClose={() => setAsked(undefined)} />}

@@ -1,0 +1,134 @@
+// A long conversation costs no more than a short one: its messages stand in blocks, a block and a message are drawn only
+// once the reader comes near, the browser skips the blocks out of sight, and a piece of text redraws one message.
+import { tx } from '@lumivane/core/i18n';
+import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { ErrorBoundary } from '../../kit/controls/index.ts';
+import { type ChatMessage, type ChatSession, sessionOf, useSession } from '../chat/index.ts';
+import { Answer } from './message/Answer.tsx';
+import { UserMessage } from './message/UserMessage.tsx';
+import type { ThreadScrolling } from './scrolling.ts';
+
+const BLOCK_SIZE = 12;
+/** So much of a conversation's end is drawn when it opens, in pixels. */
+const FIRST_DRAWN = 1400;
+
+function estimatedHeight({ role, text, tools }: ChatMessage): number {
+  const lines = Math.ceil(text.length / 50);
+  return 60 + 24 * (role === 'user' ? Math.min(lines, 12) : lines) + 28 * Math.min(tools.length, 12);
+}
+
+function firstDrawn(messages: ChatMessage[]): number {
+  let index = messages.length;
+  for (let height = 0; index > 0 && height < FIRST_DRAWN; ) height += estimatedHeight(messages[--index]!);
+  return index;
+}
+
+interface DeferredProps {
+  className: string;
+  /** Index of its first message. */
+  index: number;
+  atOnce: boolean;
+  estimate: () => number;
+  scrolling?: ThreadScrolling;
+  children: ReactNode;
+}
+
+/** Holds a place of an estimated height until the reader comes near. */
+function Deferred({ className, index, atOnce, estimate, scrolling, children }: DeferredProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const [drawn, setDrawn] = useState(atOnce);
+  const [style] = useState(() => ({ '--estimate': `${estimate()}px` }) as CSSProperties);
+  if (atOnce && !drawn) setDrawn(true);
+  useEffect(() => (drawn ? undefined : scrolling?.whenNear(place.current!, () => setDrawn(true))), [drawn, scrolling]);
+  return (
+    <div ref={place} className={drawn ? className : 'chat-place'} data-message={index} style={style}>
+      {drawn && children}
+    </div>
+  );
+}
+
+/** The id of the turn that the answer at this place ends. Hub turns keep their files elsewhere. */
+function turnEndedAt({ messages, engine }: ChatSession, index: number): string | undefined {
+  if (engine === 'harness' || messages[index + 1]?.role === 'assistant') return undefined;
+  let at = index;
+  while (messages[at]?.role === 'assistant') at--;
+  return messages[at]?.cp;
+}
+
+interface RangeProps {
+  sessionKey: string;
+  from: number;
+  to: number;
+  /** The messages from here on are drawn at once. */
+  drawnFrom: number;
+  /** The range holds the last message, and whether that is still being written. */
+  ending?: 'running' | 'finished';
+  scrolling?: ThreadScrolling;
+}
+
+const Rows = memo(function Rows({ sessionKey, from, to, drawnFrom, ending, scrolling }: RangeProps) {
+  const messages = useSession(
+    sessionKey,
+    useShallow((session) => session.messages.slice(from, to)),
+  );
+  return messages.map((message, at) => {
+    const index = from + at;
+    const last = ending !== undefined && index === to - 1;
+    const own = { sessionKey, message, index };
+    return (
+      <Deferred
+        key={index}
+        className="chat-row"
+        index={index}
+        atOnce={index >= drawnFrom}
+        estimate={() => estimatedHeight(message)}
+        scrolling={scrolling}
+      >
+        <ErrorBoundary label={tx('对话')}>
+          {message.role === 'user' ? (
+            <UserMessage {...own} />
+          ) : (
+            <Answer
+              {...own}
+              last={last}
+              live={last && ending === 'running'}
+              turn={turnEndedAt(sessionOf(sessionKey), index)}
+            />
+          )}
+        </ErrorBoundary>
+      </Deferred>
+    );
+  });
+});
+
+type MessageListProps = Pick<RangeProps, 'sessionKey' | 'from' | 'to' | 'scrolling'> & { running: boolean };
+
+export function MessageList({ sessionKey, from, to, running, scrolling }: MessageListProps) {
+  const { messages } = sessionOf(sessionKey);
+  const drawnFrom = firstDrawn(messages);
+  const ending = running ? 'running' : 'finished';
+  return Array.from({ length: Math.ceil((to - from) / BLOCK_SIZE) }, (_, block) => {
+    const start = from + block * BLOCK_SIZE;
+    const end = Math.min(to, start + BLOCK_SIZE);
+    return (
+      <Deferred
+        key={start}
+        className="chat-block"
+        index={start}
+        atOnce={end > drawnFrom}
+        estimate={() => messages.slice(start, end).reduce((sum, message) => sum + estimatedHeight(message), 0)}
+        scrolling={scrolling}
+      >
+        <Rows
+          sessionKey={sessionKey}
+          from={start}
+          to={end}
+          drawnFrom={Math.min(drawnFrom, end)}
+          ending={end === to ? ending : undefined}
+          scrolling={scrolling}
+        />
+      </Deferred>
+    );
+  });
+}
