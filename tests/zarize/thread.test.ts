@@ -153,7 +153,7 @@ it('a long conversation follows new text, stays where it was scrolled to, and be
   const huge = { id: 'c', name: 'bash', status: 'ok', detail: 'make', at: 0, kvr: { out, exit: 0 } };
   const messages = Array.from({ length: 250 }, (_, turn) => [
     { role: 'user', text: `Question ${turn}`, tools: [] },
-    { role: 'assistant', text: `Answer ${turn}\n\n- a\n- b\n- c`, tools: turn === 249 ? [huge] : [] },
+    { role: 'assistant', text: `Answer ${turn}\n\n- a\n- b\n- src/plan.txt`, tools: turn === 249 ? [huge] : [] },
   ]).flat();
   const { page, model } = await start({ messages });
   const view = page.locator('.chat-scroll');
@@ -161,6 +161,8 @@ it('a long conversation follows new text, stays where it was scrolled to, and be
     view.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
   const paragraphs = (name: string) => `${'More words.\n\n'.repeat(40)}${name}\n\n`;
 
+  // The project's files are known although no turn has run since the start.
+  await view.getByRole('link', { name: 'src/plan.txt' }).last().waitFor();
   await page.getByRole('button', { name: 'Ran make' }).click();
   const output = await page.locator('.command-output pre').textContent();
   expect(output).toMatch(/^(?:ok a line of a long build\n){100,2000}100%$/);

@@ -1,22 +1,24 @@
 export { BgTaskBar, TaskLink } from './BgTaskBar.tsx';
 export { ChatThread, type ChatThreadProps } from './ChatThread.tsx';
 export { CHAT_SIZES, type ChatText, type ChatWidth, chatText, smoothStream, useChatLayoutStyle } from './chat-text.ts';
-export { compareTexts } from './diff/compare.ts';
+export { compareTexts, countChanges } from './diff/compare.ts';
 export { DiffCounts, DiffFileView } from './diff/DiffView.tsx';
 export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
+export { Caret, Spinner } from './marks.tsx';
 export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
 export { MiniThumb } from './media/MiniThumb.tsx';
 export { PagePreview } from './media/PagePreview.tsx';
 export { base64Of, downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';
+export { projectFileUrl, readProjectText } from './media/project-files.ts';
 export { ChatMarkdown } from './message/ChatMarkdown.tsx';
 export { ChatFontSizeButtons, WidgetJumpButton } from './message/extras.tsx';
 export { MessageBody } from './message/MessageBody.tsx';
 export { usageDetailLines, usageLine } from './message/usage.ts';
 export { compactNumber, fmtDuration, fmtUsd } from './numbers.ts';
-export { type OpenRequests, openChatFile, openContextInspector, registerChatOpener } from './open.ts';
+export { type OpenRequests, openChatFile, openChatUrl, openContextInspector, registerChatOpener } from './open.ts';
 export { useBgJobs } from './panel/background-jobs.ts';
 export { type ContextUsage, chatContextUsage } from './panel/context-usage.ts';
-export { chatFileTouches, messageDigest, type TouchedFile } from './panel/digest.ts';
+export { allCalls, chatFileTouches, messageDigest, type TouchedFile } from './panel/digest.ts';
 export { OUTPUT_DRAG_TYPE, type OutputItem, type SourceItem } from './panel/outputs-and-sources.ts';
 export {
   chatPanelModel,
@@ -26,9 +28,11 @@ export {
   registerPanelSource,
   usePanelModel,
 } from './panel/panel-model.ts';
+export type { WorkflowPhase } from './panel/workflow-progress.ts';
 export { workflowProgress } from './panel/workflow-progress.ts';
-export { localImagePath, mediaKindOf, pathInProject, shortPath } from './paths.ts';
+export { localImagePath, mediaKindOf, normalizePath, pathInProject, resolveInRoot, shortPath } from './paths.ts';
 export type { ChatPlace } from './place.ts';
+export { agentBridge, ChatPlaceContext, isPhonePage, usePlaceOf } from './place.ts';
 export { chatRunMetrics } from './run-metrics.ts';
 export {
   type MessageSlotProps,
@@ -40,7 +44,11 @@ export {
 export { CommandOutput } from './tools/CommandOutput.tsx';
 export { toolLabel } from './tools/kinds.ts';
 export { toolRunningLabel } from './tools/labels.ts';
+export { TodoList, todosOf } from './tools/TodoList.tsx';
 export { ToolChip } from './tools/ToolChip.tsx';
 export { TurnDiffBody } from './turns/TurnDiffDialog.tsx';
 export { TurnPicker } from './turns/TurnPicker.tsx';
 export { transcriptMarkdown } from './turns/transcript.ts';
+export { filesOfTurns, turnsFrom } from './turns/turn-files.ts';
+export { useAnswer } from './use-answer.ts';
+export { useWhenVisible } from './visibility.ts';

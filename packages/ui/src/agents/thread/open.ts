@@ -7,6 +7,7 @@ export interface OpenRequests {
   turn: { turn: string; paths: string[] };
   tasks: { task?: string };
   browser: { url?: string };
+  note: { ref: string };
 }
 
 /** Tells whether it took the request. */

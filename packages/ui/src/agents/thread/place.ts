@@ -1,4 +1,4 @@
-import { createContext, useContext, useMemo } from 'react';
+import { createContext, useContext, useEffect, useMemo } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { splitKey, useSession } from '../chat/index.ts';
 
@@ -17,8 +17,25 @@ export const ChatPlaceContext = createContext<ChatPlace>({ sessionKey: '', colle
 
 export const useChatPlace = (): ChatPlace => useContext(ChatPlaceContext);
 
+const served = new Map<string, Promise<unknown>>();
+
+/**
+ * Resolves when the page may load the files of a project. The main process learns of the folder with a turn or by
+ * listing it, and a conversation that was only reopened has had no turn yet.
+ */
+export function serveProject(root: string | undefined): Promise<unknown> {
+  if (!root) return Promise.resolve();
+  if (!served.has(root))
+    served.set(
+      root,
+      Promise.resolve(agentBridge()?.listDir?.(root)).catch(() => served.delete(root)),
+    );
+  return served.get(root)!;
+}
+
 export function usePlaceOf(sessionKey: string): ChatPlace {
   const root = useSession(sessionKey, (session) => session.project);
+  useEffect(() => void serveProject(root), [root]);
   return useMemo(
     () => ({ sessionKey, collection: splitKey(sessionKey).collection, root, videos: new Map() }),
     [sessionKey, root],

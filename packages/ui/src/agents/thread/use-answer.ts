@@ -7,11 +7,12 @@ export interface Answer<T> {
 
 /**
  * The answer to a request that is made once per `key`, and not at all for an empty one. Undefined until it is there;
- * an answer for a former key is dropped.
+ * an answer for a former key is dropped. A new `refresh` asks again, and the former answer stands meanwhile.
  */
-export function useAnswer<T>(key: string, ask: () => T | Promise<T>): Answer<T> | undefined {
+export function useAnswer<T>(key: string, ask: () => T | Promise<T>, refresh?: unknown): Answer<T> | undefined {
   const [state, setState] = useState<{ key: string; answer: Answer<T> }>();
   const request = useEffectEvent(async () => ask());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `refresh` only says when to ask again
   useEffect(() => {
     if (!key) return;
     let wanted = true;
@@ -22,6 +23,6 @@ export function useAnswer<T>(key: string, ask: () => T | Promise<T>): Answer<T> 
     return () => {
       wanted = false;
     };
-  }, [key]);
+  }, [key, refresh]);
   return state?.key === key ? state.answer : undefined;
 }

@@ -8,6 +8,7 @@ import { Caret } from '../marks.tsx';
 import { compactNumber } from '../numbers.ts';
 import { joinRoot, shortPath } from '../paths.ts';
 import { agentBridge, isPhonePage } from '../place.ts';
+import { plainTerminalText } from '../tools/terminal-text.ts';
 import { type ContextFile, type ContextTool, toolGroupsOf } from './breakdown.ts';
 
 interface ContextRowProps {
@@ -34,7 +35,7 @@ export function ContextRow({ head, tokens, failed, startsOpen = false, children 
   );
 }
 
-export const oneLine = (text: string): string => text.slice(0, 400).replace(/\s+/g, ' ');
+export const oneLine = (text: string): string => plainTerminalText(text.slice(0, 400)).replace(/\s+/g, ' ');
 
 const ROLES: Record<ContextItem['role'], () => string> = {
   system: () => tx('系统'),

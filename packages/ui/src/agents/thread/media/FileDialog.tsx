@@ -1,5 +1,4 @@
 import { tx } from '@lumivane/core/i18n';
-import { decodeText } from '@lumivane/core/text';
 import { useEffect, useRef, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { Modal, Segments } from '../../../kit/controls/index.ts';
@@ -12,30 +11,20 @@ import { agentBridge, isPhonePage } from '../place.ts';
 import { useAnswer } from '../use-answer.ts';
 import './media.css';
 import { PageFrame } from './PagePreview.tsx';
-import { projectFileUrl, readProjectFile } from './project-files.ts';
+import { projectFileUrl, readProjectText } from './project-files.ts';
 
 const MOST_BYTES = 200_000;
 
-/** Null for a file that is no text. */
-async function readText(path: string, size: number): Promise<string | null> {
-  if (size === 0) return '';
-  const file = await readProjectFile(path, size > MOST_BYTES ? MOST_BYTES : undefined);
-  if (!file) throw new Error(tx('文件不在了'));
-  const bytes = await file.bytes();
-  if (bytes.subarray(0, 8000).includes(0)) return null;
-  // A character that is cut in two would make the whole text pass for another encoding.
-  return decodeText(size > MOST_BYTES ? bytes.subarray(0, bytes.lastIndexOf(10) + 1 || undefined) : bytes);
-}
-
 function Source({ path, size }: { path: string; size: number }) {
-  const answer = useAnswer(path, () => readText(path, size));
+  const answer = useAnswer(path, () => readProjectText(path, size, MOST_BYTES));
   const code = useRef<HTMLElement>(null);
   const text = answer?.value;
+  const language = shortPath(path).split('.').at(-1)!.toLowerCase();
   useEffect(() => {
     if (!code.current || !text) return;
     code.current.textContent = text;
-    colourCode(code.current, shortPath(path).split('.').at(-1)!.toLowerCase()).catch(() => {});
-  }, [path, text]);
+    colourCode(code.current, language).catch(() => {});
+  }, [language, text]);
   if (!answer) return null;
   if (typeof text !== 'string') {
     return <div className="empty">{text === null ? tx('这种文件不能在这里显示') : cleanErrorText(answer.error)}</div>;
@@ -46,7 +35,7 @@ function Source({ path, size }: { path: string; size: number }) {
       {size <= MOST_BYTES && <CopyButton text={text} />}
       <div className="file-source">
         <pre aria-hidden>{numbers}</pre>
-        <pre>
+        <pre data-lang={language}>
           <code ref={code} />
         </pre>
       </div>

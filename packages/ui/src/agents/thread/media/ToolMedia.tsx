@@ -2,6 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { AppWindow } from 'lucide-react';
 import { useState } from 'react';
 import { joinRoot, mediaKindOf, shortPath } from '../paths.ts';
+import { serveProject } from '../place.ts';
+import { useAnswer } from '../use-answer.ts';
 import './media.css';
 import { PagePreview } from './PagePreview.tsx';
 import { projectFileUrl } from './project-files.ts';
@@ -16,10 +18,11 @@ export interface ToolMediaProps {
 /** The pictures and web pages that a call made. */
 export function ToolMedia({ paths, root, revision }: ToolMediaProps) {
   const [previewed, setPreviewed] = useState<string>();
+  const served = useAnswer(paths.join(), () => serveProject(root));
   const files = paths.map((path) => joinRoot(root, path));
   const images = files.filter((path) => mediaKindOf(path) === 'image');
   const pages = files.filter((path) => mediaKindOf(path) === 'html');
-  if (images.length + pages.length === 0) return null;
+  if (!served || images.length + pages.length === 0) return null;
   return (
     <div className="tool-media">
       {images.map((path) => (

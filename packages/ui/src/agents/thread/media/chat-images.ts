@@ -1,7 +1,7 @@
 import { useAppStore } from '../../../frame/app/index.ts';
 import { decodeAddress, isWholeAddress, writtenAssetUrl } from '../../../text/markdown/index.ts';
 import { localImagePath } from '../paths.ts';
-import { agentBridge, type ChatPlace } from '../place.ts';
+import { agentBridge, type ChatPlace, serveProject } from '../place.ts';
 import { projectFileUrl } from './project-files.ts';
 
 type BotFiles = (method: 'files.read', request: { botId: string; path: string }) => Promise<unknown>;
@@ -58,6 +58,7 @@ async function imageUrlAt(place: ChatPlace, reference: string): Promise<string |
   const { root, collection, botId } = place;
   if (!root || isWholeAddress(reference)) return chatImageUrl(collection, reference, botId).catch(() => undefined);
   const path = localImagePath(root, reference);
+  await serveProject(root);
   return path && projectFileUrl(path, Date.now());
 }
 

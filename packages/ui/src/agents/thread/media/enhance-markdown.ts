@@ -1,5 +1,6 @@
 import { decodeAddress } from '../../../text/markdown/index.ts';
 import { resolveInRoot } from '../paths.ts';
+import { serveProject } from '../place.ts';
 import { whenVisible } from '../visibility.ts';
 import { fileExistsCached, projectFileUrl } from './project-files.ts';
 
@@ -9,9 +10,10 @@ const marked = (elements: Element[], selector: string): HTMLElement[] =>
     ...element.querySelectorAll<HTMLElement>(selector),
   ]);
 
-function createPlayer(source: string): HTMLVideoElement {
+function createPlayer(source: string, root: string): HTMLVideoElement {
   const video = document.createElement('video');
-  Object.assign(video, { controls: true, preload: 'metadata', playsInline: true, src: source });
+  Object.assign(video, { controls: true, preload: 'metadata', playsInline: true });
+  void serveProject(root).then(() => video.setAttribute('src', source));
   return video;
 }
 
@@ -37,9 +39,15 @@ export function enhanceChatMarkdown(
       continue;
     }
     const known = used.has(source) ? undefined : videos.get(source);
-    const video = known && !known.isConnected ? known : createPlayer(source);
+    const video = known && !known.isConnected ? known : createPlayer(source, root);
     if (!used.has(source)) videos.set(source, video);
     used.add(source);
+    const caption = [...place.childNodes];
+    video.onerror = () => {
+      videos.delete(source);
+      place.replaceChildren(...caption);
+      place.classList.replace('available', 'missing');
+    };
     place.replaceChildren(video);
     place.classList.add('available');
   }
@@ -51,6 +59,10 @@ export function enhanceChatMarkdown(
 
   for (const name of marked(elements, '.md-fcand[data-path]')) {
     const path = resolveInRoot(root, name.dataset.path!);
-    if (path) whenVisible(name, () => fileExistsCached(path).then((exists) => exists && makeLink(name, 'file')));
+    if (!path) continue;
+    whenVisible(name, async () => {
+      await serveProject(root);
+      if (await fileExistsCached(path)) makeLink(name, 'file');
+    });
   }
 }

@@ -1,3 +1,5 @@
+import { tx } from '@lumivane/core/i18n';
+import { decodeText } from '@lumivane/core/text';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import { agentBridge } from '../place.ts';
 import { drawScaled } from './pictures.ts';
@@ -15,6 +17,19 @@ export async function readProjectFile(path: string, most?: number): Promise<Blob
   const headers = most ? { Range: `bytes=0-${most - 1}` } : undefined;
   const response = await fetch(address, { cache: 'no-store', headers }).catch(() => null);
   return response?.ok ? response.blob() : null;
+}
+
+/** The text of a file of `size` bytes, or the lines in its first `most` bytes. Null for a file that is no text. */
+export async function readProjectText(path: string, size: number, most: number): Promise<string | null> {
+  if (size === 0) return '';
+  const file = await readProjectFile(path, most);
+  if (!file) throw new Error(tx('读不出这个文件'));
+  const bytes = await file.bytes();
+  if (bytes.subarray(0, 8000).includes(0)) return null;
+  if (size <= most) return decodeText(bytes);
+  // A character that is cut in two would make the whole text pass for another encoding.
+  const end = bytes.lastIndexOf(10) + 1 || bytes.findLastIndex((byte) => (byte & 0xc0) !== 0x80);
+  return decodeText(bytes.subarray(0, end));
 }
 
 const PRESENT = Promise.resolve(true);

@@ -7,7 +7,7 @@ import { createImageLoader } from '../media/chat-images.ts';
 import { enhanceChatMarkdown } from '../media/enhance-markdown.ts';
 import { createFadeIn } from '../media/fresh-text.ts';
 import { openChatFile } from '../open.ts';
-import { resolveInRoot } from '../paths.ts';
+import { joinRoot } from '../paths.ts';
 import { useChatPlace } from '../place.ts';
 import './message.css';
 
@@ -55,8 +55,7 @@ export const ChatMarkdown = memo(function ChatMarkdown({ text, growing = false }
     const named = namedPath(event.target as Element);
     if (named === undefined || ('key' in event && event.key !== 'Enter')) return;
     event.preventDefault();
-    const path = resolveInRoot(root, named);
-    if (path) openChatFile(sessionKey, path);
+    if (root) openChatFile(sessionKey, joinRoot(root, named));
   };
 
   return (

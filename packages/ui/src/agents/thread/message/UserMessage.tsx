@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import { BellRing, FileText, ImageOff, Sparkles, StickyNote } from 'lucide-react';
+import { BellRing, FileText, ImageOff, NotebookPen, Sparkles, StickyNote } from 'lucide-react';
 import { memo, useState } from 'react';
 import { CopyButton, useAssetUrl } from '../../../text/markdown/index.ts';
 import type { AutoSource } from '../../chat/index.ts';
 import { Caret } from '../marks.tsx';
-import { openChatFile } from '../open.ts';
+import { openChatFile, useOpeners } from '../open.ts';
 import { joinRoot, shortPath } from '../paths.ts';
 import { useChatPlace } from '../place.ts';
 import type { MessageSlotProps } from '../slots.ts';
@@ -14,7 +14,7 @@ import { MessageSlots } from './MessageSlots.tsx';
 import './message.css';
 
 const FOLDED_LINES = 12;
-const FOLDED_CHARACTERS = 900;
+const FOLDED_CHARACTERS = 500;
 
 function Picture({ path }: { path: string }) {
   const url = useAssetUrl(useChatPlace().collection, path);
@@ -59,7 +59,7 @@ function Automatic({ source, text, sent = text }: { source: AutoSource; text: st
 
 export const UserMessage = memo(function UserMessage(props: MessageSlotProps) {
   const { sessionKey, message } = props;
-  const { text, sent, auto, images = [], files = [], card, skill } = message;
+  const { text, sent, auto, images = [], files = [], notes = [], card, skill } = message;
   const { root } = useChatPlace();
   if (auto) return <Automatic source={auto} text={text} sent={sent} />;
   return (
@@ -79,6 +79,17 @@ export const UserMessage = memo(function UserMessage(props: MessageSlotProps) {
           >
             <FileText size={14} aria-hidden />
             <span>{shortPath(path)}</span>
+          </button>
+        ))}
+        {notes.map(({ ref, title }) => (
+          <button
+            key={ref}
+            type="button"
+            className="chat-pill"
+            onClick={() => useOpeners.getState().note?.(sessionKey, { ref })}
+          >
+            <NotebookPen size={14} aria-hidden />
+            <span>{title}</span>
           </button>
         ))}
         {card && (

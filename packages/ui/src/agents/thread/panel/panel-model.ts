@@ -30,6 +30,8 @@ export interface PanelTask extends WorkflowProgress {
   /** When it began; for a timer, when it runs next. */
   at?: number;
   canStop?: boolean;
+  /** How a task is stopped that the main process does not run, such as a timer. */
+  stop?: () => unknown;
   /** How many tool calls it made. */
   steps?: number;
   /** A command's exit code; null when it was stopped. */
