@@ -20,3 +20,4 @@ import './agents/chat/register.ts';
 import './agents/models/register.ts';
 import './agents/thread/register.ts';
 import './agents/zarize/register.ts';
+import './agents/local-models/register.ts';

@@ -102,7 +102,8 @@ const CAUSES: Cause[] = [
  * the engine that met the error.
  */
 export function explainError(text: string | undefined, kernel: string): ModelFailure | undefined {
-  if (!text) return undefined;
+  // What is said of a model on this computer is in our own words already, and no matter of provider or network.
+  if (!text || /^(?:The local|Local) (?:model|engine) /.test(text)) return undefined;
   const raw = withoutSecrets(text).slice(0, 2000);
   const status = /(?:^|error \(|"code":\s*)([45]\d\d)\b/.exec(raw)?.[1] ?? '';
   const cause = CAUSES.find((cause) => cause.words.test(raw) || cause.status?.test(status));

@@ -3,10 +3,12 @@ import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
+import type { LocalModelEvents, LocalModelRequests } from './local-models.ts';
 import type { ModelEvents, ModelRequests } from './models.ts';
 import type { PageToolEvents, PageToolRequests } from './page-tools.ts';
 import type { ProjectFileEvents, ProjectFileRequests } from './project-files.ts';
 import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
+import type { SubagentRequests } from './subagents.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { WindowEvents, WindowRequests } from './windows.ts';
@@ -18,12 +20,14 @@ export interface Requests
     LibraryRequests,
     LanguageRequests,
     ModelRequests,
+    LocalModelRequests,
     QuickOpenRequests,
     UpdateRequests,
     WorkspaceRequests,
     ApprovalRequests,
     ProjectFileRequests,
     AgentRequests,
+    SubagentRequests,
     ChatRequests,
     PageToolRequests,
     UnbuiltRequests {}
@@ -33,6 +37,7 @@ export interface Events
   extends WindowEvents,
     LibraryEvents,
     ModelEvents,
+    LocalModelEvents,
     QuickOpenEvents,
     UpdateEvents,
     ApprovalEvents,
@@ -47,9 +52,11 @@ export type * from './approvals.ts';
 export type * from './chat.ts';
 export type * from './language.ts';
 export type * from './library.ts';
+export type * from './local-models.ts';
 export type * from './models.ts';
 export type * from './project-files.ts';
 export type * from './quick-open.ts';
+export type * from './subagents.ts';
 export type * from './unbuilt.ts';
 export type * from './updates.ts';
 export type * from './windows.ts';

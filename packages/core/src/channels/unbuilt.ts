@@ -20,7 +20,6 @@ export interface UnbuiltRequests {
   [channel: `ext:${string}`]: Loose;
   [channel: `grab:${string}`]: Loose;
   [channel: `kernel:${string}`]: Loose;
-  [channel: `local:${string}`]: Loose;
   [channel: `mcp:${string}`]: Loose;
   [channel: `music:${string}`]: Loose;
   [channel: `notion:${string}`]: Loose;
@@ -46,8 +45,6 @@ export interface UnbuiltEvents {
   'ext:cli-turn': [request: unknown];
   'browser:chromeLoginStatus': [status: string];
   'browser:popup': [url: string, opener?: number];
-  'local:changed': [];
-  'local:notice': [text: string];
   'sempdf:job': [jobId: string, job: unknown];
   'semantic:status': [status: unknown];
   'downloads:changed': [started?: unknown];

@@ -13,6 +13,7 @@ import frame from './frame.ts';
 import ink from './ink.ts';
 import language from './language.ts';
 import library from './library.ts';
+import localModels from './local-models.ts';
 import map from './map.ts';
 import markdown from './markdown.ts';
 import math from './math.ts';
@@ -72,5 +73,6 @@ export const english: Record<string, string> = {
   ...chat,
   ...thread,
   ...models,
+  ...localModels,
   ...zarize,
 };

@@ -17,7 +17,7 @@ export default {
   '{k}：回复到一半连接断了。请重试': '{k}: The connection broke in the middle of the reply. Please try again',
   '{k}：服务商那边出了故障或太忙。请稍后重试，或换一个模型':
     '{k}: The provider is down or overloaded. Try again later, or choose another model',
-  '本地模型不见了：{key}': 'The local model is gone: {key}',
+  '本地模型不见了：{key}': 'Local model not found: {key}',
   本地: 'Local',
   '没有这个服务商：{provider}': 'There is no such provider: {provider}',
   '这不像 API key：里面不该有空格、换行或中文字符':

@@ -8,11 +8,13 @@ export { ContextRing } from './ContextRing.tsx';
 export { Dial, DialItem } from './Dial.tsx';
 export {
   type Attachment,
+  addAttachments,
   type Draft,
   draftOf,
   dropDraft,
   focusComposer,
   isBlank,
+  newAttachment,
   returnDraft,
   setDraftText,
   takeDraft,
@@ -20,7 +22,7 @@ export {
 } from './drafts.ts';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
 export type { SendMode } from './keys.ts';
-export { EffortPicker, ModelPicker } from './ModelPicker.tsx';
+export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';
 export { PermPicker, permLevels } from './PermPicker.tsx';
 export { QueueBar } from './QueueBar.tsx';
 export { parseSlash, useSlashItems } from './slash.ts';

@@ -1,0 +1,1 @@
+export { LocalModelLoading } from './LocalModelLoading.tsx';

@@ -1,0 +1,82 @@
+import { randomBytes } from 'node:crypto';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { expect, it, onTestFinished } from 'vitest';
+import { fakeEngine, isRunning, startFakeHub } from '../harness/fake-hub.ts';
+import { startFakeModel } from '../harness/fake-model.ts';
+import { startApplication } from '../harness/index.ts';
+import { answered, openZarize, say } from '../zarize/steps.ts';
+
+const patient = { timeout: 40_000 };
+
+it('finds and downloads a model, talks with it, and leaves no engine behind', { timeout: 180_000 }, async () => {
+  const weights = randomBytes(300 * 1024);
+  const hub = await startFakeHub({
+    'maker/Tiny-GGUF': { 'Tiny-Q4_K_M.gguf': weights, 'Tiny-Q8_0.gguf': randomBytes(600 * 1024) },
+    'maker/Other-GGUF': {},
+  });
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const app = await startApplication({ env: { HF_ENDPOINT: hub.url } });
+  const { page, sandbox } = app;
+  const folder = sandbox.path('home/.lmstudio/models/maker/Tiny-GGUF');
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).last();
+  const engines = () =>
+    readFileSync(sandbox.path('home/engine-starts'), 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => isRunning(Number.parseInt(line, 10)));
+  async function download(variant: string): Promise<void> {
+    await button('查找模型…').click();
+    await page.getByRole('searchbox', { name: '搜索模型' }).fill('Tiny');
+    await page.getByText('Other-GGUF').waitFor({ state: 'detached' });
+    await page.getByRole('button', { name: /^Tiny-GGUF/ }).click();
+    await page.locator('.row', { hasText: variant }).getByRole('button', { name: '下载' }).click();
+  }
+
+  await page.getByRole('button', { name: '设置', exact: true }).first().click();
+  await page.getByText('AI 模型', { exact: true }).first().click();
+  hub.mishaps.push({ stallAfter: 1024 });
+  await download('Tiny-Q8_0');
+  await expect.poll(() => readdirSync(folder), patient).toContain('Tiny-Q8_0.gguf.part.etag');
+  await button('取消').click();
+  await expect.poll(() => readdirSync(folder), patient).toEqual([]);
+
+  hub.mishaps.push({ cutAfter: 100 * 1024 }, { cutAfter: 50 * 1024 }, { stallAfter: 1 });
+  await download('推荐');
+  await page.getByText(/^1\d\d KB \/ 300 KB · .*\/s/).waitFor();
+  await expect.poll(() => hub.mishaps, patient).toEqual([]);
+  await button('暂停').click();
+  await page.getByText('已暂停 · 150 KB / 300 KB').waitFor();
+  await button('继续').click();
+  await page.getByText('运行 GGUF 模型需要 llama.cpp').waitFor();
+  await page.getByText('brew install llama.cpp').waitFor();
+  expect(readFileSync(`${folder}/Tiny-Q4_K_M.gguf`).equals(weights)).toBe(true);
+
+  sandbox.install({ 'llama-server': fakeEngine(model.url) });
+  await button('加载').click();
+  await page.getByText(/^已加载/).waitFor();
+  sandbox.write({ 'data/local-models.json': '{"idle": 0.001}' });
+  await button('加载').waitFor(patient);
+  await expect.poll(engines, patient).toEqual([false]);
+  await page.getByLabel('闲置多久后卸载').selectOption('从不');
+  await page.keyboard.press('Escape');
+
+  sandbox.write({ 'home/engine-slow': '' });
+  await openZarize(page);
+  await page.locator('.model-dial').click();
+  await page.getByRole('menuitemradio', { name: /^Tiny/ }).click();
+  await page.getByText('正在加载 Tiny…').waitFor();
+  await say(page, 'Too early');
+  await page.locator('.local-loading').getByRole('button', { name: '取消' }).click();
+  await page.locator('.composer-go.stop, .local-loading').first().waitFor({ state: 'detached' });
+  expect(engines()).not.toContain(true);
+  rmSync(sandbox.path('home/engine-slow'));
+  model.reply('From this computer');
+  await say(page, 'Hello');
+  await answered(page, 'From this computer');
+  expect(model.requests.map(({ body }) => body.model)).toEqual(['tiny']);
+
+  expect(engines().at(-1)).toBe(true);
+  await app.quit();
+  await expect.poll(engines, patient).not.toContain(true);
+});
