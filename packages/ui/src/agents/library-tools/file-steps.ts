@@ -1,0 +1,96 @@
+/*
+ * The library's own history knows only cards and maps. What an agent does to sets, sources and folders is kept here, in
+ * step with that history, so that an undo takes back what was really done last.
+ */
+import { mt } from '@lumivane/core/i18n';
+import type { UndoStep, Vault } from '@lumivane/core/library';
+import { cleanErrorText, refreshUndo, registerUndoScope } from '../../frame/app/index.ts';
+import { app, library } from './library.ts';
+
+/** Does one thing, and gives the action that takes it back. */
+export type Action = () => Promise<Action>;
+
+interface FileStep {
+  vault: Vault;
+  label: string;
+  /** What takes the step back (or does it again); the last runs first. */
+  actions: Action[];
+  /** The library's next steps to undo and to redo as this one left them: while they are others, they come first. */
+  after: UndoStep | undefined;
+  before: UndoStep | undefined;
+}
+
+const done: FileStep[] = [];
+const undone: FileStep[] = [];
+let queue: Promise<unknown> = Promise.resolve();
+let isOffered = false;
+
+function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  const result = queue.then(work).finally(refreshUndo);
+  queue = result.catch(() => {});
+  return result;
+}
+
+function nextFileStep(redo: boolean): FileStep | undefined {
+  const { vault } = app();
+  const step = (redo ? undone : done).at(-1);
+  if (!vault || step?.vault !== vault || step.after !== vault.lastChange) return undefined;
+  return !redo || step.before === vault.redoStack.at(-1) ? step : undefined;
+}
+
+/** Runs the actions as far as they go, and keeps what was done as a step. */
+async function perform(steps: FileStep[], label: string, actions: Action[]): Promise<void> {
+  const vault = library();
+  const inverses: Action[] = [];
+  try {
+    for (let action = actions.at(-1); action; action = actions.at(-1)) {
+      inverses.push(await action());
+      actions.pop();
+    }
+  } finally {
+    if (inverses.length > 0)
+      steps.push({ vault, label, actions: inverses, after: vault.lastChange, before: vault.redoStack.at(-1) });
+  }
+}
+
+/** Undoes (or redoes) the next step if it is one of these, and gives its label. */
+export const revertFileStep = (redo: boolean): Promise<string | undefined> =>
+  inTurn(async () => {
+    const step = nextFileStep(redo);
+    if (!step) return undefined;
+    // A step that fails is given up, or it would bar the way to all before it.
+    (redo ? undone : done).pop();
+    await perform(redo ? done : undone, step.label, step.actions);
+    return step.label;
+  });
+
+function offerToUndoCommand(): void {
+  isOffered = true;
+  const revert = (redo: boolean) => () => {
+    const label = nextFileStep(redo)?.label ?? '';
+    revertFileStep(redo).catch((error) => app().showToast(cleanErrorText(error)));
+    return label;
+  };
+  registerUndoScope({
+    canUndo: () => nextFileStep(false) !== undefined,
+    canRedo: () => nextFileStep(true) !== undefined,
+    undo: revert(false),
+    redo: revert(true),
+  });
+}
+
+/** Runs the actions in order as one step to undo. A failure says how far they came. */
+export const fileStep = (label: string, actions: Action[]): Promise<void> =>
+  inTurn(async () => {
+    if (!isOffered) offerToUndoCommand();
+    const waiting = actions.toReversed();
+    try {
+      await perform(done, label, waiting);
+    } catch (error) {
+      const [n, all, why] = [actions.length - waiting.length, actions.length, cleanErrorText(error)];
+      if (n === 0) throw error;
+      throw new Error(mt(`${all} 个里只完成了前 ${n} 个：${why}`, `Only the first ${n} of ${all} were done: ${why}`));
+    } finally {
+      if (waiting.length < actions.length) undone.length = 0;
+    }
+  });

@@ -1,0 +1,49 @@
+import type { ToolReply } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import type { Args } from './library.ts';
+import * as cards from './tools/cards.ts';
+import * as collections from './tools/collections.ts';
+import * as looking from './tools/looking.ts';
+import * as reading from './tools/reading.ts';
+import * as relations from './tools/relations.ts';
+import * as searching from './tools/searching.ts';
+import * as sources from './tools/sources.ts';
+
+type LibraryTool = (args: Args) => string | Promise<string | ToolReply>;
+
+/** One line for each tool that `APP_TOOL_DECLS` declares; the main process takes screenshots itself. */
+const TOOLS = new Map<string, LibraryTool>([
+  ['app_state', looking.state],
+  ['app_search_notes', searching.searchNotes],
+  ['app_list_sources', reading.listSources],
+  ['app_read_source', reading.readSource],
+  ['app_find_cards', searching.findCardsText],
+  ['app_read_cards', looking.readCards],
+  ['app_map_outline', looking.mapOutline],
+  ['app_relations', relations.relations],
+  ['app_open', looking.open],
+  ['app_create_set', collections.createSet],
+  ['app_import_source', sources.importSource],
+  ['app_source_folder', sources.sourceFolder],
+  ['app_move_sources', sources.moveSources],
+  ['app_rename_source', sources.renameSource],
+  ['app_delete_sources', sources.deleteSources],
+  ['app_rename', collections.rename],
+  ['app_create_map', collections.createMap],
+  ['app_add_cards', cards.addCards],
+  ['app_update_card', cards.updateCard],
+  ['app_move_node', cards.moveNode],
+  ['app_delete_nodes', cards.deleteNodes],
+  ['app_relate', relations.relate],
+  ['app_relation_view', relations.relationView],
+  ['app_undo', () => collections.revert(false)],
+  ['app_redo', () => collections.revert(true)],
+]);
+
+/** Runs a tool on this window's library, without asking anybody. What it throws is a text for the model. */
+export async function runLibraryTool(name: string, args: Args): Promise<ToolReply> {
+  const tool = TOOLS.get(name);
+  if (!tool) throw new Error(mt(`没有这个工具：${name}`, `There is no such tool: ${name}`));
+  const result = await tool(args);
+  return typeof result === 'string' ? { ok: true, text: result } : result;
+}

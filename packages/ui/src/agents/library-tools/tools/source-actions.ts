@@ -1,0 +1,106 @@
+/*
+ * Changes of a set's sources and folders, each of which gives the action that takes it back.
+ */
+import { baseName, joinPath, parentOf, type SourceEntry } from '@lumivane/core/library';
+import { moveSourceMemory } from '../../../library/reading/index.ts';
+import { followSource, followSources } from '../../../library/sources/index.ts';
+import type { Action } from '../file-steps.ts';
+import { library, setOf } from '../library.ts';
+
+/** Told of the source as an action has left it. */
+type Report = (source: SourceEntry) => void;
+
+const inOrder =
+  (actions: Action[]): Action =>
+  async () => {
+    const inverses: Action[] = [];
+    for (const action of actions) inverses.unshift(await action());
+    return inOrder(inverses);
+  };
+
+export const trashSource =
+  ({ set, path }: SourceEntry): Action =>
+  async () => {
+    const trashed = await library().deleteSource(set, path);
+    return async () => trashSource(await library().restoreSource(set, trashed, path));
+  };
+
+export const nameSource =
+  ({ set, path, name: former }: SourceEntry, name: string, report?: Report): Action =>
+  async () => {
+    const renamed = await library().renameSource(set, path, name);
+    followSource(set, path, renamed.path);
+    report?.(renamed);
+    return nameSource(renamed, former);
+  };
+
+/** Into a folder of a set; the empty one is its top level. */
+export const placeSource =
+  (source: SourceEntry, set: string, folder: string, report?: Report): Action =>
+  async () => {
+    const vault = library();
+    const arrived = await vault.moveSourceToSet(source.set, source.path, set);
+    if (set !== source.set) moveSourceMemory(source, arrived);
+    const moved = (arrived.folder ?? '') === folder ? arrived : await vault.moveSource(set, arrived.path, folder);
+    followSource(set, arrived.path, moved.path);
+    report?.(moved);
+    return async () => {
+      let back = moved;
+      await placeSource(moved, source.set, source.folder ?? '', (now) => (back = now))();
+      // It may have had to take another name over there, and its cards know it by the old one.
+      if (back.name !== source.name) await nameSource(back, source.name)();
+      return placeSource(source, set, folder);
+    };
+  };
+
+export const makeFolder =
+  (set: string, path: string, report?: (path: string) => void): Action =>
+  async () => {
+    const made = await library().createSourceFolder(set, baseName(path), parentOf(path) || undefined);
+    report?.(made);
+    return dissolveFolder(set, made);
+  };
+
+export const nameFolder =
+  (set: string, folder: string, name: string, report?: (path: string) => void): Action =>
+  async () => {
+    let path = folder;
+    await followSources(set, async () => {
+      path = await library().renameSourceFolder(set, folder, name);
+    });
+    report?.(path);
+    return nameFolder(set, path, baseName(folder));
+  };
+
+export const placeFolder =
+  (set: string, folder: string, parent: string, report?: (path: string) => void): Action =>
+  async () => {
+    let path = folder;
+    await followSources(set, async () => {
+      path = await library().moveSourceFolder(set, folder, parent || undefined);
+    });
+    report?.(path);
+    return placeFolder(set, path, parentOf(folder));
+  };
+
+/** What the folder holds moves up one level. */
+export const dissolveFolder =
+  (set: string, folder: string): Action =>
+  async () => {
+    const before = setOf(set);
+    const [inner, held] = [
+      before.folders.filter((path) => parentOf(path) === folder),
+      new Set(before.sources.filter((source) => source.folder === folder).map(({ name }) => name)),
+    ];
+    await followSources(set, () => library().deleteSourceFolder(set, folder));
+    const { folders, sources } = setOf(set);
+    return inOrder([
+      ...(folders.includes(folder) ? [] : [makeFolder(set, folder)]),
+      ...inner
+        .filter((path) => !folders.includes(path))
+        .map((path) => placeFolder(set, joinPath(parentOf(folder), baseName(path)), folder)),
+      ...sources
+        .filter((source) => held.has(source.name) && (source.folder ?? '') === parentOf(folder))
+        .map((source) => placeSource(source, set, folder)),
+    ]);
+  };

@@ -1,0 +1,142 @@
+import { mt, tx } from '@lumivane/core/i18n';
+import type { SourceEntry } from '@lumivane/core/library';
+import { isReadable } from '../../../library/sources/index.ts';
+import { type Action, fileStep } from '../file-steps.ts';
+import { type Args, library, setName, setOf } from '../library.ts';
+import { folderArg, givenSet, resolveFolderRef, resolveSetRef, resolveSourceRef } from '../lookups.ts';
+import { lines, listed, requiredArg, requiredList, textArg } from '../wording.ts';
+import {
+  dissolveFolder,
+  makeFolder,
+  nameFolder,
+  nameSource,
+  placeFolder,
+  placeSource,
+  trashSource,
+} from './source-actions.ts';
+
+const shown = ({ path }: SourceEntry): string => path.replace(/^sources\//, '');
+const bulleted = (sources: SourceEntry[]): string[] => sources.map((source) => `- ${shown(source)}`);
+
+/** All are looked up before any is touched. */
+const sourcesArg = (set: string, references: unknown): SourceEntry[] => [
+  ...new Set(requiredList(references, 'sources').map((reference) => resolveSourceRef(set, reference, 'change'))),
+];
+
+const optionalFolder = (set: string, reference: unknown): string =>
+  folderArg(reference) && resolveFolderRef(set, reference);
+
+/** The folder of this name, or the path of a new one. */
+function folderToFill(set: string, reference: unknown): string {
+  try {
+    return optionalFolder(set, reference);
+  } catch {
+    return folderArg(reference);
+  }
+}
+
+function cardsLeftBehind(set: string, sources: SourceEntry[]): string | false {
+  const paths = new Set(sources.map(({ path }) => path));
+  const n = library()
+    .allCards()
+    .filter((card) => card.set === set && paths.has(card.source ?? '')).length;
+  return (
+    n > 0 &&
+    mt(
+      `从中摘出的 ${n} 张卡片留在「${setName(set)}」里，但跳不回原文了。`,
+      `${n} card(s) taken from them stay in "${setName(set)}" but can no longer jump to their source.`,
+    )
+  );
+}
+
+export async function importSource(args: Args): Promise<string> {
+  const set = resolveSetRef(args.set, 'change');
+  const folder = folderToFill(set, args.folder);
+  const files = requiredList(args.files, 'paths') as { name: string; data: Uint8Array }[];
+  const unreadable = files.map(({ name }) => name).filter((name) => !isReadable(name));
+  if (unreadable.length > 0) throw new Error(tx('暂不支持的格式：{name}', { name: listed(unreadable) }));
+
+  const imported: SourceEntry[] = [];
+  await fileStep(
+    tx('导入原文'),
+    files.map(({ name, data }) => async () => {
+      const source = await library().importSource(set, name, data, folder || undefined);
+      imported.push(source);
+      return trashSource(source);
+    }),
+  );
+  const [n, name] = [imported.length, setName(set)];
+  return lines(
+    mt(`已把 ${n} 份文件导入集合「${name}」：`, `Imported ${n} file(s) into "${name}":`),
+    ...bulleted(imported),
+  );
+}
+
+export async function sourceFolder(args: Args): Promise<string> {
+  const set = resolveSetRef(args.set, 'change');
+  let path = args.action === 'create' ? folderArg(args.folder) : resolveFolderRef(set, args.folder);
+  if (!path) throw new Error(tx('需要 folder（文件夹路径）'));
+  const report = (now: string) => {
+    path = now;
+  };
+  const actions = new Map<unknown, () => Action>([
+    ['create', () => makeFolder(set, path, report)],
+    ['rename', () => nameFolder(set, path, requiredArg(args.name, 'name'), report)],
+    ['move', () => placeFolder(set, path, optionalFolder(set, args.parent), report)],
+    ['delete', () => dissolveFolder(set, path)],
+  ]);
+  const action = actions.get(args.action)?.();
+  if (!action)
+    throw new Error(mt('action 要是 create、rename、move 或 delete', 'action must be create, rename, move or delete'));
+  await fileStep(tx('整理原文文件夹'), [action]);
+
+  const { folders } = setOf(set);
+  const now = mt(`现有的文件夹：${listed(folders)}`, `Folders now: ${listed(folders)}`);
+  if (args.action !== 'delete') return lines(mt(`已完成：${path}`, `Done: ${path}`), now);
+  if (!folders.includes(path))
+    return lines(
+      mt(`已解散 ${path}，里面的东西移到了上一层。`, `Dissolved ${path}; what it held has moved up one level.`),
+      now,
+    );
+  throw new Error(
+    mt(
+      `${path} 还在：里面有东西和上一层的重名，没能移出来；其余的已经移到上一层。`,
+      `${path} is still there: something in it has a name that is taken one level up. Everything else has moved up.`,
+    ),
+  );
+}
+
+export async function moveSources(args: Args): Promise<string> {
+  const set = resolveSetRef(args.set, 'change');
+  const sources = sourcesArg(set, args.sources);
+  const target = givenSet(args.to_set, 'change') ?? set;
+  const folder = optionalFolder(target, args.folder);
+  const moved: SourceEntry[] = [];
+  await fileStep(
+    tx('移动原文'),
+    sources.map((source) => placeSource(source, target, folder, (now) => moved.push(now))),
+  );
+  return lines(
+    mt(`已移动，现在在集合「${setName(target)}」里：`, `Moved; now in "${setName(target)}":`),
+    ...bulleted(moved),
+    target !== set && cardsLeftBehind(set, sources),
+  );
+}
+
+export async function renameSource(args: Args): Promise<string> {
+  const source = resolveSourceRef(resolveSetRef(args.set, 'change'), args.source, 'change');
+  let { name } = source;
+  await fileStep(tx('给原文改名'), [nameSource(source, textArg(args.name), (now) => (name = now.name))]);
+  return mt(`「${source.name}」已改名为「${name}」`, `Renamed "${source.name}" to "${name}"`);
+}
+
+export async function deleteSources(args: Args): Promise<string> {
+  const set = resolveSetRef(args.set, 'change');
+  const sources = sourcesArg(set, args.sources);
+  await fileStep(tx('删除原文「{name}」', { name: listed(sources.map(({ name }) => name)) }), sources.map(trashSource));
+  return lines(
+    mt('已移到书库的回收站：', "Moved to the library's trash:"),
+    ...bulleted(sources),
+    cardsLeftBehind(set, sources),
+  );
+}

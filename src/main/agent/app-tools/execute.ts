@@ -1,0 +1,80 @@
+import { homedir } from 'node:os';
+import type { AppToolDecl } from '@lumivane/ai/library-tools';
+import type { ImageBlock, TextBlock } from '@lumivane/ai/messages';
+import { mt } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import { replyContent, runInRenderer } from '../page-calls/index.ts';
+import { importNeedsConfirm, importPaths, readImports } from './imports.ts';
+
+type Args = Record<string, unknown>;
+type Content = (TextBlock | ImageBlock)[];
+
+export interface AppToolOptions {
+  sid: string;
+  /** The folder that relative import paths begin at. */
+  root(): string | undefined;
+  /** The call comes from an outside agent. */
+  external?: boolean;
+  /** Fails when the call may not run; with `confirm` the user must be asked. */
+  approve(card: { tool: string; title: string; detail: string }, args: Args, confirm?: boolean): Promise<void>;
+}
+
+const SCREENSHOT_WIDTH = 1600;
+const MAX_DETAIL = 1500;
+const MAX_EXTERNAL_DETAIL = 8000;
+
+async function screenshot(window: AppWindow): Promise<Content> {
+  const [{ default: sharp }, captured] = await Promise.all([import('sharp'), window.capture()]);
+  const { width, height } = await sharp(captured).metadata();
+  const png = await sharp(captured).resize({ width: SCREENSHOT_WIDTH, withoutEnlargement: true }).png().toBuffer();
+  return [
+    { type: 'text', text: mt(`窗口 ${width}×${height}`, `Window ${width}×${height}`) },
+    { type: 'image', data: png.toString('base64'), mimeType: 'image/png' },
+  ];
+}
+
+function argumentsDetail(args: Args, external = false): string {
+  const json = JSON.stringify(args, null, 2);
+  const [limit, n] = [external ? MAX_EXTERNAL_DETAIL : MAX_DETAIL, json.length];
+  if (n <= limit) return json;
+  const rest = mt(`（共 ${n} 字，后面的没有显示）`, ` (${n} characters in total; the rest is not shown)`);
+  return `${json.slice(0, limit)}\n…${external ? rest : ''}`;
+}
+
+const sensitiveWarning = (paths: string[]): string =>
+  [
+    mt('⚠ 家目录以外或敏感位置的文件：', '⚠ Files outside the home folder or in a sensitive location:'),
+    ...paths,
+    '\n',
+  ].join('\n');
+
+/** Runs one library tool in a window, after approval if it changes anything. */
+export async function execAppTool(
+  window: AppWindow,
+  decl: AppToolDecl,
+  given: unknown,
+  signal: AbortSignal | undefined,
+  { sid, root, external, approve }: AppToolOptions,
+): Promise<Content> {
+  if (decl.name === 'app_screenshot') return screenshot(window);
+
+  const args: Args = { ...(given as Args | undefined) };
+  const paths = decl.name === 'app_import_source' ? await importPaths(args, root()) : undefined;
+  const sensitive = paths && external ? await importNeedsConfirm(paths, homedir()) : [];
+  if (paths) {
+    delete args.path;
+    // Only files that were checked here reach the page, whatever else a caller sends along.
+    delete args.files;
+    args.paths = paths;
+  }
+
+  const title = decl.write?.(args);
+  if (title) {
+    const confirm = sensitive.length > 0;
+    const detail = (confirm ? sensitiveWarning(sensitive) : '') + argumentsDetail(args, external);
+    await approve({ tool: decl.name, title, detail }, args, confirm);
+  }
+
+  const sent = paths ? { ...args, paths: undefined, files: await readImports(paths) } : args;
+  return replyContent(await runInRenderer(window, sid, decl.name, sent, signal));
+}

@@ -1,0 +1,45 @@
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
+import type { AppWindow } from '@lumivane/runtime';
+import { approveCall, permGuard } from '../config/index.ts';
+import { execAppTool } from './execute.ts';
+
+export { type AppToolOptions, execAppTool } from './execute.ts';
+
+interface Caller {
+  window: AppWindow;
+  sid: string;
+  root(): string;
+  /** A subagent or a workflow's worker, in whose name the cards ask. */
+  asker?: { label: string; run?: string };
+}
+
+/** The library tools as the agent loop takes them: all, or those of these names. */
+export function appTools({ window, sid, root, asker }: Caller, names?: readonly string[]): AgentTool[] {
+  const scope = asker?.run ? `${asker.run}#${asker.label}` : asker?.label;
+  return APP_TOOL_DECLS.filter(({ name }) => names?.includes(name) ?? true).map((decl) => {
+    const { name, label, description, parameters, confirm } = decl;
+    return {
+      name,
+      label,
+      description,
+      parameters,
+      executionMode: 'sequential',
+      async execute(_id, args, signal) {
+        const folder = root() || undefined;
+        // Deny rules and plan mode also hold for the tools that never ask.
+        permGuard.denied(sid, { tool: name, input: args as Record<string, unknown> }, folder);
+        const content = await execAppTool(window, decl, args, signal, {
+          sid,
+          root: () => folder,
+          approve(card, input) {
+            const title = asker ? `${asker.label} · ${card.title}` : card.title;
+            const asked = { ...card, title, worker: asker?.run, hard: confirm };
+            return approveCall(sid, { tool: name, input }, asked, signal, { root: folder, confirm, scope });
+          },
+        });
+        return { content, details: undefined };
+      },
+    };
+  });
+}
