@@ -81,3 +81,6 @@ export function isRunning(pid: number): boolean {
     return false;
   }
 }
+
+/** Keeps the engines of tests that run side by side from racing for one port. */
+export const ownPorts = 20_000 + Math.floor(Math.random() * 12_000);

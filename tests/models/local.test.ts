@@ -15,8 +15,10 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
     'maker/Other-GGUF': {},
   });
   const model = await startFakeModel();
-  onTestFinished(model.close);
-  const app = await startApplication({ env: { HF_ENDPOINT: hub.url } });
+  const provider = await startFakeModel();
+  for (const { close } of [model, provider]) onTestFinished(close);
+  provider.titles('Seen by the provider');
+  const app = await startApplication({ env: { HF_ENDPOINT: hub.url, ...provider.env } });
   const { page, sandbox } = app;
   const folder = sandbox.path('home/.lmstudio/models/maker/Tiny-GGUF');
   const button = (name: string) => page.getByRole('button', { name, exact: true }).last();
@@ -33,7 +35,7 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
     await page.locator('.row', { hasText: variant }).getByRole('button', { name: '下载' }).click();
   }
 
-  await page.getByRole('button', { name: '设置', exact: true }).first().click();
+  await page.getByRole('button', { name: /^设置/ }).first().click();
   await page.getByText('AI 模型', { exact: true }).first().click();
   hub.mishaps.push({ stallAfter: 1024 });
   await download('Tiny-Q8_0');
@@ -67,6 +69,7 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
   await page.getByRole('menuitemradio', { name: /^Tiny/ }).click();
   await page.getByText('正在加载 Tiny…').waitFor();
   await say(page, 'Too early');
+  await page.locator('.composer-go.stop').waitFor();
   await page.locator('.local-loading').getByRole('button', { name: '取消' }).click();
   await page.locator('.composer-go.stop, .local-loading').first().waitFor({ state: 'detached' });
   expect(engines()).not.toContain(true);
@@ -76,6 +79,13 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
   await answered(page, 'From this computer');
   expect(model.requests.map(({ body }) => body.model)).toEqual(['tiny']);
 
+  await page.evaluate(() => window.kq.local.delete('maker/Tiny-GGUF/Tiny-Q4_K_M.gguf'));
+  await say(page, 'Still there?');
+  await answered(page, '本地模型不见了：tiny');
+  expect([provider.requests, await page.getByText('Seen by the provider').count()]).toEqual([[], 0]);
+
+  sandbox.write({ 'home/.lmstudio/models/by/hand/spare.gguf': 'weights' });
+  await expect.poll(() => page.evaluate(() => window.kq.local.load('spare').catch(String)), patient).toBeUndefined();
   expect(engines().at(-1)).toBe(true);
   await app.quit();
   await expect.poll(engines, patient).not.toContain(true);

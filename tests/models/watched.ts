@@ -3,7 +3,7 @@ import { registerHooks } from 'node:module';
 
 registerHooks({
   load(url, context, next) {
-    if (url.includes('/pi-ai/')) console.log(`loads ${url}`);
+    if (/\/pi-ai\/|\/local-models\/(?!index)/.test(url)) console.log(`loads ${url}`);
     return next(url, context);
   },
 });

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { LocalModel } from '@lumivane/core/channels';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { fakeEngine, isRunning } from '../../../tests/harness/fake-hub.ts';
+import { fakeEngine, isRunning, ownPorts } from '../../../tests/harness/fake-hub.ts';
 import { createSandbox } from '../../../tests/harness/sandbox.ts';
 import { LocalEngine } from './engine.ts';
 import { createInstallJob } from './install-job.ts';
@@ -25,6 +25,7 @@ function setUp(programs: Record<string, string>) {
     requests: () => 0,
     lmsPath: sandbox.path('bin/lms'),
     mlxSupported: true,
+    firstPort: ownPorts,
   });
   onTestFinished(() => engine.unload().then(() => void vi.unstubAllEnvs()));
   const lines = (name: string) =>

@@ -37,6 +37,8 @@ export interface EngineDeps {
   requests(key: string): number;
   onStatus?(line: string): void;
   lmsPath?: string;
+  /** Where the search for a free port begins. */
+  firstPort?: number;
   /** Whether MLX runs here; by default what the computer says. */
   mlxSupported?: boolean;
 }
@@ -171,15 +173,17 @@ export class LocalEngine {
         this.#setStatus(this.busy);
       },
     };
+    const start = {
+      llama: () => this.#startLlama(model, ctx, report.signal),
+      mlx: () => this.#startMlx(model, report.signal),
+      lmstudio: () => this.#lmStudio.loadLms(model, ctx, report),
+    };
     this.#load = { shown, controller };
     report.status(tx('正在加载 {name}…', { name }));
     const estimate = () => this.usage().then((used) => used && report.progress((used / size) * 100));
     const timer = backend !== 'lmstudio' && size > GB ? setInterval(estimate, 1500) : undefined;
     try {
-      const started = await (backend === 'lmstudio'
-        ? this.#lmStudio.loadLms(model, ctx, report)
-        : this.#startServer(model, ctx, report.signal));
-      this.#state = { key, path, backend, ctx, ...started };
+      this.#state = { key, path, backend, ctx, ...(await start[backend]()) };
       return this.#state;
     } catch (error) {
       await this.#stopNow();
@@ -191,27 +195,27 @@ export class LocalEngine {
     }
   }
 
-  async #llamaCommand(file: string, vision: boolean, ctx: number): Promise<ServerCommand> {
+  async #startLlama({ path, vision }: LocalModel, ctx: number, signal: AbortSignal) {
     const command = this.llamaServer();
     if (!command) throw new Error(needsGgufEngine());
+    const file = join(this.#deps.modelsDir(), path);
     const names = vision ? await readdir(dirname(file)) : [];
     const projector = names.sort().findLast((name) => isProjector(name) && /\.gguf$/i.test(name));
-    return {
-      command,
-      args: (port) => [
-        ...['-m', file, '--host', HOST, '--port', String(port), '-c', String(ctx), '--jinja'],
-        ...(projector ? ['--mmproj', join(dirname(file), projector)] : []),
-      ],
-      patienceMs: 600_000,
-    };
+    const args = (port: number) => [
+      ...['-m', file, '--host', HOST, '--port', String(port), '-c', String(ctx), '--jinja'],
+      ...(projector ? ['--mmproj', join(dirname(file), projector)] : []),
+    ];
+    return this.#startServer({ command, args, patienceMs: 600_000 }, signal);
   }
 
-  async #startServer({ key, path, format, vision }: LocalModel, ctx: number, signal: AbortSignal) {
-    const weights = join(this.#deps.modelsDir(), path);
-    const command = await (format === 'mlx'
-      ? this.mlx.serverCommand(weights)
-      : this.#llamaCommand(weights, vision, ctx));
-    const server = new OwnServer(command, await freePort(), join(this.#folder, 'engine.log'));
+  async #startMlx({ key, path }: LocalModel, signal: AbortSignal) {
+    const started = await this.#startServer(await this.mlx.serverCommand(join(this.#deps.modelsDir(), path)), signal);
+    await readWeights(started.baseUrl, key, signal);
+    return started;
+  }
+
+  async #startServer(command: ServerCommand, signal: AbortSignal) {
+    const server = new OwnServer(command, await freePort(this.#deps.firstPort), join(this.#folder, 'engine.log'));
     this.#server = server;
     void server.exited.then(() => {
       // One that was stopped may exit after its successor has started.
@@ -220,10 +224,8 @@ export class LocalEngine {
       this.#state = undefined;
       this.#setStatus(this.busy);
     });
-    const baseUrl = baseUrlOf(server.port);
     await server.healthy(signal);
-    if (format === 'mlx') await readWeights(baseUrl, key, signal);
-    return { baseUrl, pid: server.pid };
+    return { baseUrl: baseUrlOf(server.port), pid: server.pid };
   }
 
   async #stopNow(): Promise<void> {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { fakeEngine, isRunning, startFakeHub } from '../../../tests/harness/fake-hub.ts';
+import { fakeEngine, isRunning, ownPorts, startFakeHub } from '../../../tests/harness/fake-hub.ts';
 import { createSandbox } from '../../../tests/harness/sandbox.ts';
 import { createLocalModels } from './host.ts';
 
@@ -22,6 +22,7 @@ function setUp(hubAddress = '') {
     hubAddress,
     broadcast: (channel) => void told.push(channel),
     trash: rm,
+    firstPort: ownPorts,
     now: () => clock.now,
   });
   onTestFinished(() => host.unload().then(() => void vi.unstubAllEnvs()));

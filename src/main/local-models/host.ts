@@ -27,6 +27,7 @@ export interface HostPorts {
   broadcast: typeof broadcast;
   trash(path: string): Promise<void>;
   now(): number;
+  firstPort?: number;
 }
 
 const SCAN_MS = 5000;
@@ -35,7 +36,7 @@ const PUSH_MS = 300;
 const missing = (key: string) => new Error(tx('本地模型不见了：{key}', { key }));
 
 /** Joins the models folder, the hub, the downloads, the engine and its keeper. */
-export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, now }: HostPorts) {
+export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, now, firstPort }: HostPorts) {
   const settings = localSettings(dataFolder);
   const modelsDir = () => settings.read().dir;
   const contextLength = () => settings.read().ctx;
@@ -43,14 +44,15 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
   let scan: { at: number; done: Promise<void> } | undefined;
   let pushTimer: NodeJS.Timeout | undefined;
 
-  const hub = createLocalHub(hubAddress, (url) => fetch(url, { signal: AbortSignal.timeout(20_000) }));
-  const downloads = new Downloads({ fileUrl: hub.fileUrl, onChange: push, onDone: pushWithRescan });
+  const localHub = createLocalHub(hubAddress, (url) => fetch(url, { signal: AbortSignal.timeout(20_000) }));
+  const downloads = new Downloads({ fileUrl: localHub.fileUrl, onChange: push, onDone: pushWithRescan });
   const engine: LocalEngine = new LocalEngine({
     userData: () => dataFolder,
     modelsDir,
     contextLength,
     requests: (key) => keeper.requests(key),
     onStatus: push,
+    firstPort,
   });
   const keeper = new LocalKeeper({
     current() {
@@ -186,7 +188,7 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
   }
 
   async function download(repo: string, variant?: string | null): Promise<number> {
-    const files = await hub.repoFiles(repo);
+    const files = await localHub.repoFiles(repo);
     const plan = downloadPlan(repo, files, formatOf(files), variant);
     const dir = modelsDir();
     const [need, free] = await Promise.all([bytesMissing(dir, plan.target, plan.files), diskFree(dir)]);
@@ -243,8 +245,8 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
     download,
     remove,
     unload,
-    search: async (query: HubQuery) => hub.searchModels(query, await hubOptions()),
-    detail: async (repo: string) => hub.repoDetail(repo, await hubOptions()),
+    search: async (query: HubQuery) => localHub.searchModels(query, await hubOptions()),
+    detail: async (repo: string) => localHub.repoDetail(repo, await hubOptions()),
     load: (key: string) => unlessCancelled(load(key)),
     warm: (key: string | null) => unlessCancelled(keeper.warm(key)),
     cancelLoad: engine.cancelLoad,

@@ -87,8 +87,8 @@ export default {
   '删除模型 {name}？': 'Delete the model {name}?',
   '它的文件（{size}）会移到系统的废纸篓。': "Its files ({size}) are moved to the system's trash.",
   本地模型: 'Local models',
-  '本地模型在这台电脑上运行，对话不会发给任何服务商。在模型菜单里选中它，它就会自己加载。':
-    'Local models run on this computer, and what you ask them goes to no provider. Pick one in a model menu and it loads by itself.',
+  '本地模型在这台电脑上运行，不需要账号和网络。在模型菜单里选中它，它就会自己加载。':
+    'Local models run on this computer and need neither an account nor a network. Pick one in a model menu and it loads by itself.',
   '从公开的模型库 Hugging Face 下载': 'Downloads from Hugging Face, the public model hub',
   '查找模型…': 'Find models…',
   内存放不下: 'Too large for memory',

@@ -67,6 +67,9 @@ export function fakeHost(file: object | string = SAVED) {
     toolResult: vi.fn(async () => {}),
     toolsReady: async () => {},
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
+    delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
+    stopSub: vi.fn(async () => true),
+    workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
     pendingApprovals: async () => state.pending,
   };
   const complete = vi.fn(async () => '');
@@ -88,7 +91,11 @@ export function fakeHost(file: object | string = SAVED) {
       op: toOthers('op'),
       windowCount: async () => pages.size,
     };
-    const platform = { fs, ai: { complete }, agent: { ...agent, on, onFiles: (files: never) => on({ files }), sync } };
+    const platform = {
+      fs,
+      ai: { complete, status: async () => ({ effective: {} }) },
+      agent: { ...agent, on, onFiles: (files: never) => on({ files }), sync },
+    };
     const { useAppStore } = await import('../../frame/app/index.ts');
     useAppStore.setState({ platform, vault: {} } as never);
     const chat = await import('./index.ts');

@@ -22,7 +22,7 @@ export default function LocalModelSettings() {
     <>
       <Section
         title={tx('本地模型')}
-        note={tx('本地模型在这台电脑上运行，对话不会发给任何服务商。在模型菜单里选中它，它就会自己加载。')}
+        note={tx('本地模型在这台电脑上运行，不需要账号和网络。在模型菜单里选中它，它就会自己加载。')}
       >
         {status.models.map((model) => (
           <InstalledRow key={model.path} local={local} model={model} status={status} />

@@ -1,3 +1,4 @@
+import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { mt } from '@lumivane/core/i18n';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
@@ -23,12 +24,15 @@ function cleanTitle(reply: string): string {
 
 /** Names a conversation after its first answered turn. When that fails, the title made of its first words stays. */
 export async function generateTitle(key: string): Promise<void> {
-  const { autoTitle, title, messages, sideBase } = sessionOf(key);
+  const { autoTitle, title, messages, sideBase, model } = sessionOf(key);
   const { ai } = platform();
   const answer = messages.at(-1);
   const question = messages.slice(sideBase).find(({ role }) => role === 'user');
   if (!autoTitle || !ai || !question || answer?.role !== 'assistant' || answer.error || answer.note) return;
   patchSession(key, { autoTitle: false });
+  // What was said to a model on this computer is not passed on to a provider for the sake of a title.
+  const answering = model ?? (await ai.status().catch(() => undefined))?.effective.agent;
+  if (answering?.provider === LOCAL_PROVIDER) return;
   const prompt = `<user>\n${question.text.slice(0, EXCERPT)}\n</user>\n<assistant>\n${answer.text.slice(0, EXCERPT)}\n</assistant>`;
   const generated = await ai.complete({ system: instruction(), prompt, fast: true }).then(cleanTitle, () => '');
   const now = sessionOf(key);
