@@ -1,0 +1,14 @@
+export { type AgentDef, BUILTIN_AGENTS, parseAgentFile } from './agent-types.ts';
+export { forgetSubs, relayToSubs, runningSubs, stopSub, takeSubRuns, withdrawRelay } from './registry.ts';
+export {
+  createSubagent,
+  errorText,
+  findAgent,
+  newSubId,
+  type TaskCtx,
+  type ToolRequest,
+  type Worktree,
+} from './subagent.ts';
+export { taskDecl, taskDecls } from './task-decls.ts';
+export { type TaskPorts, taskTools } from './task-tools.ts';
+export { parallelTool, subagentTools } from './tools.ts';

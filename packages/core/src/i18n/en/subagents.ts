@@ -1,0 +1,28 @@
+export default {
+  查看运行进度: 'Check on a run',
+  停止运行: 'Stop a run',
+  脚本用完了内存: 'The script ran out of memory',
+  '脚本连续计算超过了 {n} 秒，可能是死循环':
+    'The script computed for more than {n} seconds on end; it may be an endless loop',
+  '一次运行最多能派 {n} 个 agent': 'A run may start at most {n} agents',
+  脚本在等一件不会发生的事: 'The script waits for something that will never happen',
+  它还在运行: 'It is still running',
+  没有交回结果: 'It handed in no result',
+  '把独立的活交给子 agent，几个可以同时做': 'Hand independent jobs to subagents, several at a time',
+  '给子 agent 发消息': 'Message a subagent',
+  '停止子 agent': 'Stop a subagent',
+  已中断: 'Interrupted',
+  排队中: 'Queued',
+  运行中: 'Running',
+  未分阶段: 'No phase',
+  '{n} 个文件': '{n} files',
+  '已完成的 agent 不会重做': 'Agents that are done are not run again',
+  '继续「{title}」': 'Continue “{title}”',
+  '被中断了，没有做完': 'It was interrupted before it finished',
+  停止: 'Stop',
+  'Ruzov Azir：让许多 agent 同时做一件大事。更全面，token 用量成倍':
+    'Ruzov Azir: many agents work on one large job at once. More thorough, at several times the tokens',
+  '同时工作的 agent 数': 'Agents working at once',
+  '这个仓库的 git 设置没法安全地使用：{key}': 'This repository’s git settings can’t be used safely: {key}',
+  '工作副本不能经过链接：{path}': 'A working copy may not lead through a link: {path}',
+};

@@ -1,0 +1,68 @@
+// Subagents and workflow runs outlive their turn, and may outlive the page that showed them.
+import { tx } from '@lumivane/core/i18n';
+import type { EventKinds } from '../events/kinds.ts';
+import { saveChatSoon } from '../files/save.ts';
+import { onChatLoaded, onChatRewound, onTurnEnd, runHooks } from '../model/hooks.ts';
+import { withToolCall } from '../model/messages.ts';
+import { platform } from '../model/platform.ts';
+import { patchSession, sessionOf, useChatStore } from '../model/store.ts';
+import { sendTurn } from '../sending/send.ts';
+import { applySubEvent, endedSub } from './subagents.ts';
+import { applyWorkflowEvent, clearDelivered, deliverReport, refreshWorkflows } from './workflows.ts';
+
+export const delegationKinds: EventKinds = {
+  sub: {
+    anyTime: ({ messages }, { parent, ev }) => ({
+      messages: withToolCall(messages, parent, (call) => ({
+        ...call,
+        sub: applySubEvent(call.sub ?? { tools: [] }, ev),
+      })),
+      effect: saveChatSoon,
+    }),
+  },
+  sub_done: {
+    anyTime: (_, { parent, title, text, wf }) => ({
+      effect: (key) =>
+        wf ? deliverReport(key, parent, text, title) : sendTurn(key, text, { display: title, auto: true }),
+    }),
+  },
+  wf: { anyTime: (_, { parent, run, ev }) => ({ effect: (key) => applyWorkflowEvent(key, parent, run, ev) }) },
+};
+
+const callsOf = (key: string) => sessionOf(key).messages.flatMap(({ tools }) => tools);
+
+/** Ends the cards of subagents that were saved as running and run no more. */
+async function refreshSubagents(key: string): Promise<void> {
+  const saved = callsOf(key).filter(({ sub }) => sub?.running);
+  if (saved.length === 0) return;
+  const { subs } = await platform().agent.delegated(key);
+  for (const { id } of saved.filter((call) => !subs.includes(call.id))) {
+    const messages = withToolCall(sessionOf(key).messages, id, (call) => {
+      if (!call.sub?.running) return call;
+      const sub = endedSub(call.sub);
+      // A call in the foreground knows by itself whether its subagent came to an end.
+      return { ...call, sub: sub.bg || call.status === 'err' ? { ...sub, error: tx('被中断了，没有做完') } : sub };
+    });
+    patchSession(key, { messages });
+  }
+}
+
+/** Work whose card a rewind has taken away could be neither watched nor stopped. */
+async function stopOrphans(key: string): Promise<void> {
+  const { agent } = platform();
+  const { subs, runs } = await agent.delegated(key);
+  const kept = new Set(callsOf(key).flatMap(({ id, wf }) => [id, wf?.run]));
+  await Promise.all([
+    ...subs.filter((call) => !kept.has(call)).map((call) => agent.stopSub(key, call)),
+    ...runs.filter((run) => !kept.has(run)).map((run) => agent.workflowStop(run)),
+  ]);
+}
+
+export function followDelegations(): void {
+  const refreshes = [refreshSubagents, refreshWorkflows];
+  for (const refresh of refreshes) onChatLoaded(refresh);
+  onChatRewound(stopOrphans);
+  onTurnEnd(clearDelivered);
+  for (const [key, { loaded }] of Object.entries(useChatStore.getState().sessions))
+    if (loaded) void runHooks(refreshes, key);
+}

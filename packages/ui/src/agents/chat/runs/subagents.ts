@@ -1,0 +1,43 @@
+import { addUsage } from '@lumivane/ai/metrics';
+import type { SubEvent } from '@lumivane/core/channels';
+import { applyToolOutput, startedCall } from '../events/tool-calls.ts';
+import type { SubagentProgress, ToolCall } from '../model/types.ts';
+
+/** The subagent as it stays when nothing more will come for its calls. */
+export const endedSub = (sub: SubagentProgress): SubagentProgress => ({
+  ...sub,
+  running: false,
+  tools: sub.tools.map((call): ToolCall => (call.status === 'run' ? { ...call, status: 'err' } : call)),
+});
+
+export function applySubEvent(sub: SubagentProgress, event: SubEvent): SubagentProgress {
+  const { text = '', tools } = sub;
+  switch (event.type) {
+    case 'delta':
+      return { ...sub, text: text + event.text };
+    case 'retract':
+      return { ...sub, text: text.slice(0, Math.max(0, text.length - event.text)) };
+    case 'tool_start':
+      return { ...sub, tools: [...tools, { ...startedCall(event.id, event.name, event.args), at: text.length }] };
+    case 'tool_end': {
+      const index = tools.findLastIndex(({ id }) => id === event.id);
+      const call = tools[index];
+      if (!call) return sub;
+      const { isError, ms, detail = call.detail } = event;
+      return {
+        ...sub,
+        tools: tools.with(index, { ...applyToolOutput(call, event), status: isError ? 'err' : 'ok', ms, detail }),
+      };
+    }
+    case 'usage':
+      return { ...sub, usage: addUsage(sub.usage, event.usage) };
+    case 'error':
+      return { ...sub, error: event.message };
+    case 'state': {
+      const { running, kind = sub.kind, bg = sub.bg, stopped } = event;
+      if (!running) return endedSub({ ...sub, kind, bg, stopped });
+      // One that is continued writes on below its last report.
+      return { ...sub, running, kind, bg, stopped, error: undefined, text: text && `${text}\n\n` };
+    }
+  }
+}

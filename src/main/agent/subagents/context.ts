@@ -1,0 +1,108 @@
+import { resolve } from 'node:path';
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { subagentTools, type TaskCtx, type ToolRequest } from '@lumivane/ai/subagents';
+import { wireSessionId } from '@lumivane/ai/turn';
+import type { AgentTier, DelegationEvent, SessionConfig, ThinkingLevel } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import { sendTo } from '../../channels/index.ts';
+import {
+  aiErrorEvent,
+  aiModels,
+  type ChatModel,
+  effortFor,
+  isSubscription,
+  modelFor,
+  pickModel,
+  pickTier,
+  tierEffort,
+} from '../../models/index.ts';
+import { allowProjectRoot } from '../../project-files/index.ts';
+import { realWindows } from '../../window-list/index.ts';
+import { configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
+import { alog } from '../log/index.ts';
+import { systemFor } from '../prompts/index.ts';
+import { makeWorktree } from '../worktrees/index.ts';
+import { loadAgents } from './agent-files.ts';
+
+/** A conversation that hands work out. */
+export interface Delegator {
+  window: AppWindow;
+  sid: string;
+  /** The conversation's tools, made for one of its subagents. */
+  toolsFor(asker: ToolRequest & { label: string }): Promise<AgentTool[]>;
+}
+
+const TIERS: AgentTier[] = ['small', 'large', 'max'];
+const LEVELS: ThinkingLevel[] = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
+
+/** To one window only, since a report starts a turn there. When the conversation's own is gone, another takes over. */
+export const agentSend =
+  ({ window, sid }: Delegator) =>
+  (event: DelegationEvent): void => {
+    const own = winOf.get(sid) ?? window;
+    const target = own.isDestroyed() ? realWindows()[0] : own;
+    if (target) sendTo(target, 'agent:event', sid, event);
+  };
+
+async function modelOfSpec(spec: string): Promise<ChatModel | undefined> {
+  const tier = TIERS.find((name) => name === spec);
+  if (tier) return pickTier(tier);
+  if (spec === 'medium') return pickModel('agent');
+  if (spec === 'fast') return pickModel('ocr');
+  const [provider, ...id] = spec.split('/');
+  return id.length > 0 ? (await aiModels()).getModel(provider, id.join('/')) : undefined;
+}
+
+async function modelAndLevel(config: SessionConfig | undefined, spec = 'inherit', effort?: string) {
+  const model = (await modelOfSpec(spec).catch(() => undefined)) ?? (await modelFor(config?.model, 'agent'));
+  if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  const tier = TIERS.find((name) => name === spec);
+  const level = LEVELS.find((name) => name === effort?.toLowerCase()) ?? (tier && tierEffort(tier, model));
+  return { model, thinkingLevel: effortFor('agent', model, level ?? config?.effort) };
+}
+
+/**
+ * In a working copy the guard reads the user's rules from the copy's root. They must also hold as the conversation
+ * reads them: for the copy's twin of a forbidden file, and for the project's own files reached from the copy.
+ */
+function underProjectRules(tool: AgentTool, sid: string, copy: string): AgentTool {
+  const execute: AgentTool['execute'] = async (id, args, ...rest) => {
+    const input = args as Record<string, unknown>;
+    const fromCopy = {
+      ...input,
+      ...(typeof input.path === 'string' && { path: resolve(copy, input.path) }),
+      ...(tool.name === 'bash' && { command: `cd '${copy.replaceAll("'", "'\\''")}' && ${input.command}` }),
+    };
+    for (const each of [input, fromCopy]) await permGuard.denied(sid, { tool: tool.name, input: each });
+    return tool.execute(id, args, ...rest);
+  };
+  return { ...tool, execute };
+}
+
+/** What subagents get of a conversation. Project and model are those with which the turn began. */
+export async function subCtx({ sid, toolsFor }: Delegator): Promise<TaskCtx> {
+  const config = configs.get(sid);
+  const root = config?.root ?? '';
+  return {
+    sessionId: wireSessionId(sid),
+    agents: await loadAgents(root),
+    model: (spec, effort) => modelAndLevel(config, spec, effort),
+    systemPrompt: (copy) => systemFor(sid, { ...configs.get(sid), root: copy ?? root, ultra: false }, true),
+    async tools(label, request) {
+      const copy = request.root;
+      const tools = subagentTools(await toolsFor({ ...request, label, root: copy ?? root }), request);
+      return copy ? tools.map((tool) => underProjectRules(tool, sid, copy)) : tools;
+    },
+    async worktree(id) {
+      const worktree = isVibe(sid) && root ? await makeWorktree(root, id) : null;
+      allowProjectRoot(worktree?.root);
+      return worktree;
+    },
+    stream: async (...request) => (await aiModels()).streamSimple(...request),
+    guard: guardSetting(),
+    errorEvent: (raw) => aiErrorEvent(raw, kernelName(sid)),
+    isSubscription,
+    log: (...parts) => alog(sid, ...parts),
+  };
+}

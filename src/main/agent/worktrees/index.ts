@@ -1,0 +1,2 @@
+export { gitFingerprints } from './changes.ts';
+export { makeWorktree } from './worktree.ts';
