@@ -43,11 +43,7 @@ export function writeBody(card: Card): string {
   return blocks.join('\n\n');
 }
 
-const unquote = (quote: string): string =>
-  quote
-    .split('\n')
-    .map((line) => line.slice(line[1] === ' ' ? 2 : 1))
-    .join('\n');
+const unquote = (quote: string): string => quote.slice(quote[1] === ' ' ? 2 : 1).replace(/\n> ?/g, '\n');
 
 /** Where the quote that begins here ends: here, when none does. */
 function quoteEnd(body: string, start: number): number {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { acceptSocket } from '../messages/index.ts';
+import { http } from './http.ts';
 import { isOwnRequest, isOwnSocket } from './key.ts';
 import { origins } from './origins.ts';
 import type { Pages } from './pages.ts';

@@ -2,7 +2,8 @@ import { registerSettingsSection, registerStartStep } from '../../frame/app/inde
 import { lazy } from '../../kit/controls/index.ts';
 
 registerStartStep('ready', () => {
-  void import('./install.ts').then(({ installTyping }) => installTyping());
+  // After the first paint, which its code would hold up.
+  requestAnimationFrame(() => setTimeout(async () => (await import('./install.ts')).installTyping()));
   return undefined;
 });
 
