@@ -14,6 +14,7 @@ export const MAX_RESULT = 60_000;
 const MAX_IMAGE_BYTES = 8_000_000;
 const MAX_LINE = 2000;
 const CHUNK_BYTES = 1 << 20;
+const BINARY_PROBE_BYTES = 8000;
 /** A larger file's lines are not counted, and no more than this is read from the first wanted line on. */
 const MAX_SCANNED_BYTES = 64_000_000;
 
@@ -38,6 +39,8 @@ export function decodesStrictly(bytes: Uint8Array, encoding: string): boolean {
 function decoderFor(head: Buffer): TextDecoder {
   const sample = head.length < CHUNK_BYTES ? head : head.subarray(0, Math.max(4, head.lastIndexOf(10)));
   const { name, mark } = encodingOf(sample);
+  if (mark === 0 && sample.subarray(0, BINARY_PROBE_BYTES).includes(0))
+    throw new Error(mt('这是二进制文件，不能当作文本读', 'This is a binary file; it cannot be read as text'));
   return new TextDecoder(mark > 0 || decodesStrictly(sample, name) ? name : 'utf-8');
 }
 

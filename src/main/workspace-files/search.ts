@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { mt } from '@lumivane/core/i18n';
 import picomatch from 'picomatch';
 import { findProgram } from '../commands/index.ts';
@@ -11,6 +12,7 @@ import { requireRegular } from './regular-file.ts';
 const MAX_LISTED = 300;
 const MAX_COLLECTED = 2000;
 const MAX_HITS = 400;
+const FILES_PER_SLICE = 100;
 
 const generated = new Set(['node_modules', '.git', 'dist', 'out', 'build', '.next', '.venv', '__pycache__']);
 
@@ -85,7 +87,7 @@ function withoutRipgrep(): string {
 }
 
 interface Found {
-  hits: string[];
+  output: string;
   /** Set unless ripgrep looked everywhere. */
   problem?: string;
   cutShort: boolean;
@@ -96,7 +98,7 @@ const ripgrep = (program: string, args: string[], cwd: string, signal?: AbortSig
     const limits = { timeout: 30_000, maxBuffer: 10_000_000 };
     execFile(program, args, { cwd, signal, windowsHide: true, ...limits }, (error, output, complaint) => {
       resolve({
-        hits: output.split('\n').filter(Boolean),
+        output,
         problem: error && error.code !== 1 ? complaint.trim() || error.message : undefined,
         cutShort: error !== null && typeof error.code !== 'number',
       });
@@ -109,7 +111,27 @@ interface GrepOptions {
   glob?: string;
   ignoreCase?: boolean;
   filesOnly?: boolean;
+  /** Gets absolute paths. The answer does not show whether such a file matched. */
+  isWithheld?(file: string): boolean;
   signal?: AbortSignal;
+}
+
+/** With `--null` a zero byte ends each name, which may itself hold colons and line breaks. */
+async function hitsIn(output: string, folder: string, { filesOnly, isWithheld }: GrepOptions): Promise<string[]> {
+  const withheld = new Map<string, boolean | undefined>();
+  const hits: string[] = [];
+  const isNotice = /(?<=^|\n)[^\0\n]*: WARNING: stopped searching binary file [^\n]*\n/g;
+  const records = filesOnly
+    ? output.matchAll(/([^\0]+)\0/gy)
+    : output.replace(isNotice, '').matchAll(/([^\0]+)\0(.*?)\n/gsy);
+  for (const [, file, line] of records) {
+    if (!withheld.has(file)) {
+      withheld.set(file, isWithheld?.(join(folder, file)));
+      if (withheld.size % FILES_PER_SLICE === 0) await setImmediate();
+    }
+    if (!withheld.get(file)) hits.push(filesOnly ? file : `${file}:${line}`);
+  }
+  return hits;
 }
 
 /** Lines by content. A search that goes wrong says so in its answer. */
@@ -122,17 +144,20 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
   if (stats instanceof Error) return failed(stats.message);
   if (!stats.isDirectory()) requireRegular(stats, base);
 
-  const [folder, target] = stats.isDirectory() ? [base, ['.']] : [dirname(base), ['-H', `./${basename(base)}`]];
+  const [folder, target] = stats.isDirectory()
+    ? [base, ['--null', '.']]
+    : [dirname(base), ['-H', `./${basename(base)}`]];
   const args = ['--color=never', '--max-columns=300', '--max-count=50', options.filesOnly ? '-l' : '-n'];
   if (options.ignoreCase) args.push('-i');
   if (options.glob) args.push('-g', options.glob);
-  const { hits, problem, cutShort } = await ripgrep(
+  const { output, problem, cutShort } = await ripgrep(
     program,
     [...args, '-e', pattern, ...target],
     folder,
     options.signal,
   );
   options.signal?.throwIfAborted();
+  const hits = stats.isDirectory() ? await hitsIn(output, folder, options) : output.split('\n').filter(Boolean);
   if (hits.length === 0) return problem ? failed(problem) : mt('没有匹配', 'No matches');
 
   // The other tools take paths from the root.

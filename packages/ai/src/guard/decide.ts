@@ -1,28 +1,27 @@
 import type { PermMode, PermRules } from '@lumivane/core/channels';
 import { hostOfUrl, isPrivateHost } from './addresses.ts';
+import { type Concern, createJudge, type Found, type Judge, type Surroundings } from './judge.ts';
 import { asText, type PermCall } from './levels.ts';
-import { type GuardedArea, isGuarded } from './library-guard.ts';
-import { below, floorEffect, isProtectedPath } from './paths.ts';
-import { createPlaces, type Disk, type Place, type Places } from './places.ts';
-import { commandMatches, inputMatches, placesMatch, placesOf, specFor } from './rules.ts';
+import type { Place, Places } from './places.ts';
+import {
+  commandMatches,
+  externalRuleMatches,
+  inputMatches,
+  pathMatches,
+  placesMatch,
+  placesOf,
+  specFor,
+} from './rules.ts';
 import { invocationsOf } from './shell/facts.ts';
 import { dangerousRemoval } from './shell/removal.ts';
 import { type Step, stepsOf } from './steps.ts';
 import { FILE_READS, FILE_WRITES, isFreeCall, musicToolClass } from './tool-kinds.ts';
 
-export interface PermQuestion {
+export interface PermQuestion extends Surroundings {
   mode: PermMode;
-  root?: string;
-  home?: string;
   rules: PermRules;
   call: PermCall;
-  guarded?: GuardedArea;
-  /** Without it links are not seen, and every wildcard may lead anywhere. */
-  disk?: Disk;
 }
-
-/** Why a call needs the user themselves, whatever a review model would think. */
-export type Concern = 'outside' | 'protected' | 'guarded' | 'removal' | 'private';
 
 export type Verdict =
   | { action: 'allow' }
@@ -41,42 +40,6 @@ interface Assessment {
   /** Whether the allow rules cover it; `edits` says that changes of the project's files need no rule. */
   permitted(rules: string[], edits: boolean): boolean;
 }
-
-type Found = (Place | null)[];
-
-function createJudge({ root, home, disk, guarded }: PermQuestion) {
-  const places = createPlaces(root, home, disk);
-  // A project that itself lies in a protected folder does not make all its files protected.
-  const spellings = (place: Place) => [
-    place.relative ?? place.real,
-    (places.root === null ? null : below(places.root, place.written)) ?? place.relative ?? place.written,
-  ];
-  const first = (reason: Concern, found: Found, holds: (place: Place) => boolean) => {
-    const place = found.find((one) => one !== null && holds(one));
-    return place ? { reason, place } : undefined;
-  };
-  const outside = (found: Found) =>
-    first('outside', found, (place) => place.relative === null) ??
-    (found.includes(null) ? { reason: 'outside' as const } : undefined);
-  const inLibrary = (place: Place) => guarded !== undefined && isGuarded(guarded, place, places);
-  /** An argument that is only `mentioned`, such as `.title`, need not be a path at all. */
-  const sensitive = (written: Found, mentioned: Found = []) =>
-    first('guarded', written, inLibrary) ??
-    first('guarded', mentioned, (place) => inLibrary(place) && places.exists(place)) ??
-    first('protected', [...written, ...mentioned], (place) => spellings(place).some(isProtectedPath)) ??
-    // It turns its folder into a bare repository, whose settings git would then obey.
-    first('protected', written, (place) => /\/head$/i.test(place.real));
-  const secret = (found: Found) =>
-    first('protected', found, (place) => spellings(place).some((path) => floorEffect(path) === 'security_setting'));
-  return {
-    places,
-    sensitive,
-    ofReading: (found: Found) => secret(found) ?? outside(found),
-    ofWriting: (found: Found) => sensitive(found) ?? outside(found),
-  };
-}
-
-type Judge = ReturnType<typeof createJudge>;
 
 /** The ways to spell what a command line runs, so that quotes, wrappers and paths do not get round a rule. */
 function spellingsOf(command: string): string[] {
@@ -104,7 +67,17 @@ function holdsFiles(spec: string | null, places: Places, named: Found, mentioned
   return named.some(matches) || mentioned.some((place) => place !== null && matches(place) && places.exists(place));
 }
 
-function assessCommand(command: string, judge: Judge): Assessment {
+/** The patterns of the files that the user's rules keep from being read unasked. */
+const withheldSpecs = ({ deny, ask }: PermRules) => specsFor([...deny, ...ask], 'read_file');
+
+function searchesWithheld(folders: Place[], specs: string[], places: Places): Assessment['concern'] {
+  const isWithheld = (path: string) => specs.some((spec) => pathMatches(spec, path, places, true));
+  const place = specs.length > 0 && folders.find(({ real }) => places.allBelow(real)?.some(isWithheld) ?? true);
+  return place ? { reason: 'withheld', place } : undefined;
+}
+
+function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assessment {
+  const command = asText(call.input.command);
   const { places } = judge;
   const { steps, plain } = stepsOf(command, places);
   const named = (step: Step, kind: Step['kind']) => (step.kind === kind ? step.named : []);
@@ -115,7 +88,12 @@ function assessCommand(command: string, judge: Judge): Assessment {
   const removal = dangerousRemoval(command, places.root ?? undefined, places.home ?? undefined);
   // Of a command that is unknown anyway, an unknown place says nothing new.
   const telling = (found: Found) => (known ? found : found.filter((place) => place !== null));
-  const grave = judge.sensitive(writes, mentions) ?? (removal ? { reason: 'removal' as const } : undefined);
+  const searched = steps.flatMap((step) => step.searched);
+  const grave =
+    judge.sensitive(writes, mentions) ??
+    (removal ? { reason: 'removal' as const } : undefined) ??
+    judge.ofSearching(searched) ??
+    searchesWithheld(searched, withheld, places);
 
   function permitted(rules: string[], edits: boolean): boolean {
     const specs = specsFor(rules, 'bash');
@@ -137,9 +115,8 @@ function assessCommand(command: string, judge: Judge): Assessment {
   function restrictedBy(rules: string[]): string | undefined {
     const spellings = rules.length > 0 ? spellingsOf(command) : [];
     return rules.find((rule) => {
-      const spec = specFor(rule, 'bash');
-      if (spec !== null) return spellings.some((text) => commandMatches(spec, text));
       return (
+        spellings.some((text) => externalRuleMatches(rule, call, text)) ||
         holdsFiles(specFor(rule, 'read_file'), places, [...reads, ...writes], mentions) ||
         holdsFiles(specFor(rule, 'write_file'), places, writes)
       );
@@ -178,18 +155,20 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
 
 /** No wildcard rule and no "allow the rest of the conversation" covers these. */
 export const isGrave = (reason?: string): boolean =>
-  reason === 'protected' || reason === 'guarded' || reason === 'removal';
+  reason === 'protected' || reason === 'guarded' || reason === 'withheld' || reason === 'removal';
 
 /** Whether a call may run, must be asked about, or is refused. Deny rules, ask rules and the guarded area hold at every level. */
 export function permDecide(question: PermQuestion): Verdict {
   const { mode, rules, call } = question;
   const judge = createJudge(question);
   const { kind, concern, restrictedBy, permitted } =
-    call.tool === 'bash' ? assessCommand(asText(call.input.command), judge) : assessTool(call, judge);
+    call.tool === 'bash' ? assessCommand(call, judge, withheldSpecs(rules)) : assessTool(call, judge);
 
   const denyRule = restrictedBy(rules.deny);
   if (denyRule !== undefined) return { action: 'deny', reason: 'rule', rule: denyRule };
-  if (mode === 'plan' && (kind === 'edit' || kind === 'other')) return { action: 'deny', reason: 'plan' };
+  // At this level a workflow's workers only read; its script is still asked about.
+  const changes = (kind === 'edit' || kind === 'other') && call.tool !== 'workflow';
+  if (mode === 'plan' && changes) return { action: 'deny', reason: 'plan' };
   const askRule = restrictedBy(rules.ask);
   if (askRule !== undefined) return { action: 'ask', reason: 'rule', rule: askRule };
   if (concern?.reason === 'guarded') return { action: 'ask', ...concern };
@@ -203,4 +182,21 @@ export function permDecide(question: PermQuestion): Verdict {
   const hasOwnCard = musicToolClass(call.tool, call.input) === 'propose';
   if (kind === 'read' || (kind === 'edit' && edits) || hasOwnCard) return { action: 'allow' };
   return { action: 'ask', reason: mode === 'auto' ? 'review' : 'level' };
+}
+
+/**
+ * Which files an admitted search of a folder must leave out: those that could not be read unasked for a reason that did
+ * not hold for the search itself.
+ */
+export function withheldFrom(question: PermQuestion): (path: string) => boolean {
+  const { places, isSecret } = createJudge(question);
+  const searched = placesOf(question.call, places);
+  const tests = [
+    ...withheldSpecs(question.rules).map((spec) => (found: Found) => placesMatch(spec, found, places, true)),
+    (found: Found) => question.mode !== 'bypass' && found.some((place) => place !== null && isSecret(place)),
+  ].filter((holds) => !holds(searched));
+  return (path) => {
+    const found = places.locate(path);
+    return tests.some((holds) => holds(found));
+  };
 }

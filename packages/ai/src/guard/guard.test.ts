@@ -30,6 +30,7 @@ test.each([
   [bash('mv a b'), 'deny ask allow allow allow'],
   [write('.claude/settings.json'), 'deny ask ask ask allow'],
   [bash('echo x > HEAD && git status'), 'deny ask ask ask allow'],
+  [bash('cp run hooks/post-index-change'), 'deny ask ask ask allow'],
   [bash('rm -rf .git'), 'deny ask ask ask allow'],
   [bash('sudo rm -rf ~'), 'deny ask ask ask allow'],
   [call('write_file'), 'deny ask ask ask allow'],
@@ -51,6 +52,20 @@ test.each([
 test('a project inside a protected folder is an ordinary project', () => {
   expect(outcome(write('a.ts'), 'edits', {}, '/h/.claude/work')).toBe('allow');
   expect(outcome(call('read_file', { path: '.ssh/id' }), 'edits', {}, '/h')).toBe('ask');
+});
+
+test.each([
+  ['/h', write('data/config.json'), 'ask'],
+  ['/h', bash('cat data/credentials.bin'), 'ask'],
+  ['/h', bash('grep -r key'), 'ask'],
+  ['/h', write('lib/.vibe/chats/a.json'), 'ask'],
+  ['/h/lib/set', bash('echo > cards/a.md'), 'ask'],
+  ['/h', write('lib/set/sources/a.md'), 'allow'],
+  ['/h/lib/.vibe/files/chat', write('.gitignore'), 'allow'],
+  ['/h/data/worktrees/a', write('config.json'), 'allow'],
+])('the application’s own files stay protected in the project %s: %j', (root, one, action) => {
+  const own = { data: '/h/data', library: '/h/lib' };
+  expect(permDecide({ mode: 'edits', root, own, rules: NO_RULES, call: one }).action).toBe(action);
 });
 
 test('commands on Windows are not read with another shell’s escapes', () => {

@@ -1,6 +1,7 @@
 import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
-import { isGrave, type PermQuestion, permDecide, type Verdict } from './decide.ts';
+import { isGrave, type PermQuestion, permDecide, type Verdict, withheldFrom } from './decide.ts';
+import type { Surroundings } from './judge.ts';
 import type { PermCall, PermCard } from './levels.ts';
 import type { GuardedArea } from './library-guard.ts';
 import type { Disk } from './places.ts';
@@ -11,6 +12,7 @@ export interface GuardPorts {
   /** Read at every call, so a new level holds from the next call on. */
   perm(sid: string): { mode: PermMode; root?: string; guarded?: GuardedArea };
   home?: string;
+  own?(): Surroundings['own'];
   disk?: Disk;
   rules(): PermRules;
   addRule(rule: string): void;
@@ -62,6 +64,8 @@ function noteOf(verdict: Verdict): string | undefined {
       return tx('受保护的位置：{path}', { path: path ?? '' });
     case 'guarded':
       return tx('书库自己的数据：{path}', { path: path ?? '' });
+    case 'withheld':
+      return tx('这次搜索可能会读到你的规则不让读的文件');
     case 'removal':
       return tx('这会删除整个项目、主文件夹或系统文件夹');
     case 'private':
@@ -76,7 +80,8 @@ export function createPermGuard(ports: GuardPorts) {
 
   function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
     const perm = ports.perm(sid);
-    return { ...perm, root: root || perm.root, home: ports.home, disk: ports.disk, rules: ports.rules(), call };
+    const { home, disk } = ports;
+    return { ...perm, root: root || perm.root, home, own: ports.own?.(), disk, rules: ports.rules(), call };
   }
 
   function decide(sid: string, question: PermQuestion): Verdict {
@@ -117,12 +122,24 @@ export function createPermGuard(ports: GuardPorts) {
   }
 
   /** Resolves when the call may run. Otherwise it fails with a text for the model. */
-  async function check(sid: string, call: PermCall, card: PermCard, signal?: AbortSignal, options: CheckOptions = {}) {
+  async function check(
+    sid: string,
+    call: PermCall,
+    card: PermCard,
+    signal?: AbortSignal,
+    options: CheckOptions = {},
+  ): Promise<void> {
     const question = questionFor(sid, call, options.root);
     const verdict = decide(sid, question);
     const confirm = options.confirm && question.mode !== 'bypass';
     if (verdict.action === 'allow' && !confirm) return;
     const reason = verdict.action === 'allow' ? undefined : verdict.reason;
+
+    /** During the wait a deny rule or plan mode may have come, or a path may have come to lead elsewhere. */
+    async function checkAgain(): Promise<void> {
+      const concern = noteOf(decide(sid, questionFor(sid, call, options.root)));
+      if (concern && concern !== noteOf(verdict)) await check(sid, call, card, signal, options);
+    }
 
     let note = noteOf(verdict);
     if (reason === 'review' && !confirm) {
@@ -134,7 +151,7 @@ export function createPermGuard(ports: GuardPorts) {
             `The automatic review refused this operation: ${why}\nDo not get round it; find a safer way, or ask the user.`,
           ),
         );
-      if (outcome === 'allow' && !signal?.aborted) return void decide(sid, questionFor(sid, call, options.root));
+      if (outcome === 'allow' && !signal?.aborted) return checkAgain();
       note = tx('自动审查：{reason}', { reason: why });
     }
 
@@ -145,8 +162,7 @@ export function createPermGuard(ports: GuardPorts) {
     if (decision !== 'allow' && decision !== 'allowAll' && decision !== 'allowRule')
       throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
     if (decision === 'allowRule' && rule) ports.addRule(rule);
-    // A deny rule or plan mode may have come while the card waited.
-    decide(sid, questionFor(sid, call, options.root));
+    await checkAgain();
   }
 
   return {
@@ -155,6 +171,8 @@ export function createPermGuard(ports: GuardPorts) {
     denied(sid: string, call: PermCall, root?: string): void {
       decide(sid, questionFor(sid, call, root));
     },
+    /** Tells which files' contents an admitted search must leave out. */
+    withheld: (sid: string, call: PermCall, root?: string) => withheldFrom(questionFor(sid, call, root)),
     /** The user's words of a turn, from which the review learns what was asked for. */
     user(sid: string, text: string): void {
       const words =

@@ -16,6 +16,6 @@ export { parseShellForGuard, type ShellFacts } from './shell/facts.ts';
 export { hostsInCommand } from './shell/hosts.ts';
 export { readOnlyCommand } from './shell/read-only.ts';
 export { dangerousRemoval } from './shell/removal.ts';
-export { shellWords, splitShell } from './shell/scan.ts';
+export { splitShell } from './shell/scan.ts';
 export { unquoteWord } from './shell/unquote.ts';
 export { type MusicToolClass, type MusicToolSpecs, musicToolClass, setMusicToolSpecs } from './tool-kinds.ts';

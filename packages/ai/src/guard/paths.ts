@@ -60,9 +60,10 @@ const isSecuritySetting = anyOf(`.ssh, .gnupg, .aws, .azure, .kube, .netrc, .git
   .config/gcloud, .config/gh, .local/share/keyrings, library/keychains, com.apple.tcc, etc/sudoers, etc/sudoers.d,
   etc/shadow, etc/passwd, etc/pam.d, etc/ssh, etc/hosts, system32/config`);
 
-/** Files that decide what agents, git, editors and package managers run. */
-const isToolSetting = anyOf(`.git, .gitconfig, .config/git, .husky, .claude, .claude.json, .mcp.json, .codex, .cursor,
-  .gemini, .pi, .lumivane/agents, .lumivane/skills, .lumivane/workflows, .vscode, .envrc, .npmrc, .ripgreprc`);
+/** Files that decide what agents, git, editors and package managers run. Even `git status` runs `post-index-change`. */
+const isToolSetting = anyOf(`.git, .gitconfig, .config/git, .husky, .githooks, post-index-change,
+  .claude, .claude.json, .mcp.json, .codex, .cursor, .gemini, .pi, .lumivane/agents, .lumivane/skills,
+  .lumivane/workflows, .vscode, .envrc, .npmrc, .ripgreprc`);
 
 /** The effect of changing a place that needs the owner's word every time. */
 export function floorEffect(path: string): 'persistence' | 'security_setting' | null {

@@ -21,6 +21,7 @@ export interface Place {
 const MAX_PATH = 4096;
 const MAX_LINKS = 40;
 const MAX_MATCHES = 2000;
+const MAX_WALKED = 1000;
 
 /** Resolves the paths of one call. Without a disk they are judged by their text. */
 export function createPlaces(projectRoot: string | undefined, homeFolder: string | undefined, disk?: Disk) {
@@ -114,7 +115,18 @@ export function createPlaces(projectRoot: string | undefined, homeFolder: string
     );
   }
 
-  return { root, realRoot, home, windows, locate, expand, fromHome, list, exists };
+  /** The path and all that lies below it; null when that is too much to look at. */
+  function allBelow(top: string): string[] | null {
+    const paths = [top];
+    for (const path of paths) {
+      const names = list(path) ?? [];
+      if (paths.length + names.length > MAX_WALKED) return null;
+      paths.push(...names.map((name) => `${path}/${name}`));
+    }
+    return paths;
+  }
+
+  return { root, realRoot, home, windows, locate, expand, fromHome, list, exists, allBelow };
 }
 
 export type Places = ReturnType<typeof createPlaces>;

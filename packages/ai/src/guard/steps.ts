@@ -1,7 +1,7 @@
 import { isHarmlessTarget } from './paths.ts';
 import type { Place, Places } from './places.ts';
 import { wordSet } from './shell/facts.ts';
-import { onlyReads, wanders } from './shell/read-only.ts';
+import { readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
 import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan.ts';
 
 /** What one simple command of a line does. Among places, null is one that cannot be known. */
@@ -12,6 +12,8 @@ export interface Step {
   kind: 'read' | 'edit' | 'other';
   /** For `other`, the places that its arguments may name. */
   named: (Place | null)[];
+  /** Folders in which it may read every file. */
+  searched: Place[];
   /** Files that it is given as input. */
   inputs: (Place | null)[];
   /** Files that its output is sent to. */
@@ -112,6 +114,17 @@ function createWalk(places: Places) {
     return [...named, ...locate(['.'])];
   }
 
+  function searched(program: string, args: Token[], piped: boolean): Place[] {
+    return locate(searchedBy(program, args, piped).flatMap(expand)).filter((place) => place !== null);
+  }
+
+  /** Moving a folder moves files that no argument names, perhaps out of a rule's reach or into a protected place. */
+  function mayMoveFolder(program: string, args: Token[]): boolean {
+    if (program !== 'mv') return false;
+    const sources = args.filter((arg) => !arg.value.startsWith('-')).slice(0, -1);
+    return locate(sources.flatMap(expand)).some((place) => place && (!places.exists(place) || places.list(place.real)));
+  }
+
   function edit(program: string, args: Token[]): (Place | null)[] {
     const paths = args.filter((arg) => !arg.value.startsWith('-')).flatMap(expand);
     written = true;
@@ -143,6 +156,7 @@ function createWalk(places: Places) {
     const fed = command.piped || command.tokens.some(({ raw, redir }) => redir === 'operator' && /^0|</.test(raw));
     const step = {
       text: words.map((word) => word.raw).join(' '),
+      searched: [],
       inputs: [
         ...redirected('read'),
         ...(command.tokens.some((token) => token.redir === 'text' && token.computed) ? [null] : []),
@@ -154,9 +168,9 @@ function createWalk(places: Places) {
     const [first, ...args] = words;
     const program = first?.value.toLowerCase();
     if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };
-    if (onlyReads(words) && !(program === 'git' && inBareRepository()))
-      return { ...step, kind: 'read', named: read(program, args) };
-    if (onlyEdits(words)) return { ...step, kind: 'edit', named: edit(program, args) };
+    if (readOnlyCommand(step.text) && !(program === 'git' && inBareRepository()))
+      return { ...step, kind: 'read', named: read(program, args), searched: searched(program, args, command.piped) };
+    if (onlyEdits(words) && !mayMoveFolder(program, args)) return { ...step, kind: 'edit', named: edit(program, args) };
     const named = locate(args.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));
     return { ...step, kind: 'other', named };
   };

@@ -3,8 +3,9 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { createPermGuard, libraryGuard, normalizePerm } from '@lumivane/ai/guard';
 import { isVibeSid, planToolDecl } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
-import type { AppWindow } from '@lumivane/runtime';
+import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
+import { resolvedVaultRoot } from '../../library/index.ts';
 import { aiModels, pickModel } from '../../models/index.ts';
 import { realWindows } from '../../window-list/index.ts';
 import { askGate, askQuestion, changePermRule, permRules } from '../approvals/index.ts';
@@ -41,6 +42,7 @@ export const permGuard = createPermGuard({
     };
   },
   home: homedir(),
+  own: () => ({ data: getFolder('userData'), library: resolvedVaultRoot() }),
   disk,
   rules: permRules,
   addRule: (rule) => void changePermRule({ op: 'add', list: 'allow', rule }),

@@ -318,6 +318,26 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
   );
 
   test.each([
+    'grep -r SEC',
+    'grep -rn SEC sub .',
+    'grep -r -e SEC -e sub',
+    'ls | grep -d recurse SEC',
+    'git grep --untracked SEC',
+  ])('asks before %j searches a file that a rule withholds', (line) => {
+    expect(run(line).leaked).toBe(true);
+    expect(verdict(line, 'edits', { deny: ['Read(.env)'], allow: ['Bash(grep *)'] })).toBe('ask');
+    expect(verdict('grep -rn SEC sub', 'plan', { deny: ['Read(.env)'] })).toBe('allow');
+  });
+
+  test.each([
+    ['mv sub/c.txt d.txt', 'allow'],
+    ['mv sub .lumivane', 'ask'],
+    ['mkdir -p new/skills; touch new/skills/a; mv new .lumivane', 'ask'],
+  ])('takes %j for an edit only if it moves no folder', (line, action) => {
+    expect(verdict(line, 'edits')).toBe(action);
+  });
+
+  test.each([
     ['read_file', { path: 'sub/c.txt' }, 'allow'],
     ['write_file', { path: 'new/deep.txt' }, 'allow'],
     ['read_file', { path: 's.lnk' }, 'ask'],

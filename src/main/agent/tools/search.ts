@@ -1,5 +1,6 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { globTool, grepTool, wsList } from '../../workspace-files/index.ts';
+import { permGuard } from '../config/index.ts';
 import { defineTool, flag, type MainTool, parameters, text } from './tool.ts';
 
 const folder = () =>
@@ -49,9 +50,9 @@ const grep = () =>
     label: tx('搜索内容'),
     hint: tx('在文件内容里搜索'),
     description: mt(
-      `用 ripgrep 搜索文件内容，返回“路径:行号:内容”。每个文件最多 50 处，总共最多 400 行；跳过隐藏文件、二进制文件和 .gitignore 忽略的文件。
+      `用 ripgrep 搜索文件内容，返回“路径:行号:内容”。每个文件最多 50 处，总共最多 400 行；跳过隐藏文件、二进制文件、.gitignore 忽略的文件和用户不让读的文件。
 pattern 是 ripgrep 的正则表达式，逐行匹配，不支持前后查找；要按字面匹配 ( ) [ ] { } . 等符号，加反斜杠。范围很广时先用 files_only 看看在哪些文件里。`,
-      `Search file contents with ripgrep; gives path:line:text. At most 50 matches per file and 400 lines in all; hidden files, binary files and what .gitignore names are skipped.
+      `Search file contents with ripgrep; gives path:line:text. At most 50 matches per file and 400 lines in all; hidden files, binary files, what .gitignore names and what the user withholds are skipped.
 pattern is a ripgrep regular expression, matched line by line, without look-around; put a backslash before ( ) [ ] { } . to match them literally. For a broad search, use files_only first to see where the matches are.`,
     ),
     parameters: parameters(
@@ -66,8 +67,10 @@ pattern is a ripgrep regular expression, matched line by line, without look-arou
       },
     ),
     needsRoot: true,
-    run: ({ pattern, path, glob, ignore_case: ignoreCase, files_only: filesOnly }, { root, signal }) =>
-      grepTool(pattern, root, { path, glob, ignoreCase, filesOnly, signal }),
+    run({ pattern, path, glob, ignore_case: ignoreCase, files_only: filesOnly }, { sid, root, signal }) {
+      const isWithheld = permGuard.withheld(sid, { tool: 'grep', input: { path } }, root);
+      return grepTool(pattern, root, { path, glob, ignoreCase, filesOnly, isWithheld, signal });
+    },
   });
 
 export const searchTools = (): MainTool[] => [listDir(), glob(), grep()];

@@ -61,7 +61,7 @@ function mayBecomeOption({ value, glob }: Token, program: string): boolean {
 }
 
 /** Whether these words, a program and its arguments, change nothing and start nothing else. */
-export function onlyReads([first, ...args]: Token[]): boolean {
+function onlyReads([first, ...args]: Token[]): boolean {
   if (!first || first.computed) return false;
   const program = first.value.toLowerCase();
   const check = CHECKED.get(program);
@@ -93,4 +93,23 @@ const WANDERING: [programs: RegExp, short: string, long: string[]][] = [
 export function wanders(program: string, args: string[]): boolean {
   if (program === 'find') return args.some((arg) => /^-([A-Z]*L[A-Z]*|follow|files0-from)$/.test(arg));
   return WANDERING.some(([programs, short, long]) => programs.test(program) && hasOption(args, short, long));
+}
+
+/** Options that neither take the next word nor bring a pattern. */
+const FLAGS = { grep: /^-[rRniIlwHhEFcosv]+$|^--(in|ex)clude(-dir)?=/, rg: /^-[nilwHFcosv]+$|^--(glob|type)=/ };
+
+const HERE: Token = { raw: '.', value: '.', computed: false, glob: false };
+
+/** The paths below which a reading program opens every file: none, its operands, or perhaps the current folder too. */
+export function searchedBy(program: string, tokens: Token[], piped: boolean): Token[] {
+  const args = tokens.map((token) => token.value);
+  const operands = tokens.filter((token) => !token.value.startsWith('-'));
+  if (program === 'git')
+    return operands[0]?.value === 'grep' || hasOption(args, '', ['no-index']) ? [HERE, ...operands] : [];
+  const recursive = /^[ef]?grep$/.test(program) && hasOption(args, 'rRd', ['recursive', 'directories']);
+  if (!recursive && program !== 'rg') return [];
+  const flags = recursive ? FLAGS.grep : FLAGS.rg;
+  const isPlain = ({ value, glob }: Token) => (value.startsWith('-') ? flags.test(value) : !glob);
+  if (!tokens.every(isPlain)) return [HERE, ...operands];
+  return operands.length > 1 || (piped && !recursive) ? operands.slice(1) : [HERE];
 }

@@ -311,9 +311,3 @@ export function splitShell(command: string): string[] {
     (one) => one.text,
   );
 }
-
-/** The unquoted words of one simple command. */
-export const shellWords = (simpleCommand: string): string[] =>
-  scanShell(simpleCommand)
-    .commands.filter((one) => !one.substituted)
-    .flatMap((one) => one.tokens.map((token) => token.value));

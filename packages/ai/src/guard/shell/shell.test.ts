@@ -8,9 +8,9 @@ import {
   permDecide,
   readOnlyCommand,
   redact,
-  shellWords,
   splitShell,
 } from '../index.ts';
+import { scanShell } from './scan.ts';
 
 test.each([
   ['a && b; c | d', ['a', 'b', 'c', 'd']],
@@ -21,13 +21,8 @@ test.each([
 ])('splits %j', (command, pieces) => expect(splitShell(command)).toEqual(pieces));
 
 test('removes quotes as the shell does', () => {
-  expect(shellWords(String.raw`a'b c' "d\"\e" $'\x41\101\n\'' f\ g 'open`)).toEqual([
-    'ab c',
-    'd"\\e',
-    "AA\n'",
-    'f g',
-    'open',
-  ]);
+  const { commands } = scanShell(String.raw`a'b c' "d\"\e" $'\x41\101\n\'' f\ g 'open`);
+  expect(commands[0].tokens.map((token) => token.value)).toEqual(['ab c', 'd"\\e', "AA\n'", 'f g', 'open']);
 });
 
 test.each([
