@@ -59,3 +59,20 @@ it('edits and looks, leaves no command behind at quit, and rewinds after a resta
     false,
   ]);
 });
+
+it('leaves no command behind when it is killed', async () => {
+  const command = `sh -c 'trap "" TERM; echo $$ > pid; exec sleep 60'`;
+  await using model = await startFakeModel({ tools: [{ name: 'bash', args: { command } }] });
+  const app = await startApplication({ env: model.env });
+  await app.page.evaluate(
+    async ({ sid, root }) => {
+      await window.kq.agent.configure(sid, { root, perm: 'bypass' });
+      window.kq.agent.prompt(sid, '运行').catch(() => {});
+    },
+    { sid, root: app.sandbox.home },
+  );
+  const file = app.sandbox.path('home/pid');
+  const pid = await vi.waitUntil(() => existsSync(file) && Number(readFileSync(file)), 20_000);
+  await app.kill();
+  await vi.waitUntil(() => !isRunning(pid), 10_000);
+});

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
+import { reapAfterCrash } from './reaper.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
 
@@ -24,6 +25,12 @@ export interface Command {
 
 /** Shells whose group may still have a member, each with the way to stop it. */
 const groups = new Map<ChildProcess, () => void>();
+
+function track(child: ChildProcess, stop: (() => void) | null): void {
+  if (stop) groups.set(child, stop);
+  else groups.delete(child);
+  reapAfterCrash([...groups.keys()].flatMap(({ pid }) => pid ?? []));
+}
 
 /** False when the group is gone. */
 function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): boolean {
@@ -75,19 +82,19 @@ function supervise(child: ReturnType<typeof launch>, { onOutput, onEnd }: Comman
 
   function kill(): void {
     killTree(child);
-    groups.delete(child);
+    track(child, null);
     setTimeout(() => {
       child.stdout.destroy();
       child.stderr.destroy();
     }, LINGER_MS).unref();
   }
 
-  if (child.pid !== undefined) groups.set(child, stop);
+  if (child.pid !== undefined) track(child, stop);
   child.on('error', (error) => {
     failure = error;
   });
   child.on('close', (code) => {
-    if (!stopping) groups.delete(child);
+    if (!stopping) track(child, null);
     onEnd(failure ? null : code, failure);
   });
   for (const stream of ['stdout', 'stderr'] as const) {

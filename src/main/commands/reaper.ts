@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
+
+/** Each line replaces the list of groups. The input ends when the application does, however that happens. */
+const SCRIPT = `while read -r line; do groups=$line; done
+signal() { for group in $groups; do kill -s "$1" -- "-$group"; done; }
+[ -z "$groups" ] || { signal TERM; sleep 1; signal KILL; }`;
+
+let input: Socket | undefined;
+
+function start(): Socket | undefined {
+  const reaper = spawn('/bin/sh', ['-c', SCRIPT], { cwd: '/', detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+  const lost = () => {
+    input = undefined;
+  };
+  reaper.on('error', lost).on('exit', lost).unref();
+  return (reaper.stdin as Socket | undefined)?.on('error', () => {}).unref();
+}
+
+/**
+ * Names the process groups that must not outlive a crash of the application. On Windows the system ends a process's
+ * children with it.
+ */
+export function reapAfterCrash(groups: number[]): void {
+  if (process.platform === 'win32') return;
+  input ??= start();
+  input?.write(`${groups.join(' ')}\n`);
+}
