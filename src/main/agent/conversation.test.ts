@@ -336,7 +336,7 @@ describe('one turn at a time', () => {
     expect(chat.kinds()).toEqual(['delta', 'assistant_end', 'run_metrics', 'done']);
     await vi.waitUntil(() => model.requests[0].aborted);
     await chat.say('second');
-    expect(said(1)).toEqual(['first', 'second']);
+    expect(said(1)).toEqual(['first', 'Half', 'second']);
   });
 
   it('lets nothing of a turn that was reset into the next', async () => {

@@ -1,6 +1,6 @@
 import type { Agent } from '@earendil-works/pi-agent-core';
 import { mt } from '@lumivane/core/i18n';
-import { type AssistantMessage, blocksOf, isInterrupted, type Message, textOf } from '../messages/index.ts';
+import { type AssistantMessage, blocksOf, type Message, textOf, toolCallsOf } from '../messages/index.ts';
 
 export const noUsage = (): AssistantMessage['usage'] => ({
   input: 0,
@@ -11,9 +11,18 @@ export const noUsage = (): AssistantMessage['usage'] => ({
   cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
 });
 
-/** What the model gets to see: all but replies that an interjection withdrew before their first word. */
+/**
+ * What the model gets to see. Providers refuse a reply that is empty or only a thought, in this and every later request.
+ * Of a stopped reply the words stay, since the user has read them and may refer to them.
+ */
 export const llmMessages = (messages: Message[]): Message[] =>
-  messages.filter((message) => !isInterrupted(message) || textOf(message).trim());
+  messages.flatMap((message): Message | [] => {
+    if (message.role !== 'assistant') return message;
+    const text = textOf(message);
+    if (message.stopReason !== 'aborted') return text.trim() || toolCallsOf(message).length > 0 ? message : [];
+    const words: AssistantMessage['content'] = [{ type: 'text', text }];
+    return text.trim() ? { ...message, content: words, stopReason: 'stop', responseId: undefined } : [];
+  });
 
 /** The conversation in a saved history: without its system messages, and without what would fail every request. */
 export function restoredMessages(saved: readonly unknown[]): Message[] {

@@ -2,7 +2,14 @@ import type { Agent, StreamFn } from '@earendil-works/pi-agent-core';
 import { createAssistantMessageEventStream } from '@earendil-works/pi-ai';
 import { describe, expect, it, vi } from 'vitest';
 import { type AssistantMessage, type Message, textOf, toolCallsOf, userMessage } from '../messages/index.ts';
-import { createLoop, createStreamGuard, createTurnRules, type LoopSetup, openaiAudioPayload } from './index.ts';
+import {
+  createLoop,
+  createStreamGuard,
+  createTurnRules,
+  type LoopSetup,
+  llmMessages,
+  openaiAudioPayload,
+} from './index.ts';
 import { prefixDelta, requestParts } from './request-parts.ts';
 import { leakedToolCall } from './turn-rules.ts';
 
@@ -68,6 +75,14 @@ describe('the comparison of two requests', () => {
   ])('finds the change %j', (change, delta) => {
     expect(prefixDelta(requestParts(before), requestParts({ ...before, ...change }))).toMatchObject(delta);
   });
+});
+
+it('sends no reply that is only a thought, and of a stopped one only its words', () => {
+  const thought = { type: 'thinking', thinking: 'hm', thinkingSignature: 's' };
+  const calling = reply([thought, ...calls('bash')], 'toolUse');
+  const stopped = reply([thought, ...text('Half'), ...calls('bash')], 'aborted');
+  const history = [reply([thought]), reply([thought, ...text(' ')], 'length'), calling, stopped, reply([], 'aborted')];
+  expect(llmMessages(history)).toEqual([calling, reply(text('Half'))]);
 });
 
 it('turns audio in image blocks into audio parts', () => {
