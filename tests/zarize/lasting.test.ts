@@ -190,7 +190,8 @@ it('saves a running answer as far as it came when the application is quit', asyn
 
 it('lets a second window finish a turn whose own window was closed while a card waited', async () => {
   const { app, page, model, project, savedTexts } = await start();
-  model.reply({ text: 'Removing.', tools: [{ name: 'bash', args: { command: 'rm plan.txt' } }] }, 'Kept.');
+  const tools = ['touch note.txt', 'rm plan.txt'].map((command) => ({ name: 'bash', args: { command } }));
+  model.reply({ text: 'Removing.', tools }, 'Kept.');
   await say(page, 'Clear it');
   await page.locator('.ask-card').waitFor();
   const other = await app.newWindow();
@@ -199,6 +200,11 @@ it('lets a second window finish a turn whose own window was closed while a card 
   await page.evaluate(() => void window.kq.closeWindow());
   await app.windows(1);
 
+  await thread(other)
+    .getByRole('button', { name: /^Allow/ })
+    .first()
+    .click();
+  await thread(other).locator('.ask-card').getByText('rm plan.txt').first().waitFor();
   await thread(other).locator('.ask-card').getByRole('textbox').fill('I need that file');
   await thread(other).getByRole('button', { name: 'Deny' }).click();
   await answered(other, 'Kept.');

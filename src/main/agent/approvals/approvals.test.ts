@@ -9,6 +9,7 @@ function setUp() {
   const settled: string[] = [];
   const cards = createCards({
     show: (_window, _sid, _id, one) => shown.push(one),
+    libraryWindows: () => [],
     settled: (id, decision) => settled.push(`${id} ${decision}`),
   });
   const window = (id: number, role = 'library', gone = false) => ({ id, role, isDestroyed: () => gone, send() {} });

@@ -3,13 +3,15 @@ import type { Approval, Decision, PendingApproval } from '@lumivane/core/channel
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 
-/** Without a window a card waits for the next one that asks. */
+/** Without one a card goes to the library windows, also to those that open later. */
 export type CardWindow = Pick<AppWindow, 'id' | 'role' | 'isDestroyed' | 'send'> | null | undefined;
 
 export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'input' | 'plan'>;
 
 interface CardPorts {
   show(window: NonNullable<CardWindow>, sid: string, id: number, card: Approval): void;
+  /** Where a card goes when its own window is gone. */
+  libraryWindows(): NonNullable<CardWindow>[];
   /** Closes the card in every window. */
   settled(id: number, decision: Decision): void;
 }
@@ -30,7 +32,7 @@ const isDecision = (value: unknown): value is Decision =>
   value === 'allow' || value === 'deny' || value === 'allowAll' || value === 'allowRule';
 
 /** The cards that wait for the user. Aborting an operation's signal withdraws its card, which counts as `deny`. */
-export function createCards({ show, settled }: CardPorts) {
+export function createCards({ show, libraryWindows, settled }: CardPorts) {
   const waiting = new Map<number, Waiting>();
   const trusted = new Set<string>();
   let lastId = 0;
@@ -51,7 +53,7 @@ export function createCards({ show, settled }: CardPorts) {
     }
     waiting.set(id, { window, sid, card, complete });
     signal?.addEventListener('abort', withdraw);
-    if (window) show(window, sid, id, card);
+    for (const one of window && !window.isDestroyed() ? [window] : libraryWindows()) show(one, sid, id, card);
     return promise;
   }
 

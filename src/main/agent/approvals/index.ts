@@ -1,4 +1,5 @@
 import { broadcast, handle, sendTo } from '../../channels/index.ts';
+import { realWindows } from '../../window-list/index.ts';
 import { createCards } from './cards.ts';
 import { changePermRule, permRules, savePermRules } from './rules.ts';
 
@@ -6,6 +7,7 @@ export { changePermRule, permRules };
 
 const cards = createCards({
   show: (window, sid, id, card) => sendTo(window, 'agent:approve', sid, id, card),
+  libraryWindows: realWindows,
   settled: (id, decision) => broadcast('agent:approval-done', id, decision),
 });
 
