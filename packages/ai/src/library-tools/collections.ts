@@ -76,8 +76,8 @@ export const undo = appTool({
   label: () => tx('撤销书库的上一步'),
   description: () =>
     mt(
-      '撤销这个窗口对书库的上一步修改。每次修改书库的工具调用是一步，用户自己的修改也在同一份记录里，所以只用来收回你刚做的事，或者在用户要求时用。不影响项目里的文件。',
-      "Undo this window's last change of the library. Each call of a changing tool is one step, and the user's own edits are in the same history, so use it only to take back what you have just done, or when asked. It does not touch project files.",
+      '撤销这个窗口对书库的上一步修改。每次修改书库的工具调用是一步，用户自己的修改也在同一份记录里，所以只用来收回你刚做的事，或者在用户要求时用。给摘过卡片的原文改名或换文件夹之后，更早的卡片修改就不能撤销了。不影响项目里的文件。',
+      "Undo this window's last change of the library. Each call of a changing tool is one step, and the user's own edits are in the same history, so use it only to take back what you have just done, or when asked. Once a source that has cards is renamed or changes folder, earlier changes of cards can no longer be undone. It does not touch project files.",
     ),
   parameters: () => parameters({}),
   write: () => tx('撤销书库的上一步'),

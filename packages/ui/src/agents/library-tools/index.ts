@@ -1,4 +1,5 @@
 export { normalizeCardRef, resolveCard, resolveNodeRef } from './card-lookups.ts';
+export { type Args, library } from './library.ts';
 export { readingSourceRef, resolveColor, resolveMapRef, resolveSetRef } from './lookups.ts';
 export {
   applyPartExcerpts,
@@ -14,6 +15,8 @@ export {
 } from './quotes.ts';
 export { runLibraryTool } from './run.ts';
 export { type SourceText, withSourceText } from './source-text.ts';
-export { cardBrief, cardDetailText, mapOutlineText, splitViewLine } from './texts.ts';
-export { tagsArg } from './tools/cards.ts';
+export { cardBrief, cardDetailText, mapOutlineText, placeLabel, splitViewLine } from './texts.ts';
+export { type CardSpec, changedFields, parseSpecs } from './tools/cards.ts';
+export { readSource } from './tools/reading.ts';
 export { findCardsText } from './tools/searching.ts';
+export { countArg, lines, listed, requiredArg, requiredList, textArg } from './wording.ts';

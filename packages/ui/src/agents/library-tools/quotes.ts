@@ -53,9 +53,11 @@ export function parsePlace(args: Args): QuotePlace | undefined {
   };
 }
 
-/** A card's excerpt: as it was given, or else its quote. */
-export const excerptOf = (place: QuotePlace | undefined): string | undefined =>
-  place?.excerpt ?? (place?.quote && escapeMarkdown(place.quote));
+/** A card's excerpt: as it was given, or else its quote. A model reads documents as Markdown, but PDFs as plain text. */
+export function excerptOf(place: QuotePlace | undefined, placement?: Placement): string | undefined {
+  const isMarkdown = placement?.anchor?.type === 'doc' && placement.status !== 'web';
+  return place?.excerpt ?? (place?.quote && (isMarkdown ? place.quote : escapeMarkdown(place.quote)));
+}
 
 function sourceFor(set: string, name: string | undefined): SourceEntry {
   if (name) return resolveSourceRef(set, name);
@@ -117,7 +119,11 @@ export async function placeMoreQuotes(set: string, quotes: unknown, source?: str
     const placement = await placeQuote(set, { source, ...place, crop: false }, newId());
     result[placement.status === 'found' ? 'found' : 'missed']++;
     if (placement.status === 'none') continue;
-    result.parts.push({ source: placement.source, anchor: placement.anchor, excerpt: escapeMarkdown(place.quote) });
+    result.parts.push({
+      source: placement.source,
+      anchor: placement.anchor,
+      excerpt: excerptOf({ ...place, excerpt: undefined }, placement),
+    });
     result.placements.push(placement);
   }
   return result;

@@ -6,11 +6,11 @@ import { moveSourceMemory, useSplitStore } from '../reading/index.ts';
 export function followSource(set: string, from: string, to: string): void {
   if (from === to) return;
   moveSourceMemory({ set, path: from }, { set, path: to });
-  useSplitStore.setState(({ panes }) => ({
-    panes: panes.map((pane) => (pane.source === from ? { ...pane, source: to } : pane)),
+  useSplitStore.setState(({ panes, set: shown }) => ({
+    panes: panes.map((pane) => (shown === set && pane.source === from ? { ...pane, source: to } : pane)),
   }));
-  const { source, patch } = useAppStore.getState();
-  if (source === from) patch({ source: to });
+  const { set: open, source, patch } = useAppStore.getState();
+  if (open === set && source === from) patch({ source: to });
 }
 
 /** Runs a change of the set's folders, which may move sources, and keeps the readers on them. */

@@ -32,7 +32,7 @@ const DEEPEST = 50;
 const MOST_MISSES = 30;
 
 /** A card that is about to be made. */
-interface CardSpec {
+export interface CardSpec {
   id: string;
   fields: Pick<Card, 'title' | 'excerpt' | 'note' | 'color' | 'tags'>;
   place?: QuotePlace;
@@ -52,7 +52,7 @@ const titleArg = (title: unknown): string | undefined => textArg(title).replace(
 
 const mapToChange = (args: Args): string => resolveMapRef(args.map, givenSet(args.set, 'change'), 'change');
 
-function parseSpecs(cards: unknown[], source: string, path = 'cards', depth = 1): CardSpec[] {
+export function parseSpecs(cards: unknown[], source: string, path = 'cards', depth = 1): CardSpec[] {
   if (cards.length > 0 && depth > DEEPEST)
     throw new Error(mt(`卡片最多嵌套 ${DEEPEST} 层`, `Cards can be nested ${DEEPEST} levels deep at most`));
   return cards.map((card, index) => {
@@ -61,7 +61,7 @@ function parseSpecs(cards: unknown[], source: string, path = 'cards', depth = 1)
     const place = own && source ? { source, ...own } : own;
     const fields = {
       title: titleArg(args.title),
-      excerpt: textArg(args.excerpt) || excerptOf(place),
+      excerpt: textArg(args.excerpt) || place?.quote,
       note: textArg(args.note),
       color: resolveColor(args.color),
       tags: tagsArg(args.tags),
@@ -92,6 +92,7 @@ async function placeCardQuotes(specs: CardSpec[], set: string): Promise<string> 
   for (const spec of specs) {
     if (!spec.place) continue;
     spec.placement = await placeQuote(set, spec.place, spec.id);
+    spec.fields.excerpt = excerptOf(spec.place, spec.placement);
     const { status, why = quoteNotFound() } = spec.placement;
     counts[status === 'web' ? 'found' : status]++;
     const { title, excerpt, note } = spec.fields;
@@ -153,7 +154,7 @@ export async function addCards(args: Args): Promise<string> {
 }
 
 /** The fields that the arguments replace. */
-function changedFields(args: Args): Partial<Card> {
+export function changedFields(args: Args): Partial<Card> {
   const isGiven = (name: string) => args[name] !== undefined && args[name] !== null;
   return {
     ...(isGiven('title') && { title: titleArg(args.title) }),
@@ -178,7 +179,7 @@ export async function updateCard(args: Args): Promise<string> {
   const card = await editLibrary(tx('修改卡片'), (overlay) => {
     const before = cardOf(key, overlay);
     const changed: Card = { ...before, ...fields, ...placedFields(placement), updated: new Date().toISOString() };
-    if (!changed.excerpt && place?.quote) changed.excerpt = excerptOf(place);
+    if (!changed.excerpt && place?.quote) changed.excerpt = excerptOf(place, placement);
     if (appended) changed.note = [changed.note, appended].filter(Boolean).join('\n\n');
     const parts = [...(applyPartExcerpts(before.parts, args.part_excerpts) ?? []), ...more.parts];
     if (parts.length > 0) changed.parts = parts;

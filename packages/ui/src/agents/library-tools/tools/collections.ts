@@ -37,6 +37,9 @@ const discardSet =
     return async () => {
       await vault.restoreSet(trashed, set);
       vault.redoStack.push(...stacks.redo);
+      // Reading the set back in is no change by others.
+      for (const step of stacks.redo)
+        if (step.patches.every(({ key }) => key.startsWith(`${set}/`))) vault.stepAt.set(step, vault.nextSeq());
       return discardSet(set);
     };
   };

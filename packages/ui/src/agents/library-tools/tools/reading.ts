@@ -12,6 +12,9 @@ import { passage } from './searching.ts';
 const MOST_SOURCES = 500;
 const MOST_CHARACTERS = 20_000;
 const MOST_PLACES = 40;
+const PLACES_PER_PAGE = 10;
+/** What follows this closely stands in the same passage. */
+const SAME_PLACE = 80;
 
 export function listSources(args: Args): string {
   const { id, sources, folders } = setOf(resolveSetRef(args.set));
@@ -49,8 +52,12 @@ async function placesOf(source: SourceText, sought: string, first: number, last:
   for (; wanted && number <= last && places.length < MOST_PLACES; number++) {
     const text = await source.text(number);
     const { norm, at } = normalise(text);
-    const found = norm.indexOf(wanted);
-    if (found >= 0) places.push(`- ${unitName(source, number)}: ${passage(text, at[found]!)}`);
+    let found = norm.indexOf(wanted);
+    for (let count = 0; found >= 0 && count < PLACES_PER_PAGE; count++) {
+      const offset = text.length > MOST_CHARACTERS ? `, offset ${text.lastIndexOf('\n', at[found]) + 1}` : '';
+      places.push(`- ${unitName(source, number)}${offset}: ${passage(text, at[found]!)}`);
+      found = norm.indexOf(wanted, found + wanted.length + SAME_PLACE);
+    }
   }
   if (places.length === 0) return mt(`没有找到「${sought}」。`, `"${sought}" does not occur.`);
   return lines(...places, number <= last && mt(`（用 page: ${number} 接着找）`, `(go on with page: ${number})`));

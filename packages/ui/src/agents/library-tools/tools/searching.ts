@@ -27,7 +27,7 @@ const holds = (card: Card, word: RegExp): boolean =>
 const bodyOf = ({ excerpt, parts = [], note, tags }: Card): string =>
   lines(excerpt, ...parts.map((part) => part.excerpt), note, tags.map((tag) => `#${tag}`).join(' '));
 
-/** The text around the first of the words that it holds. */
+/** The text around a place in it. */
 export function passage(text: string, at: number): string {
   const from = Math.max(0, at - BEFORE);
   return (from > 0 ? '…' : '') + cut(text.slice(from, from + 2 * PASSAGE).toWellFormed(), PASSAGE);

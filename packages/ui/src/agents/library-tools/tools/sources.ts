@@ -1,5 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
-import type { SourceEntry } from '@lumivane/core/library';
+import { cleanName, type SourceEntry } from '@lumivane/core/library';
 import { isReadable } from '../../../library/sources/index.ts';
 import { type Action, fileStep } from '../file-steps.ts';
 import { type Args, library, setName, setOf } from '../library.ts';
@@ -26,12 +26,16 @@ const sourcesArg = (set: string, references: unknown): SourceEntry[] => [
 const optionalFolder = (set: string, reference: unknown): string =>
   folderArg(reference) && resolveFolderRef(set, reference);
 
+/** A path that the disk takes and no scan passes over as hidden. */
+const newFolderPath = (reference: unknown): string =>
+  folderArg(reference).split('/').map(cleanName).filter(Boolean).join('/');
+
 /** The folder of this name, or the path of a new one. */
 function folderToFill(set: string, reference: unknown): string {
   try {
     return optionalFolder(set, reference);
   } catch {
-    return folderArg(reference);
+    return newFolderPath(reference);
   }
 }
 
@@ -74,7 +78,7 @@ export async function importSource(args: Args): Promise<string> {
 
 export async function sourceFolder(args: Args): Promise<string> {
   const set = resolveSetRef(args.set, 'change');
-  let path = args.action === 'create' ? folderArg(args.folder) : resolveFolderRef(set, args.folder);
+  let path = args.action === 'create' ? newFolderPath(args.folder) : resolveFolderRef(set, args.folder);
   if (!path) throw new Error(tx('需要 folder（文件夹路径）'));
   const report = (now: string) => {
     path = now;
