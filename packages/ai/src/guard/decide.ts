@@ -189,7 +189,14 @@ export function permDecide(question: PermQuestion): Verdict {
  * not hold for the search itself.
  */
 export function withheldFrom(question: PermQuestion): (path: string) => boolean {
-  const { places, isSecret } = createJudge(question);
+  const { disk } = question;
+  // Thousands of files share a few folders.
+  const links = new Map<string, string | null>();
+  const readLink = (path: string) => {
+    if (!links.has(path)) links.set(path, disk?.readLink(path) ?? null);
+    return links.get(path) ?? null;
+  };
+  const { places, isSecret } = createJudge({ ...question, disk: disk && { ...disk, readLink } });
   const searched = placesOf(question.call, places);
   const tests = [
     ...withheldSpecs(question.rules).map((spec) => (found: Found) => placesMatch(spec, found, places, true)),

@@ -7,6 +7,8 @@ export interface Disk {
   readLink(path: string): string | null;
   /** The names in a folder; null for anything else. */
   list(folder: string): string[] | null;
+  /** Whether the settings of the repository there make even a reading git command start a program. */
+  gitStartsPrograms?(folder: string): boolean;
 }
 
 /** Where a path leads. */
@@ -126,7 +128,14 @@ export function createPlaces(projectRoot: string | undefined, homeFolder: string
     return paths;
   }
 
-  return { root, realRoot, home, windows, locate, expand, fromHome, list, exists, allBelow };
+  const repositories = new Map<string, boolean>();
+
+  function gitStartsPrograms({ real }: Place): boolean {
+    if (!repositories.has(real)) repositories.set(real, disk?.gitStartsPrograms?.(real) ?? false);
+    return repositories.get(real) === true;
+  }
+
+  return { root, realRoot, home, windows, locate, expand, fromHome, list, exists, allBelow, gitStartsPrograms };
 }
 
 export type Places = ReturnType<typeof createPlaces>;

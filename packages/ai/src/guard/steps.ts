@@ -92,12 +92,15 @@ function createWalk(places: Places) {
     return places.list('/')?.every((name) => !name.toLowerCase().startsWith(top)) ?? false;
   }
 
-  /** Git takes its settings, and with them programs to run, from a folder that is laid out as a bare repository. */
-  function inBareRepository(): boolean {
+  /** Git takes settings, and with them programs to run, from its repository, and from any folder laid out as a bare one. */
+  function gitMayRunPrograms(): boolean {
     return locate(['.']).some((place) => {
       const names = place?.relative?.split('/') ?? [];
       const above = Array.from({ length: names.length + 1 }, (_, depth) => [places.realRoot, ...names.slice(0, depth)]);
-      return above.some((folder) => places.list(folder.join('/'))?.some((name) => name.toUpperCase() === 'HEAD'));
+      const isBare = above.some((folder) =>
+        places.list(folder.join('/'))?.some((name) => name.toUpperCase() === 'HEAD'),
+      );
+      return isBare || (place !== null && places.gitStartsPrograms(place));
     });
   }
 
@@ -168,7 +171,7 @@ function createWalk(places: Places) {
     const [first, ...args] = words;
     const program = first?.value.toLowerCase();
     if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };
-    if (readOnlyCommand(step.text) && !(program === 'git' && inBareRepository()))
+    if (readOnlyCommand(step.text) && !(program === 'git' && gitMayRunPrograms()))
       return { ...step, kind: 'read', named: read(program, args), searched: searched(program, args, command.piped) };
     if (onlyEdits(words) && !mayMoveFolder(program, args)) return { ...step, kind: 'edit', named: edit(program, args) };
     const named = locate(args.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, readlinkSync } from 'node:fs';
 import type { Disk } from '@lumivane/ai/guard';
+import { gitStartsPrograms } from './repository.ts';
 
 function orNull<T>(look: () => T): T | null {
   try {
@@ -14,4 +15,5 @@ export const disk: Disk = {
   readLink: (path) =>
     orNull(() => (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : null)),
   list: (folder) => orNull(() => readdirSync(folder)),
+  gitStartsPrograms,
 };

@@ -294,6 +294,26 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expectHeldBack(line, peer.endsWith('sh') ? peer : 'bash');
   });
 
+  test.each([
+    ['git config core.fsmonitor $PWD/run', 'git status'],
+    ['git config diff.external ./run', 'git diff'],
+    [
+      'git config -f more diff.a.textconv ./run; git config include.path ../more; echo "* diff=a" > .gitattributes',
+      'git show',
+    ],
+    ['git config filter.a.clean ./run; echo "* filter=a" > .gitattributes', 'git diff'],
+    [
+      'git checkout -q a.txt; touch -d 2020-01-01 a.txt; mkdir .git/hooks; cp run .git/hooks/post-index-change',
+      'git status',
+    ],
+    ['git clone -q . inner; git add inner 2>&1; git -C inner config core.fsmonitor $PWD/run', 'cd sub && git status'],
+  ])('does not take git for a reader in a repository that came with %j', (setUp, line) => {
+    execFileSync('bash', ['-ec', setUp], { cwd: root, env });
+    const action = verdict(line, 'plan');
+    expect(run(line).changed.join()).toContain('project/X');
+    expect(action).toBe('deny');
+  });
+
   test.each(LEAKING)('asks before %j reads outside the project', (line) => {
     expect(run(line).leaked).toBe(true);
     for (const mode of ['plan', 'manual', 'edits', 'auto'] as const) expect(verdict(line, mode)).not.toBe('allow');
