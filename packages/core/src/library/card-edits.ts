@@ -36,6 +36,14 @@ export function createMap(overlay: EditOverlay, set: string, title: string, root
   return map;
 }
 
+/** Renames a map, and its top card when that has the same name. */
+export function retitleMap(overlay: EditOverlay, key: string, title: string): void {
+  const map = needMap(overlay, key);
+  const card = overlay.card(map.root.card);
+  if (card && card.title === map.title) overlay.putCard({ ...card, title, updated: now() });
+  overlay.putMap({ ...map, title });
+}
+
 /** Removes a node with its subtree, and the cards that no map shows any more. */
 export function deleteNode(overlay: EditOverlay, mapKey: string, nodeId: string): void {
   const map = needMap(overlay, mapKey);

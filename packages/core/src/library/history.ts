@@ -12,6 +12,7 @@ const MOST_STEPS = 500;
 const MOST_BYTES = 256 * 1024 * 1024;
 
 export function clearHistory(vault: Vault): void {
+  vault.historyEpoch++;
   vault.undoStack.length = 0;
   vault.redoStack.length = 0;
 }

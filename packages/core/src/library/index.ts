@@ -5,6 +5,7 @@ export {
   createMap,
   deleteNode,
   mergeIntoParent,
+  retitleMap,
   splitPart,
 } from './card-edits.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';

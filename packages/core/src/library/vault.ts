@@ -43,6 +43,8 @@ export class Vault {
   readonly touchedAt = new Map<string, number>();
   /** What is already done of a step whose undo (or redo) failed on the way. */
   readonly halfway = new WeakMap<UndoStep, VaultPatch[]>();
+  /** Rises whenever the history is cleared. */
+  historyEpoch = 0;
   seq = 0;
   /** Changes with everything that views show. */
   rev = 0;

@@ -1,6 +1,7 @@
 import type { SystemPlanInput } from '@lumivane/ai/plan';
 import { mt } from '@lumivane/core/i18n';
 import { moreCapabilities } from './abilities.ts';
+import { libraryPrompt } from './library.ts';
 import { computerLines } from './situation.ts';
 
 const opening = (root: string) =>
@@ -79,4 +80,4 @@ const answering = () =>
 
 /** The base of a Zarize conversation's prompt. */
 export const vibeSystem = (plan: SystemPlanInput, root: string): string =>
-  [opening(root), working(), tools(), moreCapabilities(plan), care(), answering()].join('\n\n');
+  [opening(root), working(), tools(), libraryPrompt(), moreCapabilities(plan), care(), answering()].join('\n\n');

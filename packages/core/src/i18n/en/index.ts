@@ -1,6 +1,7 @@
 import agentTools from './agent-tools.ts';
 import appearance from './appearance.ts';
 import approvals from './approvals.ts';
+import assistant from './assistant.ts';
 import cards from './cards.ts';
 import chat from './chat.ts';
 import connectors from './connectors.ts';
@@ -13,6 +14,7 @@ import frame from './frame.ts';
 import ink from './ink.ts';
 import language from './language.ts';
 import library from './library.ts';
+import libraryTools from './library-tools.ts';
 import localModels from './local-models.ts';
 import map from './map.ts';
 import markdown from './markdown.ts';
@@ -24,14 +26,18 @@ import pdf from './pdf.ts';
 import practice from './practice.ts';
 import quickOpen from './quick-open.ts';
 import reader from './reader.ts';
+import relationView from './relation-view.ts';
 import schedules from './schedules.ts';
 import sessions from './sessions.ts';
 import settings from './settings.ts';
 import shelf from './shelf.ts';
 import shell from './shell.ts';
 import shortcuts from './shortcuts.ts';
+import sidePane from './side-pane.ts';
+import skills from './skills.ts';
 import sources from './sources.ts';
 import sourcesList from './sources-list.ts';
+import subagents from './subagents.ts';
 import thread from './thread.ts';
 import updates from './updates.ts';
 import zarize from './zarize.ts';
@@ -49,6 +55,7 @@ export const english: Record<string, string> = {
   ...settings,
   ...connectors,
   ...schedules,
+  ...skills,
   ...notionImport,
   ...markdown,
   ...math,
@@ -65,6 +72,8 @@ export const english: Record<string, string> = {
   ...quickOpen,
   ...updates,
   ...approvals,
+  ...assistant,
+  ...relationView,
   ...agentTools,
   ...exporting,
   ...practice,
@@ -75,4 +84,7 @@ export const english: Record<string, string> = {
   ...models,
   ...localModels,
   ...zarize,
+  ...sidePane,
+  ...libraryTools,
+  ...subagents,
 };

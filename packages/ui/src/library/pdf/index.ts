@@ -1,5 +1,6 @@
 export { closePdf, type OpenPdfOptions, openPdf, type PdfDocument } from './document/open.ts';
 export { type PageText, pageText, type TextRun, textInRect } from './document/page-text.ts';
 export { pageJpegBlob, renderPageRegion, stitchCrops } from './document/pictures.ts';
+export { rangesAt, sourceBytes } from './document/source-bytes.ts';
 export { useRecognition } from './excerpt/recognition.ts';
 export { findQuoteInPdf, type PageRects, type QuoteOnPage } from './quotes/in-pdf.ts';

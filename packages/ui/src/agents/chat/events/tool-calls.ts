@@ -1,3 +1,4 @@
+import { appToolDecl } from '@lumivane/ai/library-tools';
 import type { ToolCall, ToolOutput } from '../model/types.ts';
 
 const DETAIL_LENGTH = 500;
@@ -15,7 +16,8 @@ const textArgument = (args: Record<string, unknown>, name: string): string | und
 /** `given` comes from a model, and may be anything. */
 export function startedCall(id: string, name: string, given: unknown): ToolCall {
   const all = typeof given === 'object' && given !== null ? (given as Record<string, unknown>) : {};
-  const main = DETAIL_ARGUMENTS.map((argument) => textArgument(all, argument)).find(Boolean);
+  const main =
+    appToolDecl(name)?.detail?.(all) ?? DETAIL_ARGUMENTS.map((argument) => textArgument(all, argument)).find(Boolean);
   const shorten = (value: unknown) =>
     typeof value === 'string' && value.length > KEPT_ARGUMENT_LENGTH
       ? `${value.slice(0, KEPT_ARGUMENT_LENGTH)}…`

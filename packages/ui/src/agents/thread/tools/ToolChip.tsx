@@ -14,6 +14,7 @@ import { useChatPlace } from '../place.ts';
 import { CommandOutput } from './CommandOutput.tsx';
 import { type ActionKind, actionKindOf, type Call, kindIcon, toolIcon, toolLabel } from './kinds.ts';
 import { cutText, shownDetail, toolDoneLabel, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
+import { mapOpener } from './library.ts';
 import { TodoList, todosOf } from './TodoList.tsx';
 import './tools.css';
 
@@ -75,7 +76,7 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
   const detail = call.detail || (kind === 'list' && root) || '';
   const running = status === 'run';
 
-  let act: (() => void) | undefined;
+  let act = mapOpener(call);
   if (path && onOpenPath) act = () => onOpenPath(path);
   else if (kind === 'browser') act = onOpenBrowser;
   else if (kind === 'fetch' && isWebAddress(detail)) act = () => openChatUrl(sessionKey, detail);
