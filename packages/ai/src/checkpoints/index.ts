@@ -70,6 +70,11 @@ export function createCheckpoints({ load, save, readFile, writeFile }: Checkpoin
     remember(sid, turn, extended);
   }
 
+  async function release(sid: string, turn: string, path: string): Promise<void> {
+    const { [path]: content, ...others } = await recordOf(sid, turn);
+    if (content === (await readFile(path))) await save(sid, turn, remember(sid, turn, others));
+  }
+
   async function rewind(sid: string, turns: string[]): Promise<ChangedFile[]> {
     const earliest = new Map<string, FileState>();
     for (const turn of turns) {
@@ -99,6 +104,11 @@ export function createCheckpoints({ load, save, readFile, writeFile }: Checkpoin
     async capture(sid: string, path: string): Promise<void> {
       const turn = currentTurns.get(sid);
       if (turn) await inOrder(sid, [turn], () => capture(sid, turn, path));
+    },
+    /** After a change that failed: a file that is as it was does not count as changed, and a rewind leaves it alone. */
+    async release(sid: string, path: string): Promise<void> {
+      const turn = currentTurns.get(sid);
+      if (turn) await inOrder(sid, [turn], () => release(sid, turn, path));
     },
     changed: (sid: string, turn: string): Promise<ChangedFile[]> =>
       inOrder(sid, [turn], async () => changedFiles(Object.entries(await recordOf(sid, turn)))),

@@ -9,7 +9,7 @@ import {
   wsEdit,
   wsWrite,
 } from '../../workspace-files/index.ts';
-import { captureFile } from '../checkpoints/index.ts';
+import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, type ToolContext, text } from './tool.ts';
 
 /** A longer diff is not saved with the conversation; the turn's checkpoint can still show it. */
@@ -24,10 +24,15 @@ async function changeFile(
   write: () => Promise<{ reply: string; change: FileChange }>,
 ) {
   const path = await captureFile(sid, wsWritable(name, root), root);
-  signal?.throwIfAborted();
-  const { reply, change } = await write();
-  const diff = unifiedDiff(name, change);
-  return { text: reply, details: diff.length > MAX_KEPT_DIFF ? { path } : { path, diff } };
+  try {
+    signal?.throwIfAborted();
+    const { reply, change } = await write();
+    const diff = unifiedDiff(name, change);
+    return { text: reply, details: diff.length > MAX_KEPT_DIFF ? { path } : { path, diff } };
+  } catch (error) {
+    await checkpoints.release(sid, path).catch(() => {});
+    throw error;
+  }
 }
 
 const readFile = () =>
@@ -68,6 +73,7 @@ To change an existing file use edit_file, which touches only what you name and k
     ),
     parameters: parameters({ path: filePath(), content: text(mt('文件的完整内容', 'The whole content of the file')) }),
     needsRoot: true,
+    overwrites: true,
     approval: async ({ path, content }, root) => ({
       title: tx('写入文件'),
       detail: unifiedDiff(path, await previewWrite(path, content, root)),

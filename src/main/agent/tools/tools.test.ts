@@ -1,11 +1,13 @@
 import fs from 'node:fs';
 import { join } from 'node:path';
+import { textOf } from '@lumivane/ai/messages';
 import { describeContext } from '@lumivane/ai/plan';
 import type { Approval, Decision, SessionConfig } from '@lumivane/core/channels';
 import { setLang } from '@lumivane/core/i18n';
 import { type AppWindow, type RequestHandler, setFolder, wrapHandlers } from '@lumivane/runtime';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
+import { needPeer } from '../../../../tests/harness/peers.ts';
 import { changePermRule, registerApprovals } from '../approvals/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, winOf } from '../config/index.ts';
@@ -84,6 +86,46 @@ describe('a call', () => {
       expect(JSON.stringify(cards)).not.toContain('hunter2');
     },
   );
+
+  it.each<[string, string, (file: string, outside: string) => void]>([
+    ['made a link', 'denied', (file, outside) => fs.symlinkSync(outside, file)],
+    ['written by the user', 'changed while', (file) => fs.writeFileSync(file, 'mine')],
+  ])('does not overwrite a file that was %s while its card waited', async (_, error, meanwhile) => {
+    const [root, outside] = [folderWith(), folderWith({ a: 'mine' })];
+    const { call, cards } = chat({ root }, ['allow']);
+    vi.spyOn(cards, 'push').mockImplementationOnce(() => {
+      meanwhile(join(root, 'a'), join(outside, 'a'));
+      return 1;
+    });
+    await expect(call('write_file', { path: 'a', content: 'x' })).rejects.toThrow(error);
+    expect(fs.readFileSync(join(root, 'a'), 'utf8')).toBe('mine');
+  });
+
+  it('finds nothing in withheld files, unless the user allows a search of that very file', async (context) => {
+    needPeer(context, 'rg');
+    const root = folderWith({ 'a:b': 'key\r: binary file x\n', 'c/d.pem': 'key', '.env': 'key', '.ssh/id': 'key' });
+    changePermRule({ op: 'add', list: 'deny', rule: 'Read(.env)' });
+    changePermRule({ op: 'add', list: 'ask', rule: 'Read(*.pem)' });
+    const { call } = chat({ root }, ['allow']);
+    const found = async (args: object) => textOf((await call('grep', { pattern: 'key', ...args })) ?? {});
+    expect(await found({ glob: '*' })).toBe('./a:b:1:key\r: binary file x');
+    expect(await found({ glob: '*', files_only: true })).toBe('./a:b');
+    expect(await found({ path: 'c/d.pem' })).toBe('./c/d.pem:1:key');
+  });
+
+  it.each([
+    ['bash', { command: 'rm a', cwd: 'b' }, 'no argument cwd'],
+    ['glob', { pattern: '*', path: 'b' }, 'no argument path'],
+    ['read_file', { path: 'a' }, 'binary file'],
+  ])('of %s with %j is refused with its reason', async (name, args, reason) => {
+    await expect(chat({ root: folderWith({ a: 'x\0' }), perm: 'bypass' }).call(name, args)).rejects.toThrow(reason);
+  });
+
+  it('that cannot write leaves nothing to rewind', async () => {
+    const { sid, call } = chat({ root: folderWith({ a: '' }), perm: 'bypass' });
+    await expect(call('write_file', { path: 'a/b', content: 'x' })).rejects.toThrow();
+    expect(await checkpoints.changed(sid, 'turn')).toEqual([]);
+  });
 
   it('needs a folder, unless the tool does not', async () => {
     await expect(chat({}).call('list_dir', {})).rejects.toThrow('No project folder');
