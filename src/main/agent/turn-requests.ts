@@ -18,12 +18,13 @@ export function registerTurnRequests(): void {
   });
   handle('agent:running', (_, sid) => turnOf(sid) !== undefined);
   handle('agent:abort', (_, sid) => turnOf(sid)?.stop());
-  handle('agent:steer', async (_, sid, id, text, images, mode) =>
+  handle('agent:steer', async (_, sid, id, text, images, mode, options) =>
     (await conversations()).steer(sid, {
       id,
       text,
       images: images ?? [],
       mode: mode === 'followUp' ? mode : 'steer',
+      auto: options?.auto,
     }),
   );
   handle('agent:unqueue', async (_, sid, id) => (await conversations()).unqueue(sid, id));

@@ -1,15 +1,10 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type Fingerprints, HEAD_KEY, TREE_HEAD } from '@lumivane/ai/fingerprints';
 import { isWithin } from './roots.ts';
 import { skipDir } from './skip.ts';
 
-/** From a path below the project, with slashes, to `size:mtime`. */
-export type Fingerprints = Record<string, string>;
-
-/** Holds the commit in fingerprints made by git; no path can equal it. */
-export const HEAD_KEY = '\0HEAD';
-/** Stands under `HEAD_KEY` in fingerprints made by a snapshot. */
-export const TREE_HEAD = 'tree';
+export { type Fingerprints, HEAD_KEY, TREE_HEAD };
 
 const EXTRA_SKIP = new Set(['dist', 'build']);
 

@@ -12,7 +12,7 @@ export const changedPaths = (before: Fingerprints, after: Fingerprints): string[
 
 /** Those of a repository's paths that lie in its folder `prefix`, relative to that. */
 export const underPrefix = (paths: string[], prefix: string): string[] =>
-  paths.filter((path) => path && path.startsWith(prefix)).map((path) => path.slice(prefix.length));
+  paths.filter((path) => path !== '' && path.startsWith(prefix)).map((path) => path.slice(prefix.length));
 
 /** The paths in the output of `git status --porcelain -z`. A renamed file gives both its names. */
 export function parseStatusZ(output: string, prefix: string): string[] {

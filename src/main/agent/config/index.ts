@@ -1,3 +1,3 @@
 export { isVibeSid as isVibe } from '@lumivane/ai/plan';
-export { configs, kernelName, modelKind, winOf } from './conversations.ts';
+export { configs, guardSetting, kernelName, modelKind, winOf } from './conversations.ts';
 export { approveCall, permGuard, planTools } from './permissions.ts';

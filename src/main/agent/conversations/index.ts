@@ -1,6 +1,8 @@
 import { statSync } from 'node:fs';
 import { describeContext } from '@lumivane/ai/plan';
-import { withoutImages } from '@lumivane/ai/turn';
+import { forgetSubs } from '@lumivane/ai/subagents';
+import { wireSessionId, withoutImages } from '@lumivane/ai/turn';
+import { stopWorkflows } from '@lumivane/ai/workflows';
 import type { ContextBreakdown, Engine, SessionConfig, TranscriptEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
@@ -15,7 +17,13 @@ import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/in
 const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine };
 
 /** What else keeps something about a conversation that must go when it is deleted or cleared. */
-const resets: ((sid: string) => void)[] = [forgetTools, forgetTrust, (sid) => permGuard.forget(sid)];
+const resets: ((sid: string) => void)[] = [
+  stopWorkflows,
+  (sid) => forgetSubs(wireSessionId(sid)),
+  forgetTools,
+  forgetTrust,
+  (sid) => permGuard.forget(sid),
+];
 
 const engineNameOf = (sid: string): Engine => configs.get(sid)?.engine ?? 'flash';
 const engineOf = (sid: string) => engines[engineNameOf(sid)];

@@ -1,10 +1,9 @@
 import type { Message } from '@lumivane/ai/messages';
-import { createLoop, type Loop, type LoopOptions, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
+import { createLoop, type Loop, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
 import type { AgentEvent } from '@lumivane/core/channels';
-import { isPackaged } from '@lumivane/runtime';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
-import { configs, kernelName } from '../config/index.ts';
+import { configs, guardSetting, kernelName } from '../config/index.ts';
 import { alog } from '../log/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
 import type { Turn } from '../turns/index.ts';
@@ -24,12 +23,6 @@ export const sessionOf = (sid: string): Session | undefined => sessions.get(sid)
 
 export const historyOf = (sid: string): Message[] | undefined =>
   sessions.get(sid)?.loop.agent.state.messages ?? restored.get(sid);
-
-function guardSetting(): LoopOptions['guard'] {
-  if (process.env.KQ_STREAM_GUARD === 'off') return 'off';
-  const ms = Number(process.env.KQ_STREAM_IDLE_MS);
-  return ms > 0 && !isPackaged() ? { firstMs: ms, quietMs: ms, deepMs: ms, backoffMs: ms / 100 } : undefined;
-}
 
 function createSession(turn: Turn, setup: LoopSetup): Session {
   const { sid } = turn;

@@ -15,7 +15,8 @@ export type { Asker, ToolDetails } from './tool.ts';
 
 /** A conversation's tools for its next turn, or those of one of its subagents. They run one at a time unless they say otherwise. */
 export async function makeTools(window: AppWindow, sid: string, asker?: Asker): Promise<AgentTool[]> {
-  const scope = { window, sid, asker, root: () => asker?.root || configs.get(sid)?.root || '' };
+  const toolsFor = (sub: Asker) => makeTools(window, sid, sub);
+  const scope = { window, sid, asker, toolsFor, root: () => asker?.root || configs.get(sid)?.root || '' };
   const plan = planFor(sid, Boolean(asker));
   const tools = await assembleTools(plan, (group) => groups[group]?.make(scope, plan) ?? []);
   return tools.map((tool) => ({ executionMode: 'sequential', ...tool }));

@@ -57,8 +57,8 @@ const compactContext = () =>
       'Have the older part of the conversation replaced by a summary before the next step. This happens by itself when the context fills up, so call it only when the user asks, or when a long stretch of work is over and its details are no longer needed.',
     ),
     parameters: parameters({}, { focus: text(mt('摘要里必须保留的内容', 'What the summary must keep')) }),
-    run({ focus }, { sid }) {
-      compactRequests.set(sid, { focus });
+    run({ focus }, { sid, asker }) {
+      compactRequests.set(asker?.id ?? sid, { focus });
       return mt('好的，下一步之前会压缩上下文。', 'OK. The context will be compacted before the next step.');
     },
   });

@@ -14,6 +14,8 @@ export interface Interjection {
   text: string;
   images: PromptImage[];
   mode: SteerMode;
+  /** Sent by the application, such as a report from the background. */
+  auto?: boolean;
 }
 
 /** What can run a conversation's turns. */

@@ -8,7 +8,7 @@ import { withAssistantMessage } from '../model/messages.ts';
 import { platform, toastError } from '../model/platform.ts';
 import { patchSession, sessionOf, useApprovalList, useChatStore } from '../model/store.ts';
 import { turns } from '../model/turns.ts';
-import type { ApprovalCard, ChatMessage } from '../model/types.ts';
+import type { ApprovalCard, ChatMessage, ToolCall } from '../model/types.ts';
 import { defaultPerm } from '../options/preferences.ts';
 import { steerOrQueue } from '../sending/send.ts';
 
@@ -27,6 +27,14 @@ function withCard(messages: ChatMessage[], id: number, update: (card: ApprovalCa
   return messages.with(index, { ...message, approvals });
 }
 
+/** Of several calls at work, the one whose subagent or title the card names. */
+function askingCall(tools: ToolCall[], { title, worker }: ApprovalCard): ToolCall | undefined {
+  if (worker) return tools.find(({ wf }) => wf?.run === worker);
+  const working = tools.filter(({ status, sub }) => status === 'run' || sub?.running);
+  const named = working.findLast(({ detail }) => title.startsWith(`${detail} · `) || title.endsWith(` · ${detail}`));
+  return named ?? working.findLast(({ status }) => status === 'run');
+}
+
 function placeCard(key: string, card: ApprovalCard): void {
   flushPieces(key);
   const { loaded, running, messages } = sessionOf(key);
@@ -34,7 +42,7 @@ function placeCard(key: string, card: ApprovalCard): void {
   // A turn's cards come to the window that gets its events.
   if (running && !turns.has(key)) joinTurn(key);
   const added = ({ approvals = [], tools }: ChatMessage) => ({
-    approvals: [...approvals, { ...card, call: tools.findLast(({ status }) => status === 'run')?.id }],
+    approvals: [...approvals, { ...card, call: askingCall(tools, card)?.id }],
   });
   patchSession(key, {
     messages: withCard(messages, card.id, ({ call }) => ({ ...card, call })) ?? withAssistantMessage(messages, added),

@@ -23,11 +23,10 @@ export function applySubEvent(sub: SubagentProgress, event: SubEvent): SubagentP
       const index = tools.findLastIndex(({ id }) => id === event.id);
       const call = tools[index];
       if (!call) return sub;
-      const { isError, ms, detail = call.detail } = event;
-      return {
-        ...sub,
-        tools: tools.with(index, { ...applyToolOutput(call, event), status: isError ? 'err' : 'ok', ms, detail }),
-      };
+      // The reported path is the whole one, and so tells a working copy's file from the project's.
+      const { isError, ms, detail = call.detail, path = call.path } = event;
+      const ended: ToolCall = { ...applyToolOutput(call, event), status: isError ? 'err' : 'ok', ms, detail, path };
+      return { ...sub, tools: tools.with(index, ended) };
     }
     case 'usage':
       return { ...sub, usage: addUsage(sub.usage, event.usage) };

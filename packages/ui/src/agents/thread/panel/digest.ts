@@ -42,7 +42,9 @@ export function diffOfCall({ kvr }: ToolCall): DiffFile[] {
 
 function touchesOf(call: ToolCall): FileTouch[] {
   const tool = call.id;
-  if (call.kvr?.diff) return diffOfCall(call).map(({ hunks: _, ...file }) => ({ ...file, tool }));
+  const files = diffOfCall(call);
+  const place = files.length === 1 && call.path ? { path: call.path } : {};
+  if (call.kvr?.diff) return files.map(({ hunks: _, ...file }) => ({ ...file, ...place, tool }));
   const kind = actionKindOf(call.name);
   const path = call.path || call.detail;
   return (kind === 'write' || kind === 'edit') && call.status !== 'err' && path ? [{ path, tool }] : [];
@@ -58,7 +60,9 @@ export function messageDigest(message: ChatMessage): MessageDigest {
   const tasks = calls.filter(({ sub }) => sub);
   digest = {
     touches: allCalls(calls).flatMap(touchesOf),
-    subs: tasks.map((chip) => ({ chip, title: chip.detail || chip.sub?.kind || chip.name })),
+    subs: tasks
+      .filter(({ name }) => name !== 'workflow')
+      .map((chip) => ({ chip, title: chip.detail || chip.sub?.kind || chip.name })),
     wfs: calls.filter(({ wf }) => wf),
     usage:
       message.role === 'assistant'

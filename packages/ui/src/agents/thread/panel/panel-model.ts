@@ -79,7 +79,8 @@ function tasksOf(key: string, { messages }: ChatSession): PanelTask[] {
     return [
       ...subs.map(({ chip: { id, status, sub }, title }): PanelTask => {
         const failed = sub?.error || status === 'err';
-        const state = status === 'run' || sub?.running ? 'running' : failed ? 'failed' : 'done';
+        const state =
+          status === 'run' || sub?.running ? 'running' : sub?.stopped ? 'stopped' : failed ? 'failed' : 'done';
         return { id, kind: 'subagent', state, title, at, summary: sub?.error ?? sub?.text, steps: sub?.tools.length };
       }),
       ...wfs.map(({ id, detail, wf = {} }): PanelTask => {

@@ -15,6 +15,7 @@ import { toolGroupLabel } from './labels.ts';
 import { SubagentCard } from './SubagentCard.tsx';
 import { TodoList, todosOf } from './TodoList.tsx';
 import { countFailed, ToolChip, type ToolChipOptions, ToolRunGroup } from './ToolChip.tsx';
+import { WorkflowCard } from './WorkflowCard.tsx';
 
 /** A finished stretch of more rows than this starts folded into one line. */
 const MOST_OPEN_ROWS = 6;
@@ -26,6 +27,9 @@ interface ProcessProps {
   latestTodos?: string;
   live: boolean;
 }
+
+/** A call that resumes a run has no card of its own: the run's first one goes on. */
+const cardOf = ({ name, sub, wf }: ToolCall) => (name === 'workflow' ? wf && WorkflowCard : sub && SubagentCard);
 
 const foldKey = ({ name }: ToolCall): string => {
   const kind = actionKindOf(name);
@@ -62,8 +66,8 @@ function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
   };
 
   const cardsOf = (call: ToolCall) => cards.filter((card) => card.call === call.id);
-  const hasOwnView = (call: ToolCall) =>
-    call.id === latestTodos || call.sub !== undefined || views.get(call.name)?.component !== undefined;
+  const viewOf = (call: ToolCall) => views.get(call.name)?.component ?? cardOf(call);
+  const hasOwnView = (call: ToolCall) => call.id === latestTodos || viewOf(call) !== undefined;
   const staysInView = (call: ToolCall) =>
     hasOwnView(call) ||
     call.status === 'run' ||
@@ -71,7 +75,7 @@ function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
 
   const render = (call: ToolCall): ReactNode => {
     const own = cardsOf(call);
-    const View = views.get(call.name)?.component ?? (call.sub && SubagentCard);
+    const View = viewOf(call);
     const decided = own.filter(({ status }) => status !== 'wait');
     const verdict = hasOwnView(call) ? undefined : decided.findLast((card) => !isQuestion(card));
     return (

@@ -6,8 +6,10 @@ import { MessageBody } from '../message/MessageBody.tsx';
 import { totalInput, usageDetailLines } from '../message/usage.ts';
 import { compactNumber } from '../numbers.ts';
 import { useOpeners } from '../open.ts';
+import { agentBridge } from '../place.ts';
 import type { ToolViewProps } from '../slots.ts';
 import { toolLabel } from './kinds.ts';
+import { StopLink } from './StopLink.tsx';
 
 const kindTag = (kind: string): string => (kind === 'explore' ? tx('探索') : kind === 'plan' ? tx('规划') : kind);
 
@@ -15,9 +17,9 @@ const kindTag = (kind: string): string => (kind === 'explore' ? tx('探索') : k
 export function SubagentCard({ call, sessionKey }: ToolViewProps) {
   const [open, setOpen] = useState(false);
   const { id, name, status, detail, sub } = call;
-  const { tools = [], text = '', kind, bg, usage, error } = sub ?? {};
+  const { tools = [], text = '', kind, bg, usage, error, stopped } = sub ?? {};
   const running = status === 'run' || sub?.running === true;
-  const state = running ? 'run' : error ? 'err' : status;
+  const state = running ? 'run' : error || stopped ? 'err' : status;
   const step = running && !open ? tools.at(-1) : undefined;
   const showSteps = () => useOpeners.getState().tasks?.(sessionKey, { task: id }) || setOpen(true);
   return (
@@ -29,6 +31,7 @@ export function SubagentCard({ call, sessionKey }: ToolViewProps) {
           <span className="chip-detail">{detail || toolLabel(name)}</span>
           {kind && kind !== 'general' && <span className="chat-tag">{kindTag(kind)}</span>}
           {bg && <span className="chat-tag">{tx('后台')}</span>}
+          {stopped && <span className="chat-tag">{tx('已停止')}</span>}
           {usage && !running && (
             <span className="chip-timing" title={usageDetailLines(usage).join('\n')}>
               {compactNumber(totalInput(usage) + usage.output)}
@@ -40,6 +43,7 @@ export function SubagentCard({ call, sessionKey }: ToolViewProps) {
         <button type="button" className="chat-link" onClick={showSteps}>
           {tx('看过程')}
         </button>
+        {sub?.running && <StopLink stop={() => agentBridge()?.stopSub(sessionKey, id)} />}
       </div>
       {step && (
         <div className="subagent-step">
@@ -49,9 +53,9 @@ export function SubagentCard({ call, sessionKey }: ToolViewProps) {
       {open && (
         <div className="chip-nested">
           <MessageBody message={{ text, tools }} live={running} />
-          {error && <div className="chip-failed">{error}</div>}
         </div>
       )}
+      {error && <div className="chip-failed subagent-error">{error}</div>}
     </div>
   );
 }

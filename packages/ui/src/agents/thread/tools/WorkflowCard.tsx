@@ -111,7 +111,7 @@ export function WorkflowCard({ call: { wf }, sessionKey }: ToolViewProps) {
           <Caret />
         </button>
         {failed > 0 && <span className="chip-failed">{tx('{n} 个出错', { n: failed })}</span>}
-        {tokens > 0 && <span className="chip-timing">{compactNumber(tokens)} token</span>}
+        {tokens > 0 && <span className="chip-timing">{tx('{n} token', { n: compactNumber(tokens) })}</span>}
         {attempts === 1 && startedAt && endedAt && (
           <span className="chip-timing">{fmtDuration(endedAt - startedAt)}</span>
         )}
