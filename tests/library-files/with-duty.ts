@@ -7,7 +7,7 @@ import { provideDuties } from '../../src/main/background/index.ts';
 import { createWindow } from '../../src/main/windows/index.ts';
 
 const own = (name: string) => join(process.env.KQ_USER_DATA as string, name);
-provideDuties({ scheduleDuties: () => existsSync(own('duty')) });
+provideDuties({ botDuties: () => existsSync(own('duty')) });
 
 let held = false;
 onApp('beforeQuit', (event) => {

@@ -34,5 +34,6 @@ it('updates the copy unless the user has edited it', async () => {
 it('finds sections with what belongs to them', () => {
   const guide = '## Keys\na\n### Map keys\n```\n## no heading\n```\n## Math\nb';
   expect(guideSection(guide, 'KEYS')).toBe(guide.replace('\n## Math\nb', ''));
-  expect(guideSection(guide, 'heading')).toMatch(/:\n## Keys\n### Map keys\n## Math$/);
+  expect(guideSection(guide, 'heading')).toMatch(/:\nKeys\n {2}Map keys\nMath$/);
+  expect(guideSection(guide, ' ')).toBe(guide);
 });

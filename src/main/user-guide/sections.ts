@@ -13,22 +13,24 @@ const headingsOf = (guide: string): Heading[] =>
     marks ? [{ line, level: marks.length, start: index }] : [],
   );
 
-/** The sections whose heading holds all the words, with their subsections; else the list of headings. */
+/** The sections whose heading holds the query, with their subsections; else the list of headings. */
 export function guideSection(guide: string, section = ''): string {
+  const query = section.trim();
+  if (!query) return guide;
   const headings = headingsOf(guide);
-  if (headings.length === 0) return guide;
-  const words = section.toLowerCase().split(/\s+/).filter(Boolean);
   const sections: string[] = [];
   let end = 0;
-  for (const { line, level, start } of words.length > 0 ? headings : []) {
-    if (start < end || !words.every((word) => line.toLowerCase().includes(word))) continue;
+  for (const { line, level, start } of headings) {
+    if (start < end || !line.toLowerCase().includes(query.toLowerCase())) continue;
     end = headings.find((next) => next.start > start && next.level <= level)?.start ?? guide.length;
     sections.push(guide.slice(start, end).trim());
   }
   if (sections.length > 0) return sections.join('\n\n');
   return [
-    ...(words.length > 0 ? [mt(`没有标题里带“${section}”的章节。`, `No heading contains "${section}".`)] : []),
-    mt('使用说明有这些章节，用 section 选一个：', 'The guide has these sections; choose one with section:'),
-    ...headings.map(({ line }) => line),
+    mt(
+      `使用说明里没有标题含「${query}」的一节。全部标题：`,
+      `The user guide has no section whose heading contains "${query}". All headings:`,
+    ),
+    ...headings.map(({ line, level }) => '  '.repeat(level - 2) + line.slice(level + 1)),
   ].join('\n');
 }

@@ -1,1 +1,3 @@
-export { describeSchedule, type ScheduleSpec } from './describe.ts';
+export { describeSchedule } from '@lumivane/ai/schedules';
+export { LoginItemSwitch } from './LoginItemSwitch.tsx';
+export { ScheduleList } from './ScheduleList.tsx';

@@ -1,6 +1,7 @@
+import type { ScheduleSpec } from '@lumivane/core/channels';
 import { setLang } from '@lumivane/core/i18n';
 import { afterEach, expect, it } from 'vitest';
-import { describeSchedule, type ScheduleSpec } from './index.ts';
+import { describeSchedule } from './index.ts';
 
 afterEach(() => setLang('zh'));
 

@@ -1,24 +1,15 @@
+import type { ScheduleSpec } from '@lumivane/core/channels';
 import { langTag, mt, tx } from '@lumivane/core/i18n';
-
-/** When a task runs. Days are numbered from 0, Sunday, to 6. */
-export type ScheduleSpec =
-  | { kind: 'once'; at: number | string }
-  | { kind: 'every'; minutes: number }
-  | { kind: 'daily'; time: string; days?: number[] };
 
 const two = (value: string | undefined): string => String(Number(value) || 0).padStart(2, '0');
 
+/** A moment without its year and seconds. */
+export const dayAndTime = (at: number): string =>
+  new Date(at).toLocaleString(langTag(), { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' });
+
 /** A schedule in words. */
 export function describeSchedule(spec: ScheduleSpec): string {
-  if (spec.kind === 'once') {
-    const when = new Date(spec.at).toLocaleString(langTag(), {
-      month: 'numeric',
-      day: 'numeric',
-      hour: '2-digit',
-      minute: '2-digit',
-    });
-    return tx('{when} 一次', { when });
-  }
+  if (spec.kind === 'once') return tx('{when} 一次', { when: dayAndTime(spec.at) });
   if (spec.kind === 'every') {
     const hours = spec.minutes / 60;
     return Number.isInteger(hours) ? tx('每 {n} 小时', { n: hours }) : tx('每 {n} 分钟', { n: spec.minutes });

@@ -1,0 +1,118 @@
+import type { RunOutcome, ScheduledTask, TaskFields } from '@lumivane/core/channels';
+import { newId } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { nextRunAt } from './spec.ts';
+
+export interface SchedulerStore {
+  load(): ScheduledTask[] | Promise<ScheduledTask[]>;
+  save(tasks: ScheduledTask[]): void | Promise<void>;
+  /** Whether somebody took the task. It is called inside the scheduler's queue, so it must not wait for the run. */
+  dispatch(task: ScheduledTask): boolean;
+  changed?(tasks: ScheduledTask[]): void;
+}
+
+const MAX_ERROR_LENGTH = 300;
+
+const interrupted = (task: ScheduledTask): ScheduledTask =>
+  task.last?.status === 'running' ? { ...task, last: { ...task.last, status: 'error', error: tx('已中断') } } : task;
+
+const running = (task: ScheduledTask, at: number): ScheduledTask => ({ ...task, last: { at, status: 'running' } });
+
+const withNext = (task: ScheduledTask, next: number): ScheduledTask => ({
+  ...task,
+  next,
+  enabled: task.enabled && next > 0,
+});
+
+/** Knows when tasks are due and how their runs ended. What a task does is up to whoever it is dispatched to. */
+export function createScheduler(store: SchedulerStore) {
+  let tasks: ScheduledTask[] = [];
+  let queue: Promise<unknown> | undefined;
+  let started = false;
+
+  async function load(): Promise<void> {
+    tasks = (await store.load()).map(interrupted);
+  }
+
+  function inOrder<T>(operation: () => T | Promise<T>): Promise<T> {
+    const result = (queue ?? load()).then(operation, operation);
+    queue = result.catch(() => {});
+    return result;
+  }
+
+  const replaced = (task: ScheduledTask) => tasks.map((each) => (each.id === task.id ? task : each));
+
+  /** An edit that can't be saved has not happened. */
+  async function edit(list: ScheduledTask[]): Promise<void> {
+    await store.save(list);
+    tasks = list;
+    store.changed?.(tasks);
+  }
+
+  /** A run has happened whether or not that can be saved: on a full disk it must not repeat at every tick. */
+  async function record(list: ScheduledTask[]): Promise<void> {
+    tasks = list;
+    try {
+      await store.save(list);
+    } finally {
+      store.changed?.(tasks);
+    }
+  }
+
+  const tick = () =>
+    inOrder(async () => {
+      const now = Date.now();
+      const list = tasks.map((task) =>
+        task.enabled && task.next && task.next <= now && store.dispatch(task)
+          ? withNext(running(task, now), nextRunAt(task.spec, now))
+          : task,
+      );
+      if (list.some((task, index) => task !== tasks[index])) await record(list);
+    });
+
+  return {
+    tick,
+    list: () => inOrder(() => tasks),
+
+    upsert: (fields: Partial<TaskFields>) =>
+      inOrder(async () => {
+        const now = Date.now();
+        const former = tasks.find(({ id }) => id === fields.id);
+        const own = { id: fields.id || newId(), created: former?.created ?? now };
+        const merged = { enabled: true, ...former, ...fields, ...own } as ScheduledTask;
+        // A task that was switched off has not missed the runs of that time.
+        const kept = former?.enabled && JSON.stringify(former.spec) === JSON.stringify(merged.spec) && former.next;
+        const task = withNext(merged, kept || nextRunAt(merged.spec, now));
+        await edit(former ? replaced(task) : [...tasks, task]);
+        return task;
+      }),
+
+    remove: (id: string) => inOrder(() => edit(tasks.filter((task) => task.id !== id))),
+
+    runNow: (id: string) =>
+      inOrder(async () => {
+        const task = tasks.find((each) => each.id === id);
+        if (!task || !store.dispatch(task)) return false;
+        await record(replaced(running(task, Date.now())));
+        return true;
+      }),
+
+    done: (id: string, { status, chat, error }: RunOutcome) =>
+      inOrder(async () => {
+        const task = tasks.find((each) => each.id === id);
+        if (!task) return;
+        const last = { at: task.last?.at ?? Date.now(), status, chat, error: error?.slice(0, MAX_ERROR_LENGTH) };
+        await record(replaced({ ...task, last, ...(task.mode === 'thread' && chat && { chat }) }));
+      }),
+
+    start(intervalMs = 30_000): void {
+      if (started) return;
+      started = true;
+      const tickLogged = () => void tick().catch((error) => console.error('[schedules]', error));
+      setInterval(tickLogged, intervalMs);
+      tickLogged();
+    },
+  };
+}
+
+export type Scheduler = ReturnType<typeof createScheduler>;

@@ -1,0 +1,44 @@
+import { mt } from '@lumivane/core/i18n';
+import { readBody } from './body.ts';
+import { BROWSER_UA, explainFailure, type FetchOptions, limited } from './fetch.ts';
+import { attribute, matchTags, oneLine, plainText, tokenize } from './html.ts';
+
+const RESULTS_PAGE = 'https://html.duckduckgo.com/html/';
+const TIME_LIMIT_MS = 20_000;
+const MAX_RESULTS = 10;
+
+/** Results link to a page that passes the visitor on. */
+const targetOf = (href: string): string =>
+  (URL.canParse(href, RESULTS_PAGE) && new URL(href, RESULTS_PAGE).searchParams.get('uddg')) || href;
+
+function resultsOf(html: string) {
+  const tokens = tokenize(html);
+  const results: { title: string; address: string; snippet?: string }[] = [];
+  for (const [start, end] of matchTags(tokens)) {
+    const tag = tokens[start];
+    if (tag.name !== 'a') continue;
+    const classes = attribute(tag, 'class')?.split(/\s+/) ?? [];
+    const text = oneLine(plainText(tokens.slice(start + 1, end)));
+    const last = results.at(-1);
+    if (classes.includes('result__a')) results.push({ title: text, address: targetOf(attribute(tag, 'href') ?? '') });
+    else if (last && classes.includes('result__snippet')) last.snippet ??= text;
+  }
+  return results.slice(0, MAX_RESULTS);
+}
+
+/** Searches the web where the model's provider has no search of its own. */
+export async function duckDuckGoText(query: string, { signal, fetch: send = fetch }: FetchOptions = {}) {
+  const { body } = await send(`${RESULTS_PAGE}?q=${encodeURIComponent(query.toWellFormed())}`, {
+    headers: { 'user-agent': BROWSER_UA },
+    signal: limited(TIME_LIMIT_MS, signal),
+  })
+    .then(readBody)
+    .catch((error) => explainFailure(error, signal));
+  signal?.throwIfAborted();
+  const entries = resultsOf(body).map(({ title, address, snippet }, index) =>
+    [`${index + 1}. ${title}`, address, snippet].filter(Boolean).join('\n   '),
+  );
+  if (entries.length === 0) return mt(`没有搜到「${query}」的结果`, `No results found for "${query}"`);
+  const heading = mt(`搜索「${query}」的结果（DuckDuckGo）：`, `Results for searching "${query}" (DuckDuckGo):`);
+  return [heading, ...entries].join('\n\n');
+}

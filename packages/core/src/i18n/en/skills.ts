@@ -1,0 +1,11 @@
+export default {
+  在网上查资料: 'Look things up on the web',
+  把一个网页读成文字: 'Read a web page as text',
+  使用技能: 'Use skill',
+  个人: 'Personal',
+  'Claude 插件': 'Claude plugin',
+  '技能是带 SKILL.md 的文件夹，放在书库的 skills、项目的 .lumivane/skills，或者 Claude Code、Codex 放技能的地方。在对话里输入 /名字 来调用。':
+    "A skill is a folder with a SKILL.md: in the library's skills folder, in the project's .lumivane/skills, or where Claude Code and Codex keep theirs. Type /name in a chat to call one.",
+  还没有技能: 'No skills yet',
+  按需读入已安装技能的说明: "Load an installed skill's instructions when needed",
+} satisfies Record<string, string>;

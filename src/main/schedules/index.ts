@@ -1,0 +1,92 @@
+import { join } from 'node:path';
+import { createScheduler } from '@lumivane/ai/schedules';
+import { type AppWindow, getFolder } from '@lumivane/runtime';
+import { turnOf } from '../agent/index.ts';
+import { provideDuties, trayRowsChanged } from '../background/index.ts';
+import { broadcast, handle, sendTo } from '../channels/index.ts';
+import { openWindows, realWindows } from '../window-list/index.ts';
+import { createRuns } from './runs.ts';
+import { taskFile } from './task-file.ts';
+import { createChatTimers } from './timers.ts';
+
+const HAND_OVER_DELAY_MS = 500;
+
+const isReal = (window: AppWindow | null): window is AppWindow => window?.role === 'library';
+
+export function registerSchedules(): void {
+  const folder = getFolder('userData');
+  const runs = createRuns(() => [...realWindows(), ...openWindows().filter(({ role }) => role === 'phone')]);
+  const timers = createChatTimers(join(folder, 'timers.json'));
+  const scheduler = createScheduler({
+    ...taskFile(join(folder, 'schedules.json')),
+    dispatch: runs.dispatch,
+    changed(tasks) {
+      broadcast('schedules:changed', tasks);
+      trayRowsChanged();
+    },
+  });
+  /** Chats that have had a timer: it is gone when it fires, but the turn that it starts is still work. */
+  const timedChats = new Set<string>();
+  const watched = new WeakSet<AppWindow>();
+
+  function handOverTimers(): void {
+    const heir = realWindows().find(runs.isReady);
+    const claimed = heir ? timers.claim(heir) : {};
+    if (heir && Object.keys(claimed).length > 0) sendTo(heir, 'schedules:timers', claimed);
+  }
+
+  function watch(window: AppWindow): void {
+    if (watched.has(window)) return;
+    watched.add(window);
+    const lose = () => {
+      runs.lost(window.id);
+      if (timers.release(window.id)) setTimeout(handOverTimers, HAND_OVER_DELAY_MS);
+    };
+    window.on('closed', lose);
+    window.on('crashed', lose);
+  }
+
+  handle('schedules:list', scheduler.list);
+  handle('schedules:save', (_, task) => scheduler.upsert(task));
+  handle('schedules:remove', (_, id) => scheduler.remove(id));
+  handle('schedules:runNow', (_, id) => scheduler.runNow(id));
+  handle('schedules:begin', ({ page }, id, chat) => runs.begin(id, page, chat));
+  handle('schedules:done', ({ page }, id, outcome) =>
+    scheduler.done(id, outcome).finally(() => runs.end(id, page, outcome.chat)),
+  );
+  handle('schedules:ready', async ({ window, page, load }) => {
+    if (!window) return;
+    watch(window);
+    runs.ready(page, load);
+    await scheduler.tick();
+  });
+  handle('schedules:timers', ({ window }) => {
+    if (!isReal(window)) return {};
+    watch(window);
+    return timers.claim(window);
+  });
+  handle('schedules:setTimer', async ({ window, page }, key, timer) => {
+    if (!isReal(window)) return;
+    watch(window);
+    timedChats.add(key);
+    await timers.set(page, key, timer);
+    trayRowsChanged();
+  });
+  handle('schedules:reveal', async ({ window }) => {
+    if (window?.isMinimised()) await window.restore();
+    await window?.show({ focus: true });
+  });
+
+  provideDuties({
+    scheduleDuties: async () =>
+      (await scheduler.list()).some(({ enabled }) => enabled) ||
+      runs.count() + timers.count() > 0 ||
+      [...timedChats].some(turnOf),
+    upcomingTasks: async () =>
+      (await scheduler.list())
+        .flatMap(({ enabled, name, next }) => (enabled && next ? { name, next } : []))
+        .sort((a, b) => a.next - b.next),
+    timerCount: timers.count,
+  });
+  scheduler.start();
+}

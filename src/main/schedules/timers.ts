@@ -1,0 +1,45 @@
+import type { ChatTimer, ChatTimers } from '@lumivane/core/channels';
+import type { AppWindow } from '@lumivane/runtime';
+import { sendTo } from '../channels/index.ts';
+import { readConfig } from '../config/index.ts';
+import { saveFile } from '../save/index.ts';
+import { realWindows } from '../window-list/index.ts';
+
+/** The wake-ups and loops of all chats, and which page counts each. Owners are not kept over a restart. */
+export function createChatTimers(path: string) {
+  const timers = new Map(Object.entries(readConfig(path) as ChatTimers).filter(([, timer]) => timer));
+  const owners = new Map<string, number>();
+
+  return {
+    count: () => timers.size,
+
+    /** Gives the window every timer that no other page counts, and tells it of the others. */
+    claim(window: AppWindow): ChatTimers {
+      for (const [key, timer] of timers) {
+        if (!owners.has(key)) owners.set(key, window.id);
+        if (owners.get(key) !== window.id) sendTo(window, 'schedules:timer', key, timer, false);
+      }
+      return Object.fromEntries([...timers].filter(([key]) => owners.get(key) === window.id));
+    },
+
+    /** Whether the page counted any. */
+    release(page: number): boolean {
+      const before = owners.size;
+      for (const [key, owner] of owners) if (owner === page) owners.delete(key);
+      return owners.size < before;
+    },
+
+    async set(page: number, key: string, timer: ChatTimer | null): Promise<void> {
+      if (timer) {
+        timers.set(key, timer);
+        owners.set(key, page);
+      } else {
+        timers.delete(key);
+        owners.delete(key);
+      }
+      // The sender too: when two windows change a timer at once, both must learn who was last.
+      for (const window of realWindows()) sendTo(window, 'schedules:timer', key, timer, window.id === page);
+      await saveFile(path, JSON.stringify(Object.fromEntries(timers))).catch(console.warn);
+    },
+  };
+}

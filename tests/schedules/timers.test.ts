@@ -1,0 +1,69 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ChatTimers } from '@lumivane/core/channels';
+import { expect, it } from 'vitest';
+import { startFakeModel } from '../harness/fake-model.ts';
+import { type Application, startApplication } from '../harness/index.ts';
+import { answered, openZarize, say } from '../zarize/steps.ts';
+
+const stored = ({ sandbox }: Application): ChatTimers =>
+  JSON.parse(readFileSync(join(sandbox.data, 'timers.json'), 'utf8'));
+
+async function start() {
+  const model = await startFakeModel();
+  model.always(({ last }) => `Got: ${last}`);
+  const app = await startApplication({ language: 'en', env: model.env });
+  await openZarize(app.page);
+  return { model, app };
+}
+
+async function startWaiting() {
+  const { model, app } = await start();
+  const args = { delay_seconds: 5, prompt: 'Check CI', reason: 'CI is running' };
+  model.reply({ tools: [{ name: 'schedule_wakeup', args }] }, 'Waiting.');
+  await say(app.page, 'Watch the build');
+  await answered(app.page, 'Waiting.');
+  expect((await model.request(1)).last).toContain('(in 60 seconds)');
+  const second = await app.newWindow();
+  await second.locator('.timer-bar', { hasText: 'CI is running' }).waitFor();
+  return { model, app, second };
+}
+
+it.for(['stays', 'closes'])('wakes up once when the first of two windows %s', async (first) => {
+  const { model, app, second } = await startWaiting();
+  const [key] = Object.keys(stored(app));
+  await app.page.evaluate(
+    (key) => window.kq.schedules.setTimer(key, { wake: { at: Date.now() + 2000, prompt: 'Check CI' } }),
+    key!,
+  );
+  if (first === 'closes') await app.page.evaluate(() => void window.kq.closeWindow());
+  await answered(second, 'Got: Check CI');
+  await second.waitForTimeout(1500);
+  expect(model.requests).toHaveLength(3);
+  expect(stored(app)).toEqual({});
+  expect(await second.locator('.timer-bar').count()).toBe(0);
+});
+
+it('drops a wake-up when the user writes, in whichever window', async () => {
+  const { app, second } = await startWaiting();
+  await say(second, 'Never mind');
+  await expect.poll(() => stored(app), { timeout: 10_000 }).toEqual({});
+  await app.page.locator('.timer-bar').waitFor({ state: 'detached' });
+});
+
+it('keeps a loop over a restart until it is stopped', async () => {
+  const { model, app } = await start();
+  await say(app.page, '/loop 10m count sheep');
+  await answered(app.page, 'Got: count sheep');
+  await app.quit();
+  const [key, { loop }] = Object.entries(stored(app))[0]!;
+  expect(loop).toMatchObject({ every: 600_000, runs: 1 });
+  app.sandbox.write({ 'data/timers.json': JSON.stringify({ [key]: { loop: { ...loop, next: 1 } } }) });
+
+  const again = await app.restart();
+  await again.page.locator('.timer-bar', { hasText: 'Runs so far: 2' }).waitFor();
+  await model.request(1);
+  await say(again.page, '/loop stop');
+  await expect.poll(() => stored(again)).toEqual({});
+  expect(model.requests).toHaveLength(2);
+});
