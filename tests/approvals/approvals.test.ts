@@ -40,7 +40,7 @@ it('asks about a link that leads out, and remembers "always" beside a rule made 
     '做完了',
   );
   await say(page, '开始');
-  await page.locator('.card-note', { hasText: `在项目之外：${sandbox.path('home/secret.txt')}` }).waitFor();
+  await page.locator('.approval-note', { hasText: `在项目之外：${sandbox.path('home/secret.txt')}` }).waitFor();
   const refusal = await page.evaluate(async () => {
     const [{ id }] = await window.kq.agent.pendingApprovals();
     return window.kq.agent.approve(id, 'yes' as 'allow').catch((error) => error.message);
@@ -74,7 +74,7 @@ it('refuses changes until the plan is approved, and then lets the review decide'
   );
   await say(page, '规划一下花园');
   await page.getByRole('button', { name: '批准，用自动模式做' }).click();
-  await page.locator('.card-note', { hasText: '自动审查：没有要求这样做' }).waitFor();
+  await page.locator('.approval-note', { hasText: '自动审查：没有要求这样做' }).waitFor();
   await press(page, '拒绝');
   await answered(page, '做完了');
   expect(['early', 'reviewed', 'doubted'].map(exists)).toEqual([false, true, false]);

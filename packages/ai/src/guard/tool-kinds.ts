@@ -37,11 +37,12 @@ export const FILE_WRITES = wordSet('write_file edit_file');
 
 /** Tools that only look, or keep the agent's own books. A tool that is not named here counts as a change. */
 const FREE_TOOLS = wordSet(`todo_write skill exit_plan_mode plan_done compact_context read_app_guide web_search
-  bash_output bash_watch bash_kill show_widget read_widget_guide
+  bash_output bash_watch bash_kill schedule_wakeup show_widget read_widget_guide
   context_compress context_decompress context_search context_status
   Skill ToolSearch TaskCreate TaskUpdate TaskList TaskGet TaskOutput TaskStop
   app_state app_search_notes app_list_sources app_read_source app_find_cards app_read_cards app_map_outline
-  app_relations app_screenshot app_open app_thread_read`);
+  app_relations app_screenshot app_open app_thread_read
+  read_page search_source search_cards read_cards view_map`);
 
 export const isFreeCall = ({ tool, input }: PermCall): boolean =>
   FREE_TOOLS.has(tool) || musicToolClass(tool, input) === 'read';

@@ -1,4 +1,4 @@
-import type { SystemPlanInput } from '@lumivane/ai/plan';
+import { isBareMode, type SystemPlanInput } from '@lumivane/ai/plan';
 import { mt } from '@lumivane/core/i18n';
 
 /** When to reach for a feature's tools; false or empty for a conversation that lacks them. */
@@ -10,11 +10,34 @@ const todos: Ability = () =>
     'For a task of several steps, list them with todo_write and keep the list up to date as you go.',
   );
 
+const subagents: Ability = ({ sub, kind }) =>
+  !sub &&
+  mt(
+    `要翻很多文件或网页的调查、互不依赖的几件事，用 task 交给子 agent；同一条回复里的几个会同时做。只有报告会回来，能省下你的上下文。它们看不到这段对话，任务要写全。${kind === 'reading' ? '它们能读卡片和资料，但不能改卡片。' : ''}`,
+    `Hand research over many files or pages, and independent pieces of work, to subagents with task; several in one reply run at once. Only their reports come back, which saves your context. They cannot see this conversation, so describe the task completely.${kind === 'reading' ? ' They can read cards and sources but cannot change cards.' : ''}`,
+  );
+
 const background: Ability = ({ sub }) =>
   !sub &&
   mt(
     '不会自己结束或者要跑很久的命令，用 bash 的 run_in_background 放到后台；bash_watch 可以等某一行输出。有结果时你会收到消息，不要轮询。',
     'Commands that never end or run long go to the background with run_in_background of bash; bash_watch waits for a given line. You get a message when there is news, so do not poll.',
+  );
+
+const web: Ability = () =>
+  mt(
+    '查文档、报错和最新的信息用 web_search，读网页全文用 web_fetch；引用网上的内容时给出来源链接。',
+    'Use web_search for documentation, error messages and current information, and web_fetch to read a page in full; link the source of what you take from the web.',
+  );
+
+/** Only Zarize's main agent comes back by itself. */
+export const canSchedule = (plan: SystemPlanInput): boolean => plan.kind === 'vibe' && !plan.sub && !isBareMode(plan);
+
+const schedules: Ability = (plan) =>
+  canSchedule(plan) &&
+  mt(
+    '要等一会儿再接着做，用 schedule_wakeup；用户想定时做的事或要的提醒，用 schedule_task。',
+    'To wait before going on, use schedule_wakeup; for what the user wants done on a schedule, or to be reminded of, schedule_task.',
   );
 
 const compaction: Ability = () =>
@@ -31,8 +54,11 @@ const appGuide: Ability = () =>
 
 /** One line for each feature; both Zarize and the reading assistant are told these. */
 const abilities: Ability[] = [
+  subagents,
   todos,
   background,
+  web,
+  schedules,
   compaction,
   // Stays last.
   appGuide,

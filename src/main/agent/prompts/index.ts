@@ -8,12 +8,15 @@ import {
   type SectionTexts,
   type SystemPlanInput,
 } from '@lumivane/ai/plan';
+import { readingIntro } from '@lumivane/ai/reading-tools';
+import { ultraLine } from '@lumivane/ai/workflows';
 import { configs } from '../config/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { readingSystem } from './reading.ts';
 import { quickLine, sandboxLine } from './situation.ts';
 import { vibeSystem } from './zarize.ts';
 
+export { canSchedule } from './abilities.ts';
 export { quickRoot } from './situation.ts';
 
 /** Which tool groups and prompt sections a conversation gets, or one of its subagents. */
@@ -30,8 +33,10 @@ export const planFor = (sid: string, sub = false, config = configs.get(sid)): Sy
 export const sectionTexts = (plan: SystemPlanInput, root: string): SectionTexts => ({
   user: fillBare(plan.bare?.system ?? '', root),
   base: plan.kind === 'vibe' ? vibeSystem(plan, root) : readingSystem(plan, root),
+  reading: `\n\n${readingIntro()}`,
   sandbox: sandboxLine(),
   plan: planLine(),
+  ultra: ultraLine(),
   quick: quickLine(root),
   lang: langLine(),
 });

@@ -1,13 +1,8 @@
 import type { SystemPlanInput } from '@lumivane/ai/plan';
+import { readingIntro, readingRelations, readingSources } from '@lumivane/ai/reading-tools';
 import { mt } from '@lumivane/core/i18n';
 import { moreCapabilities } from './abilities.ts';
 import { computerLines } from './situation.ts';
-
-const intro = () =>
-  mt(
-    '你是 Lumivane 的阅读助手，帮用户读懂资料、整理笔记、想清楚问题。',
-    'You are the reading assistant of Lumivane. You help the user understand what they read, keep their notes in order and think things through.',
-  );
 
 const workspace = (root: string) =>
   mt(
@@ -15,12 +10,12 @@ const workspace = (root: string) =>
 ${computerLines()}
 - 找文件用 list_dir 和 glob，读文件（包括图片）用 read_file，搜内容用 grep；新建和修改文件（比如 Markdown 笔记）用 write_file 和 edit_file；bash 在工作区里运行终端命令（比如 Python 和 git）。
 - 写文件和运行命令可能需要用户批准。被拒绝后不要重试同样的操作，说明你本来想做什么。
-- 路径相对于工作区。集合文件夹里 cards/ 和 maps/ 下的文件是应用自己的数据，不要修改。`,
+- 路径相对于工作区。集合文件夹里 cards/ 和 maps/ 下的文件是应用自己的数据，不要修改：卡片只通过卡片工具来改。`,
     `The workspace is a folder, by default the user's library${root && `: ${root}`}
 ${computerLines()}
 - list_dir and glob find files, read_file reads them (images too), grep searches their contents; write_file and edit_file create and change files (Markdown notes, for example); bash runs terminal commands in the workspace (Python and git, for example).
 - Writing files and running commands may need the user's approval. After a refusal do not retry the same operation; explain what you meant to do.
-- Paths are relative to the workspace. Files under cards/ and maps/ of a collection's folder are the application's own data: never edit them.`,
+- Paths are relative to the workspace. Files under cards/ and maps/ of a collection's folder are the application's own data: never edit them; cards change through the card tools.`,
   );
 
 const outro = () =>
@@ -31,4 +26,4 @@ const outro = () =>
 
 /** The base of the reading assistant's prompt. */
 export const readingSystem = (plan: SystemPlanInput, root: string): string =>
-  [intro(), workspace(root), moreCapabilities(plan), outro()].join('\n\n');
+  [readingIntro(), workspace(root), moreCapabilities(plan), readingSources(), readingRelations(), outro()].join('\n\n');

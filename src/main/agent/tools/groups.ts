@@ -1,12 +1,20 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { APP_TOOL_DECLS, RELATION_TOOL_NAMES, SOURCE_TOOL_NAMES } from '@lumivane/ai/library-tools';
 import type { SystemPlanInput, ToolGroup } from '@lumivane/ai/plan';
+import { readingToolDefs } from '@lumivane/ai/reading-tools';
+import { BUILTIN_AGENTS, taskDecls } from '@lumivane/ai/subagents';
+import { appTools } from '../app-tools/index.ts';
 import { planTools } from '../config/index.ts';
+import { readingTools } from '../reading/index.ts';
+import { type Delegator, taskToolsFor } from '../subagents/index.ts';
+import { workflowToolsFor } from '../workflows/index.ts';
 import { guarded, mainTools } from './main-tools.ts';
+import { skillToolFor } from './skill.ts';
 import type { ToolDecl, ToolScope } from './tool.ts';
 
 export interface GroupMaker {
   /** Called before every turn. A failure fails the turn's start. */
-  make(scope: ToolScope, plan: SystemPlanInput): AgentTool[] | Promise<AgentTool[]>;
+  make(scope: ToolScope & Delegator, plan: SystemPlanInput): AgentTool[] | Promise<AgentTool[]>;
   /** What a new conversation gets of it, for the estimate in the settings: the declarations, or their tokens. */
   size?(plan: SystemPlanInput): ToolDecl[] | number;
 }
@@ -15,4 +23,13 @@ export interface GroupMaker {
 export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
   plan: { make: ({ window, sid }) => planTools(window, sid) },
   main: { make: (scope, plan) => mainTools(plan).map((tool) => guarded(tool, scope)), size: mainTools },
+  skill: { make: async (scope) => (await skillToolFor(scope.root())).map((tool) => guarded(tool, scope)) },
+  task: { make: taskToolsFor, size: () => taskDecls(BUILTIN_AGENTS()) },
+  workflow: { make: workflowToolsFor },
+  app: { make: (scope) => appTools(scope), size: () => [...APP_TOOL_DECLS] },
+  cards: {
+    make: ({ window, sid }, { sub }) => readingTools(window, sid, sub),
+    size: ({ sub }) => readingToolDefs(sub),
+  },
+  sources: { make: (scope) => appTools(scope, [...SOURCE_TOOL_NAMES, ...RELATION_TOOL_NAMES]) },
 };

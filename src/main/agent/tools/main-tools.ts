@@ -9,43 +9,41 @@ import { commandTools } from './commands.ts';
 import { fileTools } from './files.ts';
 import { guideTools } from './guide.ts';
 import { progressTools } from './progress.ts';
+import { scheduleTools } from './schedules.ts';
 import { searchTools } from './search.ts';
-import type { Asker, CardText, MainTool, ToolContext, ToolScope } from './tool.ts';
+import { type CardText, cardOf, type MainTool, type ToolContext, type ToolScope } from './tool.ts';
+import { webTools } from './web.ts';
 
 /** One line for each topic. They are made on demand, because their texts follow the interface language. */
 const topics: (() => MainTool[])[] = [
   fileTools,
   searchTools,
   commandTools,
+  webTools,
   guideTools,
+  scheduleTools,
   // The conversation's own upkeep comes last.
   progressTools,
 ];
 
 const MAX_CARD_ARGUMENTS = 1500;
+const PLACE_ARGUMENTS = ['path', 'file_path', 'dir', 'directory', 'cwd', 'workdir'];
 
 /** Conversations whose user has allowed all commands to leave the sandbox. */
 export const escapeTrusted = new Set<string>();
 
 type Args = Record<string, unknown>;
 
-/** All main tools, or those that a conversation with this plan gets. */
+/** The main tools that a conversation with this plan gets; without a plan, those that any conversation may have. */
 export function mainTools(plan?: SystemPlanInput): MainTool[] {
   const isOn = mainToolOn(plan?.bare);
-  return topics.flatMap((topic) => topic()).filter(({ name }) => isOn(name));
+  return topics.flatMap((topic) => topic()).filter(({ name, when }) => isOn(name) && (!when || (plan && when(plan))));
 }
 
 function argumentsCard({ label }: MainTool, args: Args): CardText {
   const json = JSON.stringify(args, null, 2);
   return { title: label, detail: json.length > MAX_CARD_ARGUMENTS ? `${json.slice(0, MAX_CARD_ARGUMENTS)}\n…` : json };
 }
-
-const cardOf = (tool: string, { title, detail }: CardText, asker?: Asker) => ({
-  tool,
-  title: asker ? `${asker.label} · ${title}` : title,
-  detail,
-  ...(asker?.run && { worker: asker.run }),
-});
 
 async function approveEscape(tool: MainTool, args: Args, { window, sid, asker, signal }: ToolContext): Promise<void> {
   if (escapeTrusted.has(sid)) return;
@@ -70,8 +68,28 @@ async function admit(tool: MainTool, args: Args, context: ToolContext): Promise<
 
   const text = (await tool.approval?.(args, context.root)) ?? argumentsCard(tool, args);
   const scope = asker?.run ? `${asker.run}#${asker.label}` : asker?.label;
-  await approveCall(sid, call, cardOf(tool.name, text, asker), signal, { root, scope });
+  const { confirm } = tool;
+  await approveCall(sid, call, { ...cardOf(tool.name, text, asker), hard: confirm }, signal, { root, scope, confirm });
+  if (tool.overwrites && (await tool.approval?.(args, context.root))?.detail !== text.detail) {
+    throw new Error(
+      mt(
+        '等待批准时文件被改动了，所以没有写入。先重新读它。',
+        'The file changed while the call waited for approval, so nothing was written. Read it again first.',
+      ),
+    );
+  }
   return sandbox?.on ? sandbox : undefined;
+}
+
+/** Ignoring such an argument would run the call in another place than the model meant, and than the guard judged. */
+function refuseStrayPlace({ name, parameters }: MainTool, args: Args): void {
+  const known = Object.keys((parameters as { properties?: object }).properties ?? {});
+  const stray = PLACE_ARGUMENTS.find((key) => args[key] && !known.includes(key));
+  if (!stray) return;
+  const list = known.join(', ');
+  throw new Error(
+    mt(`${name} 没有参数 ${stray}；它的参数是 ${list}`, `${name} has no argument ${stray}; it takes ${list}`),
+  );
 }
 
 const noRoot = (sid: string) =>
@@ -90,9 +108,11 @@ export function guarded(tool: MainTool, scope: ToolScope): AgentTool {
     async execute(_id, args, signal) {
       const context = { ...scope, root: scope.root(), signal };
       if (tool.needsRoot && !context.root) throw new Error(noRoot(scope.sid));
+      if (tool.needsRoot) refuseStrayPlace(tool, args as Args);
       const sandbox = await admit(tool, args as Args, context);
       signal?.throwIfAborted();
-      const result = await tool.run(args as Args, { ...context, sandbox });
+      const run = async () => tool.run(args as Args, { ...context, sandbox });
+      const result = await (name === 'bash' && scope.asker?.shell ? scope.asker.shell(run, signal) : run());
       if (typeof result === 'string') return { content: [{ type: 'text', text: result }], details: undefined };
       const picture = result.image ? [await safeImage(result.image)] : [];
       // Providers refuse an empty text block.

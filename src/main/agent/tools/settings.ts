@@ -1,5 +1,7 @@
 import { COMPACT_TOOL } from '@lumivane/ai/compaction';
-import { BARE_DEFAULT, BG_TOOL_NAMES, fixedTokens } from '@lumivane/ai/plan';
+import { BARE_DEFAULT, BG_TOOL_NAMES, fixedTokens, TASK_TOOL } from '@lumivane/ai/plan';
+import { SKILL_DECL } from '@lumivane/ai/skills';
+import { taskDecl } from '@lumivane/ai/subagents';
 import type { BareConfig, BareInfo, SessionMode } from '@lumivane/core/channels';
 import { loadBare, loadProfiles, setBare } from '../profiles/index.ts';
 import { planFor, sectionTexts } from '../prompts/index.ts';
@@ -8,10 +10,14 @@ import { mainTools } from './main-tools.ts';
 
 const SAMPLE_ROOT = '/Users/you/project';
 
-/** Pi keeps its own list and compacts by itself. */
-const notOnPi = ['todo_write', COMPACT_TOOL];
+/** Pi keeps its own list, compacts by itself and has its own subagents. */
+const notOnPi = ['todo_write', COMPACT_TOOL, TASK_TOOL];
 
-const tickable = () => mainTools().filter(({ name }) => !BG_TOOL_NAMES.includes(name));
+const tickable = () => [
+  ...mainTools().filter(({ name }) => !BG_TOOL_NAMES.includes(name)),
+  SKILL_DECL([]),
+  taskDecl([]),
+];
 
 /** What every request of a new Zarize conversation carries up front. */
 function settingsTokens(mode: SessionMode): number {

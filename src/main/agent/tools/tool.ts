@@ -1,4 +1,4 @@
-import type { Decl } from '@lumivane/ai/plan';
+import type { Decl, SystemPlanInput } from '@lumivane/ai/plan';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
 import type { ToolOut } from '../../workspace-files/index.ts';
@@ -11,6 +11,10 @@ export interface Asker {
   root?: string;
   /** The workflow run that it belongs to. */
   run?: string;
+  /** That of its own loop. */
+  id?: string;
+  /** Runs each of its commands, once that is approved. */
+  shell?<T>(command: () => Promise<T>, signal?: AbortSignal): Promise<T>;
 }
 
 /** For whom a list of tools is made. */
@@ -50,9 +54,22 @@ export interface CardText {
   detail: string;
 }
 
+export const cardOf = (tool: string, { title, detail }: CardText, asker?: Asker) => ({
+  tool,
+  title: asker ? `${asker.label} · ${title}` : title,
+  detail,
+  ...(asker?.run && { worker: asker.run }),
+});
+
 /** A tool that the main process carries out itself. Its arguments have been checked against `parameters`. */
 export interface MainTool<Args = object> extends ToolDecl {
   needsRoot?: boolean;
+  /** For a tool that only some conversations get. */
+  when?(plan: SystemPlanInput): boolean;
+  /** Shows a card for every call, at all levels but `bypass`. */
+  confirm?: boolean;
+  /** Its card shows all that would be lost, so the answer holds only while the card is still true. */
+  overwrites?: boolean;
   /** What a card says, should one be needed. Throwing spares the user a card for a call that cannot work. */
   approval?(args: Args, root: string): CardText | Promise<CardText>;
   run(args: Args, context: ToolContext): string | Promise<string | (ToolOut & { details?: ToolDetails })>;
@@ -61,13 +78,4 @@ export interface MainTool<Args = object> extends ToolDecl {
 /** Types a tool's handlers by its arguments, and fits it into a list with others. */
 export const defineTool = <Args extends object>(tool: MainTool<Args>): MainTool => tool;
 
-export const text = (description: string) => ({ type: 'string', description });
-export const number = (description: string) => ({ type: 'number', description });
-export const flag = (description: string) => ({ type: 'boolean', description });
-
-/** The JSON Schema of a tool's arguments. */
-export const parameters = (required: Record<string, object>, optional: Record<string, object> = {}) => ({
-  type: 'object',
-  properties: { ...required, ...optional },
-  required: Object.keys(required),
-});
+export { flag, number, parameters, text } from '@lumivane/ai/tool-schema';

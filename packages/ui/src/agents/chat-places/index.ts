@@ -12,7 +12,7 @@ export interface ChatViewProps {
  * - `header`: buttons at the end of a Zarize chat's header;
  * - `bar`: lines above the composer;
  * - `control`: small controls below the composer's text;
- * - `sidebar`: buttons above the chat list, given the open chat.
+ * - `sidebar`: buttons below the chat list, given the open chat.
  */
 export type ChatPlace = 'header' | 'bar' | 'control' | 'sidebar';
 
@@ -49,7 +49,7 @@ export interface SlashItem {
   name: string;
   desc: string;
   /** Skills and an engine's commands are sent as they are typed. */
-  kind: 'command' | 'skill';
+  kind: 'command' | 'skill' | 'reference';
   /** Where a skill comes from. */
   src?: string;
 }
@@ -67,11 +67,11 @@ export interface ChatEngine {
   choose: (key: string) => unknown;
 }
 
-/** What stands beside the open Zarize chat, in place of the panel that holds only side chats. */
+/** What stands beside the open Zarize chat. */
 export interface ChatSidePane {
   component: ComponentType<ChatViewProps>;
-  /** Shows a side chat of `parent`; with `replaces`, where that one stood. */
-  showSideChat(parent: string, side: string, replaces?: string): void;
+  /** The text by which the pane's notes reach the model. */
+  notesAsContext(notes: { ref: string; title: string }[]): Promise<string | undefined>;
 }
 
 /** Entries keep the order in which they were registered. */

@@ -1,4 +1,5 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
+import { type Message, withQuestion } from '@lumivane/ai/messages';
 import type { AgentEvent, Approval, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
@@ -54,10 +55,15 @@ export function fakeHost(file: object | string = SAVED) {
       state.running = true;
       state.history = [...(state.history ?? []), said(text, turn)];
     }),
-    load: vi.fn(async (_key: string, history: unknown[], replace?: boolean) => {
-      if (replace || !state.history) state.history = history;
+    load: vi.fn(async (_key: string, json: Uint8Array, replace?: boolean) => {
+      if (replace || !state.history) state.history = JSON.parse(new TextDecoder().decode(json));
     }),
     transcript: vi.fn(async () => state.history),
+    transcriptJson: vi.fn(async (_key: string, question?: Message) => {
+      const history = withQuestion(state.history as Message[] | null, question);
+      return history && new TextEncoder().encode(JSON.stringify(history));
+    }),
+    repeatAnswer: async () => {},
     running: async () => state.running,
     steer: vi.fn(async (..._args: unknown[]) => state.running),
     unqueue: vi.fn(async () => true),

@@ -1,5 +1,12 @@
 export { answerApproval, settleApproval } from './cards/approvals.ts';
 export { answerPlan, type PlanChoice } from './cards/plans.ts';
+export {
+  dropProposalPictures,
+  proposalsOf,
+  proposalsSettled,
+  reviewProposals,
+  setProposals,
+} from './changes/review.ts';
 export { applyAgentEvent } from './events/apply.ts';
 export { type EventKinds, registerEventKinds } from './events/kinds.ts';
 export { type ToolKind, toolKindOf } from './events/tool-calls.ts';
@@ -27,6 +34,7 @@ export { sendConfig, sessionConfigOf } from './options/config.ts';
 export { setChatOptions } from './options/options.ts';
 export { autoApply, defaultPerm } from './options/preferences.ts';
 export { rewindChat } from './options/rewind.ts';
+export { resumeWorkflowRun } from './runs/workflows.ts';
 export { type SendOptions, takeRestored } from './sending/outgoing.ts';
 export { promoteQueued, type QueueOptions, unqueueMessage, withdrawQueued } from './sending/queue.ts';
 export { retryTurn, sendTurn, steerOrQueue, stopTurn } from './sending/send.ts';

@@ -3,6 +3,7 @@ import { Camera, FileUp, Image, Plus } from 'lucide-react';
 import { useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, useOutsideClick } from '../../kit/controls/index.ts';
+import { isVibeKey } from '../chat/index.ts';
 import { type ChatAction, chatPlaces, offeredFor } from '../chat-places/index.ts';
 import { attempt } from './attempt.ts';
 import { DialItem } from './Dial.tsx';
@@ -37,6 +38,7 @@ export function AttachMenu({ sessionKey, open, setOpen, onPick }: AttachMenuProp
       label: () => tx('上传文件'),
       note: () => tx('存进项目的 uploads/，AI 用工具读'),
       icon: FileUp,
+      when: isVibeKey,
       run: () => onPick('file'),
     },
     ...chatPlaces.attachMenu,

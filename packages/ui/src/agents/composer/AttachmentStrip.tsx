@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { FileText, X } from 'lucide-react';
+import { FileText, NotebookPen, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useAssetUrl } from '../../text/markdown/index.ts';
 import { splitKey } from '../chat/index.ts';
@@ -27,12 +27,16 @@ export function AttachmentStrip({ sessionKey }: { sessionKey: string }) {
   return (
     <ul className="attachments">
       {attachments.map((attachment) => (
-        <li key={attachment.id} className={`attachment ${attachment.kind}`} title={attachment.name}>
+        <li
+          key={attachment.id}
+          className={attachment.kind === 'image' ? 'attachment image' : 'attachment file'}
+          title={attachment.name}
+        >
           {attachment.kind === 'image' ? (
             <Thumbnail sessionKey={sessionKey} picture={attachment} />
           ) : (
             <>
-              <FileText size={16} aria-hidden />
+              {attachment.kind === 'note' ? <NotebookPen size={16} aria-hidden /> : <FileText size={16} aria-hidden />}
               <span>{attachment.name}</span>
             </>
           )}

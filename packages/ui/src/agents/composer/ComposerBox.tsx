@@ -1,14 +1,23 @@
 import { tx } from '@lumivane/core/i18n';
 import { ArrowUp, Square } from 'lucide-react';
-import { type ClipboardEvent, type DragEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
-import { stopTurn, useSession } from '../chat/index.ts';
+import { stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
 import { AttachmentStrip } from './AttachmentStrip.tsx';
 import { attachFiles, takeBackRestored } from './attachments.ts';
-import { isBlank, setDraftText, useDraft, useFocusRequest } from './drafts.ts';
+import { isBlank, recallDraft, setDraftText, useDraft, useFocusRequest } from './drafts.ts';
 import { GrowingTextBox } from './GrowingTextBox.tsx';
 import { composerKeyDown, type SendMode } from './keys.ts';
 import { cyclePerm } from './PermPicker.tsx';
@@ -21,6 +30,10 @@ interface ComposerBoxProps {
   onPick: (item: SlashItem) => void;
   /** Called only while the draft holds something; takes it with `takeDraft`. */
   onSend: (mode: SendMode) => void;
+  /** What goes out with the message besides the draft. */
+  chips?: ReactNode;
+  /** Given while a skill is chosen, which can be sent without any text. */
+  onDropSkill?: () => void;
   /** Controls after the attach button, and before the send button. */
   start?: ReactNode;
   end?: ReactNode;
@@ -66,12 +79,33 @@ export function useFileDrop(key: string) {
   };
 }
 
+/** Takes the keyboard to the conversation's waiting card, and back when that is answered. */
+function useWayToCard(key: string, field: RefObject<HTMLTextAreaElement | null>) {
+  const card = useApprovalList(({ list }) => list.find(({ k }) => k === key)?.card.id);
+  const visited = useRef<number>(undefined);
+  useEffect(() => {
+    if (visited.current === undefined || visited.current === card) return;
+    visited.current = undefined;
+    if (document.activeElement === document.body) field.current?.focus();
+  }, [card, field]);
+  return {
+    asking: card !== undefined,
+    toCard() {
+      const boxes = [...document.querySelectorAll<HTMLElement>(`.ask-card[data-card="${card}"]`)];
+      visited.current = card;
+      // The box, not one of its buttons: an Enter that follows by habit answers nothing.
+      boxes.find((box) => box.checkVisibility())?.focus();
+    },
+  };
+}
+
 /** The box in which a message is written, with its attachments, suggestions and controls. */
-export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSend, start, end }: ComposerBoxProps) {
+export function ComposerBox(props: ComposerBoxProps) {
+  const { sessionKey, placeholder, suggestions, onPick, onSend, chips, onDropSkill, start, end } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   const menuId = useId();
   const text = useDraft(sessionKey, (draft) => draft.text);
-  const blank = useDraft(sessionKey, isBlank);
+  const blank = useDraft(sessionKey, isBlank) && !onDropSkill;
   const running = useSession(sessionKey, (session) => session.running);
   const restoring = useSession(sessionKey, (session) => session.restore !== undefined);
   const wantsFocus = useFocusRequest(({ key }) => key === sessionKey);
@@ -82,6 +116,9 @@ export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSe
   const items = menu.closed || attaching ? [] : suggestions;
   const selected = Math.min(menu.selected, items.length - 1);
 
+  const { asking, toCard } = useWayToCard(sessionKey, field);
+
+  useEffect(() => void recallDraft(sessionKey), [sessionKey]);
   useEffect(() => {
     if (restoring) takeBackRestored(sessionKey);
   }, [restoring, sessionKey]);
@@ -114,6 +151,7 @@ export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSe
   return (
     <div className="composer">
       <SlashMenu id={menuId} items={items} selected={selected} onPick={pick} onHover={select} />
+      {chips}
       <AttachmentStrip sessionKey={sessionKey} />
       <GrowingTextBox
         ref={field}
@@ -121,7 +159,7 @@ export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSe
         aria-label={tx('消息')}
         aria-controls={items.length > 0 ? menuId : undefined}
         aria-activedescendant={items.length > 0 ? `${menuId}-${selected}` : undefined}
-        placeholder={placeholder}
+        placeholder={asking ? tx('按 ↑ 去回答，或者接着说') : placeholder}
         value={text}
         onChange={(value) => setDraftText(sessionKey, value)}
         onPaste={onPaste}
@@ -130,6 +168,8 @@ export function ComposerBox({ sessionKey, placeholder, suggestions, onPick, onSe
             menu: items.length > 0 ? { count: items.length, selected, select, pick, close } : undefined,
             cyclePerm: () => cyclePerm(sessionKey),
             send,
+            backspace: text === '' ? onDropSkill : undefined,
+            toCard: asking && text === '' ? toCard : undefined,
             escape: onEscape,
           })
         }

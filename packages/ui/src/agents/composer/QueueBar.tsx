@@ -5,8 +5,8 @@ import { promoteQueued, type QueueItem, unqueueMessage, useSession, withdrawQueu
 import { focusComposer } from './drafts.ts';
 
 function Queued({ sessionKey, item }: { sessionKey: string; item: QueueItem }) {
-  const { id, text, mode, promoting, images = [], files = [] } = item;
-  const attached = images.length + files.length;
+  const { id, text, mode, promoting, images = [], files = [], notes = [] } = item;
+  const attached = images.length + files.length + notes.length;
   const steers = mode === 'steer';
   const ModeIcon = steers ? CornerDownRight : Clock;
   return (

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { Sparkles, SquareSlash } from 'lucide-react';
+import { AtSign, Sparkles, SquareSlash } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import type { SlashItem } from '../chat-places/index.ts';
 
@@ -11,6 +11,12 @@ interface SlashMenuProps {
   onPick: (index: number) => void;
   onHover: (index: number) => void;
 }
+
+const ICONS = {
+  command: <SquareSlash size={14} aria-hidden />,
+  skill: <Sparkles size={14} aria-hidden />,
+  reference: <AtSign size={14} aria-hidden />,
+};
 
 /** Suggestions above the composer, which keeps the keyboard. */
 export function SlashMenu({ id, items, selected, onPick, onHover }: SlashMenuProps) {
@@ -35,8 +41,8 @@ export function SlashMenu({ id, items, selected, onPick, onHover }: SlashMenuPro
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => onPick(index)}
         >
-          {kind === 'skill' ? <Sparkles size={14} aria-hidden /> : <SquareSlash size={14} aria-hidden />}
-          <b>/{name}</b>
+          {ICONS[kind]}
+          <b>{kind === 'reference' ? name : `/${name}`}</b>
           <span>{desc}</span>
           {src && <small>{src}</small>}
         </button>

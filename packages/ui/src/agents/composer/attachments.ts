@@ -1,9 +1,9 @@
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
-import { type ImageData, splitKey, takeRestored } from '../chat/index.ts';
+import { type ImageData, isVibeKey, splitKey, takeRestored } from '../chat/index.ts';
 import { base64Of, drawScaled } from '../thread/index.ts';
-import { type Attachment, addAttachments, newAttachment, returnDraft } from './drafts.ts';
+import { type Attachment, addAttachments, draftOf, newAttachment, returnDraft } from './drafts.ts';
 
 const LONGEST_SIDE = 1600;
 const LARGEST_FILE = 1.5 * 1024 * 1024;
@@ -36,7 +36,11 @@ export async function shrinkAttachedImage(file: File): Promise<File> {
 export function attachFiles(key: string, files: Iterable<File>, kind?: Attachment['kind']): void {
   const attach = (file: File) =>
     newAttachment({ kind: kind ?? (PICTURE.test(file.type) ? 'image' : 'file'), name: file.name, file });
-  addAttachments(key, [...files].map(attach));
+  const all = [...files].map(attach);
+  // Only a Zarize chat has a project to upload into.
+  const taken = all.filter((each) => each.kind === 'image' || isVibeKey(key));
+  if (taken.length < all.length) useAppStore.getState().showToast(tx('这里只能附图片；别的文件请先导入为原文'));
+  addAttachments(key, taken);
 }
 
 const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1);
@@ -45,17 +49,28 @@ const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 export function takeBackRestored(key: string): void {
   const restored = takeRestored(key);
   if (!restored) return;
-  const { text, images = [], imageData = [], files = [] } = restored;
+  const { text, images = [], imageData = [], files = [], notes = [] } = restored;
   const attachments = [
     ...images.map((path, at) => newAttachment({ kind: 'image', name: baseName(path), path, data: imageData[at] })),
     ...files.map((path) => newAttachment({ kind: 'file', name: baseName(path), path })),
+    ...notes.map(({ ref, title }) => newAttachment({ kind: 'note', name: title, path: ref })),
   ];
-  returnDraft(key, { text, attachments });
+  // The queue in a chat's file comes back at every opening, until the file is saved again.
+  const isBack = `${draftOf(key).text}\n\n`.startsWith(`${text}\n\n`);
+  returnDraft(key, { text: isBack ? '' : text, attachments });
 }
 
 const pictureFolder = (key: string) => `.ai/images/${splitKey(key).chatId}`;
 const inLibrary = (key: string, path: string) => `${splitKey(key).collection}/${path}`;
-const bytesOf = async (file: Blob) => new Uint8Array(await file.arrayBuffer());
+
+/** A file is read only when it is sent, and may have been moved or changed since it was attached. */
+async function bytesOf(file: File): Promise<Uint8Array> {
+  try {
+    return new Uint8Array(await file.arrayBuffer());
+  } catch (cause) {
+    throw new Error(tx('读不了 {name}：它是文件夹，或者已经被移走、改过。去掉它再发', { name: file.name }), { cause });
+  }
+}
 
 async function storePicture(key: string, picture: Attachment): Promise<{ path: string; data: ImageData }> {
   const fs = useAppStore.getState().vault?.fs;
@@ -84,9 +99,8 @@ export async function removeChatPictures(key: string): Promise<void> {
 /** Copies the files into the project and gives their paths there. */
 export async function uploadFiles(project: string, attachments: Attachment[]): Promise<string[]> {
   const agent = useAppStore.getState().platform!.agent!;
-  const paths: string[] = [];
-  for (const { kind, name, file, path } of attachments) {
-    if (kind === 'file') paths.push(path ?? (await agent.saveUpload(project, name, await bytesOf(file!))));
-  }
-  return paths;
+  const files = attachments.filter(({ kind }) => kind === 'file');
+  // Noted on the attachment, so that a message which fails and is sent again copies nothing twice.
+  for (const each of files) each.path ??= await agent.saveUpload(project, each.name, await bytesOf(each.file!));
+  return files.map(({ path }) => path!);
 }

@@ -1,19 +1,20 @@
 import { create } from 'zustand';
 import type { ImageData } from '../chat/index.ts';
+import { followKeptTexts, keepText, takeOrphanedText } from './kept-drafts.ts';
 
 export interface Attachment {
   id: number;
-  kind: 'image' | 'file';
+  kind: 'image' | 'file' | 'note';
   name: string;
   /** What the user has handed over, until it is stored. */
   file?: File;
-  /** Where it lies once stored: a picture in the chat's collection, a file in the project. */
+  /** Where it lies once stored: a picture in the chat's collection, a file in the project, a note in the library. */
   path?: string;
   /** A stored picture as the model gets it, where that is still known. */
   data?: ImageData;
 }
 
-/** What a conversation's composer holds. It stays while other conversations show. */
+/** What a conversation's composer holds. It stays while other conversations show, and its text beyond the page. */
 export interface Draft {
   text: string;
   attachments: Attachment[];
@@ -27,10 +28,35 @@ export const useDraft = <T>(key: string, select: (draft: Draft) => T): T =>
   useDrafts((drafts) => select(drafts[key] ?? BLANK));
 export const isBlank = ({ text, attachments }: Draft): boolean => text.trim() === '' && attachments.length === 0;
 
-const change = (key: string, patch: Partial<Draft>) => useDrafts.setState({ [key]: { ...draftOf(key), ...patch } });
+const show = (key: string, patch: Partial<Draft>) => useDrafts.setState({ [key]: { ...draftOf(key), ...patch } });
+
+let following = false;
+
+/** Brings back the texts that earlier pages left unsent. */
+function recallDrafts(): void {
+  if (following) return;
+  following = true;
+  followKeptTexts((key, text) => show(key, { text }));
+}
+
+/** The same for a conversation that shows now, and which may be a new one. */
+export async function recallDraft(key: string): Promise<void> {
+  recallDrafts();
+  const text = isBlank(draftOf(key)) && (await takeOrphanedText(key));
+  if (text) returnDraft(key, { text, attachments: [] });
+}
+
+function change(key: string, patch: Partial<Draft>): void {
+  show(key, patch);
+  if (patch.text !== undefined) keepText(key, patch.text);
+}
 
 export const setDraftText = (key: string, text: string): void => change(key, { text });
-export const dropDraft = (key: string): void => useDrafts.setState({ [key]: undefined });
+
+export function dropDraft(key: string): void {
+  useDrafts.setState({ [key]: undefined });
+  keepText(key, '');
+}
 
 export function takeDraft(key: string): Draft {
   const draft = draftOf(key);

@@ -1,10 +1,11 @@
 import './composer.css';
 
-export { removeChatPictures, shrinkAttachedImage, storePictures, uploadFiles } from './attachments.ts';
-export { attempt } from './attempt.ts';
+export { attachFiles, removeChatPictures, shrinkAttachedImage, storePictures, uploadFiles } from './attachments.ts';
+export { attempt, sendInOrder } from './attempt.ts';
 export { ChatViews } from './ChatViews.tsx';
 export { ComposerBox, useFileDrop } from './ComposerBox.tsx';
 export { ContextRing } from './ContextRing.tsx';
+export { shortSpan, timeAgo, useMinute } from './clock.ts';
 export { Dial, DialItem } from './Dial.tsx';
 export {
   type Attachment,
@@ -20,6 +21,7 @@ export {
   takeDraft,
   useDraft,
 } from './drafts.ts';
+export { EnginePicker } from './EnginePicker.tsx';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
 export type { SendMode } from './keys.ts';
 export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';

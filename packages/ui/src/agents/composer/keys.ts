@@ -11,6 +11,9 @@ export interface ComposerKeys {
   cyclePerm(): void;
   send(mode: SendMode): void;
   escape(): void;
+  backspace?: () => void;
+  /** Given while a card waits above an empty composer, from which Shift+Tab does not lead back. */
+  toCard?: () => void;
 }
 
 function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): (() => void) | undefined {
@@ -25,6 +28,8 @@ function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): ((
     if (key === 'Escape') return menu.close;
   }
   if (key === 'Escape') return composer.escape;
+  if (key === 'ArrowUp') return composer.toCard;
+  if (key === 'Backspace') return composer.backspace;
   if (isSendKey(event)) return () => composer.send('followUp');
   if (key === 'Enter' && altKey && !shiftKey) return () => composer.send('steer');
   return undefined;

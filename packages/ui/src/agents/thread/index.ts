@@ -23,6 +23,7 @@ export { OUTPUT_DRAG_TYPE, type OutputItem, type SourceItem } from './panel/outp
 export {
   chatPanelModel,
   type PanelModel,
+  type PanelSource,
   type PanelTask,
   registerPanelProvider,
   registerPanelSource,
@@ -32,7 +33,7 @@ export type { WorkflowPhase } from './panel/workflow-progress.ts';
 export { workflowProgress } from './panel/workflow-progress.ts';
 export { localImagePath, mediaKindOf, normalizePath, pathInProject, resolveInRoot, shortPath } from './paths.ts';
 export type { ChatPlace } from './place.ts';
-export { agentBridge, ChatPlaceContext, isPhonePage, usePlaceOf } from './place.ts';
+export { agentBridge, ChatPlaceContext, isPhonePage, serveProject, useChatPlace, usePlaceOf } from './place.ts';
 export { chatRunMetrics } from './run-metrics.ts';
 export {
   type MessageSlotProps,

@@ -10,7 +10,6 @@ import { ChatDialogs } from './chat-menu.tsx';
 import { useVibeWatchers } from './list/chat-list.ts';
 import { watchChatNotices } from './list/end-marks.ts';
 import { useSidebarSearchKey } from './list/search.ts';
-import { SideChatPanel } from './side-chats/SideChatPanel.tsx';
 import { installSideChats } from './side-chats/side-chats.ts';
 import { useVibeSplitStore } from './split/store.ts';
 import { VibeSplitView } from './split/VibeSplitView.tsx';
@@ -59,11 +58,11 @@ export function ZarizeScreen() {
     install();
     if (vault) void restoreChats().then(() => useAppStore.getState().settingsOpen || enterChat(activeChat()));
   }, [vault]);
-  const SidePane = chatPlaces.sidePane?.component ?? SideChatPanel;
+  const SidePane = chatPlaces.sidePane?.component;
   return (
     <div className="zarize" style={useChatLayoutStyle()}>
       <VibeSplitView />
-      <ErrorBoundary label="Zarize">{active && <SidePane sessionKey={active} />}</ErrorBoundary>
+      <ErrorBoundary label="Zarize">{active && SidePane && <SidePane sessionKey={active} />}</ErrorBoundary>
       <ChatDialogs />
     </div>
   );

@@ -1,6 +1,9 @@
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { findNode } from '@lumivane/core/library';
 import { useEffect } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { type MenuAction, PopupMenu } from '../../kit/controls/index.ts';
+import { askAssistant, hasAssistant } from '../reading/index.ts';
 import { copyCards, pasteCards, useCardClipboard } from './clipboard.ts';
 
 interface CardNodeMenuProps {
@@ -11,6 +14,13 @@ interface CardNodeMenuProps {
   x: number;
   y: number;
   onClose: () => void;
+}
+
+/** The node's card, or all selected ones when it is among them. */
+function cardsAt(key: string, node: string): string[] {
+  const { vault, multi } = useAppStore.getState();
+  const map = vault?.map(key);
+  return (multi.includes(node) ? multi : [node]).flatMap((id) => (map && findNode(map, id)?.node.card) ?? []);
 }
 
 /** The menu of a card in a map. */
@@ -33,6 +43,8 @@ export function CardNodeMenu({ map, node, root, x, y, onClose }: CardNodeMenuPro
     },
   ];
   if (clip && !clip.cut) items.push({ id: 'paste-copy', label: tx('粘贴为副本'), run: () => paste(true) });
+  if (hasAssistant())
+    items.push({ id: 'ask', label: tx('问 AI'), run: () => void askAssistant({ cards: cardsAt(map, node) }) });
   return (
     <PopupMenu
       x={x}

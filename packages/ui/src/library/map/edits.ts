@@ -1,6 +1,6 @@
 import { type MapNode, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { changeNodes, createMap, deleteNode, findNode, topmostNodes } from '@lumivane/core/library';
+import { changeNodes, createMap, deleteNode, findNode, retitleMap, topmostNodes } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 
 const edit: ReturnType<typeof useAppStore.getState>['edit'] = (...given) => useAppStore.getState().edit(...given);
@@ -53,15 +53,8 @@ export async function deleteNodes(key: string, ids: readonly string[]): Promise<
 export const addMap = (set: string, title: string): Promise<string> =>
   edit(tx('新建脑图'), (overlay) => mapKey(createMap(overlay, set, title)));
 
-/** Renames a map, and its top card when that has the same name. */
 export const renameMap = (key: string, title: string): Promise<void> =>
-  edit(tx('重命名脑图'), (overlay) => {
-    const map = overlay.map(key);
-    if (!map) return;
-    const card = overlay.card(map.root.card);
-    if (card && card.title === map.title) overlay.putCard({ ...card, title, updated: new Date().toISOString() });
-    overlay.putMap({ ...map, title });
-  });
+  edit(tx('重命名脑图'), (overlay) => retitleMap(overlay, key, title));
 
 /** Deletes a map with the cards that no other one shows. */
 export const deleteMap = (key: string): Promise<void> =>
@@ -84,4 +77,11 @@ export const colorNodes = (key: string, ids: readonly string[], color: string | 
       const card = found && overlay.card(found.node.card);
       if (card && card.color !== color) overlay.putCard({ ...card, color, updated: new Date().toISOString() });
     }
+  });
+
+/** Has a map show the relations between its cards, or its tree again. */
+export const showRelations = (key: string, on: boolean): Promise<void> =>
+  edit(on ? tx('打开关系视图') : tx('关闭关系视图'), (overlay) => {
+    const map = overlay.map(key);
+    if (map) overlay.putMap({ ...map, complex: on || undefined });
   });

@@ -1,3 +1,11 @@
+export {
+  AskButton,
+  type AskSubject,
+  askAssistant,
+  hasAssistant,
+  registerAssistant,
+  type SourceSelection,
+} from './ask.tsx';
 export { type CardSourceLink, cardSourceLink, cardToPdf, pdfToCard } from './card-source-link.ts';
 export { registerSetPane, type SetPane, setPane } from './panes.ts';
 export { epubTurning, readBar } from './reader-preferences.ts';

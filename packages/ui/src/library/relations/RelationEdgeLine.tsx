@@ -14,6 +14,7 @@ interface RelationEdgeLineProps {
 /** How far the button stands from a label in the curve's middle. */
 const ASIDE = 30;
 const LABEL = 60;
+const ARROW = 11;
 
 const at = ({ x, y }: Point): CSSProperties => ({ left: x, top: y });
 
@@ -24,6 +25,13 @@ function besideMiddle(start: Point, middle: Point, end: Point): Point {
   if (Math.hypot(dx, dy) < 1) [dx, dy] = [start.y - end.y, end.x - start.x];
   const length = Math.hypot(dx, dy) || 1;
   return { x: middle.x + (dx / length) * ASIDE, y: middle.y + (dy / length) * ASIDE };
+}
+
+function arrowHead(from: Point, tip: Point): string {
+  const angle = Math.atan2(tip.y - from.y, tip.x - from.x);
+  const corner = (turn: number) =>
+    `${tip.x - ARROW * Math.cos(angle + turn)} ${tip.y - ARROW * Math.sin(angle + turn)}`;
+  return `M${tip.x} ${tip.y}L${corner(0.45)}L${corner(-0.45)}Z`;
 }
 
 /** A relation between two cards: its curve, and what each is to the other. */
@@ -41,6 +49,7 @@ export function RelationEdgeLine({ edge, boxes, onEdit }: RelationEdgeLineProps)
     <div className={dim ? 'relation dim' : 'relation'} style={{ '--own': color } as CSSProperties}>
       <svg aria-hidden="true">
         <path d={drawn.path} />
+        {data.arrow && <path className="relation-arrow" d={arrowHead(drawn.at(0.95), drawn.at(1))} />}
       </svg>
       {labels
         .filter(({ text }) => text !== '')

@@ -7,6 +7,8 @@ export interface RelationEdgeData {
   bend?: number;
   color: string;
   dim?: boolean;
+  /** Points at its target, where no labels tell the direction. */
+  arrow?: boolean;
   /** Both directions read the same. */
   same?: boolean;
   /** What stands at the source's end and at the target's. */

@@ -1,9 +1,11 @@
 import './relations.css';
 
-export { type Box, curvedEdgePath } from './curve.ts';
-export { dimUnfocused, RELATION_NODE, type RelationEdge, type RelationEdgeData, routeEdgeBend } from './edges.ts';
-export { cachedLayout, type RelationsInput } from './layout-cache.ts';
+export { CardRelations } from './CardRelations.tsx';
+export type { Box } from './curve.ts';
+export { dimUnfocused } from './edges.ts';
+export type { RelationDraft } from './edit-relation.ts';
+export { cardName, relationColor, relationSentence } from './names.ts';
 export { RelationEdgeLine } from './RelationEdgeLine.tsx';
-export { placeRelationNodes, type RelationNode } from './relation-nodes.ts';
-export { isotonicSpacing } from './spacing.ts';
+export { RelationEditor } from './RelationEditor.tsx';
+export { CARD_NODE, type RelationScene, relationScene, type SceneEdge, type SceneNode } from './scene.ts';
 export { useRelationsView } from './view-state.ts';

@@ -2,6 +2,7 @@ import type { AgentEvent, Approval, Decision } from '@lumivane/core/channels';
 import { onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from '../cards/approvals.ts';
+import { reviewProposals } from '../changes/review.ts';
 import { applyAgentEvent, belongsToTurn, isPiece } from '../events/apply.ts';
 import { followDeletion } from '../files/delete.ts';
 import { loadChat } from '../files/load.ts';
@@ -16,6 +17,7 @@ import { sessionOf, useChatStore } from '../model/store.ts';
 import { liveTurn, turns } from '../model/turns.ts';
 import { lastVibeChat } from '../options/preferences.ts';
 import { noteChangedFiles } from '../runs/changed-files.ts';
+import { followDelegations } from '../runs/delegation.ts';
 
 /** Events of conversations that are being read from their files. */
 const heldEvents = new Map<string, AgentEvent[]>();
@@ -69,10 +71,12 @@ function wireChatMirror(): void {
     windows: setWindowCount,
     state: applyMirror,
     request: answerStateRequest,
-    op(key, { type }) {
+    op(key, action) {
+      const { type } = action;
       const turn = liveTurn(key);
       if (type === 'stopped' && turn) turn.stopped = true;
       if (type === 'deleted') followDeletion(key).catch(console.warn);
+      else if (type !== 'stopped' && turns.has(key)) reviewProposals(key, action);
     },
   });
   sync.windowCount().then(setWindowCount, console.warn);
@@ -89,6 +93,7 @@ export function startReceiver() {
   followLibrary();
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);
+  followDelegations();
   useChatStore.subscribe(rememberShownChat);
   rememberShownChat();
 

@@ -1,5 +1,5 @@
 import { addUsage } from '@lumivane/ai/metrics';
-import { withAssistantMessage } from '../model/messages.ts';
+import { lastQuestionId, withAssistantMessage } from '../model/messages.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
 import type { EventKinds, Outcome } from './kinds.ts';
 
@@ -28,6 +28,12 @@ export const answerKinds: EventKinds = {
         thinkText: thinkText + event.text,
         thinkMs: thinkMs + passed,
       }));
+    },
+  },
+  answer_so_far: {
+    inTurn(session, { text, thinking, after }, turn) {
+      if (!turn.missedFrom || (after !== undefined && after !== lastQuestionId(session.messages))) return {};
+      return answer(session, () => ({ text, ...(thinking && { think: true, thinkText: thinking }) }));
     },
   },
   retract: {

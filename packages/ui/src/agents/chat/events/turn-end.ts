@@ -1,4 +1,5 @@
-import { tx } from '@lumivane/core/i18n';
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { applyAiChanges } from '../changes/review.ts';
 import { readHistory } from '../files/history.ts';
 import { recoverAnswers } from '../files/recover.ts';
 import { saveChat } from '../files/save.ts';
@@ -9,6 +10,7 @@ import { finishAnswer, isEmptyAnswer, lastQuestionId, openAnswer } from '../mode
 import { patchSession, sessionOf } from '../model/store.ts';
 import { beginTurn, liveTurn, type Turn, turns } from '../model/turns.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
+import { autoApply } from '../options/preferences.ts';
 import { returnQueueToComposer } from '../sending/outgoing.ts';
 
 /** Takes over a turn that this page did not send: the page was reloaded, or the sending window was closed. */
@@ -36,7 +38,17 @@ function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMessage[] 
   return messages.with(-1, { ...finishAnswer(last), ...remark });
 }
 
+async function applyUnasked(key: string): Promise<void> {
+  const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
+  const applied = await applyAiChanges(key);
+  if (applied === 0) return;
+  const note = [answer?.note, glyphShortcuts(tx('已自动应用 {applied} 项改动（⌘Z 可撤销）', { applied }))];
+  const noted = (message: ChatMessage) => ({ ...message, note: note.filter(Boolean).join(' · ') });
+  patchSession(key, { messages: sessionOf(key).messages.map((each) => (each === answer ? noted(each) : each)) });
+}
+
 async function afterTurnEnd(key: string, turn: Turn): Promise<void> {
+  if (sessionOf(key).ops && autoApply.get()) await applyUnasked(key);
   await runHooks(turnEndHooks, key, { stopped: turn.stopped });
   await saveChat(key);
   if (turns.get(key) === turn) turns.delete(key);

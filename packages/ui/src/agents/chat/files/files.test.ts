@@ -15,7 +15,7 @@ it('keeps through a save what it does not know, the time of creation and the his
   expect(await host.fs.readText(PATH)).toMatch(/^[^\n]+\n$/);
 });
 
-it.each(['transcript', 'load'] as const)('keeps the stored history when the request %s fails', async (request) => {
+it.each(['transcriptJson', 'load'] as const)('keeps the stored history when the request %s fails', async (request) => {
   const host = fakeHost();
   host.agent[request].mockRejectedValue(new Error('busy'));
   const page = await host.openChat();
@@ -37,6 +37,16 @@ it.each([
   await page.sendTurn(KEY, 'two');
   await page.setChatOptions(KEY, { pinned: true });
   expect([await page.saveChat(KEY), await host.fs.readText(PATH)]).toEqual([false, text]);
+});
+
+it('leaves out the fields of a file that are of the wrong kind, and keeps the rest', async () => {
+  const call = { id: 'c', name: 'bash', status: 'ok' };
+  const tools = [null, { name: 5 }, { ...call, kvr: 'x', sub: { tools: 1 } }];
+  const messages = [SAVED.messages[0], { ...SAVED.messages[1], tools, approvals: 'x', plans: 7, error: {} }];
+  const host = fakeHost({ ...SAVED, project: {}, model: 'x', changed: 5, sideBase: -3, queued: [null], messages });
+  const session = (await host.openChat()).session();
+  expect(session).toMatchObject({ project: undefined, model: undefined, changed: undefined, sideBase: undefined });
+  expect([session.queued, session.messages[1]]).toEqual([[], { ...SAVED.messages[1], tools: [call] }]);
 });
 
 it('does not read the file over a running turn', async () => {

@@ -1,6 +1,7 @@
 import type { Message } from '@lumivane/ai/messages';
 import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
+import { isRecord, mendChat } from './shape.ts';
 
 const TITLE_LENGTH = 40;
 const SLICE_TIME = 8;
@@ -9,9 +10,6 @@ export interface ChatFile {
   fields: Partial<ChatSession> & Pick<ChatSession, 'messages' | 'queued'>;
   transcript: Message[] | undefined;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Null for what is not the chat file of that id. */
 export function parseChatFile(bytes: Uint8Array, chatId: string): ChatFile | null {
@@ -26,6 +24,7 @@ export function parseChatFile(bytes: Uint8Array, chatId: string): ChatFile | nul
   if (id !== chatId || !Array.isArray(stored.messages) || !stored.messages.every(isRecord)) return null;
   if (transcript != null && !(Array.isArray(transcript) && transcript.every(isRecord))) return null;
 
+  mendChat(stored);
   const messages = (stored.messages as unknown as ChatMessage[]).map((message) =>
     typeof message.text === 'string' && Array.isArray(message.tools)
       ? message
@@ -41,44 +40,57 @@ export function parseChatFile(bytes: Uint8Array, chatId: string): ChatFile | nul
   return { fields, transcript: (transcript ?? undefined) as Message[] | undefined };
 }
 
-function* listPieces(name: string, list: readonly unknown[]): Generator<string> {
-  yield `,"${name}":[`;
+type Piece = string | Uint8Array;
+
+function* listPieces(list: readonly unknown[]): Generator<Piece> {
+  yield '[';
   for (const [index, entry] of list.entries()) yield (index > 0 ? ',' : '') + JSON.stringify(entry);
   yield ']';
 }
 
-function* filePieces({ messages, ...session }: ChatSession, transcript: readonly Message[] | null | undefined) {
+function* filePieces({ messages, ...session }: ChatSession, transcript: Uint8Array | null): Generator<Piece> {
   const queued = session.queued.length > 0 ? session.queued.map(({ promoting: _, ...item }) => item) : undefined;
   const fields = { id: session.chatId, ...pickFields(session, SAVED_FIELDS), queued, ...session.otherFields };
-  yield JSON.stringify(fields).slice(0, -1);
-  yield* listPieces('messages', messages);
-  if (transcript) yield* listPieces('transcript', transcript);
+  yield `${JSON.stringify(fields).slice(0, -1)},"messages":`;
+  yield* listPieces(messages);
+  if (transcript) yield* [',"transcript":', transcript];
   yield '}\n';
 }
 
-/** The short fields stand before the messages. A long conversation is written in slices, between which the page draws. */
-export async function formatChatFile(
-  session: ChatSession,
-  transcript: readonly Message[] | null | undefined,
-): Promise<Uint8Array> {
-  const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } };
+/** A long conversation is encoded in slices, between which the page draws. */
+async function encode(pieces: Iterable<Piece>): Promise<Uint8Array> {
   const encoder = new TextEncoder();
-  const parts: Uint8Array[] = [];
   let sliceEnd = performance.now() + SLICE_TIME;
-  for (const piece of filePieces(session, transcript)) {
-    parts.push(encoder.encode(piece));
-    if (performance.now() < sliceEnd) continue;
-    await scheduler?.yield?.();
+  async function pause(): Promise<void> {
+    await new Promise((resolve) => {
+      // Unlike a timer, a message is not held back in a hidden window.
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => resolve(port1.close());
+      port2.postMessage(null);
+    });
     sliceEnd = performance.now() + SLICE_TIME;
+  }
+  const parts: Uint8Array[] = [];
+  for (const piece of pieces) {
+    parts.push(typeof piece === 'string' ? encoder.encode(piece) : piece);
+    if (performance.now() > sliceEnd) await pause();
   }
   const bytes = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
   let at = 0;
   for (const part of parts) {
     bytes.set(part, at);
     at += part.length;
+    if (performance.now() > sliceEnd) await pause();
   }
   return bytes;
 }
+
+/** As JSON. */
+export const encodeTranscript = (transcript: readonly Message[]): Promise<Uint8Array> => encode(listPieces(transcript));
+
+/** The short fields stand before the messages. The transcript is JSON already. */
+export const formatChatFile = (session: ChatSession, transcript: Uint8Array | null): Promise<Uint8Array> =>
+  encode(filePieces(session, transcript));
 
 /** One line of at most 40 characters. */
 export function clipTitle(text: string): string {

@@ -1,6 +1,7 @@
 // The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
 import type { Message } from '@lumivane/ai/messages';
 import { platform } from '../model/platform.ts';
+import { encodeTranscript } from './format.ts';
 
 /** Long enough for the conversation to be drawn first: handing over megabytes takes as long as reading them. */
 const HAND_OVER_DELAY = 250;
@@ -17,7 +18,9 @@ const waiting = new Map<string, Waiting>();
 export async function handOverHistory(key: string): Promise<void> {
   const history = waiting.get(key);
   if (!history) return;
-  history.sent ??= platform().agent.load(key, history.transcript, history.replace);
+  history.sent ??= encodeTranscript(history.transcript).then((json) =>
+    waiting.get(key) === history ? platform().agent.load(key, json, history.replace) : handOverHistory(key),
+  );
   try {
     await history.sent;
     if (waiting.get(key) === history) waiting.delete(key);
@@ -37,7 +40,13 @@ export async function readHistory(key: string): Promise<Message[] | null> {
   return (await platform().agent.transcript(key)) as Message[] | null;
 }
 
-export const replaceHistory = (key: string, transcript: Message[]): Promise<void> =>
-  platform().agent.load(key, transcript, true);
+/** As JSON, which the page need not parse to save it; with the `question` where the history lacks its turn. */
+export async function readEncodedHistory(key: string, question?: Message): Promise<Uint8Array | null> {
+  await handOverHistory(key);
+  return platform().agent.transcriptJson(key, question);
+}
+
+export const replaceHistory = async (key: string, transcript: Message[]): Promise<void> =>
+  platform().agent.load(key, await encodeTranscript(transcript), true);
 
 export const forgetHistory = (key: string): void => void waiting.delete(key);

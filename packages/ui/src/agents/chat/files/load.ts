@@ -45,8 +45,10 @@ async function readIntoStore(key: string): Promise<void> {
   if (transcript && !running) restoreHistory(key, transcript);
   const queued = fields.queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
   withoutPublishing(() => patchSession(key, { ...fields, messages, queued, running, loaded: true }));
-  if (running) requestState(key);
-  else if (fields.engine !== 'harness') returnQueueToComposer(key);
+  if (running) {
+    requestState(key);
+    platform().agent.repeatAnswer(key).catch(console.warn);
+  } else if (fields.engine !== 'harness') returnQueueToComposer(key);
   if (!running && isNewer) void saveChat(key);
   void runHooks(loadHooks, key);
 }

@@ -7,8 +7,8 @@ import { patchSession, sessionOf } from '../model/store.ts';
 import { turns } from '../model/turns.ts';
 import type { ChatSession } from '../model/types.ts';
 import { joinParagraphs } from '../sending/outgoing.ts';
-import { deriveTitle, formatChatFile } from './format.ts';
-import { readHistory } from './history.ts';
+import { deriveTitle, encodeTranscript, formatChatFile } from './format.ts';
+import { readEncodedHistory } from './history.ts';
 import { hasChatFile, readChatFile } from './read.ts';
 
 const MIN_PAUSE = 1500;
@@ -46,12 +46,16 @@ function isSavable(key: string): boolean {
 }
 
 /** While a turn is being set up its question is not in the history yet. After a crash the model should know it. */
-function withQuestion(transcript: Message[] | null | undefined, { running, messages }: ChatSession) {
+function openQuestion({ running, messages }: ChatSession): Message | undefined {
   const question = messages.findLast(({ role }) => role === 'user');
   const answer = messages.at(-1);
-  if (!running || !question?.cp || answer?.text || answer?.tools.length) return transcript;
-  if (transcript?.some(({ lumivane }) => lumivane?.turn === question.cp)) return transcript;
-  return [...(transcript ?? []), userMessage(question.sent ?? question.text, [], { turn: question.cp })];
+  if (!running || !question?.cp || answer?.text || answer?.tools.length) return undefined;
+  return userMessage(question.sent ?? question.text, [], { turn: question.cp });
+}
+
+async function historyInFile(key: string): Promise<Uint8Array | null> {
+  const transcript = (await readChatFile(key))?.transcript;
+  return transcript ? encodeTranscript(transcript) : null;
 }
 
 async function saveChatFile(key: string): Promise<boolean> {
@@ -60,7 +64,7 @@ async function saveChatFile(key: string): Promise<boolean> {
   const { fs } = platform();
   const path = chatPath(key);
   // The history is the model's memory: when it can't be had, the one in the file stays.
-  const transcript = await readHistory(key).catch(async () => (await readChatFile(key))?.transcript);
+  const transcript = await readEncodedHistory(key, openQuestion(sessionOf(key))).catch(() => historyInFile(key));
   const mayWrite = () => isSavable(key) && useAppStore.getState().vault === vault;
   if (!mayWrite()) return false;
 
@@ -68,7 +72,7 @@ async function saveChatFile(key: string): Promise<boolean> {
   const updated = new Date().toISOString();
   const stamps = { created: session.created ?? updated, updated };
   const title = session.title || deriveTitle(session);
-  const bytes = await formatChatFile({ ...session, ...stamps, title }, withQuestion(transcript, session));
+  const bytes = await formatChatFile({ ...session, ...stamps, title }, transcript);
   if (damagedKeys.has(key) && mayWrite()) {
     if (await hasChatFile(key)) await fs.rename(path, `${path}.damaged-${Date.now()}`);
     damagedKeys.delete(key);

@@ -30,6 +30,8 @@ const reach = {
   botReadOnly: 'saved',
   botPrevPerm: 'saved',
   changed: 'saved',
+  ops: 'saved',
+  reviewReport: 'saved',
   queued: 'saved',
   messages: 'saved',
 
@@ -43,6 +45,9 @@ const reach = {
   restore: 'page',
   restoreAttachments: 'page',
   mapKey: 'page',
+  // The main process tells every window of these two.
+  wake: 'page',
+  loop: 'page',
 } as const satisfies Record<keyof ChatSession, 'saved' | 'mirrored' | 'page'>;
 
 export type Field = keyof ChatSession;

@@ -1,5 +1,7 @@
+import type { Proposal } from '@lumivane/ai/reading-tools';
 import type {
   Approval,
+  ChatTimer,
   Engine,
   ModelRef,
   PermMode,
@@ -10,6 +12,8 @@ import type {
   SteerMode,
   ThinkingLevel,
   Usage,
+  WorkflowEntry,
+  WorkflowState,
 } from '@lumivane/core/channels';
 
 /** Where the time of one tool call went, in ms. */
@@ -46,6 +50,26 @@ export interface SubagentProgress {
   bg?: boolean;
   usage?: Usage;
   error?: string;
+  stopped?: boolean;
+}
+
+/** A Ruzov Azir run, kept on the call that started it. */
+export interface WorkflowCard {
+  run?: string;
+  title: string;
+  script?: string;
+  startedAt?: number;
+  endedAt?: number;
+  /** The one that the script entered last. */
+  phase?: string;
+  state: WorkflowState;
+  entries: WorkflowEntry[];
+  tokens: number;
+  logs: string[];
+  scriptErrors: string[];
+  attempts?: number;
+  /** Its report, until that has entered the conversation. */
+  outbox?: { text: string; display: string };
 }
 
 export interface ToolCall {
@@ -62,7 +86,9 @@ export interface ToolCall {
   ms?: number;
   t?: ToolTiming;
   kvr?: ToolOutput;
+  /** On a workflow's call it holds only the workers' usage. */
   sub?: SubagentProgress;
+  wf?: WorkflowCard;
 }
 
 export interface ApprovalCard extends Approval {
@@ -97,6 +123,13 @@ export interface Attachments {
   files?: string[];
   /** Label of the attached cards. */
   card?: string;
+  notes?: AttachedNote[];
+}
+
+/** A quick note that goes with a message. */
+export interface AttachedNote {
+  ref: string;
+  title: string;
 }
 
 /** Messages are replaced, never altered: views and the mirror compare them by identity. */
@@ -196,12 +229,16 @@ interface FeatureFields
   botPrevPerm?: PermMode;
 }
 
-export interface ChatSession extends ChatOptions, FeatureFields {
+export interface ChatSession extends ChatOptions, FeatureFields, ChatTimer {
   chatId: string;
   messages: ChatMessage[];
   queued: QueueItem[];
   /** Paths that agents changed, newest first. */
   changed?: string[];
+  /** Changes to the library that the reading assistant has proposed. */
+  ops?: Proposal[];
+  /** What became of earlier proposals, until the model has been told. */
+  reviewReport?: string;
   /** How many messages a side chat took from its parent. */
   sideBase?: number;
   /** Times of the first and the last save; absent while there is no file. */

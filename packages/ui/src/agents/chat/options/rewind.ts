@@ -1,4 +1,5 @@
 import type { Requests } from '@lumivane/core/channels';
+import { dropProposalPictures, proposalsOf } from '../changes/review.ts';
 import { readHistory, replaceHistory } from '../files/history.ts';
 import { saveChat } from '../files/save.ts';
 import { rewindHooks, runHooks } from '../model/hooks.ts';
@@ -51,6 +52,8 @@ export async function rewindChat(
     if (project) noteChangedFiles(key, paths, true);
     if (chat) {
       await truncateChat(key, index);
+      dropProposalPictures(proposalsOf(key));
+      patchSession(key, { ops: undefined, reviewReport: undefined });
       returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
     }
     await saveChat(key);

@@ -15,6 +15,8 @@ export interface SendOptions {
   /** Put before the text, for the model only. */
   context?: string;
   auto?: AutoSource;
+  /** The user's own words behind an automatic message; the permission review learns only these. */
+  wish?: string;
   skill?: string;
 }
 
@@ -55,6 +57,7 @@ export function returnToComposer(key: string, message: Attachments & { text: str
       images: joinLists(held?.images, message.images),
       imageData: joinLists(held?.imageData, imageData),
       files: joinLists(held?.files, message.files),
+      notes: joinLists(held?.notes, message.notes),
     },
   });
 }

@@ -57,7 +57,7 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
 }
 
 async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {
-  const { display, images, attach, auto, skill } = options;
+  const { display, images, attach, auto, wish, skill } = options;
   const session = sessionOf(key);
   const cp = crypto.randomUUID();
   const question: ChatMessage = { role: 'user', text: display, tools: [], cp, auto, skill, ...attach };
@@ -75,7 +75,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   try {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
     if (turn.stopped || liveTurn(key) !== turn) throw new Error(tx('已停止'));
-    const prompted = platform().agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true }) });
+    const prompted = platform().agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
     publishChat(key);
     void saveChat(key);
     await prompted;
@@ -99,7 +99,9 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
   const session = sessionOf(key);
   if (!session.running) {
     const lines = [...sendContexts].map((line) => line(key, session));
-    return runTurn(key, joinParagraphs(...lines, options.context, text), {
+    const context = joinParagraphs(...lines, options.context);
+    // A skill is called only by a slash at the very beginning.
+    return runTurn(key, text.startsWith('/') ? joinParagraphs(text, context) : joinParagraphs(context, text), {
       ...options,
       display: options.display ?? text,
     });
@@ -175,8 +177,8 @@ export async function retryTurn(key: string): Promise<void> {
   } catch (error) {
     return toastError(error);
   }
-  const { text, sent = text, auto, skill, images: paths, files, card } = question;
+  const { text, sent = text, auto, skill, images: paths, files, card, notes } = question;
   // What was sent holds the context lines already.
   if (!sessionOf(key).running)
-    await runTurn(key, sent, { display: text, images, auto, skill, attach: { images: paths, files, card } });
+    await runTurn(key, sent, { display: text, images, auto, skill, attach: { images: paths, files, card, notes } });
 }

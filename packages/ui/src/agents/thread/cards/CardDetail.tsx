@@ -49,7 +49,7 @@ export function CardDetail({ tool, detail }: { tool: string; detail: string }) {
   return (
     <CardScroll>
       {text && (
-        <pre className="card-text">
+        <pre className="approval-text">
           <ExactText text={text} />
         </pre>
       )}

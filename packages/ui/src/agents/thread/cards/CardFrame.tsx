@@ -58,13 +58,15 @@ export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { 
     <section
       ref={box}
       className="ask-card"
+      data-card={id}
+      tabIndex={-1}
       aria-label={title}
       onMouseDownCapture={keepFocus}
       onClickCapture={ignoreRepeatedClick}
     >
       <header role={docked ? undefined : 'status'}>
         <Mark size={16} aria-hidden />
-        <span className="card-title">
+        <span className="approval-title">
           <ExactText text={title} />
         </span>
         {worker && <span className="chat-tag">{worker}</span>}

@@ -19,7 +19,7 @@ function ToolCard(props: CardProps) {
   return (
     <CardFrame {...props} icon={ShieldQuestion}>
       {card.note && (
-        <p className="card-note">
+        <p className="approval-note">
           <ExactText text={card.note} />
         </p>
       )}

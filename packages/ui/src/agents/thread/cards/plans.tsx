@@ -43,7 +43,7 @@ export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKe
     <fieldset className="ask-card plan-block" aria-label={tx('方案')}>
       <header>
         <ClipboardList size={16} aria-hidden />
-        <span className="card-title">{tx('方案')}</span>
+        <span className="approval-title">{tx('方案')}</span>
         <span className="chat-tag">{STATES[state]?.()}</span>
       </header>
       <ChatMarkdown text={text} growing={state === 'writing'} />

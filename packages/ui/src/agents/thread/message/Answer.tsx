@@ -13,7 +13,7 @@ import { TurnFilesButton } from '../turns/TurnFilesButton.tsx';
 import { MessageError, MessageUsage } from './extras.tsx';
 import { MessageBody } from './MessageBody.tsx';
 import { MessageSlots } from './MessageSlots.tsx';
-import { messageSegments } from './segments.ts';
+import { plainText } from './segments.ts';
 
 /** Says that the turn goes on, and for how long it has. */
 const Progress = memo(function Progress(props: { sessionKey: string; started?: number; asking: boolean }) {
@@ -35,12 +35,6 @@ const Progress = memo(function Progress(props: { sessionKey: string; started?: n
     </footer>
   );
 });
-
-/** The stretches between tool calls become paragraphs, as they are shown. */
-const textToCopy = (message: ChatMessage): string =>
-  messageSegments(message)
-    .flatMap((segment) => (segment.type === 'text' ? segment.text.trim() : []))
-    .join('\n\n');
 
 interface AnswerProps extends MessageSlotProps {
   last: boolean;
@@ -82,7 +76,7 @@ export const Answer = memo(function Answer({ last, live, turn, ...props }: Answe
         <Progress sessionKey={sessionKey} started={started} asking={cards.some(({ status }) => status === 'wait')} />
       ) : (
         <footer className="message-foot">
-          {/\S/.test(text) && <CopyButton text={() => textToCopy(message)} />}
+          {/\S/.test(text) && <CopyButton text={() => plainText(message)} />}
           {last && !error && note && (
             <IconButton label={tx('重试')} onClick={retry}>
               <RotateCcw size={14} />

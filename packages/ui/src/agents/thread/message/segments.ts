@@ -37,3 +37,9 @@ export function messageSegments({
   const thinking: ProcessSegment = { type: 'proc', chips: [], think: true, key: 'think' };
   return first?.type === 'proc' ? [{ ...thinking, chips: first.chips }, ...others] : [thinking, ...segments];
 }
+
+/** The stretches between tool calls become paragraphs, as they are shown. */
+export const plainText = (message: ChatMessage): string =>
+  messageSegments(message)
+    .flatMap((segment) => (segment.type === 'text' ? segment.text.trim() : []))
+    .join('\n\n');

@@ -1,3 +1,4 @@
+import { appToolDecl } from '@lumivane/ai/library-tools';
 import { tx } from '@lumivane/core/i18n';
 import {
   BookOpen,
@@ -9,6 +10,7 @@ import {
   FoldVertical,
   Globe,
   Image,
+  LibraryBig,
   ListChecks,
   MousePointerClick,
   Plug,
@@ -22,12 +24,10 @@ import {
 } from 'lucide-react';
 import type { Icon } from '../../../frame/app/index.ts';
 import type { ToolCall } from '../../chat/index.ts';
-import type { WorkflowRecord } from '../panel/workflow-progress.ts';
 import { toolViewOf } from '../slots.ts';
 
-/** A tool call with the records that workflows and widgets keep on it. */
+/** A tool call with the record that widgets keep on it. */
 export type Call = ToolCall & {
-  wf?: WorkflowRecord;
   widget?: { id: string; title?: string; err?: unknown; partial?: boolean };
 };
 
@@ -68,11 +68,18 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['todo_write', ['todo', () => tx('更新待办')]],
   ['compact_context', ['compact', () => tx('压缩上下文')]],
   ['read_page', ['page', () => tx('阅读原文')]],
+  ['task_send', [undefined, () => tx('给子 agent 发消息')]],
+  ['task_stop', [undefined, () => tx('停止子 agent')]],
+  ['workflow_status', [undefined, () => tx('查看运行进度')]],
+  ['workflow_stop', [undefined, () => tx('停止运行')]],
   ['image_gen', [undefined, () => tx('生成图片')]],
   ['bash_output', [undefined, () => tx('查看后台命令')]],
   ['bash_kill', [undefined, () => tx('停止后台命令')]],
   ['bash_watch', [undefined, () => tx('等待后台命令')]],
   ['read_app_guide', [undefined, () => tx('查阅使用说明')]],
+  ['skill', [undefined, () => tx('使用技能')]],
+  ['schedule_wakeup', [undefined, () => tx('定时唤醒')]],
+  ['schedule_task', [undefined, () => tx('新建定时任务')]],
   ['exit_plan_mode', [undefined, () => tx('提交方案')]],
 ]);
 
@@ -80,6 +87,8 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
 export const NOTE_LABELS = new Map<string, () => [running: string, done: string]>([
   ['search_cards', () => [tx('正在搜索卡片'), tx('已搜索卡片')]],
   ['read_cards', () => [tx('正在查看卡片'), tx('已查看卡片')]],
+  ['search_source', () => [tx('正在搜索原文'), tx('已搜索原文')]],
+  ['view_map', () => [tx('正在查看脑图'), tx('已查看脑图')]],
   ['create_card', () => [tx('正在创建卡片'), tx('已创建卡片')]],
   ['update_card', () => [tx('正在修改卡片'), tx('已修改卡片')]],
   ['move_node', () => [tx('正在整理脑图'), tx('已移动节点')]],
@@ -97,11 +106,15 @@ export const isOutsideTool = (name: string): boolean => name.startsWith('mcp__')
 
 /** The name under which people see a tool. */
 export const toolLabel = (name: string): string =>
-  toolViewOf(name)?.label?.() ?? TOOLS.get(name)?.[1]() ?? name.replace(/^mcp__(.+?)__/, '$1 · ');
+  toolViewOf(name)?.label?.() ??
+  TOOLS.get(name)?.[1]() ??
+  appToolDecl(name)?.label ??
+  name.replace(/^mcp__(.+?)__/, '$1 · ');
 
 export function toolIcon(name: string): Icon {
   const kind = actionKindOf(name);
   if (name === 'image_gen') return Image;
+  if (name.startsWith('app_')) return LibraryBig;
   if (name.startsWith('bash_')) return SquareTerminal;
   return toolViewOf(name)?.icon ?? (kind ? ICONS[kind] : isOutsideTool(name) ? Plug : Wrench);
 }

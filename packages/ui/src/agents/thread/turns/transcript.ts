@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { AutoSource, ChatMessage, ToolCall } from '../../chat/index.ts';
+import { plainText } from '../message/segments.ts';
 import { shortPath } from '../paths.ts';
 import { toolLabel } from '../tools/kinds.ts';
 import { cutText } from '../tools/labels.ts';
@@ -25,10 +26,11 @@ function callLine({ name, detail, status }: ToolCall): string {
 /** A whole conversation as one document. */
 export function transcriptMarkdown(title: string, messages: readonly ChatMessage[], quote?: string): string {
   const blocks = [`# ${title}`, quote && `> ${quote}`];
-  for (const { role, auto, text, files = [], tools, error } of messages) {
+  for (const message of messages) {
+    const { role, auto, files = [], tools, error } = message;
     blocks.push(
       `## ${role === 'assistant' ? 'AI' : auto ? autoLabel(auto) : tx('我')}`,
-      text.trim(),
+      plainText(message),
       files.map((file) => `- ${shortPath(file)}`).join('\n'),
       tools.map(callLine).join('\n'),
       error && `> ${error.split('\n', 1)[0]}`,

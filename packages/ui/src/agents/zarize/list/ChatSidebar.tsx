@@ -18,13 +18,12 @@ import { isSendKey } from '../../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { useChatStore, VIBE } from '../../chat/index.ts';
-import { attempt, ChatViews } from '../../composer/index.ts';
+import { attempt, ChatViews, useMinute } from '../../composer/index.ts';
 import { chooseProjectFolder, enterChat, forgetProject, showChat, startChat } from '../actions.ts';
 import { menuAction, openFolderItems } from '../chat-menu.tsx';
 import { MenuButton } from '../MenuButton.tsx';
 import { ChatRow } from './ChatRow.tsx';
 import { keyOf, useVibeStore } from './chat-list.ts';
-import { useMinute } from './clock.ts';
 import { type ChatGroup, groupChats } from './groups.ts';
 import { useChatSearch } from './search.ts';
 import { type RowState, useChatRowStatuses } from './statuses.ts';
@@ -162,7 +161,6 @@ export function ChatSidebar() {
         <IconButton label={tx('添加项目文件夹…')} onClick={() => void attempt(addProject)}>
           <FolderPlus size={16} aria-hidden />
         </IconButton>
-        {active && <ChatViews place="sidebar" sessionKey={active} />}
       </header>
       <label className="chat-search">
         <Search size={14} aria-hidden />
@@ -184,6 +182,7 @@ export function ChatSidebar() {
           <p className="chat-none">{searching ? tx('没有找到这样的对话') : tx('对话会按项目列在这里')}</p>
         )}
       </div>
+      <footer>{active && <ChatViews place="sidebar" sessionKey={active} />}</footer>
     </nav>
   );
 }

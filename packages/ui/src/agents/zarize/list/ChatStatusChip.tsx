@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { CircleAlert, Hand, Hourglass, LoaderCircle, MessageCircleQuestionMark } from 'lucide-react';
 import type { Icon } from '../../../frame/app/index.ts';
 import type { RowStatus } from '../../chat/index.ts';
-import { shortSpan } from './clock.ts';
+import { shortSpan } from '../../composer/index.ts';
 import type { RowState } from './statuses.ts';
 
 const LOOKS: Record<RowStatus, () => [label: string, tooltip: string, icon?: Icon]> = {

@@ -10,6 +10,7 @@ import {
   ContextRing,
   draftOf,
   EffortPicker,
+  EnginePicker,
   ModelPicker,
   PermPicker,
   parseSlash,
@@ -24,7 +25,6 @@ import {
 import { BgTaskBar, openContextInspector } from '../../thread/index.ts';
 import { chooseFolderFor } from '../actions.ts';
 import { commandsFor } from './commands.ts';
-import { EnginePicker } from './EnginePicker.tsx';
 import { FolderPicker, useMissingFolders } from './FolderPicker.tsx';
 import { sendDraft } from './send.ts';
 import { useHasNoModel } from './Welcome.tsx';

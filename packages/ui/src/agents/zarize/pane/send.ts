@@ -1,10 +1,18 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { sessionOf, setChatOptions, steerOrQueue, useChatStore } from '../../chat/index.ts';
-import { attempt, type Draft, returnDraft, type SendMode, storePictures, uploadFiles } from '../../composer/index.ts';
+import { chatPlaces } from '../../chat-places/index.ts';
+import {
+  type Draft,
+  returnDraft,
+  type SendMode,
+  sendInOrder,
+  storePictures,
+  uploadFiles,
+} from '../../composer/index.ts';
 
 /** A chat without a project gets a folder of its own, named after its first words. */
-async function folderOf(key: string, firstWords: string): Promise<string> {
+export async function folderOf(key: string, firstWords: string): Promise<string> {
   const { project } = sessionOf(key);
   if (project) return project;
   const made = await useAppStore.getState().platform!.agent!.quickProject(firstWords);
@@ -21,31 +29,32 @@ const uploadsLine = (paths: string[]) =>
 async function deliver(key: string, { text, attachments }: Draft, mode: SendMode, shown: string): Promise<void> {
   const project = await folderOf(key, shown || (attachments[0]?.name ?? ''));
   const [pictures, files] = await Promise.all([storePictures(key, attachments), uploadFiles(project, attachments)]);
+  const notes = attachments.flatMap(({ kind, name, path }) => (kind === 'note' ? { ref: path!, title: name } : []));
+  const noteTexts = notes.length > 0 ? await chatPlaces.sidePane?.notesAsContext(notes) : undefined;
   if (!(key in useChatStore.getState().sessions)) return;
   const message = text.trim() || (pictures.length > 0 ? tx('请看图片') : tx('请看文件'));
   const options = {
     display: shown,
     images: pictures.length > 0 ? pictures.map(({ data }) => data) : undefined,
-    context: files.length > 0 ? uploadsLine(files) : undefined,
+    context: [files.length > 0 && uploadsLine(files), noteTexts].filter(Boolean).join('\n\n') || undefined,
     attach: {
       ...(pictures.length > 0 && { images: pictures.map(({ path }) => path) }),
       ...(files.length > 0 && { files }),
+      ...(notes.length > 0 && { notes }),
     },
   };
   if (sessionOf(key).archived) void setChatOptions(key, { archived: undefined });
   steerOrQueue(key, message, { ...options, mode });
 }
 
-const underWay = new Map<string, Promise<void>>();
-
 /**
  * Sends a message, or queues it behind the running turn; `shown` stands for it in the thread. Messages keep their order
  * however long their attachments take. One that can't go out returns to the composer.
  */
 export function sendDraft(key: string, draft: Draft, mode: SendMode = 'followUp', shown = draft.text.trim()): void {
-  const sending = (underWay.get(key) ?? Promise.resolve()).then(async () => {
-    if (!(await attempt(() => deliver(key, draft, mode, shown)))) returnDraft(key, { ...draft, text: shown });
-    if (underWay.get(key) === sending) underWay.delete(key);
-  });
-  underWay.set(key, sending);
+  sendInOrder(
+    key,
+    () => deliver(key, draft, mode, shown),
+    () => returnDraft(key, { ...draft, text: shown }),
+  );
 }

@@ -3,25 +3,26 @@ import { MessageSquarePlus, MessageSquareText, Plus } from 'lucide-react';
 import { IconButton, type MenuItem } from '../../../kit/controls/index.ts';
 import { useChatStore, useSession } from '../../chat/index.ts';
 import { attempt } from '../../composer/index.ts';
+import { closePaneTab, paneOf, shownTabOf, usePaneStore } from '../../pane-tabs/index.ts';
 import { menuAction } from '../chat-menu.tsx';
 import { useSideChatList } from '../list/chat-list.ts';
 import { MenuButton } from '../MenuButton.tsx';
-import { canHaveSideChats, closeSideChat, openSideChat, sideChatsOf, useOpenSideChats } from './side-chats.ts';
+import { canHaveSideChats, openSideChat, sideChatsOf } from './side-chats.ts';
 
 /** Opens a side chat; where the chat has some already, their menu. */
 export function SideChatButton({ sessionKey: parent }: { sessionKey: string }) {
   const possible = useSession(parent, canHaveSideChats);
   const listed = useSideChatList();
   const hasSome = useChatStore(({ sessions }) => sideChatsOf(parent, listed, sessions).length > 0);
-  const open = useOpenSideChats((shown) => shown[parent]);
-  const showing = useSession(open ?? '', (side) => side.parent === parent);
+  const shown = usePaneStore((state) => shownTabOf(paneOf(parent, state)));
+  const showing = shown?.kind === 'sideChat';
   if (!possible) return null;
   if (!hasSome) {
     return (
       <IconButton
         label={tx('侧边聊天')}
         pressed={showing}
-        onClick={() => void attempt(() => (showing ? closeSideChat(parent) : openSideChat(parent)))}
+        onClick={() => void attempt(() => (showing ? closePaneTab(parent, shown.id) : openSideChat(parent)))}
       >
         <MessageSquarePlus size={16} aria-hidden />
       </IconButton>

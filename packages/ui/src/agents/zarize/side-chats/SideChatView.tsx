@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { ArrowUpRight, Ellipsis, MessageSquareText } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { Segments } from '../../../kit/controls/index.ts';
 import { splitKey, useSession } from '../../chat/index.ts';
 import { attempt } from '../../composer/index.ts';
@@ -61,13 +61,12 @@ function SideChatStart({ sessionKey }: { sessionKey: string }) {
   );
 }
 
-/** A side chat with its head, which ends in `buttons`. */
-export function SideChatView({ sessionKey, buttons }: { sessionKey: string; buttons?: ReactNode }) {
+/** A side chat with its head. */
+export function SideChatView({ sessionKey }: { sessionKey: string }) {
   const empty = useSession(sessionKey, isEmptyChat);
-  const header = (
+  const header = !empty && (
     <header className="vp-head vibe-side-head">
-      {!empty && <SideChatHead sessionKey={sessionKey} />}
-      {buttons}
+      <SideChatHead sessionKey={sessionKey} />
     </header>
   );
   return <VibeChatPane sessionKey={sessionKey} header={header} start={<SideChatStart sessionKey={sessionKey} />} />;

@@ -1,5 +1,4 @@
 import { mt, tx } from '@lumivane/core/i18n';
-import { create } from 'zustand';
 import {
   type ChatSession,
   copyChat,
@@ -17,8 +16,8 @@ import {
   useChatStore,
   VIBE,
 } from '../../chat/index.ts';
-import { chatPlaces } from '../../chat-places/index.ts';
 import { draftOf, focusComposer, isBlank, returnDraft, takeDraft } from '../../composer/index.ts';
+import { openPaneTab, repointPaneTabs } from '../../pane-tabs/index.ts';
 import { keyOf, reloadChatList, useSideChatList } from '../list/chat-list.ts';
 import type { ChatEntry } from '../list/reader.ts';
 
@@ -30,9 +29,6 @@ export interface SideChatEntry {
 
 const PREAMBLE_TURNS = 3;
 const PREAMBLE_TURN_LENGTH = 400;
-
-/** By main chat, the side chat that shows beside it. */
-export const useOpenSideChats = create<Record<string, string | undefined>>(() => ({}));
 
 /** Messages that were copied from the main chat don't count. */
 export const isEmptyChat = ({ messages, side, sideBase }: ChatSession): boolean =>
@@ -119,8 +115,8 @@ const isUnused = (key: string) =>
 const discard = (key: string) => deleteChat(VIBE, splitKey(key).chatId);
 
 function showSideChat(parent: string, side: string, replaces?: string): void {
-  if (chatPlaces.sidePane) chatPlaces.sidePane.showSideChat(parent, side, replaces);
-  else useOpenSideChats.setState({ [parent]: side });
+  if (replaces) repointPaneTabs('sideChat', replaces, side);
+  openPaneTab({ kind: 'sideChat', arg: side, chatKey: parent });
   focusComposer(side);
 }
 
@@ -136,11 +132,10 @@ export async function openSideChat(parent: string, side = emptySideChat(parent))
   return side;
 }
 
-export async function closeSideChat(parent: string): Promise<void> {
-  const side = useOpenSideChats.getState()[parent];
-  useOpenSideChats.setState({ [parent]: undefined });
+/** After its tab was closed: a side chat in which nothing was said or typed is not kept. */
+export async function closeSideChat(parent: string, side: string): Promise<void> {
   focusComposer(parent);
-  if (side && isUnused(side) && isBlank(draftOf(side))) await discard(side);
+  if (isUnused(side) && isBlank(draftOf(side))) await discard(side);
 }
 
 function copyAsSideChat(parent: string): Promise<string> | undefined {

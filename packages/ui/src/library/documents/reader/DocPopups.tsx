@@ -2,7 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { Crop, Locate, Maximize2, NotebookPen } from 'lucide-react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
-import { openImage } from '../../image-viewer/index.ts';
+import { imagePng, openImage } from '../../image-viewer/index.ts';
+import { AskButton } from '../../reading/index.ts';
 import { ExcerptColors, ExcerptPopup, lastColor } from '../../reading-tools/index.ts';
 import { excerptDocImage, excerptDocSelection } from './excerpts.ts';
 import { useDocState, useReading } from './reader.ts';
@@ -28,6 +29,12 @@ export function DocPopups() {
         <IconButton label={tx('摘录并写笔记')} onClick={() => void excerptDocSelection(reading, latest, true)}>
           <NotebookPen size={16} aria-hidden />
         </IconButton>
+        <AskButton
+          subject={() => {
+            getSelection()?.removeAllRanges();
+            return { selection: { source: reading.path, page: selection.section + 1, text: selection.text } };
+          }}
+        />
       </ExcerptPopup>
     );
   if (!pending) return null;
@@ -62,6 +69,12 @@ export function DocPopups() {
       >
         <Maximize2 size={15} aria-hidden />
       </IconButton>
+      <AskButton
+        subject={async () => {
+          close();
+          return { picture: await imagePng(image) };
+        }}
+      />
     </ExcerptPopup>
   );
 }

@@ -7,6 +7,7 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
 import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
 import { CardNodeMenu, changeTags, TagChips } from '../../cards/index.ts';
+import { AskButton } from '../../reading/index.ts';
 import { colorNodes, deleteNodes } from '../edits.ts';
 import { addChild, addSibling } from '../view/add-cards.ts';
 import { editText } from '../view/edited-text.ts';
@@ -74,6 +75,7 @@ export function CardBar({ mapKey, map }: CardBarProps) {
           <Hash size={15} aria-hidden />
         </IconButton>
       )}
+      <AskButton subject={() => ({ cards: nodes.flatMap((node) => findNode(map, node)?.node.card ?? []) })} />
       {!root && (
         <IconButton label={tx('删除（Delete）')} onClick={() => void deleteNodes(mapKey, nodes)}>
           <Trash2 size={15} aria-hidden />

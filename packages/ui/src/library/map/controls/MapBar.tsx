@@ -10,6 +10,7 @@ import { CardWidthPopover } from './CardWidthPopover.tsx';
 import { LevelMenu } from './LevelMenu.tsx';
 import { MapExportMenu } from './MapExportMenu.tsx';
 import { MapSwitch } from './MapSwitch.tsx';
+import { RelationsSwitch } from './RelationsSwitch.tsx';
 
 interface MapBarProps {
   mapKey: string;
@@ -34,6 +35,7 @@ export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
   return (
     <div className="map-bar">
       {!chosenElsewhere && <MapSwitch map={map} />}
+      <RelationsSwitch mapKey={mapKey} on={false} />
       <button
         type="button"
         className="map-pill brief"

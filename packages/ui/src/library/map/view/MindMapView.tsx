@@ -3,9 +3,12 @@ import { tx } from '@lumivane/core/i18n';
 import { Network } from 'lucide-react';
 import { useEffect } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { lazy, PaneWaiting } from '../../../kit/controls/index.ts';
 import { UnreadableFiles, useUnreadable } from '../../reading/index.ts';
 import { addMap } from '../edits.ts';
 import { MapCanvas } from './MapCanvas.tsx';
+
+const RelationsCanvas = lazy(() => import('../relations/RelationsCanvas.tsx'), PaneWaiting);
 
 export interface MindMapViewProps {
   /** Key of the map; the open one when left out. */
@@ -27,7 +30,8 @@ export default function MindMapView({ map: given, floating, slot }: MindMapViewP
     if (given === undefined && key !== null && key !== open) useAppStore.getState().patch({ map: key });
   }, [given, key, open]);
   if (!map || key === null) return <NoMap set={set} />;
-  return <MapCanvas key={key} mapKey={key} map={map} floating={floating} slot={slot} />;
+  const Canvas = map.complex ? RelationsCanvas : MapCanvas;
+  return <Canvas key={key} mapKey={key} map={map} floating={floating} slot={slot} />;
 }
 
 function NoMap({ set }: { set: string | null }) {

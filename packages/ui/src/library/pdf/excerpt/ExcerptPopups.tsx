@@ -1,9 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { Crop, NotebookPen, ScanText } from 'lucide-react';
 import { IconButton } from '../../../kit/controls/index.ts';
+import { AskButton } from '../../reading/index.ts';
 import { ExcerptColors, ExcerptPopup, lastColor } from '../../reading-tools/index.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
-import { excerptArea, excerptSelection } from './make-cards.ts';
+import { areaSubject, excerptArea, excerptSelection, selectionSubject } from './make-cards.ts';
 import { useRecognition } from './recognition.ts';
 
 /** What a selected text or a drawn area offers, each beside its place. */
@@ -28,6 +29,7 @@ export function ExcerptPopups() {
         <IconButton label={tx('摘录并写笔记')} onClick={() => void excerptSelection(reader, latest, true)}>
           <NotebookPen size={16} aria-hidden />
         </IconButton>
+        <AskButton subject={() => selectionSubject(reader, selection)} />
       </ExcerptPopup>
     );
   if (!area) return null;
@@ -53,6 +55,7 @@ export function ExcerptPopups() {
           {tx('识别文字')}
         </button>
       )}
+      <AskButton subject={() => areaSubject(reader, area)} />
     </ExcerptPopup>
   );
 }

@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { escapeMarkdown } from '../../../text/markdown/index.ts';
 import { addExcerptCard } from '../../cards/index.ts';
+import type { AskSubject } from '../../reading/index.ts';
 import { lastColor, writeNote } from '../../reading-tools/index.ts';
 import { textInRect } from '../document/page-text.ts';
 import { renderPageRegion, stitchCrops } from '../document/pictures.ts';
@@ -10,7 +11,7 @@ import type { PageRects } from '../quotes/in-pdf.ts';
 import type { Reader } from '../reader/reader.ts';
 import { readAreaText, rereadText } from './recognition.ts';
 import { cleanSelectedText } from './selected-text.ts';
-import type { AreaPopupState, Segment } from './state.ts';
+import type { AreaPopupState, Segment, SelectionPopupState } from './state.ts';
 
 const QUOTE = 200;
 
@@ -41,6 +42,23 @@ function groupByPage(segments: Segment[]): PageRects[] {
   return [...pages.values()];
 }
 
+async function areaPicture(opened: Parameters<typeof renderPageRegion>[0], segments: Segment[]): Promise<Uint8Array> {
+  const crops = await Promise.all(segments.map(({ page, rect }) => renderPageRegion(opened, page, rect)));
+  return crops.length === 1 ? crops[0]! : stitchCrops(crops);
+}
+
+export function selectionSubject(reader: Reader, { page, text }: SelectionPopupState): AskSubject {
+  getSelection()?.removeAllRanges();
+  reader.store.setState({ selectionPopup: null });
+  return { selection: { source: reader.path, page, text } };
+}
+
+export async function areaSubject(reader: Reader, { segments }: AreaPopupState): Promise<AskSubject> {
+  reader.store.setState({ areaPopup: null });
+  const png = await areaPicture(reader.store.getState().opened!, segments);
+  return { picture: new Blob([png as Uint8Array<ArrayBuffer>]) };
+}
+
 /** Makes a card with the picture of an area; `recognise` also has its text read. */
 export async function excerptArea(reader: Reader, area: AreaPopupState, recognise = false): Promise<void> {
   const { opened } = reader.store.getState();
@@ -49,8 +67,7 @@ export async function excerptArea(reader: Reader, area: AreaPopupState, recognis
   const [first, ...more] = groupByPage(segments);
   if (!opened || !first) return;
   try {
-    const crops = await Promise.all(segments.map(({ page, rect }) => renderPageRegion(opened, page, rect)));
-    const image = crops.length === 1 ? crops[0]! : await stitchCrops(crops);
+    const image = await areaPicture(opened, segments);
     const anchor: PdfAnchor = { type: 'pdf', ...first, ...(more.length > 0 && { more }) };
     const texts = recognise ? segments.map(({ page, rect }) => textInRect(opened, page, rect)) : [];
     // The document's own text stands in until the picture was read.

@@ -1,9 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { CloudLightning, Feather, Settings } from 'lucide-react';
-import { openSettings } from '../../../frame/app/index.ts';
-import { setChatOptions, useSession } from '../../chat/index.ts';
-import { type ChatEngine, chatPlaces } from '../../chat-places/index.ts';
-import { attempt, Dial, DialItem } from '../../composer/index.ts';
+import { openSettings } from '../../frame/app/index.ts';
+import { setChatOptions, useSession } from '../chat/index.ts';
+import { type ChatEngine, chatPlaces } from '../chat-places/index.ts';
+import { attempt } from './attempt.ts';
+import { Dial, DialItem } from './Dial.tsx';
 
 const BUILT_IN: ChatEngine[] = [
   {

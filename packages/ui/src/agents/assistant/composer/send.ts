@@ -1,0 +1,77 @@
+import { cardLabel, clipAtBoundary } from '@lumivane/ai/reading-tools';
+import { mt, tx } from '@lumivane/core/i18n';
+import { baseName, sourceKindOf } from '@lumivane/core/library';
+import { useAppStore } from '../../../frame/app/index.ts';
+import type { SourceSelection } from '../../../library/reading/index.ts';
+import { splitKey, steerOrQueue, useChatStore } from '../../chat/index.ts';
+import {
+  type Draft,
+  draftOf,
+  isBlank,
+  returnDraft,
+  type SendMode,
+  sendInOrder,
+  storePictures,
+  takeDraft,
+} from '../../composer/index.ts';
+import { noteKnownCards } from '../known-cards.ts';
+import { loadCardAttachment } from './card-pictures.ts';
+import { addExtras, type Extras, extrasOf, takeExtras } from './extras.ts';
+import { referenceCandidates, referencesIn, referencesText } from './references.ts';
+
+const SELECTION_LENGTH = 8000;
+
+export const selectionLabel = ({ text }: SourceSelection): string =>
+  tx('「{text}」', { text: cardLabel({ excerpt: text }) });
+
+function selectionText({ source, page, text }: SourceSelection): string {
+  const name = baseName(source);
+  const isPdf = sourceKindOf(name) === 'pdf';
+  const head = mt(
+    `我在原文里选中了这段话（${name} 第 ${page} ${isPdf ? '页' : '节'}）：`,
+    `I selected this passage (${name}, ${isPdf ? 'page' : 'section'} ${page}):`,
+  );
+  return `${head}\n${clipAtBoundary(text, SELECTION_LENGTH).replace(/^/gm, '> ')}`;
+}
+
+async function deliver(key: string, draft: Draft, { skill, selections, ...extras }: Extras, mode: SendMode) {
+  const vault = useAppStore.getState().vault!;
+  const typed = draft.text.trim();
+  const cards = extras.cards.flatMap((card) => vault.card(card) ?? []);
+  const references = typed.includes('@')
+    ? referencesIn(typed, referenceCandidates(vault, splitKey(key).collection))
+    : [];
+  const [pictures, attached] = await Promise.all([
+    storePictures(key, draft.attachments),
+    loadCardAttachment(vault, cards),
+  ]);
+  if (!(key in useChatStore.getState().sessions)) return;
+  noteKnownCards(key, [...cards, ...references.flatMap(({ card }) => card ?? [])]);
+
+  const images = [...pictures.map(({ data }) => data), ...attached.images];
+  const label = [attached.label, ...selections.map(selectionLabel)].filter(Boolean).join(' · ');
+  const context = [attached.text, ...selections.map(selectionText), referencesText(references)].filter(Boolean);
+  const wish = typed && tx('\n\n补充要求：{extra}', { extra: typed });
+  steerOrQueue(key, skill ? skill.prompt + wish : typed || tx('请看图片'), {
+    mode,
+    display: typed,
+    skill: skill?.name,
+    images: images.length > 0 ? images : undefined,
+    context: context.join('\n\n') || undefined,
+    attach: { ...(label && { card: label }), ...(pictures.length > 0 && { images: pictures.map(({ path }) => path) }) },
+  });
+}
+
+/** Sends what the composer holds and empties it. What can't go out comes back. */
+export function sendFromChatComposer(key: string, mode: SendMode = 'followUp'): void {
+  if (isBlank(draftOf(key)) && !extrasOf(key).skill) return;
+  const [draft, extras] = [takeDraft(key), takeExtras(key)];
+  sendInOrder(
+    key,
+    () => deliver(key, draft, extras, mode),
+    () => {
+      returnDraft(key, draft);
+      addExtras(key, extras);
+    },
+  );
+}
