@@ -32,7 +32,7 @@ await startUp({
     { name: 'chat list', load: async () => (await import('./chat-list/index.ts')).registerChatList },
     { name: 'agent hub' },
     { name: 'shell icons' },
-    { name: 'schedules' },
+    { name: 'schedules', load: async () => (await import('./schedules/index.ts')).registerSchedules },
     { name: 'AI workspace', load: async () => (await import('./workspace/index.ts')).registerWorkspace },
     { name: 'code editor' },
     { name: 'TeX' },

@@ -153,12 +153,12 @@ it('notifies of a reminder and of the end of a run, by a toast where it may not'
     Object.assign(window, { Notification: Recorded });
   });
   await fallDue(page, { mode: 'thread', chat: 'deleted' });
-  const shown = await page.waitForFunction('window.shown');
+  const shown = await page.waitForFunction(() => Reflect.get(window, 'shown'));
   expect(await shown.evaluate(({ title, body }: Notification) => [title, body])).toEqual([
     'Scheduled task "Once" is done',
     'All quiet.',
   ]);
-  await page.evaluate('window.shown.onclick()');
+  await shown.evaluate((notification) => notification.onclick());
   await answered(page, 'All quiet.');
   expect((await tasks(page))[0]!.chat).not.toBe('deleted');
 

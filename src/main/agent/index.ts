@@ -1,8 +1,11 @@
 import { registerApprovals } from './approvals/index.ts';
+import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerFolderRequests } from './folder-requests.ts';
 import { registerPageCalls } from './page-calls/index.ts';
 import { registerToolRequests } from './tool-requests.ts';
 import { registerTurnRequests } from './turn-requests.ts';
+
+export { turnOf } from './turns/index.ts';
 
 /** Each only installs its request handlers; what they need is loaded on first use. */
 const installers: (() => void)[] = [
@@ -10,6 +13,7 @@ const installers: (() => void)[] = [
   registerTurnRequests,
   registerFolderRequests,
   registerToolRequests,
+  registerDelegationRequests,
   registerPageCalls,
 ];
 

@@ -9,6 +9,7 @@ const CHECKPOINT_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
 const checkpoints = () => import('./checkpoints/index.ts');
 const commands = () => import('../commands/index.ts');
 const profiles = () => import('./profiles/index.ts');
+const skills = () => import('./skills/index.ts');
 const tools = () => import('./tools/index.ts');
 
 const bareInfo = async (): Promise<BareInfo> => (await tools()).bareInfo();
@@ -28,7 +29,10 @@ async function pruneCheckpoints(): Promise<void> {
 export function registerToolRequests(): void {
   handle('agent:turnFiles', async (_, sid, turn) => (await checkpoints()).checkpoints.changed(sid, turn));
   handle('agent:turnDiff', async (_, ...asked) => (await checkpoints()).turnDiff(...asked));
-  handle('agent:rewindFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.rewind(sid, turns));
+  handle('agent:rewindFiles', async (_, sid, turns) => {
+    await (await import('@lumivane/ai/workflows')).stopWorkflows(sid);
+    return (await checkpoints()).checkpoints.rewind(sid, turns);
+  });
 
   handle('agent:bgJobs', async (_, sid) => (await commands()).bgJobs.jobs(sid ?? undefined));
   handle('agent:bgKill', async (_, sid, id) => void (await commands()).bgJobs.kill(sid, id));
@@ -38,6 +42,9 @@ export function registerToolRequests(): void {
     if (change) setSandboxSettings(change);
     return sandboxSettings();
   });
+
+  handle('agent:skills', async (_, root, all) => (await skills()).listSkills(root, all));
+  handle('agent:enableSkill', async (_, name, enabled) => (await skills()).enableSkill(name, enabled));
 
   handle('agent:bareConfig', bareInfo);
   handle('agent:setBareConfig', async (_, change) => {

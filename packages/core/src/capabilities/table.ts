@@ -139,10 +139,11 @@ export const capabilities = {
   },
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),
   schedules: {
-    ...requests('schedules', 'list', 'save', 'remove', 'runNow', 'done', 'timers', 'setTimer'),
+    ...requests('schedules', 'list', 'save', 'remove', 'runNow', 'begin', 'done', 'timers', 'setTimer', 'reveal'),
     onDue: event('schedules:due', 'schedules:ready'),
     onChanged: event('schedules:changed'),
     onTimers: event('schedules:timers'),
+    onTimer: event('schedules:timer'),
     loginItem: toggle('schedules:loginItem'),
   },
   agent,

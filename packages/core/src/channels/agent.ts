@@ -1,5 +1,6 @@
 import type { PermMode } from './approvals.ts';
 import type { ModelFailure, ModelRef, ThinkingLevel } from './models.ts';
+import type { DelegationEvent } from './subagents.ts';
 
 /** `flash` is the built-in loop, `pro` is Dudor, `harness` the Corvash hub. */
 export type Engine = 'flash' | 'pro' | 'harness';
@@ -54,6 +55,8 @@ export interface PromptOptions {
   turn?: string;
   /** Started by a timer or a finished background job, not typed by the user. */
   auto?: boolean;
+  /** What the user has asked for, where an automatic turn carries that out: a scheduled task, a loop. */
+  wish?: string;
   /** By this id the hub knows a command that is sent again after a reconnect. */
   cid?: string;
   /** Continues a music full-auto run. */
@@ -158,6 +161,8 @@ export type AgentEvent =
   | { type: 'delta'; text: string }
   | { type: 'thinking' }
   | { type: 'thinking_delta'; text: string }
+  /** All text and thinking since the turn began, or since the steered message `after` entered it. */
+  | { type: 'answer_so_far'; text: string; thinking: string; after?: string }
   /** A broken reply is asked for again: so many UTF-16 units at the end of its text and its thinking are void. */
   | { type: 'retract'; text: number; thinking: number }
   /** A failed request waits to be sent again. The next event of any other kind ends the wait. */
@@ -171,6 +176,7 @@ export type AgentEvent =
   | { type: 'perm'; perm: PermMode }
   /** A background command has something to tell; the page sends `text` in as an automatic message. */
   | { type: 'bg_done'; title: string; text: string }
+  | DelegationEvent
   | { type: 'run_metrics'; m: RunMetrics }
   | { type: 'done' };
 
@@ -229,14 +235,18 @@ export interface AgentRequests {
   'agent:unqueue': (sid: string, id: string) => boolean;
   'agent:configure': (sid: string, config: SessionConfig) => void;
   'agent:switchEngine': (sid: string, engine: 'flash' | 'pro') => void;
-  /** Hands a saved history back. Only with `replace` does it take the place of a live one, which is then rewound. */
-  'agent:load': (sid: string, messages: TranscriptEntry[], replace?: boolean) => void;
+  /** Hands a saved history back, also as JSON. Only with `replace` does it take the place of a live one, which is then rewound. */
+  'agent:load': (sid: string, messages: TranscriptEntry[] | Uint8Array, replace?: boolean) => void;
   /** The history without its images. */
   'agent:transcript': (sid: string) => TranscriptEntry[] | null;
+  /** The same as JSON, for the chat file; with the `question` where the history lacks its turn. */
+  'agent:transcriptJson': (sid: string, question?: TranscriptEntry) => Uint8Array | null;
   'agent:context': (sid: string) => ContextBreakdown;
   'agent:reset': (sid: string) => void;
   /** Whether a turn is at work, for a page that was loaded after it began. */
   'agent:running': (sid: string) => boolean;
+  /** Has the running turn send `answer_so_far`, for such a page. */
+  'agent:repeatAnswer': (sid: string) => void;
 
   'agent:phoneProjects': () => { name: string; path: string }[];
   'agent:quickRoot': () => string;

@@ -8,6 +8,8 @@ import type { ModelEvents, ModelRequests } from './models.ts';
 import type { PageToolEvents, PageToolRequests } from './page-tools.ts';
 import type { ProjectFileEvents, ProjectFileRequests } from './project-files.ts';
 import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
+import type { ScheduleEvents, ScheduleRequests } from './schedules.ts';
+import type { SkillRequests } from './skills.ts';
 import type { SubagentRequests } from './subagents.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
@@ -30,6 +32,8 @@ export interface Requests
     SubagentRequests,
     ChatRequests,
     PageToolRequests,
+    ScheduleRequests,
+    SkillRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
@@ -45,6 +49,7 @@ export interface Events
     AgentEvents,
     ChatEvents,
     PageToolEvents,
+    ScheduleEvents,
     UnbuiltEvents {}
 
 export type * from './agent.ts';
@@ -56,6 +61,8 @@ export type * from './local-models.ts';
 export type * from './models.ts';
 export type * from './project-files.ts';
 export type * from './quick-open.ts';
+export type * from './schedules.ts';
+export type * from './skills.ts';
 export type * from './subagents.ts';
 export type * from './unbuilt.ts';
 export type * from './updates.ts';

@@ -24,7 +24,6 @@ export interface UnbuiltRequests {
   [channel: `music:${string}`]: Loose;
   [channel: `notion:${string}`]: Loose;
   [channel: `remote:${string}`]: Loose;
-  [channel: `schedules:${string}`]: Loose;
   [channel: `sempdf:${string}`]: Loose;
   [channel: `semantic:${string}`]: Loose;
   [channel: `shortcuts:${string}`]: Loose;
@@ -68,9 +67,6 @@ export interface UnbuiltEvents {
   'terminal:data': [terminal: string, data: string, total: number];
   'terminal:exit': [terminal: string, code: number];
   'music:state': [status: unknown];
-  'schedules:due': [task: unknown];
-  'schedules:changed': [list: unknown[]];
-  'schedules:timers': [timers: unknown];
   'agent:proProgress': [percent: number];
   'agent:bgChanged': [];
   'agent:clone': [job: unknown];

@@ -1,7 +1,7 @@
 import type { ConversationEngine } from '../turns/index.ts';
 import { contextOf } from './context.ts';
-import { prompt, steer } from './prompt.ts';
-import { forgetSession, historyOf, restoreSavedTranscript, sessionOf } from './sessions.ts';
+import { prompt, steer, unqueue } from './prompt.ts';
+import { forgetSession, historyOf, restoreSavedTranscript } from './sessions.ts';
 
 export { replaceHistory, restoreSavedTranscript } from './sessions.ts';
 
@@ -9,7 +9,7 @@ export { replaceHistory, restoreSavedTranscript } from './sessions.ts';
 export const builtInEngine: ConversationEngine = {
   prompt,
   steer,
-  unqueue: (sid, id) => sessionOf(sid)?.loop.unqueue(id) ?? false,
+  unqueue,
   context: contextOf,
   history: historyOf,
   seed: restoreSavedTranscript,

@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { textOf, type UserMessage, userMessage } from '@lumivane/ai/messages';
-import { runMetrics } from '@lumivane/ai/metrics';
-import type { Loop, LoopSetup } from '@lumivane/ai/turn';
+import { runMetrics, withSubs } from '@lumivane/ai/metrics';
+import { relayToSubs, takeSubRuns, withdrawRelay } from '@lumivane/ai/subagents';
+import { type Loop, type LoopSetup, wireSessionId } from '@lumivane/ai/turn';
 import { tx } from '@lumivane/core/i18n';
 import { repairHistory, safeImage } from '../../images/index.ts';
 import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
@@ -9,6 +10,7 @@ import { watchProject } from '../../project-files/index.ts';
 import { configs, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
 import { alog } from '../log/index.ts';
 import { systemFor } from '../prompts/index.ts';
+import { withSkill } from '../skills/index.ts';
 import { makeTools } from '../tools/index.ts';
 import { type Interjection, type Prompt, type Turn, turnOf } from '../turns/index.ts';
 import { getSession, historyOf, replaceHistory, sessionOf } from './sessions.ts';
@@ -22,6 +24,9 @@ const whileRunning: ((turn: Turn) => (() => void) | undefined)[] = [
 ];
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** In Zarize a slash and a name call a skill. */
+const expanded = async (sid: string, text: string) => (isVibe(sid) ? withSkill(text, configs.get(sid)?.root) : text);
 
 /** All that a turn has to wait for. It touches no session, so that a stopped turn can simply leave it behind. */
 async function prepare({ sid, window }: Turn, { text, images, options }: Prompt) {
@@ -40,14 +45,15 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
   const repaired = await repairHistory(historyOf(sid) ?? []);
   if (repaired > 0) alog(sid, 'images-repaired', repaired);
   const checked = await Promise.all(images.map(safeImage));
-  const words = [text, textOf({ content: checked })].filter(Boolean).join('\n\n');
+  const words = [await expanded(sid, text), textOf({ content: checked })].filter(Boolean).join('\n\n');
   const usable = checked.filter((block) => block.type === 'image');
   return { setup, message: userMessage(words, usable, { turn: options.turn }) };
 }
 
 function sendMetrics(turn: Turn, loop: Loop, since: number): void {
   try {
-    const m = runMetrics(loop.agent.state.messages, { since, endedAt: Date.now() });
+    const own = runMetrics(loop.agent.state.messages, { since, endedAt: Date.now() });
+    const m = withSubs(own, takeSubRuns(wireSessionId(turn.sid)));
     const details = [`calls=${m.modelCalls}`, `ms=${m.totalMs}`, `retries=${m.retries}`, `subs=${m.subs?.n ?? 0}`];
     alog(turn.sid, 'run-metrics', ...details);
     turn.emit({ type: 'run_metrics', m });
@@ -89,7 +95,8 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   const { setup, message } = prepared;
   const { loop } = getSession(turn, setup);
   // An automatic message holds the output of commands, which the review must not take for the user's wish.
-  if (!request.options.auto) permGuard.user(sid, request.text);
+  const wish = request.options.auto ? request.options.wish : request.text;
+  if (wish !== undefined) permGuard.user(sid, wish);
   alog(
     sid,
     'turn-start',
@@ -101,9 +108,18 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   await run(turn, loop, message);
 }
 
-export async function steer(sid: string, { id, text, images, mode }: Interjection): Promise<boolean> {
+export async function steer(sid: string, { id, text, images, mode, auto }: Interjection): Promise<boolean> {
   const usable = (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image');
-  const taken = sessionOf(sid)?.loop.steer(id, userMessage(text, usable, { turn: id }), mode) ?? false;
-  alog(sid, 'steer', mode, taken ? 'queued' : 'idle');
+  const message = userMessage(await expanded(sid, text), usable, { turn: id });
+  const taken = sessionOf(sid)?.loop.steer(id, message, mode) ?? false;
+  const relayed = taken && mode === 'steer' && !auto ? relayToSubs(wireSessionId(sid), text, usable, id) : 0;
+  alog(sid, 'steer', mode, taken ? 'queued' : 'idle', auto ? 'auto' : `relay=${relayed}`);
   return taken;
+}
+
+export function unqueue(sid: string, id: string): boolean {
+  const removed = sessionOf(sid)?.loop.unqueue(id) ?? false;
+  const told = withdrawRelay(wireSessionId(sid), id);
+  if (told > 0) alog(sid, 'unqueue', `told=${told}`);
+  return removed;
 }

@@ -34,7 +34,7 @@ it('stops reading an endless page, and hangs up', async () => {
     const endless = new Readable({ read: () => void endless.push('<p>没完没了。</p>'.repeat(999)) });
     endless.pipe(reply.on('close', resolve));
   });
-  expect(await readPage(`http://127.0.0.1:${port}/`, refusing())).toMatch(/没完没了。[^]*…（太长已截断）$/);
+  expect(await readPage(`http://127.0.0.1:${port}/`, refusing())).toMatch(/没完没了。.*…（太长已截断）$/s);
   await closed;
 });
 

@@ -187,7 +187,7 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
         )}
         <div className="modal-actions">
           {task && (
-            <span>
+            <span className="task-editor-actions">
               <button type="button" className="btn s" disabled={busy} onClick={() => setAsking('delete')}>
                 {tx('删除')}
               </button>
