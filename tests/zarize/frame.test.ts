@@ -134,7 +134,7 @@ it('sends no word that is being composed, shrinks a photo, uploads a file, and c
 
 it('asks on the side without the main chat learning of it, and deletes side chats with their main chat', async () => {
   const { app, page, model, inVibe } = await start();
-  const [main, side] = [page.locator('.vibe-area'), page.locator('.vibe-side')];
+  const [main, side] = [page.locator('.vibe-area'), page.locator('.side-pane .pane-view:visible')];
   const lastRequest = () => model.requests.at(-1)!.body.messages.map(textOf).join('\n');
   model.reply('The secret is 42.', 'Blank answer.', 'Knowing answer.', 'Main again.');
   await say(main, 'First question');

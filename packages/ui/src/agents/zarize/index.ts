@@ -1,6 +1,5 @@
 import './zarize.css';
 
-export { timeAgo } from '../composer/index.ts';
 export { showChat, startChat } from './actions.ts';
 export { ChatSidebar } from './list/ChatSidebar.tsx';
 export { reloadChatList, useSideChatList, useVibeStore } from './list/chat-list.ts';

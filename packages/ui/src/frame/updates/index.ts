@@ -1,1 +1,1 @@
-export {};
+export { sizeText } from './size-text.ts';

@@ -14,7 +14,8 @@ const WHOLE = 8 * 2 ** 20;
 const ATTEMPTS = 3;
 const PAUSE = 300;
 
-const rangesAt = (address: string, length: number): FileRanges => ({
+/** A file of that length at an address that serves byte ranges. */
+export const rangesAt = (address: string, length: number): FileRanges => ({
   length,
   async read(from, to) {
     for (let attempt = 1; ; attempt++) {

@@ -1,0 +1,144 @@
+import { tx } from '@lumivane/core/i18n';
+import type { Vault } from '@lumivane/core/library';
+import { mergeTexts } from '@lumivane/core/text';
+import { keepSaving, noteUnsaved, type Unsaved } from '../../../frame/app/index.ts';
+import { saveNoteVersion } from './versions.ts';
+
+const PAUSE = 500;
+/** Who never pauses is saved all the same. */
+const MOST_UNSAVED = 3000;
+/** A version at every save would soon push out the useful ones. */
+const VERSION_INTERVAL = 5 * 60_000;
+const MOST_ATTEMPTS = 8;
+
+/**
+ * A note's text in this window. It saves itself after a short pause, and never over what was written elsewhere: the
+ * file is replaced only while it holds the text that the draft builds on, and otherwise both are merged.
+ */
+export class NoteDraft {
+  value: string;
+  readonly #vault: Vault;
+  readonly #ref: string;
+  readonly #listeners = new Set<() => void>();
+  #base: string;
+  /** Reading and writing take turns. */
+  #queue: Promise<unknown> = Promise.resolve();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #typedSince: number | undefined;
+  #versionAt = Number.NEGATIVE_INFINITY;
+
+  constructor(vault: Vault, ref: string, stored: string) {
+    this.#vault = vault;
+    this.#ref = ref;
+    this.value = stored;
+    this.#base = stored;
+  }
+
+  get saved(): boolean {
+    return this.value === this.#base;
+  }
+
+  /** Calls back whenever `value` or `saved` may be another. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  /** `shown` is the text that the editor held before; a merged one reaches it a moment late. */
+  type(text: string, shown = this.value): void {
+    this.value = mergeTexts(shown, text, this.value);
+    this.#typedSince ??= Date.now();
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.save(), Math.min(PAUSE, this.#typedSince + MOST_UNSAVED - Date.now()));
+    noteUnsaved(this.#ref, this.#words);
+    this.#changed();
+  }
+
+  /** Never rejects: the window tells of a failure, and tries again. */
+  save(): Promise<void> {
+    return keepSaving(this.#ref, this.#words);
+  }
+
+  /** Takes in what the file holds now. */
+  follow(): Promise<void> {
+    return this.#inTurn(async () => {
+      const stored = await this.#vault.fs.readText(this.#ref).catch(() => null);
+      if (stored !== null && stored !== this.#base) await this.#takeIn(stored);
+    });
+  }
+
+  /** Saves the text and keeps it as a version. Rejects when the version could not be written. */
+  async keepVersion(): Promise<void> {
+    if (!this.saved) await this.save();
+    await saveNoteVersion(this.#vault.fs, this.#ref, this.value);
+  }
+
+  /** The text that gives way stays as a version. */
+  async restore(text: string): Promise<void> {
+    await this.keepVersion();
+    this.type(text);
+    await this.save();
+  }
+
+  readonly #words: Unsaved = { save: () => this.#inTurn(() => this.#write()), text: () => this.value };
+
+  #changed(): void {
+    for (const listener of [...this.#listeners]) listener();
+  }
+
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    const done = this.#queue.then(work);
+    this.#queue = done.catch(() => {});
+    return done;
+  }
+
+  async #versionWhenDue(text: string): Promise<void> {
+    if (Date.now() - this.#versionAt < VERSION_INTERVAL) return;
+    this.#versionAt = Date.now();
+    await saveNoteVersion(this.#vault.fs, this.#ref, text).catch(() => {});
+  }
+
+  async #takeIn(stored: string): Promise<void> {
+    const replaced = this.#base;
+    this.value = mergeTexts(replaced, this.value, stored);
+    this.#base = stored;
+    this.#changed();
+    await this.#versionWhenDue(replaced);
+  }
+
+  async #write(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#typedSince = undefined;
+    const { fs } = this.#vault;
+    let expected: string | null = this.#base;
+    for (let attempt = 0; !this.saved; attempt++) {
+      if (attempt === MOST_ATTEMPTS) throw new Error(tx('读不出这个文件'));
+      const [replaced, text] = [this.#base, this.value];
+      if ((await fs.writeText(this.#ref, text, expected)) !== false) {
+        // A file that had been deleted must be listed again before the draft counts as saved.
+        await this.#vault.reloadPaths([this.#ref]).catch(() => {});
+        this.#base = text;
+        this.#changed();
+        return this.#versionWhenDue(replaced);
+      }
+      expected = await fs.readText(this.#ref);
+      if (expected !== null) await this.#takeIn(expected);
+    }
+  }
+}
+
+const drafts = new WeakMap<Vault, Map<string, NoteDraft>>();
+
+export const openDraft = (vault: Vault, ref: string): NoteDraft | undefined => drafts.get(vault)?.get(ref);
+export const forgetDraft = (vault: Vault, ref: string): void => void drafts.get(vault)?.delete(ref);
+
+/** The window's one draft of a note, with what its file holds now. None for a note that can't be read. */
+export async function loadDraft(vault: Vault, ref: string): Promise<NoteDraft | undefined> {
+  const known = openDraft(vault, ref);
+  if (known) return known.follow().then(() => known);
+  const stored = await vault.fs.readText(ref).catch(() => null);
+  if (stored === null) return undefined;
+  const draft = openDraft(vault, ref) ?? new NoteDraft(vault, ref, stored);
+  drafts.set(vault, (drafts.get(vault) ?? new Map()).set(ref, draft));
+  return draft;
+}

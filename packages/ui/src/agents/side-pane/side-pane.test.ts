@@ -1,0 +1,130 @@
+import { MemoryFS, Vault } from '@lumivane/core/library';
+import { Plus } from 'lucide-react';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import {
+  closePaneTab,
+  collapsePane,
+  openPaneTab,
+  paneOf,
+  registerPaneTabKind,
+  repointPaneTabs,
+  setPaneHost,
+  shownTabOf,
+  usePaneStore,
+} from '../pane-tabs/index.ts';
+import { type KeptEntry, nextKept } from './kept.ts';
+import { openMapInPane } from './maps/open-map.ts';
+import { MOST_NOTE_LENGTH, notesAsContext } from './notes/context.ts';
+import { KEPT_VERSIONS, listNoteVersions, saveNoteVersion } from './notes/versions.ts';
+import { groupByRepo, withoutFolders } from './overview/repositories.ts';
+
+const plain = { icon: Plus, label: () => '', view: () => null };
+const onClose = vi.fn();
+registerPaneTabKind({ ...plain, kind: 'note', keep: 2, onClose });
+registerPaneTabKind({ ...plain, kind: 'file', keep: 2, keeps: ({ arg }) => arg === 'page', onlyInCurrentChat: true });
+setPaneHost({ ownerOf: (key) => key.replace('side of ', ''), isRunning: () => true });
+
+const strip = (chat = 'a') =>
+  paneOf(chat).tabs.map(({ id, kind, arg = kind }) => (id === paneOf(chat).active ? `[${arg}]` : arg));
+const open = (kind: string, arg?: string, more = {}) => openPaneTab({ kind, arg, ...more })!;
+
+beforeEach(() => usePaneStore.setState({ chat: 'a', panes: {} }));
+
+it('opens each thing once, in place of the new-tab page, and closes towards the neighbour', () => {
+  const [one, two] = [open('note', 'one'), open('note', 'two', { chatKey: 'side of a' })];
+  open('new');
+  open('note', 'quiet', { focus: false });
+  expect(strip()).toEqual(['one', 'two', '[new]', 'quiet']);
+  const three = open('note', 'three');
+  open('new');
+  expect(open('note', 'two').id).toBe(two.id);
+  repointPaneTabs('note', 'one', 'quiet');
+  expect(strip()).toEqual(['quiet', '[two]', 'three']);
+
+  closePaneTab('a', two.id);
+  expect(strip()).toEqual(['quiet', '[three]']);
+  for (const { id } of [three, one]) closePaneTab('a', id);
+  expect([strip(), paneOf('a').open, onClose.mock.calls.length]).toEqual([['[new]'], true, 3]);
+  closePaneTab('a', paneOf('a').active!);
+  expect(paneOf('a').open).toBe(false);
+});
+
+it('stays collapsed for the agent whose turn the user collapsed it in', () => {
+  open('note', 'one');
+  collapsePane('a');
+  open('note', 'two', { from: 'agent' });
+  expect([strip(), shownTabOf(paneOf('a'))]).toEqual([['[one]', 'two'], undefined]);
+  expect(open('note', 'two')).toBe(shownTabOf(paneOf('a')));
+});
+
+it('keeps the most recently shown tabs alive, and web pages only in their own conversation', () => {
+  let kept: KeptEntry[] = [];
+  const stop = usePaneStore.subscribe((state) => {
+    kept = nextKept(kept, state, false);
+  });
+  const alive = () => kept.map(({ tab }) => tab.arg);
+  for (const arg of ['one', 'two', 'one', 'three']) open('note', arg);
+  for (const arg of ['page', 'text']) open('file', arg);
+  expect(alive()).toEqual(['one', 'three', 'page']);
+  usePaneStore.setState({ chat: 'b' });
+  expect(alive()).toEqual(['one', 'three']);
+  repointPaneTabs('note', 'one', 'renamed');
+  expect(alive()).toEqual(['three']);
+  stop();
+});
+
+it('groups changed files by their innermost repository, or else by their folder', () => {
+  const files = [
+    { path: 'C:\\site\\lib\\a.ts', added: 2, removed: 1 },
+    { path: 'C:/site/b.ts' },
+    { path: 'C:/site/lib/deep' },
+    { path: 'C:/site/lib/deep/c.ts', added: 3 },
+    { path: 'C:/site2/d.ts' },
+    { path: 'loose' },
+  ];
+  const groups = groupByRepo(withoutFolders(files), ['C:\\site\\', 'C:/site/lib']);
+  expect(
+    groups.map(({ name, files, added, removed, counted }) => [name, files.length, added, removed, counted]),
+  ).toEqual([
+    ['lib', 2, 5, 1, true],
+    ['site', 1, 0, 0, false],
+    ['site2', 1, 0, 0, false],
+    ['loose', 1, 0, 0, false],
+  ]);
+});
+
+it('opens the map that holds a node, and the chooser for an unknown target', async () => {
+  const vault = new Vault(new MemoryFS());
+  await vault.createSet('Birds');
+  useAppStore.setState({ vault });
+  const { id, root } = vault.allMaps()[0]!;
+  expect(openMapInPane(root.node)).toMatchObject({ arg: `Birds/${id}`, request: { target: root.node } });
+  expect(openMapInPane('nobody')).toMatchObject({ kind: 'nodes', arg: undefined });
+});
+
+const note = 'Notes/sources/a.md';
+
+it('keeps a limited number of versions, with growing names and no repeats', async () => {
+  const fs = new MemoryFS();
+  await Promise.all(['one', 'one', ' \n', 'two'].map((text) => saveNoteVersion(fs, note, text, 999)));
+  expect((await listNoteVersions(fs, note)).map(({ id }) => id)).toEqual(['1000.md', '999.md']);
+  for (let count = 1; count < KEPT_VERSIONS; count++) await saveNoteVersion(fs, note, `text ${count}`, 5);
+  const versions = await listNoteVersions(fs, note);
+  expect([versions.length, versions.at(-1)?.at]).toEqual([KEPT_VERSIONS, 1000]);
+});
+
+it('gives the model a long note’s beginning under its Windows path, and nothing of other files', async () => {
+  const fs = new MemoryFS();
+  await fs.writeText(note, 'x'.repeat(MOST_NOTE_LENGTH + 1));
+  await fs.writeText('Notes/secret.md', 'secret');
+  useAppStore.setState({ vault: new Vault(fs), platform: { currentVault: async () => 'D:\\Library\\' } as never });
+  const others = ['Notes/sources/gone.md', 'Notes/secret.md', 'Notes/sources/../secret.md'].map((ref) => ({
+    ref,
+    title: '',
+  }));
+  expect(await notesAsContext(others)).toBeUndefined();
+  expect(await notesAsContext([...others, { ref: note, title: 'A' }])).toMatch(
+    /D:\\Library\\Notes\\sources\\a\.md.*\n<note title="A">\nx+\n…\n<\/note>$/,
+  );
+});

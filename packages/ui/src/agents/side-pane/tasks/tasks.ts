@@ -1,0 +1,87 @@
+import type { Todo } from '@lumivane/core/channels';
+import { langTag, tx } from '@lumivane/core/i18n';
+import { useEffect, useMemo, useState } from 'react';
+import { create } from 'zustand';
+import { useSession } from '../../chat/index.ts';
+import { agentBridge, fmtDuration, type PanelTask, todosOf, usePanelModel } from '../../thread/index.ts';
+
+/** The subagents that the user stopped, as session key and task id. To the model's history they have failed. */
+const useStoppedByUser = create<string[]>(() => []);
+
+/** A conversation's tasks, the latest first. */
+export function useTasks(chatKey: string): PanelTask[] {
+  const { tasks } = usePanelModel(chatKey);
+  const stopped = useStoppedByUser();
+  const wasStopped = ({ id, state }: PanelTask) => state !== 'running' && stopped.includes(`${chatKey} ${id}`);
+  return tasks
+    .map((task): PanelTask => (wasStopped(task) ? { ...task, state: 'stopped' } : task))
+    .reverse()
+    .sort((a, b) => (b.at ?? 0) - (a.at ?? 0));
+}
+
+/** The list that the agent wrote last. */
+export function useTodos(chatKey: string): Todo[] {
+  const call = useSession(chatKey, ({ messages }) => {
+    for (let index = messages.length - 1; index >= 0; index--) {
+      const last = messages[index]!.tools.findLast(({ name, status }) => name === 'todo_write' && status !== 'err');
+      if (last) return last;
+    }
+    return undefined;
+  });
+  return useMemo(() => (call ? todosOf(call) : []), [call]);
+}
+
+/** The present time, renewed every second while `ticking`. */
+export function useSeconds(ticking: boolean): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!ticking) return;
+    setNow(Date.now());
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, [ticking]);
+  return now;
+}
+
+/** With the day unless that is today. */
+function clockTime(at: number): string {
+  const today = new Date(at).toDateString() === new Date().toDateString();
+  const day = today ? {} : ({ month: 'short', day: 'numeric' } as const);
+  return new Date(at).toLocaleString(langTag(), { ...day, hour: '2-digit', minute: '2-digit' });
+}
+
+/** How long a task has been running; else when it began, or when a timer runs next. */
+export function taskTime({ kind, state, at }: PanelTask, now: number): string {
+  if (!at) return '';
+  return state === 'running' && kind !== 'timer'
+    ? fmtDuration(Math.max(1, Math.round((now - at) / 1000)) * 1000)
+    : clockTime(at);
+}
+
+export function taskFacts({ kind, state, at, childRunning, childDone, steps, code }: PanelTask): string[] {
+  const facts: string[] = [];
+  if (childRunning) facts.push(tx('{n} 个智能体正在运行', { n: childRunning }));
+  if (childDone) facts.push(tx('{n} 个已完成', { n: childDone }));
+  if (steps) facts.push(tx('调用了 {n} 个工具', { n: steps }));
+  if (kind === 'command') {
+    if (state !== 'running' && code !== undefined)
+      facts.push(code === null ? tx('已停止') : tx('退出码 {n}', { n: code }));
+    return facts;
+  }
+  if (kind === 'timer' && at) facts.push(tx('下次 {t}', { t: clockTime(at) }));
+  if (state === 'failed') facts.push(tx('失败'));
+  if (state === 'stopped') facts.push(tx('已停止'));
+  return facts;
+}
+
+async function stopTask(chatKey: string, { id, kind, stop }: PanelTask): Promise<unknown> {
+  const agent = agentBridge();
+  if (stop) return stop();
+  if (kind === 'command') return agent?.bgKill(chatKey, id);
+  if (kind === 'workflow') return agent?.workflowStop(id);
+  if (await agent?.stopSub(chatKey, id)) useStoppedByUser.setState((pairs) => [...pairs, `${chatKey} ${id}`], true);
+}
+
+/** None for a task that can't be stopped. One whose stop fails simply goes on showing as running. */
+export const taskStopAction = (chatKey: string, task: PanelTask): (() => void) | undefined =>
+  task.state === 'running' && task.canStop ? () => void stopTask(chatKey, task).catch(() => {}) : undefined;

@@ -1,0 +1,103 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { textOf } from '../harness/fake-model.ts';
+import { answered, say } from '../zarize/steps.ts';
+import { mainChat, newTab, row, showChat, shown, startInGarden, tab } from './steps.ts';
+
+const soon = { timeout: 15_000 };
+const editor = (page: Page) => shown(page).locator('.cm-content');
+const button = (page: Page, name: string) => shown(page).getByRole('button', { name, exact: true });
+
+async function startWithNote() {
+  const run = await startInGarden();
+  await newTab(run.page, 'Quick note');
+  await shown(run.page).locator('.cm-focused').waitFor();
+  const file = join(run.app.sandbox.library, 'Chat notes/sources/Quick note.md');
+  return { ...run, file, stored: () => (existsSync(file) ? readFileSync(file, 'utf8') : '') };
+}
+
+it('sends an attached note to the model, and restores an old version', async () => {
+  await using run = await startWithNote();
+  const { page, model, file, stored } = run;
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('# Beds & "rows"\nWater at dawn');
+  await button(page, 'Attach to message').click();
+  model.reply('Noted.');
+  await say(mainChat(page), 'When?');
+  await answered(mainChat(page), 'Noted.');
+  expect(textOf(model.requests.at(-1)!.body.messages.at(-1)!)).toContain(
+    `(The user attached the note "Beds & "rows"", stored at ${file}. Full text:)\n` +
+      '<note title="Beds &amp; &quot;rows&quot;">\n# Beds & "rows"\nWater at dawn\n</note>\n\nWhen?',
+  );
+
+  await tab(page, 'Beds & "rows"').press('Delete');
+  await page.locator('.user-attachments').getByRole('button').click();
+  await shown(page).locator('.cm-focused').waitFor();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('All gone');
+  await button(page, 'Version history').click();
+  await page.locator('.note-versions .pane-row').nth(1).click();
+  await page.locator('.note-history').getByText('Water at dawn').waitFor();
+  await button(page, 'Restore this version').click();
+  await expect.poll(stored, soon).toBe('# Beds & "rows"\nWater at dawn');
+  await button(page, 'Version history').click();
+  await page.locator('.note-versions .pane-row').nth(1).click();
+  await page.locator('.note-history').getByText('All gone').waitFor();
+
+  await newTab(page, 'Quick note');
+  await editor(page).getByText('Quick note 2').waitFor();
+  await button(page, 'More').click();
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(() => page.getByRole('tab').count(), soon).toBe(1);
+});
+
+it('keeps what two windows type at once, and what is typed as the window closes', async () => {
+  await using run = await startWithNote();
+  const { app, page, stored } = run;
+  await page.keyboard.type('first\nsecond');
+  await expect.poll(stored, soon).toContain('second');
+  const other = await app.newWindow();
+  await other.setViewportSize({ width: 1400, height: 860 });
+  await showChat(other, 'Shed');
+  await newTab(other, 'Files');
+  await other.locator('.pane-head > .icon-btn').click();
+  await row(shown(other), 'Quick note').click();
+  await shown(other).locator('.cm-focused').waitFor();
+  await other.keyboard.press('ArrowUp');
+  await other.keyboard.press('End');
+
+  const [mine, theirs] = [' roses need water', ' tulips need sun'].map((words) => words.repeat(3)) as [string, string];
+  await Promise.all([page.keyboard.type(mine, { delay: 80 }), other.keyboard.type(theirs, { delay: 80 })]);
+  const whole = `# Quick note\nfirst${theirs}\nsecond${mine}`;
+  await expect.poll(stored, soon).toBe(whole);
+  for (const window of [page, other])
+    await expect.poll(() => editor(window).innerText(), soon).toContain(`${theirs}\nsecond${mine}`);
+
+  await other.close();
+  await page.keyboard.type(' at last');
+  await page.evaluate(() => void window.kq.closeWindow());
+  await app.ended();
+  expect(stored()).toBe(`${whole} at last`);
+});
+
+it.runIf(process.platform === 'linux')('keeps words that the disk refuses, or whose file was deleted', async () => {
+  await using run = await startWithNote();
+  const { app, page, file, stored } = run;
+  const limitFiles = (size: string) => execFileSync('prlimit', [`--pid=${app.process.pid}`, `--fsize=${size}:`]);
+  limitFiles('10');
+  await page.keyboard.type('precious');
+  await page.locator('.unsaved-notice').waitFor();
+  expect(stored()).toBe('# Quick note\n');
+  await tab(page, 'Quick note').press('Delete');
+  await row(shown(page), 'Quick note').click();
+  await editor(page).getByText('precious').waitFor();
+  rmSync(file);
+  limitFiles('unlimited');
+  await page.locator('.unsaved-notice').waitFor({ state: 'detached' });
+  expect(stored()).toBe('# Quick note\nprecious');
+  await editor(page).getByText('precious').waitFor();
+});
