@@ -89,4 +89,10 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
   expect(engines().at(-1)).toBe(true);
   await app.quit();
   await expect.poll(engines, patient).not.toContain(true);
+
+  const again = await app.restart();
+  await again.page.evaluate(() => window.kq.local.load('spare'));
+  expect(engines().at(-1)).toBe(true);
+  again.process.kill('SIGKILL');
+  await expect.poll(engines, patient).not.toContain(true);
 });

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
-import { reapAfterCrash } from './reaper.ts';
+import { reapAfterCrash } from '../reaper/index.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
 
@@ -24,12 +24,12 @@ export interface Command {
 }
 
 /** Shells whose group may still have a member, each with the way to stop it. */
-const groups = new Map<ChildProcess, () => void>();
+const groups = new Map<ChildProcess, { stop(): void; release(): void }>();
 
 function track(child: ChildProcess, stop: (() => void) | null): void {
-  if (stop) groups.set(child, stop);
+  groups.get(child)?.release();
+  if (stop) groups.set(child, { stop, release: reapAfterCrash(child.pid) });
   else groups.delete(child);
-  reapAfterCrash([...groups.keys()].flatMap(({ pid }) => pid ?? []));
 }
 
 /** False when the group is gone. */
@@ -47,7 +47,7 @@ function killTree(child: ChildProcess): void {
 }
 
 onApp('willQuit', () => {
-  for (const stop of groups.values()) stop();
+  for (const { stop } of groups.values()) stop();
 });
 // The timers of `stop` end with the application.
 process.on('exit', () => {

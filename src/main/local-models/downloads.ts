@@ -82,8 +82,13 @@ export class Downloads {
     return this.#jobs.filter((job, index) => index < LISTED || isOpen(job)).map(({ shown }) => shown);
   }
 
-  busyTargets(): string[] {
-    return this.#jobs.filter(isOpen).map(({ shown }) => shown.target);
+  /** Whether the model at this path is not whole yet. Another variant in the same folder is not held up. */
+  isFetching(path: string): boolean {
+    return this.#jobs
+      .filter(isOpen)
+      .some(
+        ({ shown: { target }, files }) => path === target || files.some(({ local }) => path === `${target}/${local}`),
+      );
   }
 
   stopAll(): void {
@@ -95,7 +100,8 @@ export class Downloads {
   }
 
   #refuseSecond(target: string): void {
-    if (this.busyTargets().includes(target)) throw new Error(tx('这个模型已经在下载了'));
+    if (this.#jobs.some((job) => isOpen(job) && job.shown.target === target))
+      throw new Error(tx('这个模型已经在下载了'));
   }
 
   #show(job: Job, change: Partial<DownloadJob>): void {

@@ -59,20 +59,21 @@ it('unloads a model that has been idle, and one that is deleted', async () => {
   await expect(host.load('a')).rejects.toThrow('本地模型不见了：a');
 });
 
-it('lists a download only when it is whole, and tells of many changes at once', async () => {
+it('lists a download only when it is whole, the variant beside it all along, and tells of many changes at once', async () => {
   const shards = { 'c-00001-of-00002.gguf': Buffer.alloc(1), 'c-00002-of-00002.gguf': Buffer.alloc(9000) };
   const hub = await startFakeHub({ 'p/c': shards });
-  const { host, told, clock } = setUp(hub.url);
+  const { host, told, clock, write } = setUp(hub.url);
+  write({ 'm/p/c/c-Q2_K.gguf': 'c' });
   const listed = async () => (await host.models()).length;
   hub.mishaps.push({ status: 503 }, { status: 503 });
   const id = await host.download('p/c');
   await expect.poll(() => told).toEqual(['local:changed']);
   clock.now += 6000;
-  expect(await listed()).toBe(2);
+  expect(await listed()).toBe(3);
   host.downloads.pause(id);
   await expect.poll(() => host.downloads.jobs()[0]?.state).toBe('paused');
   host.downloads.resume(id);
-  await expect.poll(listed).toBe(3);
+  await expect.poll(listed).toBe(4);
   expect(told).toContain('ai:models-changed');
 });
 

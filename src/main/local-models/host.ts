@@ -100,8 +100,7 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
 
   /** Without those that are still being downloaded. */
   function known(): LocalModel[] {
-    const busy = downloads.busyTargets();
-    return scanned.filter(({ path }) => !busy.some((target) => `${path}/`.startsWith(`${target}/`)));
+    return scanned.filter(({ path }) => !downloads.isFetching(path));
   }
 
   const models = () => freshScan().then(known);

@@ -4,6 +4,7 @@ import { createServer } from 'node:net';
 import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { tx } from '@lumivane/core/i18n';
+import { reapAfterCrash } from '../reaper/index.ts';
 import { answers } from './programs.ts';
 
 export const HOST = '127.0.0.1';
@@ -49,6 +50,7 @@ export class OwnServer {
       this.#child = spawn(command, args(port), {
         env: { ...process.env, ...env },
         stdio: ['ignore', output, output],
+        detached: process.platform !== 'win32',
         windowsHide: true,
       });
     } finally {
@@ -57,10 +59,12 @@ export class OwnServer {
     // However the application ends, gigabytes must not stay behind.
     const kill = () => this.kill();
     process.on('exit', kill);
+    const release = reapAfterCrash(this.#child.pid);
     this.exited = new Promise((resolve) => {
       const gone = () => {
         this.running = false;
         process.off('exit', kill);
+        release();
         resolve();
       };
       this.#child.on('exit', gone).on('error', gone);

@@ -80,3 +80,26 @@ it('searches three terms for uncensored models, and reads their paged file lists
   expect(found[0]).toMatchObject({ size: 40, variant: 'm-Q4_K_M', variants: 4, fit: 'good', local: true });
   expect(open.most).toBe(8);
 });
+
+function searchIn(listing: unknown, tree: unknown, link: string | null = null) {
+  const hub = createLocalHub('https://hub', async (url) => ({
+    status: 200,
+    headers: { get: () => link },
+    json: async () => (url.includes('/tree/') ? tree : typeof listing === 'string' ? JSON.parse(listing) : listing),
+  }));
+  return hub.searchModels({ format: 'gguf' }, { gpuLimit: 200, local: new Set() });
+}
+
+it('leaves out what is no repository, and finds the others', async () => {
+  const found = await searchIn([null, { id: 7 }, { id: '../..' }, { id: 'a/b c' }, { id: 'a/m', likes: {} }], []);
+  expect(found).toMatchObject([{ id: 'a/m', likes: 0 }]);
+});
+
+it.each([
+  ['a web page', '<html>', [], null],
+  ['no list', { error: 'x' }, [], null],
+  ['a size below zero', [{ id: 'a/m' }], [{ type: 'file', path: 'm.gguf', size: -1 }], null],
+  ['pages without end', [{ id: 'a/m' }], [], '<https://hub/api/models/a/m/tree/main>; rel="next"'],
+])('says so when the hub answers with %s', async (_, listing, tree, link) => {
+  await expect(searchIn(listing, tree, link)).rejects.toThrow('看不懂');
+});

@@ -1,7 +1,7 @@
 import type { HubDetail, HubEntry, HubQuery, ModelFormat } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { quantOf } from './names.ts';
-import { checkRepoId, fitOf, formatOf, type HubFile, recommend, variants } from './variants.ts';
+import { checkRepoId, fitOf, formatOf, type HubFile, isRepoId, recommend, variants } from './variants.ts';
 
 export interface HubOptions {
   gpuLimit: number;
@@ -32,6 +32,8 @@ const UNCENSORED_TERMS = ['uncensored', 'abliterated', 'heretic'];
 const UNCENSORED = new RegExp(UNCENSORED_TERMS.join('|'), 'i');
 const RESULTS = 30;
 const PARALLEL_LISTS = 8;
+/** A thousand files come on one. */
+const MOST_PAGES = 50;
 
 const facts = (repo: Repo) => ({
   params: repo.safetensors?.total ?? repo.gguf?.total ?? null,
@@ -40,23 +42,36 @@ const facts = (repo: Repo) => ({
 
 /** The client of the public model hub at `address`. */
 export function createLocalHub(address: string, request: Request) {
-  async function get<T>(url: string): Promise<{ body: T; next?: string }> {
+  // As a hotel's sign-in page or a broken mirror gives it.
+  const senseless = () => new Error(tx('模型库（{address}）的回答看不懂。请检查网络或代理，然后重试', { address }));
+
+  async function get<T>(url: string, kind: 'list' | 'record' = 'list'): Promise<{ body: T; next?: string }> {
     const answer = await request(url).catch((cause) => {
       throw new Error(tx('连不上模型库（{address}）。请检查网络或代理，然后重试', { address }), { cause });
     });
     if (answer.status !== 200) throw new Error(tx('模型库没有给出结果：HTTP {status}', { status: answer.status }));
     const next = /<([^>]+)>;\s*rel="next"/.exec(answer.headers.get('link') ?? '')?.[1];
+    const body = await answer.json().catch(() => null);
+    if (typeof body !== 'object' || !body || Array.isArray(body) !== (kind === 'list')) throw senseless();
     // A mirror passes on the links of the hub that it mirrors.
-    return { body: (await answer.json()) as T, next: next?.replace(/^.*?(?=\/api\/)/, address) };
+    return {
+      body: (Array.isArray(body) ? body.filter(Boolean) : body) as T,
+      next: next?.replace(/^.*?(?=\/api\/)/, address),
+    };
   }
 
   async function repoFiles(id: string): Promise<HubFile[]> {
     checkRepoId(id);
     const files: HubFile[] = [];
     let url: string | undefined = `${address}/api/models/${id}/tree/main?recursive=true`;
-    while (url) {
+    for (let pages = 0; url; pages++) {
+      if (pages === MOST_PAGES) throw senseless();
       const page: { body: (HubFile & { type: string })[]; next?: string } = await get(url);
-      for (const { type, path, size } of page.body) if (type === 'file') files.push({ path, size });
+      for (const { type, path, size } of page.body) {
+        if (type !== 'file') continue;
+        if (typeof path !== 'string' || !Number.isSafeInteger(size) || size < 0) throw senseless();
+        files.push({ path, size });
+      }
       url = page.next;
     }
     return files;
@@ -69,20 +84,20 @@ export function createLocalHub(address: string, request: Request) {
       ...FIELDS.map((field) => ['expand[]', field]),
     ];
     const query = parameters.map((pair) => pair.map(encodeURIComponent).join('=')).join('&');
-    return (await get<Repo[]>(`${address}/api/models?${query}`)).body;
+    return (await get<Repo[]>(`${address}/api/models?${query}`)).body.filter(({ id }) => isRepoId(id));
   }
 
   async function entryOf(repo: Repo, format: ModelFormat, { gpuLimit, local }: HubOptions): Promise<HubEntry> {
     const { id } = repo;
-    const [author = '', name] = id.split('/');
-    const all = name ? variants(await repoFiles(id), format) : [];
+    const [author = '', name = ''] = id.split('/');
+    const all = variants(await repoFiles(id), format);
     const best = recommend(all, gpuLimit);
     return {
       id,
       author,
-      name: name ?? id,
-      downloads: repo.downloads ?? 0,
-      likes: repo.likes ?? 0,
+      name,
+      downloads: Number(repo.downloads) || 0,
+      likes: Number(repo.likes) || 0,
       updated: repo.lastModified,
       ...facts(repo),
       format,
@@ -104,7 +119,7 @@ export function createLocalHub(address: string, request: Request) {
     const best = listed
       .filter(({ id }, index) => listed.findIndex((other) => other.id === id) === index)
       .filter(({ id, pipeline_tag: task }) => (!task || CHAT_TASK.test(task)) && (!uncensored || UNCENSORED.test(id)))
-      .sort((a, b) => rank(b) - rank(a) || (b.lastModified ?? '').localeCompare(a.lastModified ?? ''))
+      .sort((a, b) => rank(b) - rank(a) || String(b.lastModified ?? '').localeCompare(a.lastModified ?? ''))
       .slice(0, RESULTS);
     const entries: HubEntry[] = [];
     const remaining = best.entries();
@@ -117,7 +132,10 @@ export function createLocalHub(address: string, request: Request) {
 
   async function repoDetail(id: string, { gpuLimit, local }: HubOptions): Promise<HubDetail> {
     checkRepoId(id);
-    const [{ body: repo }, files] = await Promise.all([get<Repo>(`${address}/api/models/${id}`), repoFiles(id)]);
+    const [{ body: repo }, files] = await Promise.all([
+      get<Repo>(`${address}/api/models/${id}`, 'record'),
+      repoFiles(id),
+    ]);
     const format = formatOf(files);
     const all = variants(files, format);
     const best = recommend(all, gpuLimit);

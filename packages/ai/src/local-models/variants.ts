@@ -43,8 +43,11 @@ const variantOf = (name: string, files: HubFile[]): Variant => ({
 
 export const formatOf = (files: HubFile[]): ModelFormat => (files.some(({ path }) => isGguf(path)) ? 'gguf' : 'mlx');
 
+export const isRepoId = (id: unknown): boolean =>
+  typeof id === 'string' && /^[\w.-]+\/[\w.-]+$/.test(id) && !/(?:^|\/)\.+(?:\/|$)/.test(id);
+
 export function checkRepoId(id: string): void {
-  if (!/^[\w.-]+\/[\w.-]+$/.test(id) || /(?:^|\/)\.+(?:\/|$)/.test(id)) throw new Error(tx('模型名不对：{id}', { id }));
+  if (!isRepoId(id)) throw new Error(tx('模型名不对：{id}', { id }));
 }
 
 function ggufVariants(files: HubFile[]): Variant[] {

@@ -1,4 +1,6 @@
 export default {
+  '模型库（{address}）的回答看不懂。请检查网络或代理，然后重试':
+    'The model hub ({address}) gave an answer that makes no sense. Check your network or proxy, then try again',
   '连不上模型库（{address}）。请检查网络或代理，然后重试':
     "The model hub ({address}) can't be reached. Check the network or proxy, then try again",
   '模型库没有给出结果：HTTP {status}': 'The model hub gave no result: HTTP {status}',

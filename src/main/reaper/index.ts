@@ -17,12 +17,22 @@ function start(): Socket | undefined {
   return (reaper.stdin as Socket | undefined)?.on('error', () => {}).unref();
 }
 
-/**
- * Names the process groups that must not outlive a crash of the application. On Windows the system ends a process's
- * children with it.
- */
-export function reapAfterCrash(groups: number[]): void {
-  if (process.platform === 'win32') return;
+const groups = new Set<number>();
+
+function tell(): void {
   input ??= start();
-  input?.write(`${groups.join(' ')}\n`);
+  input?.write(`${[...groups].join(' ')}\n`);
+}
+
+/**
+ * Has the process group of a detached child ended should the application crash, until the result is called. On Windows
+ * the system ends a process's children with it.
+ */
+export function reapAfterCrash(group: number | undefined): () => void {
+  if (process.platform === 'win32' || group === undefined) return () => {};
+  groups.add(group);
+  tell();
+  return () => {
+    if (groups.delete(group)) tell();
+  };
 }
