@@ -63,12 +63,20 @@ it('goes on after a reload while a card waits, and after one in the middle of an
   await page.locator('.ask-card').waitFor();
   await page.reload();
   await thread(page).getByText('I will add them.').waitFor();
-  await thread(page).getByRole('button', { name: 'Allow', exact: true }).click();
+  await thread(page).locator('.ask-card').waitFor();
+  await composer(page).press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.ask-card:focus').count()).toBe(1);
+  const allow = thread(page).getByRole('button', { name: 'Allow', exact: true }).and(page.locator(':focus'));
+  for (let tabs = 0; tabs < 3 && (await allow.count()) === 0; tabs++) await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.locator('.vibe-text:focus').waitFor();
   await thread(page).getByText('Tulips are').waitFor();
   expect(readFileSync(join(project, 'plan.txt'), 'utf8')).toBe('tulips\n');
 
   await page.reload();
   await page.locator('.composer-go.stop').waitFor();
+  await thread(page).getByText('Tulips are', { exact: true }).waitFor();
   rest.open();
   await answered(page, 'Tulips are in the plan.');
   await expect
@@ -138,6 +146,33 @@ it('shows a running answer whole in a second window, which changes an option and
   await say(other, 'Water them');
   await answered(page, 'Watered.');
   await expect.poll(savedTexts, PATIENT).toHaveLength(8);
+});
+
+it('keeps unsent text through a reload and a restart, also in a new chat, and not once it is sent', async () => {
+  const { app, page, model } = await start();
+  const typed = (place: Page) => expect.poll(() => composer(place).inputValue(), PATIENT);
+  await composer(page).fill('And 郁金香?');
+  await page.reload();
+  await typed(page).toBe('And 郁金香?');
+  await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
+  await typed(page).toBe('');
+  await composer(page).fill('Something else');
+  const other = await app.newWindow();
+  await openGarden(other);
+  await typed(other).toBe('And 郁金香?');
+  await other.evaluate(() => void window.kq.closeWindow());
+  await app.windows(1);
+
+  const again = (await app.restart()).page;
+  await typed(again).toBe('And 郁金香?');
+  model.reply('Tulips too.');
+  await composer(again).press('Enter');
+  await answered(again, 'Tulips too.');
+  await again.reload();
+  await answered(again, 'Tulips too.');
+  await typed(again).toBe('');
+  await again.getByRole('button', { name: 'New chat', exact: true }).first().click();
+  await typed(again).toBe('Something else');
 });
 
 it('never writes over a damaged chat file', async () => {

@@ -17,6 +17,7 @@ export function registerTurnRequests(): void {
     }
   });
   handle('agent:running', (_, sid) => turnOf(sid) !== undefined);
+  handle('agent:repeatAnswer', (_, sid) => turnOf(sid)?.repeatAnswer());
   handle('agent:abort', (_, sid) => turnOf(sid)?.stop());
   handle('agent:steer', async (_, sid, id, text, images, mode, options) =>
     (await conversations()).steer(sid, {
@@ -34,6 +35,7 @@ export function registerTurnRequests(): void {
     (await conversations()).switchEngine(sid, engine);
   });
   handle('agent:load', async (_, sid, messages, replace) => (await conversations()).load(sid, messages, replace));
+  handle('agent:transcriptJson', async (_, sid, question) => (await conversations()).transcriptJson(sid, question));
   handle('agent:transcript', async (_, sid) => (await conversations()).transcript(sid));
   handle('agent:context', async ({ window }, sid) => {
     if (!window) throw new Error('A context needs a window');

@@ -125,6 +125,12 @@ export function userMessage(text: string, images: readonly ImageBlock[] = [], ma
   return { role: 'user', content: [...words, ...images], timestamp: Date.now(), ...(marks && { lumivane: marks }) };
 }
 
+/** Adds a question that has not entered the history yet. */
+export function withQuestion(history: Message[] | null, question: Message | undefined): Message[] | null {
+  if (!question || history?.some(({ lumivane }) => lumivane?.turn === question.lumivane?.turn)) return history;
+  return [...(history ?? []), question];
+}
+
 export const isInterrupted = (message: Message): boolean => message.lumivane?.interrupted === true;
 
 /** What the user said, as against a summary alone, a reminder or a relayed message. */

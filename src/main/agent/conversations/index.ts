@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { type Message, withQuestion } from '@lumivane/ai/messages';
 import { describeContext } from '@lumivane/ai/plan';
 import { forgetSubs } from '@lumivane/ai/subagents';
 import { wireSessionId, withoutImages } from '@lumivane/ai/turn';
@@ -84,13 +85,19 @@ export function switchEngine(sid: string, name: 'flash' | 'pro'): void {
   to.seed(sid, history);
 }
 
-export function load(sid: string, messages: TranscriptEntry[], replace = false): void {
+export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace = false): void {
+  const messages = Array.isArray(saved) ? saved : JSON.parse(new TextDecoder().decode(saved));
   (replace ? replaceHistory : restoreSavedTranscript)(sid, messages);
 }
 
 export function transcript(sid: string): TranscriptEntry[] | null {
   const history = builtInEngine.history(sid);
   return history ? withoutImages(history) : null;
+}
+
+export function transcriptJson(sid: string, question?: TranscriptEntry): Uint8Array | null {
+  const history = withQuestion(transcript(sid) as Message[] | null, question as Message | undefined);
+  return history && Buffer.from(JSON.stringify(history));
 }
 
 export const context = async (sid: string, window: AppWindow): Promise<ContextBreakdown> =>

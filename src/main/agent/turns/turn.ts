@@ -12,11 +12,34 @@ export interface Turn {
   signal: AbortSignal;
   /** To the prompting window, or to all when that is gone. Nothing gets through once the turn has ended. */
   emit(event: AgentEvent): void;
+  /** For a page that has missed the beginning of the answer. */
+  repeatAnswer(): void;
   stop(): void;
   /** Frees the conversation and sends the turn's one `done`. */
   finish(): void;
   /** Frees the conversation without a word, for a turn that could not start. */
   withdraw(): void;
+}
+
+type Answer = Extract<AgentEvent, { type: 'answer_so_far' }>;
+
+const NO_ANSWER: Answer = { type: 'answer_so_far', text: '', thinking: '' };
+
+function follow(answer: Answer, event: AgentEvent): Answer {
+  const { text, thinking } = answer;
+  const dropEnd = (from: string, length: number) => from.slice(0, from.length - length);
+  switch (event.type) {
+    case 'delta':
+      return { ...answer, text: text + event.text };
+    case 'thinking_delta':
+      return { ...answer, thinking: thinking + event.text };
+    case 'retract':
+      return { ...answer, text: dropEnd(text, event.text), thinking: dropEnd(thinking, event.thinking) };
+    case 'injected':
+      return { ...NO_ANSWER, after: event.id };
+    default:
+      return answer;
+  }
 }
 
 const turns = new Map<string, Turn>();
@@ -30,6 +53,7 @@ export function refuseWhileBusy(sid: string): void {
 export function beginTurn(sid: string, window: AppWindow): Turn {
   refuseWhileBusy(sid);
   const stopping = new AbortController();
+  let answer = NO_ANSWER;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
   const send = (event: AgentEvent) =>
@@ -41,7 +65,11 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
     arrivedAt: Date.now(),
     signal: stopping.signal,
     emit(event) {
+      answer = follow(answer, event);
       if (isCurrent()) send(event);
+    },
+    repeatAnswer() {
+      if (answer.text || answer.thinking) turn.emit(answer);
     },
     stop: () => stopping.abort(),
     finish() {
