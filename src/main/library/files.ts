@@ -3,8 +3,9 @@ import type { Dirent } from 'node:fs';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
+import { readRegular } from '../regular-files/index.ts';
 import { removeLeftovers, type Writing } from '../save/index.ts';
-import { readPacked, readRegular } from './read.ts';
+import { readPacked } from './read.ts';
 import type { PageLoad, Roots } from './roots.ts';
 
 export type WriteKind = 'write' | 'remove' | 'rename';

@@ -1,18 +1,9 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
 import type { PackedFiles } from '@lumivane/core/channels';
+import { readRegular, WITHOUT_WAITING } from '../regular-files/index.ts';
 
-/** Opening a named pipe would wait for its writer. */
-const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 /** Milliseconds for which one request may hold the process. */
 const SLICE = 10;
-
-/** The bytes of a regular file; pipes and devices, which may never end, are refused. */
-export async function readRegular(place: string): Promise<Buffer> {
-  await using file = await open(place, WITHOUT_WAITING);
-  if (!(await file.stat()).isFile()) throw new Error(`Not a regular file: ${place}`);
-  return await file.readFile();
-}
 
 function readRegularNow(place: string): Buffer | null {
   let file: number | undefined;

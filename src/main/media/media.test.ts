@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
@@ -70,6 +71,12 @@ describe('media of the library', () => {
   it.each(['missing.mp4', 'set', '..%2F..%2Fetc%2Fpasswd', '%'])('has nothing at %s', async (url) => {
     put('set/a.mp4', 'x');
     expect((await ask(url)).status).toBe(404);
+  });
+
+  it.skipIf(process.platform === 'win32')('waits for no named pipe', async () => {
+    execFileSync('mkfifo', [join(root, 'a.pdf')]);
+    expect((await ask('a.pdf')).status).toBe(404);
+    await expect(pickedFile(join(root, 'a.pdf'))).rejects.toThrow('Not a regular file');
   });
 
   it('has no range of an empty file', async () => {

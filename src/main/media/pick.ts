@@ -1,7 +1,8 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { PickedFile } from '@lumivane/core/channels';
 import { sourceKindOf } from '@lumivane/core/library';
+import { readRegular } from '../regular-files/index.ts';
 import { allowCopy } from './copy-in.ts';
 
 const largest = 64 * 1024 * 1024;
@@ -11,7 +12,7 @@ export async function pickedFile(path: string): Promise<PickedFile> {
   const name = basename(path);
   const kind = sourceKindOf(name);
   if (kind !== 'audio' && kind !== 'video' && (await stat(path)).size <= largest)
-    return { name, data: await readFile(path) };
+    return { name, data: await readRegular(path) };
   allowCopy(path);
   return { name, path };
 }

@@ -1,5 +1,5 @@
-import { open } from 'node:fs/promises';
 import type { SchemeRequest, SchemeResponse } from '@lumivane/runtime';
+import { openRegular } from '../regular-files/index.ts';
 
 /** The bytes that a `Range` header asks for, both ends included; null when the file has none of them. */
 function byteRange(header: string, size: number): { start: number; end: number } | null {
@@ -18,16 +18,14 @@ export async function serveFile(
   request: Pick<SchemeRequest, 'headers'>,
   headers: Record<string, string>,
 ): Promise<SchemeResponse> {
-  const file = await open(path);
+  const { file, size } = await openRegular(path);
   try {
-    const info = await file.stat();
-    if (!info.isFile()) throw new Error(`${path} is no file`);
     const asked = request.headers.range ?? '';
     const partial = /bytes=\d*-\d*/.test(asked);
-    const range = partial ? byteRange(asked, info.size) : { start: 0, end: info.size - 1 };
+    const range = partial ? byteRange(asked, size) : { start: 0, end: size - 1 };
     if (!range) {
       await file.close();
-      return { status: 416, headers: { 'Content-Range': `bytes */${info.size}` } };
+      return { status: 416, headers: { 'Content-Range': `bytes */${size}` } };
     }
     const { start, end } = range;
     const answer = {
@@ -37,10 +35,10 @@ export async function serveFile(
         ...headers,
         'Content-Length': String(end - start + 1),
         'Accept-Ranges': 'bytes',
-        ...(partial && { 'Content-Range': `bytes ${start}-${end}/${info.size}` }),
+        ...(partial && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
       },
     };
-    if (info.size > 0) return { ...answer, body: file.createReadStream({ start, end }) };
+    if (size > 0) return { ...answer, body: file.createReadStream({ start, end }) };
     await file.close();
     return answer;
   } catch (error) {

@@ -1,10 +1,10 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { kidsOf, LIB_FILE, parseLib, parseSetMeta, SET_FILE } from '@lumivane/core/formats';
 import { HoldsSetsError } from '@lumivane/core/library';
 import { toDiskPath } from '../disk-names/index.ts';
+import { readRegular } from '../regular-files/index.ts';
 
-const textOrNull = (path: string) => readFile(path, 'utf8').catch(() => null);
+const textOrNull = (path: string) => readRegular(path).then(String, () => null);
 
 /**
  * A set holds either files or child sets. Rejects when a file is bound for the sources of one that holds sets; sets

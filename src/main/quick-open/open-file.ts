@@ -1,8 +1,9 @@
 import { constants } from 'node:fs';
-import { access, readFile, realpath, stat } from 'node:fs/promises';
+import { access, realpath, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { tx } from '@lumivane/core/i18n';
 import { mergeText3 } from '@lumivane/core/text';
+import { readRegular } from '../regular-files/index.ts';
 import { inOrder, type Writing } from '../save/index.ts';
 import { type TextFile, textFile, withText } from '../text-file/index.ts';
 import { isQuickText } from './kinds.ts';
@@ -105,7 +106,7 @@ export class OpenFile {
   }
 
   async #onDisk(): Promise<TextFile> {
-    const bytes = await readFile(this.path);
+    const bytes = await readRegular(this.path);
     return this.#known && sameBytes(bytes, this.#known.bytes) ? this.#known : textFile(bytes);
   }
 

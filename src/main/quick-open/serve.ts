@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { extOf } from '@lumivane/core/library';
 import type { SchemeHandler, SchemeResponse } from '@lumivane/runtime';
 import { serveFile } from '../media/index.ts';
+import { readRegular } from '../regular-files/index.ts';
 import { textFile } from '../text-file/index.ts';
 import { quickKindOf } from './kinds.ts';
 import { allowedAsset, imageTypes, mdImageRefs } from './note-images.ts';
@@ -36,7 +36,7 @@ const always = { 'Cache-Control': 'no-store', 'Accept-Ranges': 'bytes', 'Access-
 async function wantedFile(path: string, part: string | undefined, rest: string[]): Promise<string | null> {
   if (part === 'file') return path;
   if (part !== 'rel' || quickKindOf(path) !== 'md') return null;
-  const bytes = await readFile(path).catch(() => new Uint8Array());
+  const bytes = await readRegular(path).catch(() => new Uint8Array());
   return allowedAsset(path, rest.join('/'), mdImageRefs(textFile(bytes).text));
 }
 

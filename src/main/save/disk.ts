@@ -1,4 +1,5 @@
 import fs from 'node:fs';
+import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 
 /** A value now, or a promise of it: the same steps run both ways. */
@@ -60,6 +61,18 @@ function flushFolderNow(path: string): void {
   } catch {}
 }
 
+/** A recursive `mkdir` reports a full or read-only disk as a missing folder; a plain one tells the reason. */
+async function makeFolder(path: string): Promise<string | undefined> {
+  try {
+    return await fs.promises.mkdir(path, { recursive: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(path) === path) throw error;
+    const first = await makeFolder(dirname(path));
+    await fs.promises.mkdir(path);
+    return first ?? path;
+  }
+}
+
 export const disk: Disk = {
   open: (path, how) => open(path, flags[how]),
   write: async (file, bytes, from) => (await write(file, bytes, from)).bytesWritten,
@@ -74,7 +87,7 @@ export const disk: Disk = {
   },
   rename: fs.promises.rename,
   remove: (path) => fs.promises.rm(path, { force: true }),
-  makeFolder: (path) => fs.promises.mkdir(path, { recursive: true }),
+  makeFolder,
   flushFolder,
   mode: (path) =>
     fs.promises.stat(path).then(
