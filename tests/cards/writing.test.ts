@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, vi } from 'vitest';
-import { type Files, startApplication } from '../harness/index.ts';
+import { createSandbox, type Files, startApplication } from '../harness/index.ts';
 
 const created = '2026-01-02T03:04:05.000Z';
 
@@ -102,6 +102,37 @@ it.runIf(process.platform === 'linux')(
     expect(saved).toMatch(/title: Typed.*middle and more/s);
   },
 );
+
+it.runIf(process.platform === 'linux')('leaves no library over words that are not saved in it', async () => {
+  const sandbox = createSandbox();
+  const files = { ...oneCardSet(), 'home/other/note.txt': '' };
+  const application = await startApplication({
+    sandbox,
+    files,
+    language: 'en',
+    answers: [[sandbox.path('home/other')]],
+  });
+  const limitFiles = (size: string) =>
+    execFileSync('prlimit', [`--pid=${application.process.pid}`, `--fsize=${size}:`]);
+  const chooseLibrary = async (page: Page) => {
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Library', exact: true }).click();
+    await page.getByRole('button', { name: 'Choose another library folder' }).click();
+  };
+  const { page } = application;
+  const second = await application.newWindow();
+  await openCard(page);
+  limitFiles('1000');
+  await page.keyboard.insertText(' and more'.repeat(200));
+
+  await chooseLibrary(page);
+  await page.locator('.toast').getByText('Get it saved first').waitFor();
+  await chooseLibrary(second);
+  await page.getByText('the unsaved text is lost').waitFor();
+  limitFiles('unlimited');
+  await page.locator('.first-start').waitFor();
+  expect(readFileSync(join(sandbox.library, 'Book/cards/one.md'), 'utf8')).toContain('and more');
+});
 
 it('names damaged files, and lets none of them cost more than itself', async () => {
   const chain = (depth: number) => `${'{"node":"n","card":"top","children":['.repeat(depth)}${']}'.repeat(depth)}`;

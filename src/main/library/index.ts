@@ -6,6 +6,7 @@ import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { inOrder, makeFolder, setAside } from '../save/index.ts';
 import { markOwn, watchSources } from '../watching/index.ts';
+import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { createNews, type LibraryChange } from './news.ts';
@@ -92,7 +93,7 @@ async function choose(sender: Sender): Promise<string | null> {
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
   watchLibrary(root);
-  for (const other of allWindows()) if (other.id !== sender.page && other.role !== 'uihost') void other.reload();
+  for (const other of allWindows()) if (other.id !== sender.page && other.role !== 'uihost') reloadWhenSaved(other);
   rootNews.tell(root);
   return root;
 }

@@ -28,6 +28,12 @@ export function askBeforeClosing(window: AppWindow): void {
   for (const event of ['loaded', 'crashed', 'closed'] as const) window.on(event, () => reportUnsaved(window, false));
 }
 
+/** Loads the window anew once its words are saved or given up. */
+export function reloadWhenSaved(window: AppWindow): void {
+  const reload = () => void window.reload().catch((error) => console.error(error));
+  if (!waitsFor(window, reload)) reload();
+}
+
 export function askBeforeQuitting(request: QuitEvent): void {
   for (const window of unsaved.keys()) if (waitsFor(window, quit)) request.hold();
 }

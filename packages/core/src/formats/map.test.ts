@@ -21,6 +21,13 @@ it('writes unknown keys first, own cards by their bare id and free nodes at whol
   );
 });
 
+it('tells nodes apart that share an id', () => {
+  const root = { ...leaf('a', 'k'), children: [leaf('a', 'k'), leaf('a-2', 'k'), leaf('a', 'k')] };
+  const map = parseMapJson(JSON.stringify({ id: 'm', root, floats: [leaf('a-2', 'k')] }), 'S')!;
+  const ids = [map.root, ...map.root.children, ...map.floats!].map(({ node }) => node);
+  expect(ids).toEqual(['a', 'a-3', 'a-2-2', 'a-4', 'a-2']);
+});
+
 it('drops malformed free nodes but refuses a malformed tree', () => {
   const root = { node: 'a', card: 'k1' };
   const read = (file: object) => parseMapJson(JSON.stringify({ id: 'm', title: '', root, ...file }), 'S');

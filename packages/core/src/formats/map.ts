@@ -95,6 +95,24 @@ function readNode(value: unknown, set: string, depth = 0): MapNode {
 const isFloat = (value: unknown): value is JsonRecord =>
   isRecord(value) && typeof value.node === 'string' && typeof value.card === 'string';
 
+/** A node's id that an edit by hand or a merge has repeated gets a number, the same one at every reading. */
+function makeIdsUnique(trees: MapNode[]): void {
+  const nodes = [...trees];
+  for (const node of nodes) for (const child of node.children) nodes.push(child);
+  const taken = new Set(nodes.map(({ node }) => node));
+  if (taken.size === nodes.length) return;
+  const lastNumbers = new Map<string, number>();
+  for (const node of nodes) {
+    const id = node.node;
+    let number = (lastNumbers.get(id) ?? 0) + 1;
+    if (number > 1) {
+      while (taken.has(`${id}-${number}`)) number++;
+      node.node = `${id}-${number}`;
+    }
+    lastNumbers.set(id, number);
+  }
+}
+
 function readMap(file: JsonRecord, set: string): MindMap {
   if (typeof file.id !== 'string') throw new TypeError('not a map');
   const map: MindMap = {
@@ -107,6 +125,7 @@ function readMap(file: JsonRecord, set: string): MindMap {
   if (floats.length) {
     map.floats = floats.map((value) => ({ ...readNode(value, set), x: Number(value.x) || 0, y: Number(value.y) || 0 }));
   }
+  makeIdsUnique([map.root, ...(map.floats ?? [])]);
   if (file.complex === true) map.complex = true;
   const extra = unknownKeys(file, MAP_KEYS);
   if (extra) map.extra = extra;

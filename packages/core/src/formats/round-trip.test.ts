@@ -103,9 +103,11 @@ function onDisk(item: Card): Card {
   return copy;
 }
 
+let nodes = 0;
+
 function node(d: Dice, depth = 0): MapNode {
   return without<MapNode>({
-    node: word(d),
+    node: `${word(d)} ${++nodes}`,
     card: `${d.pick(['S', 'T'])}/${d.pick(['k3', '__proto__', 'S'])}`,
     collapsed: d.maybe(() => true),
     w: d.maybe(() => d.pick([120, 0.5])),

@@ -2,4 +2,4 @@ export { cleanTranslation } from './clean-translation.ts';
 export { decodeText, encodingOf, type TextEncoding } from './decode.ts';
 export { type DetectedLang, detectLang, type LangGuess } from './detect-lang.ts';
 export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
-export { mergeTexts } from './merge-texts.ts';
+export { mergeTexts, textChanges } from './merge-texts.ts';

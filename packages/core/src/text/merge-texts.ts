@@ -1,6 +1,6 @@
 import { sideHunks } from './merge-lines.ts';
 
-interface Change {
+export interface Change {
   from: number;
   to: number;
   insert: string;
@@ -49,6 +49,9 @@ function differences(before: string, after: string, offset = 0, units = [LINES, 
   }
   return changes.flatMap(({ from, to, insert }) => differences(before.slice(from, to), insert, offset + from, finer));
 }
+
+/** What makes one text of the other, in the smallest stretches, so that a cursor between them stays where it is. */
+export const textChanges = (before: string, after: string): Change[] => differences(before, after);
 
 /** The base from `from` to `to` with the changes made. */
 function changed(base: string, changes: readonly Change[], from: number, to: number): string {

@@ -46,6 +46,8 @@ export default {
   '写下的文字都还留着，一能保存就会保存。': 'What you wrote is kept, and is saved as soon as that is possible.',
   复制文字: 'Copy text',
   还有文字没能保存: 'Some text could not be saved',
+  '还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。':
+    'Some text could not be saved. Get it saved first, or copy it and close this window.',
   '现在关闭，没保存的文字就没有了。': 'If you close now, the unsaved text is lost.',
   仍然关闭: 'Close anyway',
   这个磁盘放不下这么大的文件: 'This disk can’t take a file of that size',

@@ -26,6 +26,8 @@ export default {
   一张卡片: 'a card',
   '脑图「{v0}」': 'mind map “{v0}”',
   '原文「{v0}」': 'source “{v0}”',
+  '文件夹还在：里面有文件和上一层的重名，请先改名':
+    'The folder stays: some of its files have the same names as those one level up. Rename them first',
   '没能保存：现在读不到 {path}，请稍后再试': 'Not saved: {path} can’t be read right now. Please try again later',
 
   找不到这份原文: 'This source can’t be found',

@@ -27,6 +27,7 @@ export function UnsavedNotice() {
   }, [platform]);
 
   if (!reason) return null;
+  const notSaved = (reason: string) => tx('没能保存：{reason}', { reason });
   const copy = async () => {
     const texts = [...useUnsaved.getState().values()].map(({ text }) => text());
     showToast((await copyText(texts.filter(Boolean).join('\n\n'))) ? tx('已复制') : tx('复制失败'));
@@ -36,7 +37,7 @@ export function UnsavedNotice() {
       <div className="unsaved-notice" role="alert">
         <TriangleAlert size={16} aria-hidden />
         <div>
-          <strong>{tx('没能保存：{reason}', { reason })}</strong>
+          <strong>{reason.startsWith(notSaved('')) ? reason : notSaved(reason)}</strong>
           <br />
           {tx('写下的文字都还留着，一能保存就会保存。')}
         </div>

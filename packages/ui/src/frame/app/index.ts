@@ -29,6 +29,6 @@ export { registerStartStep, type StartMoment, type StartStep, setStartGate } fro
 export { Toast } from './Toast.tsx';
 export { runUndo } from './undo/run-undo.ts';
 export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';
-export { keepSaving, noteUnsaved, type Unsaved, useSaveOnLeaving } from './unsaved.ts';
+export { keepSaving, noteUnsaved, requireSaved, type Unsaved, useSaveOnLeaving } from './unsaved.ts';
 export { type Icon, type Place, registerView, useViews, type View } from './views.ts';
 export { closeTabOrWindow, openSettings, setTabCloser, toggleImmersive } from './window-actions.ts';

@@ -3,6 +3,7 @@ import type { AppActions, AppState } from './app-state.ts';
 import { cleanErrorText } from './error-text.ts';
 import { openLibrary } from './open-library.ts';
 import { answerConflict } from './undo/conflict.ts';
+import { requireSaved } from './unsaved.ts';
 
 type Library = Pick<AppActions, 'init' | 'edit' | 'chooseVault' | 'resolveUndoConflict'>;
 
@@ -21,7 +22,11 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
       set({ platform });
       return open(platform.currentVault());
     },
-    chooseVault: () => open(get().platform?.chooseVault()),
+    chooseVault: () =>
+      requireSaved().then(
+        () => open(get().platform?.chooseVault()),
+        (error) => get().showToast(cleanErrorText(error)),
+      ),
     edit: async (label, mutator, mergeWith) => {
       const { vault } = get();
       if (!vault) throw new Error(tx('书库还没有打开'));

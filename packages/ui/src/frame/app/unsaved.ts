@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
 import { cleanErrorText } from './error-text.ts';
@@ -58,6 +59,11 @@ export async function saveAll(): Promise<boolean> {
   do await Promise.all([...useUnsaved.getState()].map(([id, words]) => keepSaving(id, words)));
   while (useUnsaved.getState().size > 0 && !failed());
   return !failed();
+}
+
+/** Call it before anything that unsaved words would not survive. Rejects, with what to do, while they can't be saved. */
+export async function requireSaved(): Promise<void> {
+  if (!(await saveAll())) throw new Error(tx('还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。'));
 }
 
 let fields = 0;

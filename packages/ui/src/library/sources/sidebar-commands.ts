@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { followSource, followSources } from './follow-source.ts';
@@ -27,8 +28,11 @@ export async function createFolder(set: string, name: string, parent: string): P
 export const renameFolder = (set: string, folder: string, name: string): Promise<void> =>
   followSources(set, async () => useAppStore.getState().vault?.renameSourceFolder(set, folder, name));
 
-export const dissolveFolder = (set: string, folder: string): Promise<void> =>
-  followSources(set, async () => useAppStore.getState().vault?.deleteSourceFolder(set, folder));
+export async function dissolveFolder(set: string, folder: string): Promise<void> {
+  const { vault, showToast } = useAppStore.getState();
+  await followSources(set, async () => vault?.deleteSourceFolder(set, folder));
+  if (vault?.sets.get(set)?.folders.includes(folder)) showToast(tx('文件夹还在：里面有文件和上一层的重名，请先改名'));
+}
 
 export async function renameSource({ set, path }: SourceEntry, name: string): Promise<void> {
   const renamed = await useAppStore.getState().vault?.renameSource(set, path, name);

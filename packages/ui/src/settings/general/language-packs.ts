@@ -1,6 +1,6 @@
 import { getLang, type Lang, parsePack, tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { cleanErrorText, requireSaved, useAppStore } from '../../frame/app/index.ts';
 import { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks } from '../../kit/platform/index.ts';
 
 /**
@@ -94,6 +94,7 @@ export async function switchLang(lang: Lang): Promise<void> {
   const former = getLang();
   try {
     if (!installedLangs().includes(lang)) await download(lang);
+    await requireSaved();
     choosePageLanguage(lang);
     const { platform } = useAppStore.getState();
     if (platform?.setLang) await platform.setLang(lang, true);

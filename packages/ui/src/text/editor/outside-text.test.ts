@@ -29,5 +29,10 @@ test('late echoes undo nothing, and changes from elsewhere join what was typed',
   outside.receive(view, 'one two!');
   expect(text()).toBe('one two!');
   expect(reported).toHaveLength(3);
+
+  // Changes on both sides leave the cursor between them.
+  view.dispatch({ selection: { anchor: 4 } });
+  outside.receive(view, 'A one two! Z');
+  expect(view.state.selection.main.head).toBe(6);
   view.destroy();
 });

@@ -1,5 +1,6 @@
 import { Annotation, ChangeSet, type Text, Transaction } from '@codemirror/state';
 import type { EditorView, ViewUpdate } from '@codemirror/view';
+import { textChanges } from '@lumivane/core/text';
 import { withPlainLineEnds } from '../markdown/index.ts';
 
 interface Report {
@@ -11,17 +12,6 @@ interface Report {
 /** Marks a change from outside, with what the editor still has to report on top of it. */
 const fromOutside = Annotation.define<ChangeSet | null>();
 const notUndoable = Transaction.addToHistory.of(false);
-
-/** The one stretch in which two texts differ. */
-function difference(before: string, after: string): ChangeSet {
-  const shorter = Math.min(before.length, after.length);
-  let from = 0;
-  while (from < shorter && before[from] === after[from]) from++;
-  let tail = 0;
-  while (tail < shorter - from && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
-  const insert = after.slice(from, after.length - tail);
-  return ChangeSet.of({ from, to: before.length - tail, insert }, before.length);
-}
 
 /**
  * Brings together what is typed in an editor and what changes its text elsewhere. The owner of the text may give typed
@@ -58,7 +48,7 @@ export class OutsideText {
       return;
     }
     if (value === this.known) return;
-    const outside = difference(this.known, value);
+    const outside = ChangeSet.of(textChanges(this.known, value), this.known.length);
     const typed = this.reports
       .map(({ changes }) => changes)
       .reduce<ChangeSet | null>((all, changes) => all?.compose(changes) ?? changes, null);

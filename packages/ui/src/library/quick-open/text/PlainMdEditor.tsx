@@ -1,6 +1,7 @@
 import { Annotation, EditorState, Transaction } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { sourceKindOf } from '@lumivane/core/library';
+import { textChanges } from '@lumivane/core/text';
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import type { NotePlace } from '../../../text/editor/index.ts';
@@ -28,16 +29,6 @@ export interface PlainMdEditorProps {
 
 const fromOutside = Annotation.define<true>();
 
-/** The one stretch in which the texts differ, so that the cursor stays where it is. */
-function difference(before: string, after: string): { from: number; to: number; insert: string } {
-  const shorter = Math.min(before.length, after.length);
-  let from = 0;
-  while (from < shorter && before[from] === after[from]) from++;
-  let tail = 0;
-  while (tail < shorter - from && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
-  return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
-}
-
 /** An editor for one text file, which saves by itself and takes in what others change. */
 export function PlainMdEditor({ value, revision, name, onSave, size, place, editorRef }: PlainMdEditorProps) {
   const box = useRef<HTMLDivElement>(null);
@@ -54,7 +45,7 @@ export function PlainMdEditor({ value, revision, name, onSave, size, place, edit
       text: () => view.state.doc.toString(),
       replace: (text) =>
         view.dispatch({
-          changes: difference(view.state.doc.toString(), text),
+          changes: textChanges(view.state.doc.toString(), view.state.toText(text).toString()),
           annotations: [fromOutside.of(true), Transaction.addToHistory.of(false)],
         }),
       isBusy: () => view.composing,
