@@ -11,6 +11,11 @@ const files = readdirSync(folder).filter(
   (file) => file.endsWith('.bench.ts') && (wanted.length === 0 || wanted.some((word) => file.includes(word))),
 );
 
+if (files.length === 0) {
+  console.error(`There is no benchmark named ${wanted.join(' or ')}.`);
+  process.exit(1);
+}
+
 const number = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toPrecision(2));
 
 await buildOutputs();

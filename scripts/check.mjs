@@ -20,6 +20,11 @@ const jobs = [
   { name: 'dictionary', run: async () => list(await dictionaryFaults(sources)) },
 ].filter((job) => only.length === 0 || only.some((word) => job.name.includes(word)));
 
+if (jobs.length === 0) {
+  console.error(`There is no check named ${only.join(' or ')}.`);
+  process.exit(1);
+}
+
 function list(faults) {
   return { code: faults.length > 0 ? 1 : 0, output: `${faults.join('\n')}\n` };
 }
