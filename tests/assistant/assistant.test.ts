@@ -98,7 +98,7 @@ it('makes cards from pages of a PDF, each of which jumps to its sentence, and on
   }
 
   await say(page, 'thanks');
-  expect((await model.request(3)).last).toContain('2 of your proposals were applied. 1 were not taken: Salt.');
+  expect((await model.request(3)).last).toContain('2 of your proposals were applied. Proposals not taken (1): Salt.');
   await undo(page);
   await vi.waitFor(() => expect(cards()).toHaveLength(1), patient);
 });

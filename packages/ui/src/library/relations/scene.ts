@@ -179,7 +179,8 @@ export function relationScene(library: CardLibrary, options: SceneOptions): Rela
         { id: `${id}>`, source: key, target: to, data: { ...data(), arrow: true } },
       );
     }
-    if (between.length >= BUNDLED) edges[start]!.data.collapse = () => toggle(pair);
+    const own = edges.slice(start).map(({ data }) => data);
+    if (between.length >= BUNDLED) (own.find(({ same }) => !same) ?? own[0]!).collapse = () => toggle(pair);
   }
   for (const edge of edges) route(edge, boxes);
   return { nodes, boxes, edges, bounds: boundsOfBoxes(boxes.values()), stages };

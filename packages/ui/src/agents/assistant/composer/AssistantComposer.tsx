@@ -67,7 +67,6 @@ function Chips({ sessionKey }: { sessionKey: string }) {
   );
   if (!skill && selections.length + cards.length + offered.length === 0) return null;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus in the text
     <ul className="assistant-chips" onMouseDown={(event) => event.preventDefault()}>
       {skill && (
         <Chip

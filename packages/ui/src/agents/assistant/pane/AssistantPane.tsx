@@ -42,7 +42,7 @@ function Welcome({ sessionKey }: { sessionKey: string }) {
             enterChat(sessionKey);
           }}
         >
-          <b>{skill.name}</b>
+          <strong>{skill.name}</strong>
           <span>{skill.desc}</span>
         </button>
       ))}

@@ -14,7 +14,7 @@ type Words = Partial<Pick<Card, 'title' | 'excerpt' | 'note' | 'tags' | 'parts' 
 const TITLE_LENGTH = 80;
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
-const quoted = (text = '') => text && text.replace(/^/gm, '> ');
+const quoted = (text = '') => (text === '' ? '' : text.replace(/^/gm, '> '));
 const paragraphs = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join('\n\n') || undefined;
 const tagsText = (tags: string[] = []) => escapeMarkdown(tags.map((tag) => `#${tag}`).join(' '));
 
@@ -26,22 +26,22 @@ function nameOf(card: Words | undefined): string {
 const placesOf = (set: string, pieces: Pick<CardPart, 'source' | 'anchor'>[]): QuotedPlace[] =>
   pieces.flatMap(({ source, anchor }) => (source && anchor ? { set, source, anchor, label: placeLabel(anchor) } : []));
 
-/** A place that is known by its page alone. */
-const isVague = ({ anchor }: Words) =>
-  anchor?.type === 'pdf' ? anchor.rects.length === 0 : anchor?.type === 'doc' && !anchor.quote;
+/** Whether the card knows its very sentence, not only a page. */
+export const isLocated = ({ anchor }: Words): boolean =>
+  anchor?.type === 'pdf' ? anchor.rects.length > 0 : anchor?.type === 'doc' && Boolean(anchor.quote);
 
 export function addEntry(card: Words, parent: Card | undefined): ChangeEntry {
   const { set, excerpt, note, tags, image, parts = [] } = card;
   return {
     kind: 'add',
-    text: nameOf(card) + (excerpt && (!card.anchor || isVague(card)) ? tx('（没找到原句）') : ''),
+    text: nameOf(card) + (excerpt && !isLocated(card) ? tx('（没找到原句）') : ''),
     detail: paragraphs(
       quoted(excerpt),
       image && `![](${image})`,
       ...parts.map((part) => quoted(part.excerpt)),
       note,
       tagsText(tags),
-      card.anchor && placeStatusText({ status: isVague(card) ? 'page' : 'found', label: placeLabel(card.anchor) }),
+      card.anchor && placeStatusText({ status: isLocated(card) ? 'found' : 'page', label: placeLabel(card.anchor) }),
       parent && tx('挂在「{parent}」下', { parent: nameOf(parent) }),
     ),
     places: placesOf(set, [card, ...parts]),

@@ -34,7 +34,7 @@ import {
 } from '../../library-tools/index.ts';
 import { asKnown, noteProposedCard } from '../known-cards.ts';
 import { type CardToolCall, draftFor, mapKeyFor } from './call.ts';
-import { addEntry, deleteEntry, editEntry, moveEntry } from './entries.ts';
+import { addEntry, deleteEntry, editEntry, isLocated, moveEntry } from './entries.ts';
 
 const MOST_PROPOSALS = 300;
 
@@ -142,7 +142,10 @@ export async function updateCard(call: CardToolCall): Promise<string> {
   if (!draft.card(target)) throw new Error(tx('卡片不存在：{card}', { card: target }));
   let after: Card;
   if (earlier?.change.kind === 'add') {
-    after = changed(draft.card(target)!);
+    const proposed = draft.card(target)!;
+    // An excerpt that could not be found gives way to the quote that corrects it.
+    const isCorrected = placement?.status === 'found' && place?.quote && !isLocated(proposed);
+    after = changed(isCorrected ? { ...proposed, excerpt: undefined } : proposed);
     revise(key, earlier.id, {
       change: { ...earlier.change, card: after },
       entry: addEntry(after, cardAt(draft, earlier.change)),

@@ -2,8 +2,8 @@ import { applyProposals, type Outcome, type Proposal } from '@lumivane/ai/readin
 import type { ReviewAction } from '@lumivane/core/channels';
 import type { Card } from '@lumivane/core/formats';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
-import type { UndoStep, Vault } from '@lumivane/core/library';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { findNode, type UndoStep, type Vault } from '@lumivane/core/library';
+import { cleanErrorText, nextNonce, useAppStore } from '../../../frame/app/index.ts';
 import { saveChat, saveChatSoon } from '../files/save.ts';
 import { splitKey } from '../model/keys.ts';
 import { platform, toastError } from '../model/platform.ts';
@@ -46,8 +46,8 @@ function report(key: string, applied: number, declined: readonly Proposal[]): vo
     applied > 0 && mt(`你的提议有 ${applied} 项已应用。`, `${applied} of your proposals were applied.`),
     declined.length > 0 &&
       mt(
-        `${declined.length} 项没有采用：${named.join('；')}。`,
-        `${declined.length} were not taken: ${named.join('; ')}.`,
+        `有 ${declined.length} 项提议没有采用：${named.join('；')}。`,
+        `Proposals not taken (${declined.length}): ${named.join('; ')}.`,
       ),
   ];
   patchSession(key, { reviewReport: [sessionOf(key).reviewReport, ...line].filter(Boolean).join(' ') || undefined });
@@ -77,6 +77,17 @@ function settle(key: string, reviewed: readonly Proposal[], outcomes: ReadonlyMa
   return count('applied');
 }
 
+function revealFirstAdded(applied: readonly Proposal[]): void {
+  const { vault, map, editing, patch } = useAppStore.getState();
+  const [node] = applied.flatMap(({ change }) => (change.kind === 'add' && change.map === map ? change.node : []));
+  const shown = vault?.map(map ?? '');
+  if (!node || !shown || editing !== null) return;
+  // Unfolding would be a step of its own, and stand between the user and undoing the changes.
+  for (let above = findNode(shown, node)?.parent; above; above = findNode(shown, above.node)?.parent)
+    if (above.collapsed) return;
+  patch({ reveal: { node, nonce: nextNonce() } });
+}
+
 async function write(key: string, vault: Vault, reviewed: readonly Proposal[]): Promise<number> {
   const label = tx('AI：{length} 项改动', { length: reviewed.filter(({ selected }) => selected).length });
   const last = vault.lastChange;
@@ -90,6 +101,7 @@ async function write(key: string, vault: Vault, reviewed: readonly Proposal[]): 
     );
     if (vault.lastChange) cutShort.delete(vault.lastChange);
     const applied = settle(key, reviewed, outcomes);
+    revealFirstAdded(reviewed.filter(({ id }) => outcomes.get(id) === 'applied'));
     void saveChat(key);
     return applied;
   } catch (error) {

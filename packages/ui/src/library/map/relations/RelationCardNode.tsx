@@ -15,7 +15,8 @@ interface RelationCardNodeProps {
   handle: Linking['handle'];
 }
 
-export const showInInspector = (): void => useAppStore.getState().patch({ inspectorOpen: true, inspectorTab: 'card' });
+export const showInInspector = (): void =>
+  useAppStore.getState().patch({ mode: 'reading', screen: 'set', inspectorOpen: true, inspectorTab: 'card' });
 
 /** A card by its name, or a relation card between the two that it joins. */
 export function RelationCardNode({ node, box, selected, state, onPress, handle }: RelationCardNodeProps) {

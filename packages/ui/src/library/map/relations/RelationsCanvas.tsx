@@ -9,9 +9,10 @@ import {
   type SceneNode,
   useRelationsView,
 } from '../../relations/index.ts';
-import { Camera } from '../canvas/camera.ts';
+import { Camera, MIN_ZOOM } from '../canvas/camera.ts';
 import { panAndZoom } from '../canvas/pan-zoom.ts';
 import { ZoomBar } from '../controls/ZoomBar.tsx';
+import { touches } from '../scene/arrangement.ts';
 import type { MapCanvasProps } from '../view/MapCanvas.tsx';
 import { RelationCardNode } from './RelationCardNode.tsx';
 import { RelationsBar, SelectionBar } from './RelationsBar.tsx';
@@ -20,8 +21,9 @@ import { useEmphasis, useRelationScene } from './use-scene.ts';
 import './relations-view.css';
 
 const app = useAppStore.getState;
-/** Smaller than this, names can't be read: a large view opens at its top rather than whole. */
-const READABLE = 0.5;
+/** Smaller than this, names can't be read: a large view opens around one card rather than whole. */
+const READABLE = 0.35;
+const NEAR = 0.7;
 const MARGIN = 40;
 const BARS = 96;
 
@@ -31,6 +33,8 @@ function useCamera(scene: RelationScene) {
   const world = useRef<HTMLDivElement>(null);
   const [camera, setCamera] = useState<Camera>();
   const moved = useRef(false);
+  const latest = useRef(scene);
+  latest.current = scene;
   useLayoutEffect(() => {
     const made = new Camera(stage.current!, world.current!);
     const mayPan = ({ target }: PointerEvent) => !(target as Element).closest('.link-handle');
@@ -56,8 +60,10 @@ function useCamera(scene: RelationScene) {
     if (!camera) return;
     const fit = () => {
       if (moved.current) return;
-      const view = camera.viewOf({ x, y: y - BARS, w, h: h + BARS }, 1, READABLE, MARGIN);
-      camera.set({ ...view, x: Math.max(view.x, 16 - x * view.zoom), y: Math.max(view.y, BARS - y * view.zoom) });
+      const whole = camera.viewOf({ x, y: y - BARS, w, h: h + BARS }, 1, MIN_ZOOM, MARGIN);
+      const { boxes } = latest.current;
+      const first = boxes.get(app().card ?? '') ?? boxes.values().next().value;
+      camera.set(whole.zoom < READABLE && first ? camera.viewOf(first, NEAR, NEAR) : whole);
     };
     fit();
     const resizing = new ResizeObserver(fit);
@@ -67,15 +73,18 @@ function useCamera(scene: RelationScene) {
   return { stage, world, camera };
 }
 
-/** Follows requests to show a card, such as a click on its highlight. */
+/** Brings the selected card into view when that is asked for, or when a new layout has carried it out of sight. */
 function useRevealed(camera: Camera | undefined, scene: RelationScene): void {
   const nonce = useAppStore((state) => state.reveal?.nonce);
-  const done = useRef(nonce);
+  const last = useRef({ nonce, scene });
   useEffect(() => {
-    const box = scene.boxes.get(app().card ?? '');
-    if (!camera || done.current === nonce) return;
-    done.current = nonce;
-    if (box) camera.glideTo(camera.viewOf(box, camera.view.zoom, camera.view.zoom));
+    const before = last.current;
+    last.current = { nonce, scene };
+    const card = app().card ?? '';
+    const [box, was] = [scene.boxes.get(card), before.scene.boxes.get(card)];
+    if (!camera || !box || touches(box, camera.sight)) return;
+    if (nonce !== before.nonce || box.x !== was?.x || box.y !== was.y)
+      camera.glideTo(camera.viewOf(box, camera.view.zoom, camera.view.zoom));
   }, [camera, scene, nonce]);
 }
 
@@ -86,7 +95,10 @@ export default function RelationsCanvas({ mapKey, map, floating }: MapCanvasProp
   const { edges, stateOf } = useEmphasis(scene);
   const { stage, world, camera } = useCamera(scene);
   const [draft, setDraft] = useState<RelationDraft | null>(null);
-  const linking = useLinking(camera, (from, to) => setDraft({ from, to }));
+  const linking = useLinking(camera, (from, to) => {
+    app().selectCard(from);
+    setDraft({ from, to });
+  });
   useRevealed(camera, scene);
   useEffect(() => () => useRelationsView.getState().set({ whatIf: null }), []);
 
