@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { gate } from '../harness/fake-model.ts';
 import { book } from '../pdf/documents.ts';
@@ -82,6 +82,11 @@ it('follows the agent’s writes in the tree, the open file and the diffs', asyn
   await tab(page, 'Files').click();
   await row(tree, 'a.txt').waitFor();
   await expect.poll(() => row(shown(page), 'b.txt').count(), soon).toBe(0);
+
+  if (process.platform !== 'linux') return;
+  await row(tree, 'a.txt').dblclick();
+  const opened = run.app.sandbox.path('home/opened');
+  await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8'), soon).toBe(`${project}/src/beds/a.txt\n`);
 });
 
 const PROBE = `<link rel="stylesheet" href="look.css"><h1>Beds</h1><pre></pre><script type="module">
@@ -190,11 +195,12 @@ it('lists what runs in the background, shows its progress and stops it', async (
 });
 
 it('edits a map that the agent made', async () => {
-  await using run = await startInGarden();
+  await using run = await startInGarden({ 'night.md': 'They hunt by ear.' });
   const { page, model } = run;
   model.reply(
     call('app_create_set', { name: 'Birds' }),
-    call('app_add_cards', { set: 'Birds', cards: [{ title: 'Owl' }] }),
+    call('app_import_source', { set: 'Birds', paths: ['night.md'] }),
+    call('app_add_cards', { set: 'Birds', cards: [{ title: 'Owl', quote: 'hunt by ear', source: 'night.md' }] }),
     'Made.',
   );
   await say(mainChat(page), 'Make a map');
@@ -217,7 +223,7 @@ it('edits a map that the agent made', async () => {
   await shown(page).getByText('Wren').waitFor();
   await answered(mainChat(page), 'Added.');
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('Barn owl');
-  await shown(page).getByRole('button', { name: 'Open in the library' }).click();
+  await shown(page).locator('.go').click();
   await composer(page).waitFor({ state: 'detached' });
-  await page.locator('.mindmap').getByText('Barn owl').waitFor();
+  await page.locator('.doc-section').getByText('hunt by ear').first().waitFor();
 });

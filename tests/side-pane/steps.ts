@@ -40,7 +40,8 @@ export async function startInGarden(files: Record<string, string | Uint8Array> =
   for (const [path, content] of Object.entries({ 'plan.txt': 'roses\n', ...files })) {
     sandbox.write({ [`home/garden/${path}`]: content });
   }
-  const app = await startApplication({ sandbox, env: model.env, language });
+  const programs = { 'xdg-open': '#!/bin/sh\necho "$1" >> "$HOME/opened"\n' };
+  const app = await startApplication({ sandbox, env: model.env, language, programs });
   await app.page.setViewportSize({ width: 1400, height: 860 });
   await openZarize(app.page);
   await showChat(app.page, 'Garden');

@@ -153,7 +153,7 @@ it('asks on the side without the main chat learning of it, and deletes side chat
   await answered(main, 'Main again.');
   expect(lastRequest()).not.toContain('Aside');
   expect(await page.locator('li.vibe-row').count()).toBe(1);
-  expect(readdirSync(inVibe('.ai/chats'))).toHaveLength(3);
+  await expect.poll(() => readdirSync(inVibe('.ai/chats')), soon).toHaveLength(3);
 
   await side.getByRole('button', { name: 'More' }).click();
   await item(page, 'Turn into a normal chat').click();
@@ -181,6 +181,12 @@ it('shows three chats side by side, again after a restart, and one in a narrow w
   const titles = () => again.locator('.vp-title').allInnerTexts();
   await again.setViewportSize({ width: 1480, height: 860 });
   await expect.poll(titles, soon).toEqual(['Coupons', 'Build', 'New chat']);
+  const divider = again.locator('.vibe-divider').first();
+  await divider.hover();
+  await again.mouse.down();
+  await again.mouse.move(0, 400, { steps: 3 });
+  await again.mouse.up();
+  expect(await divider.getAttribute('aria-valuenow')).toBe('20');
   await again.setViewportSize({ width: 700, height: 860 });
   await expect.poll(titles, soon).toEqual(['Build']);
 });

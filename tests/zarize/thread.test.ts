@@ -120,12 +120,11 @@ it('每一轮的改动能看、能回退，出错能重试', async () => {
   await answered(page, '又改好了');
 
   await button(page, '改了 1 个文件').click();
-  await expect.poll(rows).toEqual(['1−roses', '1+tulips']);
-  await page.keyboard.press('Escape');
+  await expect.poll(() => rows(page.locator('.side-pane'))).toEqual(['1−roses', '1+tulips']);
   expect(await page.locator('.answer').getByRole('link').allTextContents()).toEqual(['src/plan.txt']);
   await page.locator('.answer').getByRole('link').click();
-  await dialog.getByText('lilies').waitFor();
-  await page.keyboard.press('Escape');
+  await page.locator('.side-pane').getByText('lilies').waitFor();
+  await button(page, '收起侧边栏').click();
   await say(page, '/context');
   await dialog.getByRole('region', { name: '对话' }).getByText('再换成百合').waitFor();
   await page.keyboard.press('Escape');

@@ -16,7 +16,7 @@ export function PaneSection({ title, count, more, children }: PaneSectionProps) 
         <h3>{title}</h3>
         {count !== undefined && <span>{count}</span>}
         {more && (
-          <button type="button" onClick={more.run}>
+          <button type="button" className="pane-more" onClick={more.run}>
             {more.label}
           </button>
         )}

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { MessageSquareText } from 'lucide-react';
 import { useEffect } from 'react';
-import { openChat, sessionOf, splitKey, useSession, VIBE } from '../chat/index.ts';
+import { openChat, sessionOf, splitKey, VIBE } from '../chat/index.ts';
 import { attempt, timeAgo } from '../composer/index.ts';
 import { type PaneTabProps, removePaneTab } from '../pane-tabs/index.ts';
 import { openSideChat, SideChatView, sideChatsOf, useSideChatList, useVibeStore } from '../zarize/index.ts';
@@ -18,11 +18,10 @@ export function isSideChat(key: string): boolean {
 }
 
 export function SideChatTab({ tab: { id, arg = '' }, chatKey }: PaneTabProps) {
-  const loaded = useSession(arg, (session) => session.loaded);
   useEffect(() => {
-    if (loaded) return;
+    if (sessionOf(arg).loaded) return;
     void openChat(VIBE, splitKey(arg).chatId, true).then((opened) => opened || removePaneTab(chatKey, id));
-  }, [loaded, arg, chatKey, id]);
+  }, [arg, chatKey, id]);
   return <SideChatView sessionKey={arg} />;
 }
 

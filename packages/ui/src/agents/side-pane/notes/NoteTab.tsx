@@ -4,7 +4,6 @@ import { baseName, type Vault } from '@lumivane/core/library';
 import { Download, Ellipsis, History, Paperclip, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { exporting, saveBytes, useAppStore, useFilesChanged } from '../../../frame/app/index.ts';
-import { isNarrow } from '../../../kit/appearance/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PaneWaiting } from '../../../kit/controls/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { addAttachments, attempt, draftOf, focusComposer, newAttachment } from '../../composer/index.ts';
@@ -28,7 +27,8 @@ const downloadNote = (ref: string): Promise<void> =>
 function attachNote(chatKey: string, ref: string, title: string): void {
   const attached = draftOf(chatKey).attachments.some(({ path }) => path === ref);
   if (!attached) addAttachments(chatKey, [newAttachment({ kind: 'note', name: title, path: ref })]);
-  if (isNarrow()) collapsePane(chatKey);
+  const coversChat = getComputedStyle(document.querySelector('.side-pane')!).position === 'absolute';
+  if (coversChat) collapsePane(chatKey);
   focusComposer(chatKey);
 }
 

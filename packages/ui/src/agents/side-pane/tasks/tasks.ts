@@ -1,23 +1,14 @@
 import type { Todo } from '@lumivane/core/channels';
 import { langTag, tx } from '@lumivane/core/i18n';
 import { useEffect, useMemo, useState } from 'react';
-import { create } from 'zustand';
 import { useSession } from '../../chat/index.ts';
 import { agentBridge, fmtDuration, type PanelTask, todosOf, usePanelModel } from '../../thread/index.ts';
 
-/** The subagents that the user stopped, as session key and task id. To the model's history they have failed. */
-const useStoppedByUser = create<string[]>(() => []);
-
 /** A conversation's tasks, the latest first. */
-export function useTasks(chatKey: string): PanelTask[] {
-  const { tasks } = usePanelModel(chatKey);
-  const stopped = useStoppedByUser();
-  const wasStopped = ({ id, state }: PanelTask) => state !== 'running' && stopped.includes(`${chatKey} ${id}`);
-  return tasks
-    .map((task): PanelTask => (wasStopped(task) ? { ...task, state: 'stopped' } : task))
-    .reverse()
+export const useTasks = (chatKey: string): PanelTask[] =>
+  usePanelModel(chatKey)
+    .tasks.toReversed()
     .sort((a, b) => (b.at ?? 0) - (a.at ?? 0));
-}
 
 /** The list that the agent wrote last. */
 export function useTodos(chatKey: string): Todo[] {
@@ -79,7 +70,7 @@ async function stopTask(chatKey: string, { id, kind, stop }: PanelTask): Promise
   if (stop) return stop();
   if (kind === 'command') return agent?.bgKill(chatKey, id);
   if (kind === 'workflow') return agent?.workflowStop(id);
-  if (await agent?.stopSub(chatKey, id)) useStoppedByUser.setState((pairs) => [...pairs, `${chatKey} ${id}`], true);
+  return agent?.stopSub(chatKey, id);
 }
 
 /** None for a task that can't be stopped. One whose stop fails simply goes on showing as running. */

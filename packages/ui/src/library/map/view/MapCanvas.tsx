@@ -42,10 +42,10 @@ function clickNode(id: string, event?: MouseEvent): void {
   }
   if (multi.length > 0) patch({ multi: [] });
   selectNode(id);
-  const { card: key, vault, set, view, jumpTo } = app();
+  const { card: key, vault, set, mode, view, jumpTo } = app();
   const card = key === null ? undefined : vault?.card(key);
-  if (key !== null && card?.source && card.set === set && view === 'split' && !event?.altKey && cardToPdf())
-    jumpTo(key);
+  const besideSource = mode === 'reading' && view === 'split';
+  if (key !== null && card?.source && card.set === set && besideSource && !event?.altKey && cardToPdf()) jumpTo(key);
 }
 
 export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {

@@ -1,7 +1,7 @@
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { ArrowUpRight } from 'lucide-react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { setAppMode, useAppStore } from '../../../frame/app/index.ts';
 
 const clock = (seconds: number): string => {
   const [minutes, rest] = [Math.floor(seconds / 60), Math.floor(seconds % 60)];
@@ -24,6 +24,7 @@ export function SourceButton({ card }: { card: Card }) {
       aria-label={tx('在原文里查看')}
       onClick={(event) => {
         event.stopPropagation();
+        setAppMode('reading');
         useAppStore.getState().jumpTo(cardKey(card));
       }}
     >
