@@ -6,7 +6,7 @@ import { useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
 import { pickAndImport } from './import-readable.ts';
 import { dissolveFolder, nameSomething, orSay, renameFolder } from './sidebar-commands.ts';
-import { askName, toggleFolder, useSidebarState } from './sidebar-state.ts';
+import { askName, askNameNow, toggleFolder, useSidebarState } from './sidebar-state.ts';
 
 interface FolderRowProps {
   set: string;
@@ -43,7 +43,7 @@ export function FolderRow({ set, folder, name, depth, count, children }: FolderR
     { id: 'dissolve', label: tx('拆掉文件夹，留下原文'), run: () => void orSay(() => dissolveFolder(set, folder)) },
   ];
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'F2') askName({ folder });
+    if (event.key === 'F2') askNameNow({ folder });
     else if (event.key === 'ArrowRight') toggleFolder(set, folder, false);
     else if (event.key === 'ArrowLeft') toggleFolder(set, folder, true);
     else return;

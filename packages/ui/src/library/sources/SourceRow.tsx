@@ -9,7 +9,7 @@ import { drag, useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
 import { KindIcon } from './kind-icon.tsx';
 import { moveToFolder, nameSomething, orSay, renameSource } from './sidebar-commands.ts';
-import { askName, useSidebarState } from './sidebar-state.ts';
+import { askName, askNameNow, useSidebarState } from './sidebar-state.ts';
 import { askAboutSource } from './source-dialog.ts';
 import { sourceName } from './source-name.ts';
 
@@ -81,7 +81,7 @@ export function SourceRow({ source, depth }: { source: SourceEntry; depth: numbe
     setMenu({ x: event.clientX, y: event.clientY });
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'F2') askName({ source: path });
+    if (event.key === 'F2') askNameNow({ source: path });
     else if (event.key === 'Delete' || (event.key === 'Backspace' && event.metaKey))
       askAboutSource({ kind: 'remove', source });
     else return;

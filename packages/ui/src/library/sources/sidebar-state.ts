@@ -13,8 +13,11 @@ export const useSidebarState = create<SidebarState>()(() => ({ closed: new Set()
 
 export const endNaming = (): void => useSidebarState.setState({ naming: null });
 
-/** Shows a field for a name in the list, once a menu that was used for it has given the focus back. */
-export const askName = (naming: Naming): void => void setTimeout(() => useSidebarState.setState({ naming }));
+/** Shows a field for a name in the list, in time for the next key. */
+export const askNameNow = (naming: Naming): void => useSidebarState.setState({ naming });
+
+/** The same once a menu that was used for it has given the focus back. */
+export const askName = (naming: Naming): void => void setTimeout(askNameNow, 0, naming);
 
 export function toggleFolder(set: string, folder: string, closing?: boolean): void {
   const closed = new Set(useSidebarState.getState().closed);
