@@ -191,6 +191,30 @@ it('never writes over a damaged chat file', async () => {
   expect(readFileSync(path, 'utf8')).toBe(damaged);
 });
 
+it('goes on with a large conversation, and leaves one alone whose history is damaged', async () => {
+  const { app, model, path, saved } = await start();
+  await app.quit();
+  const chat = saved();
+  chat.messages[1].thinkText = 'x'.repeat(2 ** 20);
+  writeFileSync(path, JSON.stringify(chat));
+  const second = await app.restart();
+  await answered(second.page, 'Roses are planted.');
+  model.reply('Red.');
+  await say(second.page, 'Colour?');
+  await answered(second.page, 'Red.');
+  expect(toldTo(model.requests.at(-1)!)).toEqual(['Plant roses', 'Roses are planted.', 'Colour?']);
+  await second.quit();
+
+  const damaged = readFileSync(path, 'utf8').replace('"transcript":[', '"transcript":[?');
+  writeFileSync(path, damaged);
+  const third = await second.restart();
+  await answered(third.page, 'Red.');
+  await say(third.page, 'Height?');
+  await answered(third.page, 'It was left as it is');
+  await third.page.locator('.unsaved-notice').waitFor();
+  expect(readFileSync(path, 'utf8')).toBe(damaged);
+});
+
 it('tells of a failed save, and saves everything once it can', async () => {
   const { app, page, model, savedTexts } = await start();
   const folder = app.sandbox.path(CHATS);

@@ -1,4 +1,5 @@
 import { handle } from '../channels/index.ts';
+import { resolveInVault } from '../library/index.ts';
 import { beginTurn, refuseWhileBusy, turnOf } from './turns/index.ts';
 
 let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
@@ -35,6 +36,9 @@ export function registerTurnRequests(): void {
     (await conversations()).switchEngine(sid, engine);
   });
   handle('agent:load', async (_, sid, messages, replace) => (await conversations()).load(sid, messages, replace));
+  handle('agent:loadFile', async (sender, sid, path) =>
+    (await conversations()).loadFile(sid, resolveInVault(path, sender), path),
+  );
   handle('agent:transcriptJson', async (_, sid, question) => (await conversations()).transcriptJson(sid, question));
   handle('agent:transcript', async (_, sid) => (await conversations()).transcript(sid));
   handle('agent:context', async ({ window }, sid) => {

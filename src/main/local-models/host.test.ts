@@ -20,7 +20,7 @@ function setUp(hubAddress = '') {
   const host = createLocalModels({
     dataFolder: sandbox.data,
     hubAddress,
-    broadcast: (channel) => void told.push(channel),
+    broadcast: (channel, ..._args) => void told.push(channel),
     trash: rm,
     firstPort: ownPorts,
     now: () => clock.now,

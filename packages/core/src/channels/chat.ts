@@ -44,6 +44,8 @@ export interface ChatRequests {
   'chat:windowCount': () => number;
   /** Takes library paths of chat files. Null for one that can't be read. */
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
+  /** A large chat file as JSON without its transcript, which `agent:loadFile` then takes; else null. */
+  'chat:front': (path: string) => Uint8Array | null;
 }
 
 export interface ChatEvents {

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { type Message, withQuestion } from '@lumivane/ai/messages';
 import { describeContext } from '@lumivane/ai/plan';
 import { forgetSubs } from '@lumivane/ai/subagents';
@@ -88,6 +89,15 @@ export function switchEngine(sid: string, name: 'flash' | 'pro'): void {
 export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace = false): void {
   const messages = Array.isArray(saved) ? saved : JSON.parse(new TextDecoder().decode(saved));
   (replace ? replaceHistory : restoreSavedTranscript)(sid, messages);
+}
+
+/** `path` names the file to the user. */
+export async function loadFile(sid: string, file: string, path: string): Promise<void> {
+  try {
+    restoreSavedTranscript(sid, JSON.parse(await readFile(file, 'utf8')).transcript);
+  } catch (cause) {
+    throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }), { cause });
+  }
 }
 
 export function transcript(sid: string): TranscriptEntry[] | null {

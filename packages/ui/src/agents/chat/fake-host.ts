@@ -63,6 +63,7 @@ export function fakeHost(file: object | string = SAVED) {
       const history = withQuestion(state.history as Message[] | null, question);
       return history && new TextEncoder().encode(JSON.stringify(history));
     }),
+    chatFront: async () => null,
     repeatAnswer: async () => {},
     running: async () => state.running,
     steer: vi.fn(async (..._args: unknown[]) => state.running),

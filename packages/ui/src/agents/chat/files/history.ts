@@ -1,5 +1,6 @@
 // The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
 import type { Message } from '@lumivane/ai/messages';
+import { chatPath } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { encodeTranscript } from './format.ts';
 
@@ -7,20 +8,25 @@ import { encodeTranscript } from './format.ts';
 const HAND_OVER_DELAY = 250;
 
 interface Waiting {
-  transcript: Message[];
+  transcript: Message[] | 'in the file';
   replace: boolean;
   sent?: Promise<void>;
 }
 
 const waiting = new Map<string, Waiting>();
 
+async function send(key: string, history: Waiting): Promise<void> {
+  const { agent } = platform();
+  if (history.transcript === 'in the file') return agent.loadFile(key, chatPath(key));
+  const json = await encodeTranscript(history.transcript);
+  return waiting.get(key) === history ? agent.load(key, json, history.replace) : handOverHistory(key);
+}
+
 /** Resolves when the main process has the history that was read from the file. After a failure it tries again. */
 export async function handOverHistory(key: string): Promise<void> {
   const history = waiting.get(key);
   if (!history) return;
-  history.sent ??= encodeTranscript(history.transcript).then((json) =>
-    waiting.get(key) === history ? platform().agent.load(key, json, history.replace) : handOverHistory(key),
-  );
+  history.sent ??= send(key, history);
   try {
     await history.sent;
     if (waiting.get(key) === history) waiting.delete(key);
@@ -30,7 +36,7 @@ export async function handOverHistory(key: string): Promise<void> {
 }
 
 /** Hands a file's history over shortly, or as soon as it is needed. Only with `replace` does it displace a live one. */
-export function restoreHistory(key: string, transcript: Message[], replace = false): void {
+export function restoreHistory(key: string, transcript: Waiting['transcript'], replace = false): void {
   waiting.set(key, { transcript, replace });
   setTimeout(() => handOverHistory(key).catch(() => {}), HAND_OVER_DELAY);
 }

@@ -9,7 +9,7 @@ import { patchSession, sessionOf } from '../model/store.ts';
 import type { ChatMessage } from '../model/types.ts';
 import { returnQueueToComposer } from '../sending/outgoing.ts';
 import { restoreHistory } from './history.ts';
-import { readChatFile } from './read.ts';
+import { readChatFile, readChatFront } from './read.ts';
 import { recoverAnswers, settleMessages, withoutStaleCards } from './recover.ts';
 import { deletedKeys, saveChat } from './save.ts';
 
@@ -32,7 +32,8 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
 
 async function readIntoStore(key: string): Promise<void> {
   const { vault } = useAppStore.getState();
-  const stored = await readChatFile(key);
+  const front = await readChatFront(key);
+  const stored = front ?? (await readChatFile(key));
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
   const { fields, transcript } = stored;
   const { messages, running, isNewer } = fields.messages.at(-1)?.unfinished
@@ -42,7 +43,8 @@ async function readIntoStore(key: string): Promise<void> {
   if (sessionOf(key).loaded) return;
 
   deletedKeys.delete(key);
-  if (transcript && !running) restoreHistory(key, transcript);
+  if (front) restoreHistory(key, 'in the file');
+  else if (transcript && !running) restoreHistory(key, transcript);
   const queued = fields.queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
   withoutPublishing(() => patchSession(key, { ...fields, messages, queued, running, loaded: true }));
   if (running) {

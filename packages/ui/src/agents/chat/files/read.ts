@@ -17,3 +17,13 @@ export async function readChatFile(key: string): Promise<ChatFile | null> {
   if (!stored) throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }));
   return stored;
 }
+
+/** A large conversation at rest, without the history, which need not pass through the page. Null for any other. */
+export async function readChatFront(key: string): Promise<ChatFile | null> {
+  const bytes = await platform()
+    .agent.chatFront(chatPath(key))
+    .catch(() => null);
+  const front = bytes && parseChatFile(bytes, splitKey(key).chatId);
+  // The project before the messages shows that no field stands behind the transcript.
+  return front?.fields.project && !front.fields.messages.at(-1)?.unfinished ? front : null;
+}
