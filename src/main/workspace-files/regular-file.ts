@@ -1,30 +1,18 @@
-import { constants, type Stats } from 'node:fs';
-import { access, type FileHandle, open, stat } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { access, type FileHandle, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { mt } from '@lumivane/core/i18n';
+import { openRegular, requireRegular } from '../regular-files/index.ts';
 import { inOrder, makeFolder } from '../save/index.ts';
 import { realOf } from '../workspace/index.ts';
-
-/** Reading or writing a pipe or a device may never end. */
-export function requireRegular(stats: Stats, path: string): void {
-  if (stats.isDirectory())
-    throw new Error(mt(`这是文件夹，不是文件：${path}`, `This is a folder, not a file: ${path}`));
-  if (!stats.isFile()) throw new Error(mt(`不是普通文件：${path}`, `Not a regular file: ${path}`));
-}
 
 export async function withRegularFile<T>(
   path: string,
   use: (file: FileHandle, size: number) => Promise<T>,
 ): Promise<T> {
-  // Without this flag, opening a pipe waits for its writer.
-  const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK);
-  try {
-    const stats = await file.stat();
-    requireRegular(stats, path);
-    return await use(file, stats.size);
-  } finally {
-    await file.close();
-  }
+  const opened = await openRegular(path);
+  await using file = opened.file;
+  return await use(file, opened.size);
 }
 
 export const readRegularFile = (path: string, maxBytes: number): Promise<Buffer> =>

@@ -5,9 +5,9 @@ import { setImmediate } from 'node:timers/promises';
 import { mt } from '@lumivane/core/i18n';
 import picomatch from 'picomatch';
 import { findProgram } from '../commands/index.ts';
+import { requireRegular } from '../regular-files/index.ts';
 import { inWorkspace, relativePath } from '../workspace/index.ts';
 import { MAX_RESULT } from './read.ts';
-import { requireRegular } from './regular-file.ts';
 
 const MAX_LISTED = 300;
 const MAX_COLLECTED = 2000;
