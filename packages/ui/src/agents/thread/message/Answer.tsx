@@ -3,7 +3,7 @@ import { RotateCcw } from 'lucide-react';
 import { memo, useEffect, useReducer } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { CopyButton } from '../../../text/markdown/index.ts';
-import { type ChatMessage, retryTurn, useSession } from '../../chat/index.ts';
+import { retryTurn, useSession } from '../../chat/index.ts';
 import { CardView } from '../cards/CardView.tsx';
 import { PlanBlock } from '../cards/plans.tsx';
 import { fmtDuration } from '../numbers.ts';
