@@ -1,6 +1,7 @@
 import type { AgentEvents, AgentRequests } from './agent.ts';
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
+import type { KernelEvents, KernelRequests } from './kernel.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { LocalModelEvents, LocalModelRequests } from './local-models.ts';
@@ -11,6 +12,8 @@ import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
 import type { ScheduleEvents, ScheduleRequests } from './schedules.ts';
 import type { SkillRequests } from './skills.ts';
 import type { SubagentRequests } from './subagents.ts';
+import type { SyncEvents, SyncRequests } from './sync.ts';
+import type { TexRequests } from './tex.ts';
 import type { UnbuiltEvents, UnbuiltRequests } from './unbuilt.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { WindowEvents, WindowRequests } from './windows.ts';
@@ -34,6 +37,9 @@ export interface Requests
     PageToolRequests,
     ScheduleRequests,
     SkillRequests,
+    KernelRequests,
+    TexRequests,
+    SyncRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
@@ -50,11 +56,14 @@ export interface Events
     ChatEvents,
     PageToolEvents,
     ScheduleEvents,
+    KernelEvents,
+    SyncEvents,
     UnbuiltEvents {}
 
 export type * from './agent.ts';
 export type * from './approvals.ts';
 export type * from './chat.ts';
+export type * from './kernel.ts';
 export type * from './language.ts';
 export type * from './library.ts';
 export type * from './local-models.ts';
@@ -64,6 +73,8 @@ export type * from './quick-open.ts';
 export type * from './schedules.ts';
 export type * from './skills.ts';
 export type * from './subagents.ts';
+export type * from './sync.ts';
+export type * from './tex.ts';
 export type * from './unbuilt.ts';
 export type * from './updates.ts';
 export type * from './windows.ts';

@@ -19,7 +19,6 @@ export interface UnbuiltRequests {
   [channel: `downloads:${string}`]: Loose;
   [channel: `ext:${string}`]: Loose;
   [channel: `grab:${string}`]: Loose;
-  [channel: `kernel:${string}`]: Loose;
   [channel: `mcp:${string}`]: Loose;
   [channel: `music:${string}`]: Loose;
   [channel: `notion:${string}`]: Loose;
@@ -27,16 +26,13 @@ export interface UnbuiltRequests {
   [channel: `sempdf:${string}`]: Loose;
   [channel: `semantic:${string}`]: Loose;
   [channel: `shortcuts:${string}`]: Loose;
-  [channel: `sync:${string}`]: Loose;
   [channel: `terminal:${string}`]: Loose;
-  [channel: `tex:${string}`]: Loose;
   [channel: `web:${string}`]: Loose;
 }
 
 /** Events of the same features. */
 export interface UnbuiltEvents {
   'backup:changed': [];
-  'sync:changed': [];
   /** Sent for browser extensions and for outside agents alike. */
   'ext:changed': [];
   'ext:ask': [card: unknown];
@@ -61,7 +57,6 @@ export interface UnbuiltEvents {
       repeat: boolean;
     },
   ];
-  'kernel:msg': [kernel: string, message: unknown];
   'coding:log': [line: string];
   'coding:exit': [];
   'terminal:data': [terminal: string, data: string, total: number];

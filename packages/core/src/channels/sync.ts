@@ -1,0 +1,101 @@
+export type CloudId = 'dropbox' | 'gdrive' | 'onedrive';
+export type SyncProvider = 'webdav' | CloudId;
+
+export interface CloudAccount {
+  id: string;
+  name?: string;
+  email?: string;
+}
+
+export interface SyncSettings {
+  provider: SyncProvider;
+  url: string;
+  user: string;
+  /** The folder on the remote that holds the library. */
+  folder: string;
+  auto: boolean;
+  everyMin: number;
+  device?: string;
+}
+
+export type SyncSettingsChange = Partial<SyncSettings> & { password?: string };
+
+export interface SyncProgress {
+  /** `scan` has no total: it counts what has been listed. */
+  phase: 'scan' | 'compare' | 'transfer' | 'delete';
+  done: number;
+  total: number;
+}
+
+/** Why a run stopped: many files that are gone on one side would have been deleted on the other. */
+export interface SyncGuard {
+  /** The side on which they would have been deleted. */
+  where: 'local' | 'remote';
+  n: number;
+  /** All files on that side. */
+  total: number;
+  /** The sets concerned, the largest first. */
+  groups: { name: string; n: number }[];
+}
+
+/** The user's answer to the guard. */
+export type SyncResolve = 'restore' | 'delete';
+
+export interface SyncRun {
+  /** When it ended. */
+  time: number;
+  ok: boolean;
+  error?: string;
+  uploaded: number;
+  downloaded: number;
+  deleted: number;
+  /** Lines to show as they are: each a library path and what became of it. */
+  conflicts: string[];
+  ms: number;
+  guard?: SyncGuard;
+}
+
+export interface CloudStatus {
+  connected: boolean;
+  expired: boolean;
+  expiresAt?: number;
+  account: CloudAccount | null;
+  /** The id of the user's own application, or empty. */
+  clientId: string;
+  hasSecret: boolean;
+  /** There is a client id without the user giving one. */
+  builtin: boolean;
+  /** A sign-in is waiting in the browser. */
+  connecting: boolean;
+}
+
+export interface SyncStatus extends Required<SyncSettings> {
+  clouds: Record<CloudId, CloudStatus>;
+  hasPassword: boolean;
+  /** The WebDAV server refused the account or password. */
+  authFailed: boolean;
+  running: boolean;
+  progress: SyncProgress | null;
+  last: SyncRun | null;
+  /** Files in the library's `.conflicts` folder. */
+  conflictCount: number;
+}
+
+export interface SyncRequests {
+  'sync:status': () => SyncStatus;
+  'sync:configure': (change: SyncSettingsChange) => SyncStatus;
+  /** Null when the connection works, else the reason. */
+  'sync:test': (change?: SyncSettingsChange) => string | null;
+  /** Answers when the run has ended; at once when one is under way, after which one more follows. */
+  'sync:now': (options?: { resolve?: SyncResolve }) => SyncStatus;
+  /** Forgets the remote's secret and state; no file on either side is touched. */
+  'sync:disconnect': () => SyncStatus;
+  'sync:revealConflicts': () => void;
+  'sync:cloudConnect': (cloud: CloudId, client?: { clientId?: string; clientSecret?: string }) => SyncStatus;
+  'sync:cloudCancel': () => void;
+}
+
+export interface SyncEvents {
+  /** Ask for the status again. */
+  'sync:changed': [];
+}
