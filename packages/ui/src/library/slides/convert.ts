@@ -1,0 +1,54 @@
+import './slides.css';
+import { tx } from '@lumivane/core/i18n';
+import { extOf } from '@lumivane/core/library';
+import { escapeHtml, loadTypesetter } from '../../kit/typeset/index.ts';
+import { type DocPart, docFromParts, type SourceDoc } from '../documents/index.ts';
+import { isCompoundFile, isZip, openPackage } from '../office-files/index.ts';
+import { type Deck, openDeck, type Slide } from './deck/deck.ts';
+import { cssString } from './layout/context.ts';
+import { slideLayout } from './layout/layout-view.ts';
+import { slideArticle, slideTitle } from './text/text-view.ts';
+
+/** A slide that is read when it is first needed. One that can't be read says so, and leaves the others readable. */
+function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide) => string): DocPart {
+  const label = tx('第 {v0} 页', { v0: index + 1 });
+  let title: string | undefined;
+  const read = (use: (slide: Slide) => string): string | undefined => {
+    try {
+      const slide = deck.slide(index);
+      title ??= slide ? slideTitle(slide) : '';
+      return slide && use(slide);
+    } catch {
+      return undefined;
+    }
+  };
+  return {
+    get title() {
+      const named = title ?? read(slideTitle);
+      return named ? `${label} · ${named}` : label;
+    },
+    get html() {
+      const html =
+        read((slide) => render(deck, slide)) ??
+        `<p class="pptx-damaged">${escapeHtml(tx('这一页已损坏，读不出来'))}</p>`;
+      // The label is drawn by the style sheet, so that a card's place is the same in every language.
+      const number = `<div class="pptx-label" style="--label:${cssString(label)}"></div>`;
+      return render === slideLayout ? html + number : number + html;
+    },
+  };
+}
+
+/** Whether a slide has a formula. Places are counted in the finished text, so the typesetter has to be there first. */
+const needsTypesetter = ({ entries, slides }: Deck): boolean =>
+  [...new Set(slides)].some((path) => entries.text(path)?.includes('oMath'));
+
+/** A deck as an article, or with the view "layout" as its slides. An old deck has only its texts. */
+export async function convert(bytes: Uint8Array, name: string, view?: string): Promise<SourceDoc> {
+  if (isCompoundFile(bytes) || (extOf(name) === 'ppt' && !isZip(bytes)))
+    return (await import('../office/index.ts')).legacySlidesToDoc(bytes, name);
+  if (bytes.length > 0 && !isZip(bytes)) throw new Error(tx('不是有效的 PowerPoint（.pptx）文件'));
+  const deck = openDeck(openPackage(bytes));
+  if (needsTypesetter(deck)) await loadTypesetter();
+  const parts = deck.slides.map((_, index) => slidePart(deck, index, view === 'layout' ? slideLayout : slideArticle));
+  return docFromParts(parts, deck.pictures.urls, true);
+}
