@@ -144,6 +144,31 @@ it('sends attached cards with their pictures, a passage, a skill and a mention',
   expect(await page.locator('.assistant-chip:not(.offered)').count()).toBe(0);
 });
 
+it('gives a withdrawn message back with its chips, and stays in its own collection when the user leaves', async () => {
+  const other = { 'data/Library/Other/.set.json': '{"name":"Other"}', 'data/Library/Other/sources/b.md': '# B' };
+  const { model, page } = await start({ ...book({ a: cardFile('a', 'Alpha') }, { 'sources/a.md': '# A' }), ...other });
+  const thinking = gate();
+  model.reply({ after: thinking, tools: [call('app_list_sources', {})] }, 'Done.');
+  await say(page, 'look');
+  await model.request(0);
+  await page.locator('#map-node-na .card-title').click();
+  await page.locator('.assistant-chip.offered').click();
+  await say(page, '/expl');
+  await say(page, 'briefly');
+  await page
+    .locator('.queue-bar')
+    .getByRole('button', { name: /Take back|Withdraw|Edit/ })
+    .click();
+  await expect.poll(() => page.locator('.assistant-chip:not(.offered)').allInnerTexts()).toEqual(['Explain', 'Alpha']);
+
+  const place = { screen: 'set', set: 'Other', source: null, map: null, view: 'map' };
+  await page.evaluate((text) => localStorage.setItem('kq:last-screen', text), JSON.stringify(place));
+  await page.reload();
+  await page.getByRole('button', { name: 'Assistant' }).waitFor();
+  thinking.open();
+  expect((await model.request(1)).last).toMatch(/^(?!.*b\.md).*a\.md/s);
+});
+
 it('loses no words of cards that were changed or deleted while the model worked', async () => {
   const files = book({
     a: cardFile('a', 'Alpha', 'old'),

@@ -154,6 +154,18 @@ it('answers a wrong, empty or ambiguous name with what would do, and touches not
   expect(libraryFiles(app)).toEqual(before);
 }, 90_000);
 
+it("undoes the user's own edit only when told that it is meant", async () => {
+  await using agent = await start();
+  const { app, call } = agent;
+  await agent.fill();
+  await call('app_open', { set, view: 'map' });
+  await app.page.locator('.map-node .card-title', { hasText: 'Mouse' }).click();
+  await app.page.keyboard.press('Delete');
+  await expect.poll(() => Object.values(libraryFiles(app)).join()).not.toContain('title: Mouse');
+  expect(await call('app_undo')).toMatch(/^Not done: the last step, .* is the user's own/);
+  expect(await call('app_undo', { user_edit: true })).toMatch(/^Undone/);
+});
+
 it('changes nothing in plan mode', async () => {
   await using agent = await start();
   await agent.fill();

@@ -91,6 +91,54 @@ it('wakes the main agent with a report from the background, also after a reload'
   expect(await page.locator('.automatic-message').count()).toBe(1);
 });
 
+it('loses no report that comes while the page loads', async () => {
+  const { page, model } = await start('manual');
+  const finish = gate();
+  playParts(model, {
+    main: [call('task', { title: 'Count', prompt: 'Count', background: true }), 'It is at it.', 'There are 12.'],
+    Count: [{ after: finish, text: 'Twelve.' }],
+  });
+  await say(page, 'Count the roses');
+  await answered(page, 'It is at it.');
+  // This load never comes to handle what it is sent.
+  await page.route(/receiver/, () => {});
+  await page.reload();
+  finish.open();
+  const running = () => page.evaluate(async () => (await window.kq.agent.delegated('.vibe::garden')).subs);
+  await expect.poll(running, PATIENT).toEqual([]);
+  await page.unroute(/receiver/);
+  await page.reload();
+  await openGarden(page);
+  await answered(page, 'There are 12.');
+  await page.locator('.subagent[data-status="ok"]').waitFor();
+  expect(await page.locator('.automatic-message').count()).toBe(1);
+});
+
+it('goes on with its library tools when its window closes, and after the last one', async () => {
+  const { app, page, model } = await start('bypass');
+  const [first, last] = [gate(), gate()];
+  playParts(model, {
+    main: [call('task', { title: 'File', prompt: 'file', background: true }), 'It is at it.', 'It is filed.'],
+    file: [
+      { after: first, ...call('app_create_set', { name: 'Roses' }) },
+      { after: last, text: 'Filed.' },
+    ],
+  });
+  await say(page, 'File the roses');
+  await answered(page, 'It is at it.');
+  const second = await app.newWindow();
+  await openZarize(second);
+  await page.evaluate(() => void window.kq.closeWindow());
+  await app.windows(1);
+  first.open();
+  await expect.poll(() => model.requests.at(-1)!.last, PATIENT).toContain('Created the collection');
+
+  await second.evaluate(() => void window.kq.closeWindow());
+  await expect.poll(() => app.output(), PATIENT).toContain('goes on in the background');
+  last.open();
+  await expect.poll(() => readFileSync(app.sandbox.path(CHAT), 'utf8'), PATIENT).toContain('"text":"It is filed."');
+});
+
 it('outlives a script that loops or eats memory without end', async () => {
   const { page, model } = await start('bypass');
   const run = (script: string) => call('workflow', { title: 'Runaway', script });
@@ -114,10 +162,11 @@ it('outlives a script that loops or eats memory without end', async () => {
 
 it('shows work as interrupted after a kill, and continues a workflow where it was', async () => {
   const { app, page, model } = await start('bypass');
-  const script = "phase('Dig'); const a = await agent('dig'); phase('Plant'); return a + ' ' + (await agent('plant'));";
+  const script =
+    "phase('Dig'); const a = await agent('dig'); phase('Plant'); return a + ' ' + (await agent('plant', { isolation: 'worktree' }));";
   const tools = [
     { name: 'workflow', args: { title: 'Beds', script } },
-    { name: 'task', args: { title: 'Dawdle', prompt: 'dawdle', background: true } },
+    { name: 'task', args: { title: 'Dawdle', prompt: 'dawdle', background: true, isolation: 'worktree' } },
   ];
   playParts(model, { main: [{ tools }, 'Started.'], dig: ['dug'], plant: [never], dawdle: [never] });
   await page.getByRole('button', { name: 'Ruzov Azir' }).click();
@@ -125,12 +174,19 @@ it('shows work as interrupted after a kill, and continues a workflow where it wa
   await answered(page, 'Started.');
   await expect.poll(() => model.requests.map(taskOf), PATIENT).toContain('plant');
   await expect.poll(() => readFileSync(app.sandbox.path(CHAT), 'utf8'), PATIENT).toContain('"text":"Started."');
+  await expect.poll(() => readFileSync(app.sandbox.path(CHAT), 'utf8'), PATIENT).toContain('"copy":');
   const run = await workflow(page, 'running').getAttribute('data-task');
   await app.kill();
 
   const again = (await app.restart()).page;
   await openGarden(again);
   await subagent(again, 'Dawdle').getByText('It was interrupted').waitFor();
+  await subagent(again, 'Dawdle')
+    .getByText(/working copy is still at .*worktrees/)
+    .waitFor();
+  await workflow(again, 'interrupted')
+    .getByText(/^lumivane\/sub-/)
+    .waitFor();
   playParts(model, {
     main: [call('workflow', { title: 'Beds', resume: run }), 'Resumed.', 'All planted.'],
     plant: ['planted'],

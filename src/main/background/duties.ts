@@ -16,6 +16,8 @@ export interface Duties {
   timerCount(): number;
   /** Running background commands of the agents. */
   bgRunning(): number;
+  /** Subagents and workflows in the background, and the conversations that go on with their reports. */
+  agentsAtWork(): number;
   botDuties(): boolean | Promise<boolean>;
   botTray(): BotTray | null;
 }
@@ -25,13 +27,14 @@ export const noDuties: Duties = {
   upcomingTasks: () => [],
   timerCount: () => 0,
   bgRunning: () => 0,
+  agentsAtWork: () => 0,
   botDuties: () => false,
   botTray: () => null,
 };
 
 /** Whether any work must go on; who cannot tell has none. */
-export async function anyDuty({ scheduleDuties, bgRunning, botDuties }: Duties): Promise<boolean> {
-  for (const duty of [() => bgRunning() > 0, botDuties, scheduleDuties]) {
+export async function anyDuty({ scheduleDuties, bgRunning, agentsAtWork, botDuties }: Duties): Promise<boolean> {
+  for (const duty of [() => bgRunning() + agentsAtWork() > 0, botDuties, scheduleDuties]) {
     try {
       if (await duty()) return true;
     } catch (error) {

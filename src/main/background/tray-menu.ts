@@ -7,6 +7,7 @@ export interface TrayState {
   tasks: { name: string; next: number }[];
   timers: number;
   commands: number;
+  agents?: number;
   bots: BotTray | null;
   atLogin: boolean;
 }
@@ -23,7 +24,14 @@ const note = (label: string): MenuItem => ({ label, disabled: true });
 
 export async function trayState(duties: Duties, atLogin: boolean): Promise<TrayState> {
   const tasks = await duties.upcomingTasks();
-  return { tasks, timers: duties.timerCount(), commands: duties.bgRunning(), bots: duties.botTray(), atLogin };
+  return {
+    tasks,
+    timers: duties.timerCount(),
+    commands: duties.bgRunning(),
+    agents: duties.agentsAtWork(),
+    bots: duties.botTray(),
+    atLogin,
+  };
 }
 
 function timeOf(next: number, now: number): string {
@@ -45,12 +53,13 @@ function botRows(bots: BotTray | null, open: () => void): MenuItem[] {
 
 /** The menu that leads back, with what is going on in the meantime. */
 export function trayMenu(state: TrayState, actions: TrayActions, now = Date.now()): MenuItem[] {
-  const { tasks, timers, commands, bots, atLogin } = state;
+  const { tasks, timers, commands, agents = 0, bots, atLogin } = state;
   const work: MenuItem[] = [];
   if (tasks.length > 0) work.push(note(tx('定时任务')));
   for (const { name, next } of tasks.slice(0, mostTasks)) work.push(note(`${name}  ${timeOf(next, now)}`));
   if (timers > 0) work.push(note(tx('{n} 段对话等着接着做', { n: timers })));
   if (commands > 0) work.push(note(tx('{n} 个后台命令在跑', { n: commands })));
+  if (agents > 0) work.push(note(tx('{n} 个智能体正在运行', { n: agents })));
   work.push(...botRows(bots, actions.open));
   return [
     { label: tx('打开 Lumivane'), click: actions.open },

@@ -49,3 +49,7 @@ export function countWindow(window: AppWindow): void {
     checkLastWindow();
   });
 }
+
+/** Work that outlives its window goes on in another library window, where there is one. */
+export const orAnotherWindow = (window: AppWindow): AppWindow =>
+  window.isDestroyed() ? (realWindows()[0] ?? window) : window;

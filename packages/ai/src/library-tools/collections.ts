@@ -79,8 +79,12 @@ export const undo = appTool({
       '撤销这个窗口对书库的上一步修改。每次修改书库的工具调用是一步，用户自己的修改也在同一份记录里，所以只用来收回你刚做的事，或者在用户要求时用。给摘过卡片的原文改名或换文件夹之后，更早的卡片修改就不能撤销了。不影响项目里的文件。',
       "Undo this window's last change of the library. Each call of a changing tool is one step, and the user's own edits are in the same history, so use it only to take back what you have just done, or when asked. Once a source that has cards is renamed or changes folder, earlier changes of cards can no longer be undone. It does not touch project files.",
     ),
-  parameters: () => parameters({}),
-  write: () => tx('撤销书库的上一步'),
+  parameters: () =>
+    parameters(
+      {},
+      { user_edit: flag(mt('用户明确要求撤销他自己做的那一步', 'The user has asked to undo a step of their own')) },
+    ),
+  write: ({ user_edit }) => (user_edit === true ? tx('撤销你自己对书库做的上一步') : tx('撤销书库的上一步')),
 });
 
 export const redo = appTool({

@@ -94,8 +94,8 @@ export const open = appTool({
   label: () => tx('在窗口里打开'),
   description: () =>
     mt(
-      '把窗口切到阅读模式，显示一个集合、一份原文的某一页、一张脑图或一张卡片；什么都不传就显示书架。这会让用户离开对话的界面，所以只在用户想看的时候用；读写书库都不需要先打开。',
-      'Switch the window to reading and show a collection, a page of a source, a map or a card; with no argument, the shelf. This takes the user away from the conversation, so use it only when they want to see something: reading and changing the library need nothing to be open.',
+      '把窗口切到阅读模式，显示一个集合、一份原文的某一页、一张脑图或一张卡片；什么都不传就显示书架。这会让用户离开对话的界面，所以只在用户想看的时候用；读写书库都不需要先打开。只传 map（和 set）时，脑图开在对话旁边，用户不用离开：做好一张脑图后可以这样给用户看。',
+      'Switch the window to reading and show a collection, a page of a source, a map or a card; with no argument, the shelf. This takes the user away from the conversation, so use it only when they want to see something: reading and changing the library need nothing to be open. With only map (and set), the map opens beside the conversation and the user stays: a good way to show one that you have made.',
     ),
   parameters: () =>
     parameters(

@@ -1,5 +1,13 @@
 export { type AgentDef, BUILTIN_AGENTS, parseAgentFile } from './agent-types.ts';
-export { forgetSubs, relayToSubs, runningSubs, stopSub, takeSubRuns, withdrawRelay } from './registry.ts';
+export {
+  backgroundSubCount,
+  forgetSubs,
+  relayToSubs,
+  runningSubs,
+  stopSub,
+  takeSubRuns,
+  withdrawRelay,
+} from './registry.ts';
 export {
   createSubagent,
   errorText,

@@ -42,6 +42,10 @@ const inForeground = (sessionId: string) => running(sessionId).filter((task) => 
 /** The ids of the calls whose subagents are at work. */
 export const runningSubs = (sessionId: string): string[] => running(sessionId).map((task) => task.parent);
 
+/** Over all conversations. */
+export const backgroundSubCount = (): number =>
+  [...conversations.keys()].flatMap(running).filter((task) => task.background).length;
+
 /** False when the subagent of that call does not run. */
 export function stopSub(sessionId: string, call: string): boolean {
   const task = running(sessionId).findLast(({ parent }) => parent === call);

@@ -46,12 +46,14 @@ export function taskTools(ctx: TaskPorts): AgentTool[] {
   const { tasks, finishedRuns } = subsOf(ctx.sessionId);
 
   async function work(task: Task, prompt: string, signal: AbortSignal): Promise<string> {
-    const { parent, kind, background: bg, title, id } = task;
-    ctx.emit(parent, { type: 'state', running: true, kind, bg });
+    const { parent, kind, background: bg, title, id, worktree } = task;
+    // Should the application be killed, only the card knows where the work is.
+    const copy = worktree ? { root: worktree.root, branch: worktree.branch } : undefined;
+    ctx.emit(parent, { type: 'state', running: true, kind, bg, copy });
     const outcome = await task.subagent.run(prompt, signal);
     finishedRuns.push(outcome.metrics);
     if (outcome.error) ctx.emit(parent, { type: 'error', message: outcome.error });
-    const note = await task.worktree?.finish().then((finished) => finished.note, errorText);
+    const note = await worktree?.finish().then((finished) => finished.note, errorText);
     // On the card too: a subagent that was stopped in the background tells nobody else where its work is.
     if (note) ctx.emit(parent, { type: 'delta', text: `\n\n${note}` });
     const report = note ? `${reportOf(outcome)}\n\n${note}` : reportOf(outcome);

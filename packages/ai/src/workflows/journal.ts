@@ -11,7 +11,7 @@ export interface KeptAnswer {
 
 export type JournalLine =
   | ({ k: 'run'; run: string; title: string; at: number } & Partial<ScriptBundle>)
-  | ({ k: 'start'; at: number } & Pick<WorkflowEntry, 'id' | 'label' | 'phase'>)
+  | ({ k: 'start'; at: number } & Pick<WorkflowEntry, 'id' | 'label' | 'phase' | 'branch'>)
   | ({ k: 'end'; at: number; answer?: KeptAnswer } & Omit<WorkflowEntry, 'at' | 'endAt'>)
   | { k: 'finish'; state: WorkflowState; errors?: string[]; report?: string; at: number };
 
@@ -58,8 +58,8 @@ export async function workflowStatus(
   const entries = new Map<string, WorkflowEntry>();
   for (const line of attempt) {
     if (line.k === 'start') {
-      const { id, label, phase, at } = line;
-      entries.set(id, { id, label, phase, at, status: 'interrupted', files: [], tokens: 0 });
+      const { id, label, phase, at, branch } = line;
+      entries.set(id, { id, label, phase, at, ...(branch && { branch }), status: 'interrupted', files: [], tokens: 0 });
     } else if (line.k === 'end') {
       const { k: _kind, answer: _answer, at: endAt, files = [], tokens = 0, ...entry } = line;
       entries.set(line.id, { ...entry, files, tokens, at: entries.get(line.id)?.at, endAt });

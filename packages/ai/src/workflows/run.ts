@@ -35,6 +35,8 @@ const liveRuns = new Map<string, LiveRun>();
 export const runningWorkflows = (sid: string): string[] =>
   [...liveRuns].filter(([, live]) => live.sid === sid).map(([run]) => run);
 
+export const workflowCount = (): number => liveRuns.size;
+
 /** False when it does not run. Once this resolves, no worker changes anything any more. */
 export async function stopWorkflow(run: string): Promise<boolean> {
   const live = liveRuns.get(run);
@@ -135,7 +137,11 @@ export async function startRun(ports: WorkflowPorts, { sid, run, parent, title, 
       const at = Date.now();
       await record({ k: 'start', id, label, phase, at });
       update({ status: 'running', at });
-      return runWorker(scope, job, (tokens) => update({ tokens }));
+      return runWorker(scope, job, (progress) => {
+        // Should the application be killed, only the journal knows where the work is.
+        if (progress.branch) void record({ k: 'start', id, label, phase, at, branch: progress.branch });
+        update(progress);
+      });
     }
 
     update({});
@@ -143,7 +149,7 @@ export async function startRun(ports: WorkflowPorts, { sid, run, parent, title, 
     const isDone = result.status === 'done';
     const at = Date.now();
     await record({ k: 'end', id, label, phase, ...result, at, ...(isDone && { answer: { key, value, note } }) });
-    update({ ...result, endAt: at });
+    update({ ...result, branch: result.branch, endAt: at });
     if (note) notes.push(`${label}: ${note}`);
     if (!ending)
       sandbox.post({ t: 'answer', id: call, ...(isDone ? { value } : { error: `${label}: ${result.reason}` }) });

@@ -60,7 +60,7 @@ const askForResult = () =>
 export async function runWorker(
   { ports, run, parent, shellGuard, signal, uncounted }: WorkerScope,
   { id, label, prompt, options }: WorkerJob,
-  onTokens: (tokens: number) => void,
+  onProgress: (progress: Partial<Pick<WorkflowEntry, 'tokens' | 'branch'>>) => void,
 ): Promise<WorkerResult> {
   const files = new Set<string>();
   let tokens = 0;
@@ -71,7 +71,7 @@ export async function runWorker(
       const { input, cacheRead, cacheWrite, output } = event.usage;
       tokens += input + cacheRead + cacheWrite + output;
       ports.emit(parent, event);
-      onTokens(tokens);
+      onProgress({ tokens });
     } else if (worktree || !('name' in event) || !FILE_WRITES.includes(event.name)) return;
     else if (event.type === 'tool_start')
       shellGuard.writeStart(`${id}#${event.id}`, relPath(String(event.args.path), ports.root), id);
@@ -100,6 +100,7 @@ export async function runWorker(
     const readOnly = ports.readOnly() || def.readOnly;
     const subId = newSubId();
     if (options.isolation === 'worktree' && !readOnly) worktree = await ports.worktree(subId);
+    if (worktree) onProgress({ branch: worktree.branch });
     const schema = typeof options.schema === 'object' ? options.schema : null;
     const results: unknown[] = [];
     const subagent = await createSubagent(ports, {

@@ -12,7 +12,7 @@ export const agent = {
   ...requests('agent', 'cloneDiscard', 'cloneStatus', 'ensureDir', 'gitInfo', 'gitInstall', 'quickProject'),
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
-  ...requests('agent', 'chooseFolder', 'running', 'delegated'),
+  ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved'),
   ...requests('agent', 'transcriptJson', 'repeatAnswer', 'loadFile'),
   chatFront: request('chat:front'),
   chatHeads: request('chat:heads'),

@@ -1,9 +1,15 @@
 import type { AgentEvent, Usage } from './agent.ts';
 
+/** The git working copy that a subagent has for itself. */
+export interface WorkingCopy {
+  root: string;
+  branch: string;
+}
+
 /** What a subagent does, shown under the call that started it. */
 export type SubEvent =
   | Extract<AgentEvent, { type: 'delta' | 'retract' | 'tool_start' | 'tool_end' }>
-  | { type: 'state'; running: boolean; kind?: string; bg?: boolean; stopped?: boolean }
+  | { type: 'state'; running: boolean; kind?: string; bg?: boolean; stopped?: boolean; copy?: WorkingCopy }
   | { type: 'error'; message: string }
   | { type: 'usage'; usage: Usage };
 
@@ -53,11 +59,20 @@ export type WorkflowEvent =
   | { type: 'entry'; entry: WorkflowEntry }
   | { type: 'finish'; summary: WorkflowStatus };
 
+/** From the background; the page sends `text` in as an automatic message. It comes again until it is confirmed. */
+export interface Report {
+  type: 'sub_done';
+  id: string;
+  parent: string;
+  title: string;
+  text: string;
+  wf?: boolean;
+}
+
 /** These may come after their turn has ended. `parent` is the id of the call that handed the work out. */
 export type DelegationEvent =
   | { type: 'sub'; parent: string; ev: SubEvent }
-  /** A report from the background; the page sends `text` in as an automatic message. */
-  | { type: 'sub_done'; parent: string; title: string; text: string; wf?: boolean }
+  | Report
   | { type: 'wf'; parent: string; run: string; ev: WorkflowEvent };
 
 export interface SubagentRequests {
@@ -65,6 +80,8 @@ export interface SubagentRequests {
   'agent:stopSub': (sid: string, call: string) => boolean;
   /** What still works for a conversation: the calls that started subagents, and the ids of workflow runs. */
   'agent:delegated': (sid: string) => { subs: string[]; runs: string[] };
+  /** Confirms that a report is in its conversation's file. */
+  'agent:reportSaved': (id: string) => void;
   'agent:workflowStop': (run: string) => boolean;
   /** Null for a run without a journal on this computer. */
   'agent:workflowStatus': (run: string) => WorkflowStatus | null;

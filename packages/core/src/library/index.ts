@@ -25,6 +25,7 @@ export {
 } from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
 export { mergeMap3 } from './merge-maps.ts';
+export { noteHistoryFolder } from './moving.ts';
 export { cleanName, withoutReserved } from './names.ts';
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';

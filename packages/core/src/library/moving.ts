@@ -47,4 +47,19 @@ export async function moveSourceFile(fs: VaultFS, from: string, to: string): Pro
     if (annotated) await insist(() => move(fs, notesThere, notes)).catch(() => {});
     throw error;
   }
+  // Only earlier versions are at stake, and they stay where they were.
+  await moveHistory(fs, from, to).catch(() => {});
+}
+
+/** Where a quick note's record and versions lie. It goes by the file's name, which is unique in its set. */
+export const noteHistoryFolder = (file: string): string =>
+  joinPath(file.split('/')[0] ?? '', '.ai/notes', baseName(file));
+
+async function moveHistory(fs: VaultFS, from: string, to: string): Promise<void> {
+  const [history, there] = [noteHistoryFolder(from), noteHistoryFolder(to)];
+  const staysNote = /^[^/]+\/sources\/.+\.md$/i.test(to);
+  if (!staysNote || history === there || (await fs.list(history)).length === 0) return;
+  const isTaken = history.toLowerCase() !== there.toLowerCase() && (await fs.list(there)).length > 0;
+  if (isTaken) await move(fs, there, joinPath('.trash', timeName(), `${baseName(there)} versions`));
+  await move(fs, history, there);
 }

@@ -3,6 +3,7 @@ import type { AppToolDecl } from '@lumivane/ai/library-tools';
 import type { ImageBlock, TextBlock } from '@lumivane/ai/messages';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
+import { orAnotherWindow } from '../../window-list/index.ts';
 import { replyContent, runInRenderer } from '../page-calls/index.ts';
 import { importNeedsConfirm, importPaths, readImports } from './imports.ts';
 
@@ -56,7 +57,7 @@ export async function execAppTool(
   signal: AbortSignal | undefined,
   { sid, root, external, approve }: AppToolOptions,
 ): Promise<Content> {
-  if (decl.name === 'app_screenshot') return screenshot(window);
+  if (decl.name === 'app_screenshot') return screenshot(orAnotherWindow(window));
 
   const args: Args = { ...(given as Args | undefined) };
   const paths = decl.name === 'app_import_source' ? await importPaths(args, root()) : undefined;

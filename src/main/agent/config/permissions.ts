@@ -7,7 +7,7 @@ import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { aiModels, pickModel } from '../../models/index.ts';
-import { realWindows } from '../../window-list/index.ts';
+import { orAnotherWindow, realWindows } from '../../window-list/index.ts';
 import { askGate, askQuestion, changePermRule, permRules } from '../approvals/index.ts';
 import { alog } from '../log/index.ts';
 import { configs, winOf } from './conversations.ts';
@@ -63,7 +63,7 @@ export function planTools(window: AppWindow, sid: string): AgentTool[] {
         askQuestion(window, sid, { title: tx('方案好了'), detail: plan, options }, signal),
       setMode(perm) {
         configs.patch(sid, { perm });
-        sendTo(window, 'agent:event', sid, { type: 'perm', perm });
+        sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'perm', perm });
       },
     }),
   ];

@@ -12,6 +12,7 @@ import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetTrust } from '../approvals/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, isVibe, permGuard } from '../config/index.ts';
+import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
 import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/index.ts';
@@ -22,6 +23,7 @@ const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEng
 const resets: ((sid: string) => void)[] = [
   stopWorkflows,
   (sid) => forgetSubs(wireSessionId(sid)),
+  forgetReports,
   forgetTools,
   forgetTrust,
   (sid) => permGuard.forget(sid),

@@ -18,10 +18,11 @@ import {
   tierEffort,
 } from '../../models/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
-import { realWindows } from '../../window-list/index.ts';
+import { orAnotherWindow } from '../../window-list/index.ts';
 import { configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
 import { alog } from '../log/index.ts';
 import { systemFor } from '../prompts/index.ts';
+import { sendReport } from '../reports/index.ts';
 import { makeWorktree } from '../worktrees/index.ts';
 import { loadAgents } from './agent-files.ts';
 
@@ -36,14 +37,15 @@ export interface Delegator {
 const TIERS: AgentTier[] = ['small', 'large', 'max'];
 const LEVELS: ThinkingLevel[] = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 
-/** To one window only, since a report starts a turn there. When the conversation's own is gone, another takes over. */
 export const agentSend =
   ({ window, sid }: Delegator) =>
-  (event: DelegationEvent): void => {
-    const own = winOf.get(sid) ?? window;
-    const target = own.isDestroyed() ? realWindows()[0] : own;
-    if (target) sendTo(target, 'agent:event', sid, event);
-  };
+  (event: DelegationEvent): void =>
+    sendTo(orAnotherWindow(winOf.get(sid) ?? window), 'agent:event', sid, event);
+
+export const notifier =
+  ({ window, sid }: Delegator, wf?: boolean) =>
+  (parent: string, title: string, text: string): void =>
+    sendReport(winOf.get(sid) ?? window, sid, { parent, title, text, wf });
 
 async function modelOfSpec(spec: string): Promise<ChatModel | undefined> {
   const tier = TIERS.find((name) => name === spec);

@@ -2,10 +2,10 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { TASK_TOOL } from '@lumivane/ai/plan';
 import { taskTools } from '@lumivane/ai/subagents';
 import { approveCall } from '../config/index.ts';
-import { agentSend, type Delegator, subCtx } from './context.ts';
+import { agentSend, type Delegator, notifier, subCtx } from './context.ts';
 
 export { namesIn, readDefinition } from './agent-files.ts';
-export { agentSend, type Delegator, subCtx } from './context.ts';
+export { agentSend, type Delegator, notifier, subCtx } from './context.ts';
 
 type Args = Record<string, unknown>;
 
@@ -37,6 +37,6 @@ export async function taskToolsFor(delegator: Delegator): Promise<AgentTool[]> {
   return taskTools({
     ...(await subCtx(delegator)),
     emit: (parent, ev) => send({ type: 'sub', parent, ev }),
-    notify: (parent, title, text) => send({ type: 'sub_done', parent, title, text }),
+    notify: notifier(delegator),
   }).map((tool) => (tool.name === TASK_TOOL ? guardTask(delegator.sid, tool, asSent) : tool));
 }

@@ -2,6 +2,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { dutiesChanged, provideDuties } from '../../background/index.ts';
 import { broadcast, sendTo } from '../../channels/index.ts';
 import { bgJobs, commandShellName, onBgChanged, onBgNotify, sandboxSupported, wsRun } from '../../commands/index.ts';
+import { orAnotherWindow } from '../../window-list/index.ts';
 import { winOf } from '../config/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, text } from './tool.ts';
 
@@ -13,7 +14,7 @@ onBgChanged(() => {
 });
 onBgNotify((sid, title, text) => {
   const window = winOf.get(sid);
-  if (window) sendTo(window, 'agent:event', sid, { type: 'bg_done', title, text });
+  if (window) sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'bg_done', title, text });
 });
 
 const jobId = () => text(mt('后台命令的编号，例如 bg1', 'Id of the background command, such as bg1'));

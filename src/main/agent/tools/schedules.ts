@@ -1,16 +1,13 @@
 import { checkTaskCall, describeSchedule, MIN_EVERY_MINUTES, type TaskCall } from '@lumivane/ai/schedules';
 import { mt, tx } from '@lumivane/core/i18n';
-import { realWindows } from '../../window-list/index.ts';
 import { runInRenderer } from '../page-calls/index.ts';
 import { canSchedule } from '../prompts/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, type ToolContext, text } from './tool.ts';
 
-/** Any window can do it, so the turn's own may have closed. */
 const inPage =
   (name: string) =>
   async (args: object, { window, sid, signal }: ToolContext) => {
-    const runner = window.isDestroyed() ? (realWindows()[0] ?? window) : window;
-    const reply = await runInRenderer(runner, sid, name, args, signal);
+    const reply = await runInRenderer(window, sid, name, args, signal);
     if (!reply.ok) throw new Error(reply.error);
     return reply.text ?? '';
   };

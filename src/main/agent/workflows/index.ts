@@ -1,16 +1,28 @@
 import { availableParallelism } from 'node:os';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { normalizePerm } from '@lumivane/ai/guard';
-import { WORKFLOW_TOOL, workflowApprovalText, workflowBundleOf, workflowTools } from '@lumivane/ai/workflows';
+import { backgroundSubCount } from '@lumivane/ai/subagents';
+import {
+  WORKFLOW_TOOL,
+  workflowApprovalText,
+  workflowBundleOf,
+  workflowCount,
+  workflowTools,
+} from '@lumivane/ai/workflows';
+import { provideDuties } from '../../background/index.ts';
 import { ultraConcurrency } from '../../models/index.ts';
 import { sameSourceChanges, treeSnapshot } from '../../project-files/index.ts';
 import { configs } from '../config/index.ts';
-import { agentSend, type Delegator, guardTask, subCtx } from '../subagents/index.ts';
+import { answeringReports } from '../reports/index.ts';
+import { agentSend, type Delegator, guardTask, notifier, subCtx } from '../subagents/index.ts';
 import { gitFingerprints } from '../worktrees/index.ts';
 import { appendToRun, readRun, savedNames, savedScript } from './files.ts';
 import { spawnScript } from './spawn.ts';
 
 export { readRun } from './files.ts';
+
+// No work can be handed out before this file has loaded.
+provideDuties({ agentsAtWork: () => backgroundSubCount() + workflowCount() + answeringReports() });
 
 function concurrency(): number {
   const chosen = Math.floor(ultraConcurrency() ?? 0);
@@ -47,6 +59,6 @@ export async function workflowToolsFor(delegator: Delegator): Promise<AgentTool[
     readOnly: () => normalizePerm(configs.get(sid)?.perm) === 'plan',
     emit: (parent, ev) => send({ type: 'sub', parent, ev }),
     event: (parent, run, ev) => send({ type: 'wf', parent, run, ev }),
-    notify: (parent, title, text) => send({ type: 'sub_done', parent, title, text, wf: true }),
+    notify: notifier(delegator, true),
   }).map((tool) => (tool.name === WORKFLOW_TOOL ? guardTask(sid, tool, (call) => resolveScript(root, call)) : tool));
 }

@@ -25,6 +25,7 @@ export default {
   '添加 {n} 张卡片': 'Add {n} card(s)',
   '{n} 张卡片': '{n} card(s)',
   添加卡片: 'Add cards',
+  撤销你自己对书库做的上一步: 'Undo your own last change of the library',
   修改卡片: 'Change a card',
   '修改卡片 {card}': 'Change the card {card}',
   移动节点: 'Move a node',

@@ -75,6 +75,7 @@ export function fakeHost(file: object | string = SAVED) {
     toolsReady: async () => {},
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
+    reportSaved: vi.fn(async (_id: string) => {}),
     stopSub: vi.fn(async () => true),
     workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
     pendingApprovals: async () => state.pending,

@@ -32,6 +32,8 @@ interface ComposerBoxProps {
   onSend: (mode: SendMode) => void;
   /** What goes out with the message besides the draft. */
   chips?: ReactNode;
+  /** Gets the `chips` of a message that comes back. */
+  onChipsBack?: (sessionKey: string, chips: object) => void;
   /** Given while a skill is chosen, which can be sent without any text. */
   onDropSkill?: () => void;
   /** Controls after the attach button, and before the send button. */
@@ -101,7 +103,7 @@ function useWayToCard(key: string, field: RefObject<HTMLTextAreaElement | null>)
 
 /** The box in which a message is written, with its attachments, suggestions and controls. */
 export function ComposerBox(props: ComposerBoxProps) {
-  const { sessionKey, placeholder, suggestions, onPick, onSend, chips, onDropSkill, start, end } = props;
+  const { sessionKey, placeholder, suggestions, onPick, onSend, chips, onChipsBack, onDropSkill, start, end } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   const menuId = useId();
   const text = useDraft(sessionKey, (draft) => draft.text);
@@ -120,8 +122,8 @@ export function ComposerBox(props: ComposerBoxProps) {
 
   useEffect(() => void recallDraft(sessionKey), [sessionKey]);
   useEffect(() => {
-    if (restoring) takeBackRestored(sessionKey);
-  }, [restoring, sessionKey]);
+    if (restoring) takeBackRestored(sessionKey, onChipsBack);
+  }, [restoring, sessionKey, onChipsBack]);
   useEffect(() => {
     const box = field.current;
     if (!wantsFocus || !box) return;

@@ -46,10 +46,11 @@ export function attachFiles(key: string, files: Iterable<File>, kind?: Attachmen
 const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 /** Takes a withdrawn or rewound message back into the composer. */
-export function takeBackRestored(key: string): void {
+export function takeBackRestored(key: string, takeChips?: (key: string, chips: object) => void): void {
   const restored = takeRestored(key);
   if (!restored) return;
-  const { text, images = [], imageData = [], files = [], notes = [] } = restored;
+  const { text, images = [], imageData = [], files = [], notes = [], chips = [] } = restored;
+  for (const each of chips) takeChips?.(key, each);
   const attachments = [
     ...images.map((path, at) => newAttachment({ kind: 'image', name: baseName(path), path, data: imageData[at] })),
     ...files.map((path) => newAttachment({ kind: 'file', name: baseName(path), path })),

@@ -1,3 +1,3 @@
 import { registerPageTools } from '../page-tools/index.ts';
 
-registerPageTools(/^app_/, async ({ name, args }) => (await import('./run.ts')).runLibraryTool(name, args));
+registerPageTools(/^app_/, async (call) => (await import('./run.ts')).runForChat(call));

@@ -1,5 +1,7 @@
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
+import { isVibeKey, splitKey } from '../chat/index.ts';
+import type { PageToolCall } from '../page-tools/index.ts';
 import type { Args } from './library.ts';
 import * as cards from './tools/cards.ts';
 import * as collections from './tools/collections.ts';
@@ -8,6 +10,7 @@ import * as reading from './tools/reading.ts';
 import * as relations from './tools/relations.ts';
 import * as searching from './tools/searching.ts';
 import * as sources from './tools/sources.ts';
+import { textArg } from './wording.ts';
 
 type LibraryTool = (args: Args) => string | Promise<string | ToolReply>;
 
@@ -36,7 +39,7 @@ const TOOLS = new Map<string, LibraryTool>([
   ['app_delete_nodes', cards.deleteNodes],
   ['app_relate', relations.relate],
   ['app_relation_view', relations.relationView],
-  ['app_undo', () => collections.revert(false)],
+  ['app_undo', (args) => collections.revert(false, args)],
   ['app_redo', () => collections.revert(true)],
 ]);
 
@@ -46,4 +49,11 @@ export async function runLibraryTool(name: string, args: Args): Promise<ToolRepl
   if (!tool) throw new Error(mt(`没有这个工具：${name}`, `There is no such tool: ${name}`));
   const result = await tool(args);
   return typeof result === 'string' ? { ok: true, text: result } : result;
+}
+
+/** Runs a conversation's call. The reading assistant means its own collection, wherever the user has gone meanwhile. */
+export async function runForChat({ key, name, args }: PageToolCall): Promise<ToolReply> {
+  if (!isVibeKey(key)) return runLibraryTool(name, { ...args, set: textArg(args.set) || splitKey(key).collection });
+  const beside = name === 'app_open' && looking.openBesideChat(key, args);
+  return beside ? { ok: true, text: beside } : runLibraryTool(name, args);
 }

@@ -49,6 +49,10 @@ export function registerOpeners(): void {
     useAppStore.getState().showToast(tx('文件不在了'));
     return true;
   });
+  registerChatOpener(
+    'map',
+    (chatKey, { map }) => isOnScreen(chatKey) && openMapInPane(map, { chatKey, from: 'agent' }) !== undefined,
+  );
   registerChatOpener('tasks', (key, { task }) => !sessionOf(key).side && open(key, 'tasks', task));
   // A hub shell's turns have no checkpoints of ours.
   registerChatOpener(

@@ -15,7 +15,14 @@ export { ChatFontSizeButtons, WidgetJumpButton } from './message/extras.tsx';
 export { MessageBody } from './message/MessageBody.tsx';
 export { usageDetailLines, usageLine } from './message/usage.ts';
 export { compactNumber, fmtDuration, fmtUsd } from './numbers.ts';
-export { type OpenRequests, openChatFile, openChatUrl, openContextInspector, registerChatOpener } from './open.ts';
+export {
+  type OpenRequests,
+  openChatFile,
+  openChatMap,
+  openChatUrl,
+  openContextInspector,
+  registerChatOpener,
+} from './open.ts';
 export { useBgJobs } from './panel/background-jobs.ts';
 export { type ContextUsage, chatContextUsage } from './panel/context-usage.ts';
 export { allCalls, chatFileTouches, messageDigest, type TouchedFile } from './panel/digest.ts';

@@ -8,6 +8,7 @@ export interface OpenRequests {
   tasks: { task?: string };
   browser: { url?: string };
   note: { ref: string };
+  map: { map: string };
 }
 
 /** Tells whether it took the request. */
@@ -36,5 +37,9 @@ export function openChatFile(sessionKey: string, path: string): void {
 export function openChatUrl(sessionKey: string, url: string): void {
   if (!useOpeners.getState().browser?.(sessionKey, { url })) window.open(url, '_blank', 'noopener');
 }
+
+/** For an agent that shows a map. False where the conversation has no pane beside it. */
+export const openChatMap = (sessionKey: string, map: string): boolean =>
+  useOpeners.getState().map?.(sessionKey, { map }) ?? false;
 
 export const openContextInspector = (sessionKey: string): void => showThreadDialog({ kind: 'context', sessionKey });

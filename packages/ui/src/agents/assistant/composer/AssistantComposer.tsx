@@ -143,6 +143,7 @@ export function AssistantComposer({ sessionKey }: { sessionKey: string }) {
       onPick={(item) => pick(sessionKey, item)}
       onSend={(mode) => (noModel ? openSettings('ai') : sendFromChatComposer(sessionKey, mode))}
       chips={<Chips sessionKey={sessionKey} />}
+      onChipsBack={addExtras}
       onDropSkill={skill && (() => setExtras(sessionKey, { skill: undefined }))}
       start={<PermPicker sessionKey={sessionKey} />}
       end={

@@ -58,7 +58,11 @@ async function deliver(key: string, draft: Draft, { skill, selections, ...extras
     skill: skill?.name,
     images: images.length > 0 ? images : undefined,
     context: context.join('\n\n') || undefined,
-    attach: { ...(label && { card: label }), ...(pictures.length > 0 && { images: pictures.map(({ path }) => path) }) },
+    attach: {
+      ...(label && { card: label }),
+      ...((label || skill) && { chips: [{ ...extras, selections, skill }] }),
+      ...(pictures.length > 0 && { images: pictures.map(({ path }) => path) }),
+    },
   });
 }
 

@@ -34,9 +34,11 @@ const all = (shape: Shape, ...names: string[]) => Object.fromEntries(names.map((
 const attachments = {
   ...all(list(text), 'images', 'files'),
   ...all(text, 'card', 'skill'),
+  chips: list(record()),
   notes: list(record(all(text, 'ref', 'title'), 'ref', 'title')),
 };
 
+const outbox = record(all(text, 'text', 'display'), 'text');
 const calls: Shape = list((value) => call(value));
 const call = record(
   {
@@ -44,9 +46,9 @@ const call = record(
     ...all(amount, 'at', 'ms'),
     ...all(record(), 'args', 't'),
     kvr: record({ ...all(text, 'out', 'diff', 'live'), media: list(text) }),
-    sub: record({ tools: calls, ...all(text, 'text', 'kind', 'error') }, 'tools'),
+    sub: record({ tools: calls, outbox, ...all(text, 'text', 'kind', 'error') }, 'tools'),
     wf: record(
-      { title: text, entries: list(record()), ...all(list(text), 'logs', 'scriptErrors') },
+      { title: text, outbox, entries: list(record()), ...all(list(text), 'logs', 'scriptErrors') },
       ...['title', 'entries', 'logs', 'scriptErrors'],
     ),
   },

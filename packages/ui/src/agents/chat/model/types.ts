@@ -14,6 +14,7 @@ import type {
   Usage,
   WorkflowEntry,
   WorkflowState,
+  WorkingCopy,
 } from '@lumivane/core/channels';
 
 /** Where the time of one tool call went, in ms. */
@@ -41,6 +42,14 @@ export interface ToolOutput {
   live?: string;
 }
 
+/** A report from the background, until it has entered the conversation. */
+export interface Outbox {
+  text: string;
+  display: string;
+  /** How many messages had the same words before it came. */
+  earlier?: number;
+}
+
 export interface SubagentProgress {
   tools: ToolCall[];
   text?: string;
@@ -51,6 +60,9 @@ export interface SubagentProgress {
   usage?: Usage;
   error?: string;
   stopped?: boolean;
+  /** Until it has been wrapped up. */
+  copy?: WorkingCopy;
+  outbox?: Outbox;
 }
 
 /** A Ruzov Azir run, kept on the call that started it. */
@@ -68,8 +80,7 @@ export interface WorkflowCard {
   logs: string[];
   scriptErrors: string[];
   attempts?: number;
-  /** Its report, until that has entered the conversation. */
-  outbox?: { text: string; display: string };
+  outbox?: Outbox;
 }
 
 export interface ToolCall {
@@ -89,6 +100,8 @@ export interface ToolCall {
   /** On a workflow's call it holds only the workers' usage. */
   sub?: SubagentProgress;
   wf?: WorkflowCard;
+  /** Id of the last report that came for it. */
+  reported?: string;
 }
 
 export interface ApprovalCard extends Approval {
@@ -124,6 +137,8 @@ export interface Attachments {
   /** Label of the attached cards. */
   card?: string;
   notes?: AttachedNote[];
+  /** What the composer held besides, in its own form, to have it again when the message comes back. */
+  chips?: object[];
 }
 
 /** A quick note that goes with a message. */

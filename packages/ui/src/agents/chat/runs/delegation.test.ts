@@ -38,6 +38,41 @@ it.each([
   expect(host.agent.prompt).toHaveBeenCalledTimes(turns);
 });
 
+const REPORT = { type: 'sub_done', id: 'r', parent: 'c1', title: 'Count', text: 'Twelve.' } as const;
+const withSubagent = (...later: object[]) =>
+  fakeHost(chatWith({ name: 'task', sub: { tools: [], bg: true } }, ...later));
+
+it('takes a report once however often it comes, also when an earlier one had the same words', async () => {
+  const host = withSubagent({ role: 'user', text: 'Count', sent: 'Twelve.', auto: true, tools: [] });
+  const page = await host.openChat();
+  page.emit(REPORT, REPORT);
+  await vi.waitUntil(() => host.agent.reportSaved.mock.calls.length === 2);
+  expect(page.session().queued).toEqual([]);
+  expect(host.agent.prompt).toHaveBeenCalledTimes(1);
+});
+
+it('sends a report that a stopped turn dropped along with the next message', async () => {
+  const host = withSubagent();
+  const page = await host.openChat();
+  const turn = async (text: string, meanwhile?: () => Promise<unknown>) => {
+    const asked = host.agent.prompt.mock.calls.length;
+    const ended = page.sendTurn(KEY, text);
+    await vi.waitUntil(() => host.agent.prompt.mock.calls.length > asked);
+    await meanwhile?.();
+    page.emit({ type: 'delta', text: 'Yes' }, { type: 'done' });
+    await ended;
+  };
+  await turn('first', async () => {
+    host.agent.steer.mockResolvedValue(true);
+    page.emit(REPORT);
+    await vi.waitUntil(() => host.agent.reportSaved.mock.calls.length > 0);
+    await page.stopTurn(KEY);
+  });
+  await turn('second');
+  await turn('third');
+  expect(host.agent.prompt.mock.calls.map((call) => call[1])).toEqual(['first', 'Twelve.\n\nsecond', 'third']);
+});
+
 it('shows a run that this computer does not know as interrupted', async () => {
   const page = await fakeHost(chatWith({ name: 'workflow', wf: CARD })).openChat();
   await expect.poll(() => page.session().messages[1]!.tools[0]!.wf?.state).toBe('interrupted');

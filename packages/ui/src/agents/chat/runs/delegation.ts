@@ -1,14 +1,13 @@
 // Subagents and workflow runs outlive their turn, and may outlive the page that showed them.
-import { tx } from '@lumivane/core/i18n';
 import type { EventKinds } from '../events/kinds.ts';
 import { saveChatSoon } from '../files/save.ts';
-import { onChatLoaded, onChatRewound, onTurnEnd, runHooks } from '../model/hooks.ts';
+import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from '../model/hooks.ts';
 import { withToolCall } from '../model/messages.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf, useChatStore } from '../model/store.ts';
-import { sendTurn } from '../sending/send.ts';
-import { applySubEvent, endedSub } from './subagents.ts';
-import { applyWorkflowEvent, clearDelivered, deliverReport, refreshWorkflows } from './workflows.ts';
+import { callsOf, clearDelivered, deliverReport, missedReports, resendReports } from './reports.ts';
+import { applySubEvent, endedSub, interruptedText } from './subagents.ts';
+import { applyWorkflowEvent, refreshWorkflows } from './workflows.ts';
 
 export const delegationKinds: EventKinds = {
   sub: {
@@ -20,16 +19,9 @@ export const delegationKinds: EventKinds = {
       effect: saveChatSoon,
     }),
   },
-  sub_done: {
-    anyTime: (_, { parent, title, text, wf }) => ({
-      effect: (key) =>
-        wf ? deliverReport(key, parent, text, title) : sendTurn(key, text, { display: title, auto: true }),
-    }),
-  },
+  sub_done: { anyTime: (_, report) => ({ effect: (key) => deliverReport(key, report) }) },
   wf: { anyTime: (_, { parent, run, ev }) => ({ effect: (key) => applyWorkflowEvent(key, parent, run, ev) }) },
 };
-
-const callsOf = (key: string) => sessionOf(key).messages.flatMap(({ tools }) => tools);
 
 /** Ends the cards of subagents that were saved as running and run no more. */
 async function refreshSubagents(key: string): Promise<void> {
@@ -41,7 +33,7 @@ async function refreshSubagents(key: string): Promise<void> {
       if (!call.sub?.running) return call;
       const sub = endedSub(call.sub);
       // A call in the foreground knows by itself whether its subagent came to an end.
-      return { ...call, sub: sub.bg || call.status === 'err' ? { ...sub, error: tx('被中断了，没有做完') } : sub };
+      return { ...call, sub: sub.bg || call.status === 'err' ? { ...sub, error: interruptedText() } : sub };
     });
     patchSession(key, { messages });
   }
@@ -59,10 +51,11 @@ async function stopOrphans(key: string): Promise<void> {
 }
 
 export function followDelegations(): void {
-  const refreshes = [refreshSubagents, refreshWorkflows];
+  const refreshes = [refreshSubagents, refreshWorkflows, resendReports];
   for (const refresh of refreshes) onChatLoaded(refresh);
   onChatRewound(stopOrphans);
   onTurnEnd(clearDelivered);
+  registerSendContext(missedReports);
   for (const [key, { loaded }] of Object.entries(useChatStore.getState().sessions))
     if (loaded) void runHooks(refreshes, key);
 }

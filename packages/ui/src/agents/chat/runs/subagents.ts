@@ -1,7 +1,10 @@
 import { addUsage } from '@lumivane/ai/metrics';
 import type { SubEvent } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import { applyToolOutput, startedCall } from '../events/tool-calls.ts';
 import type { SubagentProgress, ToolCall } from '../model/types.ts';
+
+export const interruptedText = (): string => tx('被中断了，没有做完');
 
 /** The subagent as it stays when nothing more will come for its calls. */
 export const endedSub = (sub: SubagentProgress): SubagentProgress => ({
@@ -33,10 +36,10 @@ export function applySubEvent(sub: SubagentProgress, event: SubEvent): SubagentP
     case 'error':
       return { ...sub, error: event.message };
     case 'state': {
-      const { running, kind = sub.kind, bg = sub.bg, stopped } = event;
-      if (!running) return endedSub({ ...sub, kind, bg, stopped });
+      const { running, kind = sub.kind, bg = sub.bg, stopped, copy } = event;
+      if (!running) return endedSub({ ...sub, kind, bg, stopped, copy });
       // One that is continued writes on below its last report.
-      return { ...sub, running, kind, bg, stopped, error: undefined, text: text && `${text}\n\n` };
+      return { ...sub, running, kind, bg, stopped, copy, error: undefined, text: text && `${text}\n\n` };
     }
   }
 }

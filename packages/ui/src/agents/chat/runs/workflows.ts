@@ -85,29 +85,6 @@ export function applyWorkflowEvent(key: string, parent: string, run: string, eve
     changeCards(other, isRunning(run), (card) => withSummary(card, event.summary));
 }
 
-const holds = (text: string) => (item: { text: string; sent?: string; send?: string }) =>
-  (item.sent ?? item.send ?? item.text).includes(text);
-
-/** Forgets the reports that have entered the conversation. */
-export function clearDelivered(key: string): void {
-  const arrived = ({ outbox }: WorkflowCard) =>
-    outbox !== undefined && sessionOf(key).messages.some((message) => message.auto && holds(outbox.text)(message));
-  changeCards(key, arrived, (card) => ({ ...card, outbox: undefined }));
-}
-
-/** A run's report stays on its card until the conversation has it, so that neither a reload nor a failed turn loses it. */
-export async function deliverReport(key: string, parent: string, text: string, display: string): Promise<void> {
-  const calls = sessionOf(key).messages.flatMap(({ tools }) => tools);
-  const call = calls.findLast(({ id }) => id === parent);
-  const run = call?.wf?.run ?? call?.args?.resume;
-  changeCards(
-    key,
-    (card) => card.run === run,
-    (card) => ({ ...card, outbox: { text, display } }),
-  );
-  await sendTurn(key, text, { display, auto: true });
-}
-
 /** Has the main agent go on with a run, which passes the same approval as a new one. */
 export async function resumeWorkflowRun(key: string, run: string): Promise<void> {
   if (resuming.has(run)) return;
@@ -140,12 +117,6 @@ async function refreshCard(key: string, run: string | undefined): Promise<void> 
 
 /** Brings the cards of a conversation that was read from its file up to what became of their runs. */
 export async function refreshWorkflows(key: string): Promise<void> {
-  clearDelivered(key);
-  const cards = cardsOf(key);
-  await Promise.all(cards.filter(({ state }) => state === 'running').map(({ run }) => refreshCard(key, run)));
-  const { side, queued } = sessionOf(key);
-  for (const { outbox } of side ? [] : cards) {
-    if (outbox && !queued.some(holds(outbox.text)))
-      void sendTurn(key, outbox.text, { display: outbox.display, auto: true });
-  }
+  const running = cardsOf(key).filter(({ state }) => state === 'running');
+  await Promise.all(running.map(({ run }) => refreshCard(key, run)));
 }

@@ -58,6 +58,7 @@ export function returnToComposer(key: string, message: Attachments & { text: str
       imageData: joinLists(held?.imageData, imageData),
       files: joinLists(held?.files, message.files),
       notes: joinLists(held?.notes, message.notes),
+      chips: joinLists(held?.chips, message.chips),
     },
   });
 }

@@ -177,8 +177,14 @@ export async function retryTurn(key: string): Promise<void> {
   } catch (error) {
     return toastError(error);
   }
-  const { text, sent = text, auto, skill, images: paths, files, card, notes } = question;
+  const { text, sent = text, auto, skill, images: paths, files, card, notes, chips } = question;
   // What was sent holds the context lines already.
   if (!sessionOf(key).running)
-    await runTurn(key, sent, { display: text, images, auto, skill, attach: { images: paths, files, card, notes } });
+    await runTurn(key, sent, {
+      display: text,
+      images,
+      auto,
+      skill,
+      attach: { images: paths, files, card, notes, chips },
+    });
 }

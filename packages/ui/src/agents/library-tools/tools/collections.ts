@@ -94,8 +94,17 @@ export async function rename(args: Args): Promise<string> {
   );
 }
 
-async function revertEdit(redo: boolean): Promise<string> {
+async function revertEdit(redo: boolean, mayBeUsers: boolean): Promise<string> {
   const vault = library();
+  // The agent's next change would empty the redo list, and the user's words would be gone for good.
+  const last = vault.undoStack.at(-1);
+  if (!redo && !mayBeUsers && last?.origin === 'user')
+    throw new Error(
+      mt(
+        `没有做：上一步「${last.label}」是用户自己做的。要收回你的改动，请用别的工具改回去；只有用户要求撤销这一步时，才传 user_edit: true。`,
+        `Not done: the last step, "${last.label}", is the user's own. To take back your change, reverse it with the other tools; pass user_edit: true only if the user asked to undo that step.`,
+      ),
+    );
   const conflicts = listed(vault.undoConflicts(redo));
   if (vault.undoConflicts(redo).length > 0)
     throw new Error(
@@ -114,7 +123,7 @@ async function revertEdit(redo: boolean): Promise<string> {
   return step.label + (step.origin === 'user' ? mt('（这一步是用户自己做的）', " (this was the user's own edit)") : '');
 }
 
-export async function revert(redo: boolean): Promise<string> {
+export async function revert(redo: boolean, args: Args = {}): Promise<string> {
   const fileLabel = await revertFileStep(redo).catch((error) => {
     const warning = mt(
       '这一步已经跳过；不要重试，否则动的会是另一步。',
@@ -122,6 +131,6 @@ export async function revert(redo: boolean): Promise<string> {
     );
     throw new Error(lines(cleanErrorText(error), warning));
   });
-  const label = fileLabel ?? (await revertEdit(redo));
+  const label = fileLabel ?? (await revertEdit(redo, args.user_edit === true));
   return redo ? mt(`已重做：${label}`, `Redone: ${label}`) : mt(`已撤销：${label}`, `Undone: ${label}`);
 }

@@ -2,6 +2,7 @@ import { mapKey } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { baseName, findNode } from '@lumivane/core/library';
 import { nextNonce, type ReadingView, setAppMode } from '../../../frame/app/index.ts';
+import { openChatMap } from '../../thread/index.ts';
 import { resolveCard } from '../card-lookups.ts';
 import { type Args, app, cardOf, library, mapOf, setName } from '../library.ts';
 import { givenSet, resolveMapRef, resolveSetRef, resolveSourceRef } from '../lookups.ts';
@@ -92,6 +93,14 @@ function showCard(card: string): void {
     if (at.collapsed) shown = at.node;
   app().patch({ reveal: { node: shown, nonce: nextNonce() } });
   showMap(map);
+}
+
+/** A map alone shows beside the conversation that is on screen, so that the user need not leave it. */
+export function openBesideChat(key: string, args: Args): string | undefined {
+  if (!textArg(args.map) || args.card || args.source || args.page || args.view) return undefined;
+  const map = resolveMapRef(args.map, givenSet(args.set));
+  if (!openChatMap(key, map)) return undefined;
+  return mt('已在对话旁边打开：', 'Opened beside the conversation: ') + mapMention(mapOf(map));
 }
 
 export function open(args: Args): string {

@@ -1,11 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import { baseName, type Vault } from '@lumivane/core/library';
+import { baseName, noteHistoryFolder, type Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { sessionOf } from '../../chat/index.ts';
 import { chatNotesSet, libraryArg, parseLibraryArg } from '../../pane-tabs/index.ts';
 import { forgetDraft, openDraft } from './drafts.ts';
-import { noteFolder } from './versions.ts';
 
 export interface NoteRecord {
   /** Session key of the chat that it was made from, and that chat's project. */
@@ -20,7 +19,7 @@ const TITLE_LENGTH = 80;
 /** By note reference, the records that have been read. */
 export const useNoteRecords = create<Record<string, NoteRecord | undefined>>(() => ({}));
 
-const recordPath = (ref: string) => `${noteFolder(ref)}/note.json`;
+const recordPath = (ref: string) => `${noteHistoryFolder(ref)}/note.json`;
 const openVault = () => useAppStore.getState().vault;
 export const nameOf = (ref: string) => baseName(ref).replace(/\.md$/i, '');
 
@@ -72,8 +71,8 @@ export async function createQuickNote(sessionKey?: string): Promise<string> {
   const ref = libraryArg(set, path);
   forgetDraft(vault, ref);
   // The versions of an earlier note of this name are not this one's.
-  if ((await vault.fs.list(noteFolder(ref))).length > 0) {
-    await vault.fs.rename(noteFolder(ref), `.trash/${set} ${nameOf(ref)} ${Date.now()}`);
+  if ((await vault.fs.list(noteHistoryFolder(ref))).length > 0) {
+    await vault.fs.rename(noteHistoryFolder(ref), `.trash/${set} ${nameOf(ref)} ${Date.now()}`);
   }
   const { project } = sessionOf(sessionKey ?? '');
   await recordNote(vault, ref, { from: sessionKey, project, created: new Date().toISOString(), title: nameOf(ref) });

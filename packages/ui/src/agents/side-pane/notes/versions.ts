@@ -1,4 +1,4 @@
-import { baseName, type VaultFS } from '@lumivane/core/library';
+import { noteHistoryFolder, type VaultFS } from '@lumivane/core/library';
 import { parseLibraryArg } from '../../pane-tabs/index.ts';
 
 export const KEPT_VERSIONS = 50;
@@ -9,14 +9,11 @@ export interface NoteVersion {
   at: number;
 }
 
-/** Where a note's record and versions lie. It goes by the file's name, which is unique in its set. */
-export const noteFolder = (ref: string): string => `${parseLibraryArg(ref)?.set}/.ai/notes/${baseName(ref)}`;
-
-const versionPath = (ref: string, id: string) => `${noteFolder(ref)}/${id}`;
+const versionPath = (ref: string, id: string) => `${noteHistoryFolder(ref)}/${id}`;
 
 /** Newest first. */
 export async function listNoteVersions(fs: VaultFS, ref: string): Promise<NoteVersion[]> {
-  const files = (await fs.list(noteFolder(ref))).filter(({ name }) => /^\d+\.md$/.test(name));
+  const files = (await fs.list(noteHistoryFolder(ref))).filter(({ name }) => /^\d+\.md$/.test(name));
   return files.map(({ name }) => ({ id: name, at: Number.parseInt(name, 10) })).sort((a, b) => b.at - a.at);
 }
 

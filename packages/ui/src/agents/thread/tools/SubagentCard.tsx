@@ -17,7 +17,7 @@ const kindTag = (kind: string): string => (kind === 'explore' ? tx('探索') : k
 export function SubagentCard({ call, sessionKey }: ToolViewProps) {
   const [open, setOpen] = useState(false);
   const { id, name, status, detail, sub } = call;
-  const { tools = [], text = '', kind, bg, usage, error, stopped } = sub ?? {};
+  const { tools = [], text = '', kind, bg, usage, error, stopped, copy } = sub ?? {};
   const running = status === 'run' || sub?.running === true;
   const state = running ? 'run' : error || stopped ? 'err' : status;
   const step = running && !open ? tools.at(-1) : undefined;
@@ -56,6 +56,9 @@ export function SubagentCard({ call, sessionKey }: ToolViewProps) {
         </div>
       )}
       {error && <div className="chip-failed subagent-error">{error}</div>}
+      {copy && !running && (
+        <div className="subagent-error">{tx('它的工作副本还留在 {root}，分支 {branch}', { ...copy })}</div>
+      )}
     </div>
   );
 }

@@ -58,10 +58,12 @@ function Phase({ name, entries }: { name: string; entries: WorkflowEntry[] }) {
   const [open, setOpen] = useState<boolean>();
   const count = (...states: EntryStatus[]) => entries.filter(({ status }) => states.includes(status)).length;
   const share = (...states: EntryStatus[]) => ({ width: `${(100 * count(...states)) / (entries.length || 1)}%` });
-  // Until the reader decides, it shows what is at work and what went wrong.
+  // Until the reader decides, it shows what is at work, what went wrong and what has left a working copy behind.
   const shown =
     open === undefined
-      ? entries.filter(({ status }) => status === 'running' || status === 'failed')
+      ? entries.filter(
+          ({ status, branch }) => status === 'running' || status === 'failed' || (status === 'interrupted' && branch),
+        )
       : open
         ? entries
         : [];

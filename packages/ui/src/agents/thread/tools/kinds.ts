@@ -91,16 +91,18 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['exit_plan_mode', [undefined, () => tx('提交方案')]],
 ]);
 
+const proposed = (done: string) => tx('{done}（仅提议）', { done });
+
 /** What the library's card and map tools are called while they run, and afterwards. */
 export const NOTE_LABELS = new Map<string, () => [running: string, done: string]>([
   ['search_cards', () => [tx('正在搜索卡片'), tx('已搜索卡片')]],
   ['read_cards', () => [tx('正在查看卡片'), tx('已查看卡片')]],
   ['search_source', () => [tx('正在搜索原文'), tx('已搜索原文')]],
   ['view_map', () => [tx('正在查看脑图'), tx('已查看脑图')]],
-  ['create_card', () => [tx('正在创建卡片'), tx('已创建卡片')]],
-  ['update_card', () => [tx('正在修改卡片'), tx('已修改卡片')]],
-  ['move_node', () => [tx('正在整理脑图'), tx('已移动节点')]],
-  ['delete_node', () => [tx('正在整理脑图'), tx('已删除节点')]],
+  ['create_card', () => [tx('正在创建卡片'), proposed(tx('已创建卡片'))]],
+  ['update_card', () => [tx('正在修改卡片'), proposed(tx('已修改卡片'))]],
+  ['move_node', () => [tx('正在整理脑图'), proposed(tx('已移动节点'))]],
+  ['delete_node', () => [tx('正在整理脑图'), proposed(tx('已删除节点'))]],
 ]);
 
 export function actionKindOf(name: string): ActionKind | undefined {

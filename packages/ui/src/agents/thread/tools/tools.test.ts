@@ -1,9 +1,9 @@
+import { plainTerminalText } from '@lumivane/core/text';
 import { expect, test } from 'vitest';
 import { linksFromText, linksFromToolOutput } from '../links.ts';
 import { messageSegments } from '../message/segments.ts';
 import type { Call } from './kinds.ts';
 import { toolDoneLabel, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
-import { plainTerminalText } from './terminal-text.ts';
 
 const call = (name: string, more: Partial<Call> = {}): Call => ({ id: name, name, status: 'ok', ...more });
 
@@ -44,7 +44,7 @@ test('labels say what a call does, did, and what a row of them did', () => {
     '已写入 2 个文件',
     '已运行 1 个命令',
     '已搜索 1 次网页',
-    '已创建卡片 2 次',
+    '已创建卡片（仅提议） 2 次',
   ]);
   expect(toolTimingParts({ model: 1200, ttft: 300 })).toEqual(['模型 1.2 秒（首字 300 毫秒）']);
   expect(toolTimingParts({ model: 1000, tool: 500, ui: 99 })).toEqual(['共 1.5 秒', '模型 1 秒', '工具 500 毫秒']);
