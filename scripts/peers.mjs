@@ -9,6 +9,11 @@ const peers = [
   { program: 'rg', debian: 'ripgrep' },
   { program: 'zsh', debian: 'zsh' },
   { program: 'tree', debian: 'tree' },
+  { program: 'pdftoppm', debian: 'poppler-utils' },
+  { program: 'ffmpeg', debian: 'ffmpeg' },
+  { program: 'python3', debian: 'python3' },
+  { program: 'pdflatex', debian: 'texlive-latex-base' },
+  { program: 'latexmk', debian: 'latexmk' },
 ];
 
 /** The tests have this folder on their path, and none of the user's. */

@@ -54,6 +54,20 @@ process.on('exit', () => {
   for (const child of groups.keys()) killTree(child);
 });
 
+/**
+ * Has a child that leads a process group end with the application, however that ends. The result kills the group; call
+ * it also when the child has ended by itself.
+ */
+export function ownGroup(child: ChildProcess): () => void {
+  const kill = () => {
+    if (!groups.has(child)) return;
+    killTree(child);
+    track(child, null);
+  };
+  if (child.pid !== undefined) track(child, kill);
+  return kill;
+}
+
 function launch({ line, folder, sandbox }: Command) {
   if (!existsSync(folder)) {
     const message = mt(`工作文件夹不在了：${folder}`, `The working folder is gone: ${folder}`);

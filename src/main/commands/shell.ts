@@ -17,6 +17,13 @@ export function findProgram(name: string): string | undefined {
     .find(existsSync);
 }
 
+/** The same for a program that the user's own search path decides on, before some further folders. */
+export const which = (name: string, furtherFolders: string[]): string | undefined =>
+  [...(process.env.PATH ?? '').split(delimiter), ...furtherFolders]
+    .filter(isAbsolute)
+    .map((folder) => join(folder, isWindows ? `${name}.exe` : name))
+    .find(existsSync);
+
 let shell: string | undefined;
 
 export function commandShell(): string {

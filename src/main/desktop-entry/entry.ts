@@ -2,7 +2,12 @@
 export const types = [
   ...['text/markdown', 'application/pdf', 'text/html', 'application/xhtml+xml', 'text/plain', 'text/x-log'],
   ...['text/csv', 'text/x-tex', 'application/x-subrip', 'text/vtt'],
-  ...['text/x-python', 'text/x-csrc', 'text/x-chdr', 'text/x-c++src', 'text/x-c++hdr'],
+  ...['application/epub+zip', 'application/msword', 'application/vnd.ms-excel', 'text/tab-separated-values'],
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  ...['application/vnd.openxmlformats-officedocument.presentationml.presentation', 'application/vnd.ms-powerpoint'],
+  'application/vnd.oasis.opendocument.spreadsheet',
+  ...['text/x-python', 'text/x-csrc', 'text/x-chdr', 'text/x-c++src', 'text/x-c++hdr', 'application/x-ipynb+json'],
   ...['audio/mpeg', 'audio/mp4', 'audio/aac', 'audio/x-wav', 'audio/flac', 'audio/ogg', 'audio/x-opus+ogg'],
   ...['video/mp4', 'video/quicktime', 'video/webm', 'video/x-matroska', 'video/ogg'],
 ];

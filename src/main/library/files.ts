@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
 import { readRegular } from '../regular-files/index.ts';
 import { removeLeftovers, type Writing } from '../save/index.ts';
+import { textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
 import type { PageLoad, Roots } from './roots.ts';
 
@@ -115,6 +116,25 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
 
     /** With `expected` only while the file still holds that text, null for no file; false when it doesn't. */
     writeText: (asker: A, path: string, text: string, expected?: string | null) => put(asker, path, text, expected),
+    replaceText(asker: A, path: string, text: string, former: string | null) {
+      let content: string | Uint8Array = text;
+      return change(
+        { asker, kind: 'write', paths: [path] },
+        async ({ save }, [target]) => {
+          await makeFolder(dirname(target!));
+          await save(target!, content);
+        },
+        async ([target]) => {
+          if (former === null) return (await textAt(target!)) === null;
+          const bytes = await orNull(readRegular(target!));
+          if (!bytes) return false;
+          const file = textFile(bytes);
+          const isPlain = file.encoding.name === 'utf-8' && file.encoding.mark === 0 && !file.text.includes('\r');
+          if (!isPlain) content = withText(file, text);
+          return file.text.replace(/\r\n?/g, '\n') === former;
+        },
+      );
+    },
     writeBinary: async (asker: A, path: string, bytes: Uint8Array) => void (await put(asker, path, bytes)),
 
     remove: async (asker: A, path: string) => {

@@ -34,6 +34,16 @@ export const currentVaultRoot = roots.current;
 /** The place on disk of a library path; throws when it is outside the library. */
 export const resolveInVault = roots.place;
 
+/** The place of something in the open library that an outside program is to work on; never the library itself. */
+export function resolveBelowVault(path: string): string {
+  if (!roots.current()) throw new Error(tx('书库未打开'));
+  try {
+    return roots.placeBelow(path);
+  } catch {
+    throw new Error(tx('路径不在书库内'));
+  }
+}
+
 /** Hears of every change of library files, by any window, by the application itself or from outside. */
 export const onLibraryChange = changeNews.on;
 /** Hears when the user has chosen another library, with its root. */
@@ -117,6 +127,7 @@ export function registerLibrary(): void {
   handle('fs:readTexts', files.readTexts);
   handle('fs:readPacked', files.readPacked);
   handle('fs:writeText', files.writeText);
+  handle('fs:replaceText', files.replaceText);
   handle('fs:readBinary', files.readBinary);
   handle('fs:writeBinary', files.writeBinary);
   handle('fs:list', files.list);

@@ -58,7 +58,7 @@ export const capabilities = {
     onPopup: event('browser:popup'),
     adblock: requests('adblock', 'get', 'set'),
   },
-  exporter: requests('export', 'save', 'pdf'),
+  exporter: requests('export', 'save', 'pdf', 'cancel'),
   local: {
     ...requests('local', 'status', 'search', 'detail', 'download', 'pause', 'resume', 'cancel', 'delete'),
     ...requests('local', 'load', 'unload', 'setCtx', 'setTools', 'chooseDir', 'resetDir', 'installEngine'),
@@ -99,7 +99,7 @@ export const capabilities = {
     set: request('shortcuts:guest'),
     on: event('shortcut:forward'),
   },
-  tex: requests('tex', 'engine', 'compile'),
+  tex: requests('tex', 'engine', 'compile', 'cancel'),
   kernel: {
     ...requests('kernel', 'start', 'execute', 'interrupt', 'restart', 'shutdown'),
     on: event('kernel:msg'),
@@ -135,6 +135,7 @@ export const capabilities = {
   fs: {
     ...requests('fs', 'readText', 'writeText', 'readBinary', 'writeBinary', 'list', 'remove', 'mkdir', 'rename'),
     readTexts: only(phone, request('fs:readTexts')),
+    replaceText: only(desktop, request('fs:replaceText')),
     readPacked: only(desktop, request('fs:readPacked')),
   },
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),

@@ -7,6 +7,8 @@ export type PickedFile = { name: string; data: Uint8Array } | { name: string; pa
 export interface PdfOpts {
   width?: number;
   height?: number;
+  /** Names the request, so that it can be cancelled. */
+  id?: string;
 }
 
 /** The contents of several files, one after another; null is the size of one that could not be read. */
@@ -24,6 +26,8 @@ export interface LibraryRequests {
   'fs:readPacked': (paths: string[]) => PackedFiles;
   /** With `expected` it writes only while the file still holds that text, null for no file; false when it doesn't. */
   'fs:writeText': (path: string, text: string, expected?: string | null) => boolean;
+  /** Keeps the file's encoding and line ends. Writes only while it still reads as `former`, null for no file. */
+  'fs:replaceText': (path: string, text: string, former: string | null) => boolean;
   'fs:readBinary': (path: string) => Uint8Array | null;
   'fs:writeBinary': (path: string, bytes: Uint8Array) => void;
   'fs:list': (path: string, options?: { times?: boolean }) => ListEntry[];
@@ -34,6 +38,7 @@ export interface LibraryRequests {
   'dialog:openFiles': () => PickedFile[];
   'export:save': (name: string, bytes: Uint8Array) => string | null;
   'export:pdf': (html: string, options?: PdfOpts) => Uint8Array;
+  'export:cancel': (id: string) => void;
 }
 
 export interface LibraryEvents {

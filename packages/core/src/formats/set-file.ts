@@ -12,6 +12,8 @@ export interface SetMeta {
   /** Source file names in the user's order. */
   sourceOrder?: string[];
   sourceAdded?: Record<string, string>;
+  /** The PDF that was last made of a TeX source, by that source's name. */
+  compiled?: Record<string, { name: string; sha256: string }>;
   /** File name inside the set folder. */
   cover?: string;
   [key: string]: unknown;
@@ -29,6 +31,7 @@ const OPTIONAL: Record<string, (value: unknown) => boolean> = {
   sourceFolders: isTextList,
   sourceOrder: isTextList,
   sourceAdded: isTextRecord,
+  compiled: (value) => isRecord(value) && Object.values(value).every(isTextRecord),
   // It is removed when another is chosen.
   cover: (value) => isText(value) && /^[^/\\]+\.(?:png|jpe?g|webp|gif|avif|svg)$/i.test(value),
 };

@@ -21,6 +21,13 @@ export interface VaultFS {
    * the file still holds that text, or with null while there is no file, and resolves to false when it doesn't.
    */
   writeText(path: string, text: string, expected?: string | null): Promise<unknown>;
+  /**
+   * Gives a text file another text in its own encoding and with its own line ends, while it still reads as `former`,
+   * null for no file; false when it doesn't.
+   */
+  replaceText?(path: string, text: string, former: string | null): Promise<boolean>;
+  /** Its sources can't be changed. */
+  readonly isReadOnly?: boolean;
   /** Null when the file is missing or can't be read. */
   readBinary(path: string): Promise<Uint8Array | null>;
   writeBinary(path: string, bytes: Uint8Array): Promise<unknown>;
@@ -70,4 +77,13 @@ export interface UndoStep {
   label: string;
   origin: Origin;
   patches: VaultPatch[];
+}
+
+/**
+ * For a file that several windows write at once: makes an edit, and takes it back, in whatever text the file at the
+ * library path holds by then. Null stands for no file.
+ */
+export interface SourceMerge {
+  apply(text: string | null, path: string): Promise<string>;
+  revert(text: string | null, path: string): Promise<string>;
 }

@@ -14,9 +14,10 @@ import { sourceKindOf } from './source-kinds.ts';
 import { assertTakesFiles } from './source-list.ts';
 import * as moves from './source-moves.ts';
 import { scanSources } from './source-scan.ts';
+import * as texts from './source-text.ts';
 import { Turns } from './turns.ts';
-import type { Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
-import { writePatches } from './writing.ts';
+import type { Origin, SetEntry, SourceEntry, SourceMerge, UndoStep, VaultFS, VaultPatch } from './types.ts';
+import { writeMerged, writePatches } from './writing.ts';
 
 /** The turn of edits, undo, redo and the operations that rewrite cards. */
 const EDITS = '';
@@ -35,6 +36,8 @@ export class Vault {
   /** Each map's file as last read or written, for the merge. */
   readonly mapDisk = new Map<string, string>();
   readonly sourceVersions = new Map<string, number>();
+  /** Where sources went that this window renamed or put into another folder, by library path. */
+  readonly movedSources = new Map<string, string>();
   /** The next step to undo is the last. */
   readonly undoStack: UndoStep[] = [];
   readonly redoStack: UndoStep[] = [];
@@ -301,13 +304,35 @@ export class Vault {
     before: Uint8Array | null,
     after: Uint8Array,
     label: string,
+    merge?: SourceMerge,
   ): Promise<void> {
-    return this.turns.take(EDITS, () => files.recordSourceEdit(this, set, path, before, after, label));
+    return this.turns.take(EDITS, () => files.recordSourceEdit(this, set, path, before, after, label, merge));
+  }
+
+  /** Writes what `apply` makes of the file's text, without a step to undo. Its version rises. */
+  async mergeIntoSource(set: string, path: string, apply: SourceMerge['apply']): Promise<void> {
+    await writeMerged(this, { key: joinPath(set, path), before: null, after: null }, apply, true);
+    this.announce();
   }
 
   /** Null when the file is missing. */
   readSource(set: string, path: string): Promise<Uint8Array | null> {
     return files.readSource(this, set, path);
+  }
+
+  /** Decoded, with line feeds only; null when the file is missing. */
+  readSourceText(set: string, path: string): Promise<string | null> {
+    return texts.readSourceText(this, set, path);
+  }
+
+  /** Writes the text while the source still reads as `former`, null for no file; false when it doesn't. */
+  replaceSourceText(set: string, path: string, text: string, former: string | null): Promise<boolean> {
+    return texts.replaceSourceText(this, set, path, text, former);
+  }
+
+  /** Remembers in the set's file, as `compiled`, which PDF was made of the source of that name. */
+  noteCompiled(set: string, source: string, name: string, sha256: string): Promise<void> {
+    return texts.noteCompiled(this, set, source, name, sha256);
   }
 
   /** Rises whenever the source's content was replaced, here or elsewhere. */

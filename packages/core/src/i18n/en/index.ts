@@ -2,6 +2,7 @@ import agentTools from './agent-tools.ts';
 import appearance from './appearance.ts';
 import approvals from './approvals.ts';
 import assistant from './assistant.ts';
+import cardFonts from './card-fonts.ts';
 import cards from './cards.ts';
 import chat from './chat.ts';
 import connectors from './connectors.ts';
@@ -19,9 +20,11 @@ import localModels from './local-models.ts';
 import map from './map.ts';
 import markdown from './markdown.ts';
 import math from './math.ts';
+import media from './media.ts';
 import models from './models.ts';
 import notebook from './notebook.ts';
 import notionImport from './notion-import.ts';
+import office from './office.ts';
 import pdf from './pdf.ts';
 import practice from './practice.ts';
 import quickOpen from './quick-open.ts';
@@ -35,9 +38,11 @@ import shell from './shell.ts';
 import shortcuts from './shortcuts.ts';
 import sidePane from './side-pane.ts';
 import skills from './skills.ts';
+import slides from './slides.ts';
 import sources from './sources.ts';
 import sourcesList from './sources-list.ts';
 import subagents from './subagents.ts';
+import tex from './tex.ts';
 import thread from './thread.ts';
 import updates from './updates.ts';
 import zarize from './zarize.ts';
@@ -65,10 +70,14 @@ export const english: Record<string, string> = {
   ...shelf,
   ...sourcesList,
   ...cards,
+  ...cardFonts,
+  ...media,
   ...map,
   ...reader,
   ...pdf,
   ...documents,
+  ...office,
+  ...slides,
   ...quickOpen,
   ...updates,
   ...approvals,
@@ -80,6 +89,7 @@ export const english: Record<string, string> = {
   ...ink,
   ...sessions,
   ...chat,
+  ...tex,
   ...thread,
   ...models,
   ...localModels,

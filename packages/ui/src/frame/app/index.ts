@@ -27,8 +27,9 @@ export {
 export { shortUrl } from './short-url.ts';
 export { registerStartStep, type StartMoment, type StartStep, setStartGate } from './start-steps.ts';
 export { Toast } from './Toast.tsx';
+export { UnsavedNotice } from './UnsavedNotice.tsx';
 export { runUndo } from './undo/run-undo.ts';
 export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';
-export { keepSaving, noteUnsaved, requireSaved, type Unsaved, useSaveOnLeaving } from './unsaved.ts';
+export { keepSaving, noteUnsaved, requireSaved, saveAll, type Unsaved, useSaveOnLeaving } from './unsaved.ts';
 export { type Icon, type Place, registerView, useViews, type View } from './views.ts';
 export { closeTabOrWindow, openSettings, setTabCloser, toggleImmersive } from './window-actions.ts';

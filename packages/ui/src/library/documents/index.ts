@@ -1,7 +1,15 @@
 export { type DocConverter, registerConverter } from './converters/registry.ts';
+export { requireText, textOfFile } from './converters/text-of-file.ts';
 export { loadSourceDoc } from './document/load-source.ts';
 export type { DocSection, SourceDoc, TocItem } from './document/source-doc.ts';
-export { docFromHtml, linkInside } from './sections/from-html.ts';
+export { default as DocReader } from './reader/DocReader.tsx';
+export { colourCodeBlocks } from './sections/code-blocks.ts';
+export { contentsOf, nestContents } from './sections/contents.ts';
+export { cleanedText, docFromHtml, linkInside } from './sections/from-html.ts';
 export { type DocPart, docFromParts } from './sections/from-parts.ts';
-export { makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
+export { idPrefix, makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
 export { selectionToMarkdown } from './text/selection-markdown.ts';
+export { typography } from './typography/typography.ts';
+
+/** Brings the look of documents into the page, for showing one without its reader. */
+export const loadDocumentStyles = (): Promise<unknown> => import('./documents.css');

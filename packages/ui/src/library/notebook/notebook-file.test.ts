@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseNotebook, serializeNotebook } from './index.ts';
+import { parseNotebook, serializeNotebook } from './notebook-file.ts';
 
 const written = {
   cells: [

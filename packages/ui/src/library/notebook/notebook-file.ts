@@ -28,10 +28,11 @@ export interface Notebook {
   other?: Fields;
 }
 
-const isRecord = (value: unknown): value is Fields =>
+export const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const records = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-const joined = (text: unknown): string => (Array.isArray(text) ? text.join('') : typeof text === 'string' ? text : '');
+export const joined = (text: unknown): string =>
+  Array.isArray(text) ? text.join('') : typeof text === 'string' ? text : '';
 const split = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 const newId = (): string => crypto.randomUUID().slice(0, 8);
 const unlessEmpty = (other: Fields) => (Object.keys(other).length > 0 ? { other } : {});
@@ -45,9 +46,17 @@ export const emptyCell = (cell_type: NotebookCell['cell_type'] = 'code'): Notebo
   metadata: {},
 });
 
+/** The same for the same text, so that two windows agree on the cells of a file that has no ids. */
+function idFor(source: string, taken: Set<string>): string {
+  let hash = 0x811c9dc5;
+  for (let at = 0; at < source.length; at++) hash = Math.imul(hash ^ source.charCodeAt(at), 0x01000193) >>> 0;
+  while (taken.has(hash.toString(16))) hash++;
+  return hash.toString(16);
+}
+
 function readCell(cell: CellFile, taken: Set<string>): NotebookCell {
   const { id, cell_type, source, outputs, execution_count, metadata, ...other } = cell;
-  const own = typeof id === 'string' && id && !taken.has(id) ? id : newId();
+  const own = typeof id === 'string' && id && !taken.has(id) ? id : idFor(joined(source), taken);
   taken.add(own);
   return {
     id: own,
@@ -74,7 +83,7 @@ export function parseNotebook(text: string): Notebook {
   const taken = new Set<string>();
   const minor = !older && typeof nbformat_minor === 'number' ? nbformat_minor : 0;
   return {
-    cells: found.length > 0 ? found.map((cell) => readCell(cell, taken)) : [emptyCell()],
+    cells: (found.length > 0 ? found : [{}]).map((cell) => readCell(cell, taken)),
     metadata: isRecord(metadata) ? metadata : {},
     nbformat: 4,
     nbformat_minor: Math.max(5, minor),

@@ -9,6 +9,7 @@ import {
 import { installMenuClamp, installMenuFitting } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
+import { installCardFonts } from '../card-fonts/index.ts';
 import { allSaved } from './closing.ts';
 
 interface QuickFrameProps {
@@ -31,6 +32,7 @@ export function QuickFrame({ platform, name, error, children }: QuickFrameProps)
     installAppearance();
     setAppearancePlatform(platform);
     for (const install of [installFontLoader, installMenuClamp, installMenuFitting, probeHighlightSupport]) install();
+    return installCardFonts();
   }, [platform]);
 
   useEffect(() => {

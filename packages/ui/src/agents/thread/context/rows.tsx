@@ -1,5 +1,6 @@
 import type { ContextItem, ContextPart } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { plainTerminalText } from '@lumivane/core/text';
 import { File, FolderOpen } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
@@ -8,7 +9,6 @@ import { Caret } from '../marks.tsx';
 import { compactNumber } from '../numbers.ts';
 import { joinRoot, shortPath } from '../paths.ts';
 import { agentBridge, isPhonePage } from '../place.ts';
-import { plainTerminalText } from '../tools/terminal-text.ts';
 import { type ContextFile, type ContextTool, toolGroupsOf } from './breakdown.ts';
 
 interface ContextRowProps {

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
+import { plainTerminalText, tailOf } from '@lumivane/core/text';
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { CopyButton } from '../../../text/markdown/index.ts';
 import { groupedNumber } from '../numbers.ts';
-import { plainTerminalText, tailOf } from './terminal-text.ts';
 import './tools.css';
 
 const CHARACTERS_AT_ONCE = 30_000;

@@ -6,7 +6,8 @@ import type { SourceDoc } from './source-doc.ts';
 
 interface Loaded {
   version: number;
-  doc: Promise<SourceDoc>;
+  /** By the name of the view. */
+  docs: Map<string | undefined, Promise<SourceDoc>>;
 }
 
 /** By library path. A pending conversion is shared as well. */
@@ -17,10 +18,11 @@ let following = false;
 function drop(key: string): void {
   const entry = loaded.get(key);
   loaded.delete(key);
-  entry?.doc.then(
-    (doc) => doc.dispose(),
-    () => {},
-  );
+  for (const pending of entry?.docs.values() ?? [])
+    pending.then(
+      (doc) => doc.dispose(),
+      () => {},
+    );
 }
 
 /** Another library, or a file that was changed elsewhere, makes what was converted worthless. */
@@ -38,29 +40,29 @@ function keepFresh(vault: Vault): void {
   );
 }
 
-async function convert(vault: Vault, set: string, path: string): Promise<SourceDoc> {
+async function convert(vault: Vault, set: string, path: string, view?: string): Promise<SourceDoc> {
   const source = vault.sets.get(set)?.sources.find((entry) => entry.path === path);
   const bytes = source && (await vault.readSource(set, path));
   if (!bytes) throw new Error(tx('找不到原文：{path}', { path }));
   const converter = await converterFor(source.kind);
   if (!converter) throw new Error(tx('暂不支持的格式：{name}', { name: source.name }));
-  return converter(bytes, source.name);
+  return converter(bytes, source.name, view);
 }
 
-/** A source as a document for reading; converted once for each version of its file. */
-export function loadSourceDoc(set: string, path: string): Promise<SourceDoc> {
+/** A source as a document for reading; converted once for each version of its file and each view. */
+export function loadSourceDoc(set: string, path: string, view?: string): Promise<SourceDoc> {
   const { vault } = useAppStore.getState();
   if (!vault) return Promise.reject(new Error(tx('找不到原文：{path}', { path })));
   keepFresh(vault);
   const key = joinPath(set, path);
   const version = vault.sourceVersion(set, path);
-  const known = loaded.get(key);
-  if (known?.version === version) return known.doc;
-  if (known) drop(key);
-  const doc = convert(vault, set, path);
-  loaded.set(key, { version, doc });
-  doc.catch(() => {
-    if (loaded.get(key)?.doc === doc) loaded.delete(key);
-  });
+  if (loaded.get(key)?.version !== version) drop(key);
+  const docs: Loaded['docs'] = loaded.get(key)?.docs ?? new Map();
+  loaded.set(key, { version, docs });
+  const known = docs.get(view);
+  if (known) return known;
+  const doc = convert(vault, set, path, view);
+  docs.set(view, doc);
+  doc.catch(() => docs.delete(view));
   return doc;
 }

@@ -24,6 +24,8 @@ export interface SourceDoc {
   /** In reading order; at least one. */
   sections: DocSection[];
   toc: TocItem[];
+  /** A `book` may be read page by page; a `grid` is as wide as its tables. Otherwise it is a column of text. */
+  layout?: 'book' | 'grid';
   /** Frees what the document holds outside of itself. */
   dispose(): void;
 }

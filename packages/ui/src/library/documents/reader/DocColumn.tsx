@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useLayoutEffect } from 'react';
+import { epubTurning } from '../../reading/index.ts';
 import { followTouchSelection } from '../../reading-tools/index.ts';
 import { typography } from '../typography/typography.ts';
 import { useSelectionAutoscroll } from './autoscroll.ts';
@@ -6,6 +7,7 @@ import { onDocClick, onDocCopy, onDocKey, onDocMove } from './clicks.ts';
 import { DocPopups } from './DocPopups.tsx';
 import { openDocSelectionPopup } from './excerpts.ts';
 import { useHighlights } from './highlights.ts';
+import { PageTurner } from './PageTurner.tsx';
 import { type DocReading, useDocState, useReading } from './reader.ts';
 import { lookAround, restorePlace } from './scrolling.ts';
 import { showDocument } from './show-document.ts';
@@ -14,16 +16,24 @@ import { showDocument } from './show-document.ts';
 export function DocColumn() {
   const reading = useReading();
   const { size, lines, margins } = typography.use();
+  const form = useDocState((state) => state.doc?.layout);
+  const turning = epubTurning.use();
+  const layout = form === 'book' && turning === 'paged' ? 'pages' : form;
   useText(reading);
   useView(reading);
   useHighlights();
   useSelectionAutoscroll(reading.view, reading.page);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another typography moves the text
-  useLayoutEffect(() => restorePlace(reading), [reading, size, lines, margins]);
-  const style = { fontSize: size, lineHeight: lines, '--doc-margins': `${margins}%` } as CSSProperties;
+  useLayoutEffect(() => restorePlace(reading), [reading, size, lines, margins, layout]);
+  const style = {
+    fontSize: size,
+    lineHeight: lines,
+    '--doc-margins': `${margins}%`,
+    '--doc-side': margins,
+  } as CSSProperties;
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <div ref={reading.view} className="read-view doc-view" tabIndex={0}>
+    <div ref={reading.view} className="read-view doc-view" data-layout={layout} tabIndex={0}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: what a press does here has its links and buttons */}
       <div
         ref={reading.page}
@@ -37,6 +47,7 @@ export function DocColumn() {
         <article ref={reading.text} className="doc-inner" />
         <DocPopups />
       </div>
+      {layout === 'pages' && <PageTurner />}
     </div>
   );
 }
@@ -51,7 +62,8 @@ function useText(reading: DocReading): void {
       reading.texts.clear();
       reading.store.setState(({ texts }) => ({ texts: texts + 1 }));
     };
-    const letGo = showDocument(root, doc, reading.set);
+    const { reach, letGo } = showDocument(root, doc, reading.set);
+    reading.reach = reach;
     changed();
     restorePlace(reading);
     lookAround(reading);

@@ -4,7 +4,7 @@ import type { TocItem } from '../document/source-doc.ts';
 import { SourceSearchDrawer } from '../search/SourceSearchDrawer.tsx';
 import { goToHit, searchFor, useMatches } from '../search/searching.ts';
 import { useDocState, useReading } from './reader.ts';
-import { findTarget, HEADING, scrollTo } from './scrolling.ts';
+import { HEADING, reachTarget, scrollTo } from './scrolling.ts';
 
 interface TocRowProps {
   item: TocItem;
@@ -29,7 +29,7 @@ export function DocDrawer({ tab }: { tab: DrawerTab }) {
   const search = useDocState((state) => state.search);
   useMatches();
   const goto = (section: number, target?: string, at?: number) => {
-    const found = findTarget(reading, { section, target, at });
+    const found = reachTarget(reading, { section, target, at }) ?? reachTarget(reading, { section });
     if (found) scrollTo(reading, found, HEADING);
   };
   return (

@@ -1,7 +1,7 @@
 import '../documents.css';
 import { tx } from '@lumivane/core/i18n';
 import { FileWarning } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import type { ReaderProps } from '../../reading/index.ts';
 import { useSearchKey } from '../../reading-tools/index.ts';
 import { DocColumn } from './DocColumn.tsx';
@@ -11,23 +11,31 @@ import { useJumps } from './jumps.ts';
 import { createReading, ReadingContext, useDocState, useReading } from './reader.ts';
 import { useDocument, useReports } from './use-document.ts';
 
-/** The reader of everything that is read as text. Another source gets another reader. */
-export default function DocReader({ set, source, pane }: ReaderProps) {
-  return <OneDocument key={`${set}/${source.path}`} set={set} path={source.path} pane={pane} />;
+export interface DocReaderProps extends ReaderProps {
+  /** Which of its converter's views of the source is shown. */
+  view?: string;
+  className?: string;
+  /** Stands in the toolbar, also when it is narrow. */
+  controls?: ReactNode;
 }
 
-function OneDocument({ set, path, pane }: { set: string; path: string; pane?: string }) {
-  const [reading] = useState(() => createReading(set, path, pane));
+/** The reader of everything that is read as text. Another source or view gets another reader. */
+export default function DocReader(props: DocReaderProps) {
+  return <OneDocument key={`${props.view}:${props.set}/${props.source.path}`} {...props} />;
+}
+
+function OneDocument(props: DocReaderProps) {
+  const [reading] = useState(() => createReading(props.set, props.source.path, props.pane));
   return (
     <ReadingContext value={reading}>
-      <Reading />
+      <Reading {...props} />
     </ReadingContext>
   );
 }
 
-function Reading() {
+function Reading({ view, className, controls }: DocReaderProps) {
   const reading = useReading();
-  const { failure, retry } = useDocument();
+  const { failure, retry } = useDocument(view);
   const drawer = useDocState((state) => state.drawer);
   const isOpen = useDocState((state) => state.doc !== null);
   const frame = useRef<HTMLDivElement>(null);
@@ -35,8 +43,8 @@ function Reading() {
   useReports();
   useSearchKey(frame, reading.pane, () => reading.store.setState({ drawer: 'search' }));
   return (
-    <div ref={frame} className="doc-reader">
-      <DocToolbar />
+    <div ref={frame} className={className ? `doc-reader ${className}` : 'doc-reader'}>
+      <DocToolbar controls={controls} />
       <div className="read-body doc-body">
         <DocColumn />
         {!isOpen && failure === null && (

@@ -1,12 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
 import { Search, TableOfContents } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { type DrawerTab, ReadingBar } from '../../reading-tools/index.ts';
 import { TypographyButton } from '../typography/TypographyButton.tsx';
 import { typography } from '../typography/typography.ts';
 import { useDocState, useReading } from './reader.ts';
 
-export function DocToolbar() {
+export function DocToolbar({ controls }: { controls?: ReactNode }) {
   const { view, store } = useReading();
   const drawer = useDocState((state) => state.drawer);
   const heading = useDocState((state) => state.entry?.title);
@@ -30,6 +31,7 @@ export function DocToolbar() {
       <IconButton label={tx('目录 / 大纲')} pressed={drawer === 'contents'} onClick={() => toggle('contents')}>
         <TableOfContents size={17} aria-hidden />
       </IconButton>
+      {controls}
       <span className="doc-heading">{heading}</span>
     </ReadingBar>
   );

@@ -8,7 +8,7 @@ import { flashRange } from './flash.ts';
 import { highlightAt } from './highlights.ts';
 import { offsetOfImage } from './images.ts';
 import type { DocReading } from './reader.ts';
-import { findTarget, HEADING, scrollTo } from './scrolling.ts';
+import { HEADING, reachTarget, scrollTo } from './scrolling.ts';
 
 const LINKS = '[data-goto], [data-ext], [data-wiki]';
 
@@ -19,7 +19,7 @@ function followLink(reading: DocReading, { dataset }: HTMLElement): void {
   } else if (wiki !== undefined) openSourceByName(reading.set, wiki);
   else if (goto !== undefined) {
     const [section = '', target] = goto.split('#');
-    const found = findTarget(reading, { section: Number(section), target });
+    const found = reachTarget(reading, { section: Number(section), target });
     if (!found) return;
     scrollTo(reading, found, HEADING);
     if (found instanceof Element && !/^h\d$|^section$/.test(found.localName)) {

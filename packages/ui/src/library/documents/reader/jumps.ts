@@ -4,8 +4,8 @@ import { findQuoteInDoc } from '../../quotes/index.ts';
 import { flashRange } from './flash.ts';
 import { findAnchor } from './highlights.ts';
 import { imageAt } from './images.ts';
-import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
-import { findTarget, HEADING, PLACE, scrollTo } from './scrolling.ts';
+import { type DocReading, sectionElement, sectionText, useDocState, useReading } from './reader.ts';
+import { HEADING, isSheet, PLACE, reachTarget, scrollTo } from './scrolling.ts';
 
 /** The last target that was acted on: coming back to a source later goes to where it was left. */
 let followed = 0;
@@ -17,6 +17,7 @@ export function followJump(reading: DocReading, target: NavTarget): void {
   if (!doc || target.nonce === followed) return;
   const { vault, set: openSet } = useAppStore.getState();
   const showText = (section: number, start: number, end: number) => {
+    reading.reach(section);
     const range = sectionText(reading, section)?.range(start, end);
     if (!range) return;
     scrollTo(reading, range, PLACE);
@@ -29,15 +30,18 @@ export function followJump(reading: DocReading, target: NavTarget): void {
     if (anchor?.type !== 'doc') return;
     followed = target.nonce;
     const section = Number(anchor.section);
+    reading.reach(section);
     const image = anchor.end <= anchor.start && imageAt(reading, section, anchor.start);
     if (image) {
       scrollTo(reading, image, HEADING);
       return;
     }
     const text = sectionText(reading, section);
-    const place = text && findAnchor(text, anchor);
+    const place = text && anchor.end > anchor.start && findAnchor(text, anchor);
     const found = place ? { section, ...place } : findQuoteInDoc(doc, anchor.quote ?? '', section);
     if (found) showText(found.section, found.start, found.end);
+    else if (text && (text.length === 0 || isSheet(reading, section)))
+      scrollTo(reading, sectionElement(reading, section)!, HEADING);
     else if (text) scrollTo(reading, text.range(Math.min(anchor.start, text.length - 1)), PLACE);
     return;
   }
@@ -47,7 +51,7 @@ export function followJump(reading: DocReading, target: NavTarget): void {
   const found = target.quote ? findQuoteInDoc(doc, target.quote, section) : null;
   if (found) showText(found.section, found.start, found.end);
   else if (target.section !== undefined) {
-    const shown = findTarget(reading, { section });
+    const shown = reachTarget(reading, { section });
     if (shown) scrollTo(reading, shown, HEADING);
   }
 }

@@ -38,6 +38,8 @@ export interface DocState {
   section: number;
   entry?: TocItem;
   percent: number;
+  /** Where pages are turned: the page of the section that shows, from 0, and how many it has. */
+  pages: { page: number; count: number };
   drawer: DrawerTab | null;
   search: DocSearch;
   selectionPopup: PendingSelection | null;
@@ -64,6 +66,8 @@ export interface DocReading {
   readonly text: RefObject<HTMLElement | null>;
   /** The texts of the shown sections, each read when it is first asked for. */
   readonly texts: Map<number, SectionText>;
+  /** Has a section shown that the page has not come to yet. */
+  reach(section: number): void;
   highlights: DocHighlight[];
   /** What was at the view's top when someone last scrolled; none at the very beginning. */
   place: DocPlace | null;
@@ -81,6 +85,7 @@ export function createReading(set: string, path: string, pane: string | undefine
       texts: 0,
       section: 0,
       percent: 0,
+      pages: { page: 0, count: 1 },
       drawer: null,
       search: { query: '', hits: [], current: -1 },
       selectionPopup: null,
@@ -90,6 +95,7 @@ export function createReading(set: string, path: string, pane: string | undefine
     page: createRef(),
     text: createRef(),
     texts: new Map(),
+    reach() {},
     highlights: [],
     place: null,
     settled: -1,

@@ -3,6 +3,7 @@ import { revealAcross } from '../../reading-tools/index.ts';
 import type { SourceDoc, TocItem } from '../document/source-doc.ts';
 import { lastWhere } from '../text/last-where.ts';
 import { layOutAround } from './chunks.ts';
+import { isPaged, isReached, restorePage, turnTo } from './pages.ts';
 import { type DocPlace, type DocReading, sectionElement, sectionText } from './reader.ts';
 
 /** Where a marked text and a heading come to lie below the view's top, in pixels. */
@@ -14,16 +15,28 @@ const FLIGHT = 2;
 type Shown = Pick<Range | Element, 'getBoundingClientRect'>;
 
 /** Scrolls until something lies `below` pixels under the view's top. */
-export function scrollTo({ view: { current: view } }: DocReading, shown: Shown, below: number): void {
+export function scrollTo(reading: DocReading, shown: Shown, below: number): void {
+  const view = reading.view.current;
   if (!view) return;
   const node = shown instanceof Range ? shown.startContainer : (shown as Element);
   for (let folded = closestFolded(node); folded; folded = closestFolded(folded)) folded.open = true;
+  if (isPaged(reading)) {
+    turnTo(reading, shown as Range | Element, elementOf(node));
+    return;
+  }
   layOutAround(node);
+  // A sheet that fits the view is shown whole.
+  const sheet = elementOf(node)?.closest('.doc-sheet');
+  if (sheet && sheet.clientHeight + HEADING <= view.clientHeight) [shown, below] = [sheet, HEADING];
   // Code and tables scroll sideways by themselves.
-  for (let inner = elementOf(node); inner && inner !== view; inner = inner.parentElement) {
+  for (let inner = elementOf(node); inner && inner !== view && !sheet; inner = inner.parentElement) {
     if (inner.scrollWidth <= inner.clientWidth) continue;
     const { left, right } = shown.getBoundingClientRect();
     revealAcross(inner, left, right);
+  }
+  if (view.dataset.layout === 'grid' && shown instanceof Range) {
+    const { left, right } = shown.getBoundingClientRect();
+    revealAcross(view, left, right);
   }
   const place = view.getBoundingClientRect().top + Math.min(below, view.clientHeight / 2);
   const wanted = view.scrollTop + shown.getBoundingClientRect().top - place;
@@ -52,26 +65,51 @@ function topNear(shown: Shown, y: number): number {
 /** `#` and `#top` lead to the beginning, whether there is such an element or not. */
 const TOP = /^s\d+-(?:top)?$/;
 
-/** What an entry of the contents or a link inside the document leads to. */
-export function findTarget(reading: DocReading, { section, target, at }: Target): Element | Range | null {
+function findTarget(reading: DocReading, { section, target, at }: Target): Element | Range | null {
   const element = sectionElement(reading, section);
   if (at !== undefined) return sectionText(reading, section)?.range(at, at + 1) ?? null;
   if (!target || TOP.test(target)) return element;
   return element?.querySelector(`#${CSS.escape(target)}`) ?? null;
 }
 
+/** What an entry of the contents or a link inside the document leads to. */
+export function reachTarget(reading: DocReading, target: Target): Element | Range | null {
+  reading.reach(target.section);
+  return findTarget(reading, target);
+}
+
+/** Whether a section is a page of a fixed shape, such as a slide, whose texts don't run from above to below. */
+export const isSheet = (reading: DocReading, section: number): boolean =>
+  sectionElement(reading, section)?.firstElementChild?.classList.contains('doc-sheet') ?? false;
+
 /** Of a line that was scrolled away, a fraction of a pixel may be left. */
 const ROUNDING = 2;
 
+/** The box of the line that begins at a character; that of the section where it is a sheet or has no such line. */
+function startOf(reading: DocReading, section: number, offset = 0): DOMRect | undefined {
+  // A blank alone may take no room.
+  const range = isSheet(reading, section) ? null : sectionText(reading, section)?.range(offset, offset + 10);
+  if (range) layOutAround(range.startContainer);
+  const line = range && [...range.getClientRects()].find(({ height }) => height > 0);
+  return line ?? sectionElement(reading, section)?.getBoundingClientRect();
+}
+
 /** The place at the view's top; none at the very beginning. */
 export function placeAtTop(reading: DocReading): DocPlace | null {
+  if (isPaged(reading)) return reading.place;
   const view = reading.view.current;
   if (!view || view.scrollTop < 1) return null;
   const { top } = view.getBoundingClientRect();
   const sections = [...(reading.text.current?.children ?? [])];
   const section = sections.findLastIndex((element) => element.getBoundingClientRect().top <= top);
-  const line = sectionText(reading, Math.max(0, section))?.lineBelow(top + ROUNDING);
-  return line ? { section: Math.max(0, section), offset: line.offset, rest: top - line.top } : null;
+  const at = Math.max(0, section);
+  const line = isSheet(reading, at) ? null : sectionText(reading, at)?.lineBelow(top + ROUNDING);
+  if (line) return { section: at, offset: line.offset, rest: top - line.top };
+  // Without a line, it is the start of the section that fills most of the view's top.
+  const box = sections[at]?.getBoundingClientRect();
+  const next = box && top > box.top + box.height / 2 && sections[at + 1] ? at + 1 : at;
+  const start = sections[next] && startOf(reading, next);
+  return start ? { section: next, offset: 0, rest: top - start.top } : null;
 }
 
 /** Puts a place back to the view's top, after the text around it has changed its size. */
@@ -79,13 +117,16 @@ export function restorePlace(reading: DocReading): void {
   const { place } = reading;
   const view = reading.view.current;
   if (!view) return;
+  if (isPaged(reading)) {
+    restorePage(reading);
+    return;
+  }
   // Or the browser would make up for the same change once more.
   view.style.overflowAnchor = 'none';
   requestAnimationFrame(() => (view.style.overflowAnchor = ''));
-  // A blank alone may take no room.
-  const range = place && sectionText(reading, place.section)?.range(place.offset, place.offset + 10);
-  if (range) layOutAround(range.startContainer);
-  const line = range && [...range.getClientRects()].find(({ height }) => height > 0);
+  if (!place) return;
+  reading.reach(place.section);
+  const line = startOf(reading, place.section, place.offset);
   if (!line) return;
   view.scrollTop += line.top - view.getBoundingClientRect().top + place.rest;
   reading.settled = view.scrollTop;
@@ -106,6 +147,12 @@ export function lookAround(reading: DocReading): void {
   const view = reading.view.current;
   const { doc, ...now } = reading.store.getState();
   if (!view || !doc) return;
+  if (isPaged(reading)) {
+    const entry = itemsOf(doc).findLast((item) => isReached(reading, item.section, () => findTarget(reading, item)));
+    const read = (now.section + (now.pages.page + 1) / now.pages.count) / doc.sections.length;
+    reading.store.setState({ entry, percent: Math.round(100 * read) });
+    return;
+  }
   if (Math.abs(view.scrollTop - reading.settled) > 1) {
     reading.place = placeAtTop(reading);
     reading.settled = -1;

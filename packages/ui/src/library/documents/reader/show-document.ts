@@ -1,5 +1,5 @@
 import { connectMarkdown } from '../../../text/markdown/index.ts';
-import type { SourceDoc } from '../document/source-doc.ts';
+import type { DocSection, SourceDoc } from '../document/source-doc.ts';
 import { divideLongSection } from './chunks.ts';
 
 /** Links have no address, so that no click can leave the page; the keyboard and a screen reader know them all the same. */
@@ -24,22 +24,58 @@ function findPicture(image: HTMLImageElement): void {
   image.addEventListener('load', found, { once: true });
 }
 
-/**
- * Puts a copy of the document's sections into an element, and brings them to life. Gives the function that lets go of
- * them.
- */
-export function showDocument(root: HTMLElement, doc: SourceDoc, set: string): () => void {
-  const sections = doc.sections.map(({ el }) => document.importNode(el, true));
-  // Before they are in the page, which would lay out the whole first.
-  for (const section of sections) divideLongSection(section);
-  root.replaceChildren(...sections);
-  for (const image of root.querySelectorAll('img')) {
+/** A copy of a section, ready to be put into the page. */
+function copyOf({ el }: DocSection): HTMLElement {
+  const section = document.importNode(el, true);
+  // Before it is in the page, which would lay out the whole first.
+  divideLongSection(section);
+  for (const image of section.querySelectorAll('img')) {
     image.decoding = 'async';
     image.draggable = false;
     // Whoever keeps a picture need not know who reads the text.
     image.referrerPolicy = 'no-referrer';
     if (image.dataset.rel !== undefined) findPicture(image);
   }
-  nameLinks(root);
-  return connectMarkdown(root, { set });
+  nameLinks(section);
+  return section;
+}
+
+/** How many sections are shown before the first frame, and behind one that is asked for, so that it can be scrolled to. */
+const FIRST = 3;
+const BEHIND = 6;
+/** Milliseconds: the wait for the first frame, and the longest stretch of adding sections. */
+const PAUSE = 50;
+const SLICE = 12;
+
+export interface ShownDocument {
+  /** Has a section shown now, with all before it. */
+  reach(section: number): void;
+  letGo(): void;
+}
+
+/**
+ * Puts a copy of the document's sections into an element, and brings them to life: the first ones at once, the others
+ * while the window goes on answering.
+ */
+export function showDocument(root: HTMLElement, { sections }: SourceDoc, set: string): ShownDocument {
+  root.replaceChildren();
+  const connections: (() => void)[] = [];
+  const showUpTo = (count: number) => {
+    for (const section of sections.slice(root.childElementCount, count))
+      connections.push(connectMarkdown(root.appendChild(copyOf(section)), { set }));
+  };
+  const showMore = () => {
+    const end = performance.now() + SLICE;
+    while (root.childElementCount < sections.length && performance.now() < end) showUpTo(root.childElementCount + 1);
+    if (root.childElementCount < sections.length) timer = setTimeout(showMore);
+  };
+  showUpTo(FIRST);
+  let timer = setTimeout(showMore, PAUSE);
+  return {
+    reach: (section) => showUpTo(section + 1 + BEHIND),
+    letGo() {
+      clearTimeout(timer);
+      for (const disconnect of connections) disconnect();
+    },
+  };
 }

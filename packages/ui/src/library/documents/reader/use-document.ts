@@ -39,7 +39,7 @@ function show(reading: DocReading, doc: SourceDoc): void {
 }
 
 /** Loads the document, and loads it again whenever its file was replaced. Gives what is wrong with it. */
-export function useDocument(): { failure: string | null; retry: () => void } {
+export function useDocument(view?: string): { failure: string | null; retry: () => void } {
   const reading = useReading();
   const { set, path } = reading;
   const version = useAppStore((app) => app.vault?.sourceVersion(set, path) ?? 0);
@@ -48,7 +48,7 @@ export function useDocument(): { failure: string | null; retry: () => void } {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version and another attempt load it again
   useEffect(() => {
     let left = false;
-    loadSourceDoc(set, path).then(
+    loadSourceDoc(set, path, view).then(
       (doc) => {
         if (left) return;
         setFailure(null);
@@ -61,7 +61,7 @@ export function useDocument(): { failure: string | null; retry: () => void } {
     return () => {
       left = true;
     };
-  }, [reading, set, path, version, attempt]);
+  }, [reading, set, path, view, version, attempt]);
   return { failure, retry: () => setAttempt(attempt + 1) };
 }
 

@@ -11,6 +11,7 @@ const rangeOf = (reading: DocReading, { section, start, end }: DocHit): Range | 
 export function goToHit(reading: DocReading, index: number): void {
   const { search } = reading.store.getState();
   const hit = search.hits[index];
+  if (hit) reading.reach(hit.section);
   const range = hit && rangeOf(reading, hit);
   if (!range) return;
   reading.store.setState({ search: { ...search, current: index } });

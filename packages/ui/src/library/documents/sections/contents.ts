@@ -8,17 +8,24 @@ export const headingTitle = (heading: Element): string => {
   return text.replace(/\s+/g, ' ').trim() || tx('（无标题）');
 };
 
-/** The contents that a section's headings make; those without an id get one. */
-export function contentsOf(body: Element, section: number): TocItem[] {
+/** Puts each entry below the nearest one before it that has a lower level. */
+export function nestContents(entries: readonly (Omit<TocItem, 'children'> & { level: number })[]): TocItem[] {
   const items: TocItem[] = [];
   const above: { level: number; item: TocItem }[] = [];
-  body.querySelectorAll('h1, h2, h3, h4').forEach((heading, index) => {
-    heading.id ||= `s${section}-h${index}`;
-    const level = Number(heading.localName[1]);
-    const item: TocItem = { title: headingTitle(heading), section, target: heading.id, children: [] };
+  for (const { level, ...entry } of entries) {
+    const item: TocItem = { ...entry, children: [] };
     while (above.length > 0 && above.at(-1)!.level >= level) above.pop();
     (above.at(-1)?.item.children ?? items).push(item);
     above.push({ level, item });
-  });
+  }
   return items;
 }
+
+/** The contents that a section's headings make; those without an id get one. */
+export const contentsOf = (body: Element, section: number): TocItem[] =>
+  nestContents(
+    [...body.querySelectorAll('h1, h2, h3, h4')].map((heading, index) => {
+      heading.id ||= `s${section}-h${index}`;
+      return { level: Number(heading.localName[1]), title: headingTitle(heading), section, target: heading.id };
+    }),
+  );

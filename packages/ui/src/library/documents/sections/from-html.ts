@@ -75,6 +75,15 @@ function linkHeadings(body: HTMLElement): void {
     });
 }
 
+/** A piece of what a converter of ours made, cleaned as in a document, for a view that shows it by itself. */
+export function cleanedText(html: string): HTMLElement {
+  const { body } = new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html');
+  writeTicks(body);
+  renderedText(body);
+  for (const link of body.querySelectorAll('a')) setLink(link, () => null);
+  return body;
+}
+
 const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
 
 /**

@@ -6,19 +6,25 @@ import { toPageAddress } from '../../../kit/platform/index.ts';
 /** The one set of a library that holds a single file. */
 export const QUICK_SET = 'quick-open';
 
-type Write = (bytes: Uint8Array) => Promise<unknown>;
+export interface QuickWrites {
+  bytes(bytes: Uint8Array): Promise<unknown>;
+  /** In the file's own encoding; what others have changed since `former` stays. */
+  text(text: string, former?: string): Promise<unknown>;
+}
 
 /** A library in memory in which one file, the only source of one set, is a real one. */
 export class QuickFileFS extends MemoryFS {
   readonly src: string;
   readonly file: QuickFile;
-  readonly write: Write | undefined;
+  readonly write: QuickWrites | undefined;
+  readonly isReadOnly: boolean;
 
-  constructor(src: string, file: QuickFile, write?: Write) {
+  constructor(src: string, file: QuickFile, write?: QuickWrites) {
     super();
     this.src = src;
     this.file = file;
     this.write = write;
+    this.isReadOnly = !write;
     const now = new Date().toISOString();
     this.files.set(joinPath(QUICK_SET, '.set.json'), JSON.stringify({ name: file.name, created: now, opened: now }));
     this.files.set(src, new Uint8Array());
@@ -40,7 +46,13 @@ export class QuickFileFS extends MemoryFS {
   override async writeBinary(path: string, bytes: Uint8Array): Promise<unknown> {
     if (path !== this.src) return super.writeBinary(path, bytes);
     if (!this.write) throw new Error(tx('没能保存'));
-    return this.write(bytes);
+    return this.write.bytes(bytes);
+  }
+
+  async replaceText(path: string, text: string, former: string | null): Promise<boolean> {
+    if (path !== this.src || !this.write) throw new Error(tx('没能保存'));
+    await this.write.text(text, former ?? undefined);
+    return true;
   }
 
   override async writeText(path: string, text: string, expected?: string | null): Promise<unknown> {

@@ -4,9 +4,8 @@ import { sourceKindOf } from '@lumivane/core/library';
 import { textChanges } from '@lumivane/core/text';
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
-import type { NotePlace } from '../../../text/editor/index.ts';
+import { editingFor, type NotePlace } from '../../../text/editor/index.ts';
 import { saveBeforeClosing } from '../closing.ts';
-import { editingFor } from './editing.ts';
 import { KeptText } from './kept-text.ts';
 import { type Failure, SaveFailure } from './SaveFailure.tsx';
 

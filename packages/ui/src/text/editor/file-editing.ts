@@ -4,10 +4,14 @@ import { Compartment, EditorState, type Extension } from '@codemirror/state';
 import { drawSelection, dropCursor, EditorView, keymap, lineNumbers } from '@codemirror/view';
 import { tx } from '@lumivane/core/i18n';
 import { extOf, sourceKindOf } from '@lumivane/core/library';
-import { codeColors, codeLanguage, markdownEditing, type NotePlace } from '../../../text/editor/index.ts';
+import { codeColors } from './code-colors.ts';
+import { codeLanguage } from './code-languages.ts';
+import type { NotePlace } from './live-preview/index.ts';
+import { markdownEditing } from './markdown-editing.ts';
 
 const searching = (): Extension => [
   search({ top: true }),
+  EditorView.editorAttributes.of({ class: 'file-editor' }),
   keymap.of(searchKeymap),
   EditorState.phrases.of({
     Find: tx('查找'),

@@ -1,0 +1,108 @@
+import { tx } from '@lumivane/core/i18n';
+import { plainTerminalText } from '@lumivane/core/text';
+import { escapeHtml } from '../../kit/typeset/index.ts';
+import { mdToHtml } from '../../text/markdown/index.ts';
+import { requireText } from '../documents/index.ts';
+import { isRecord, joined, type Notebook, type NotebookCell, type OutputFile, parseNotebook } from './notebook-file.ts';
+
+const REMOVED = 'script, style, link, iframe, object, embed, form, input, button, select, textarea, meta, base';
+const PICTURES = ['image/png', 'image/jpeg', 'image/gif', 'image/svg+xml'];
+
+/** The notebook in a file's text. For a file that is none, the error says so in the user's words. */
+export function readNotebook(text: string): Notebook {
+  const trimmed = requireText(text).trim();
+  try {
+    const notebook = parseNotebook(trimmed);
+    if (!trimmed || (trimmed.startsWith('{') && /"(?:cells|worksheets)"\s*:\s*\[/.test(trimmed))) return notebook;
+  } catch (error) {
+    throw new Error(tx('这不是完整的笔记本文件：{reason}', { reason: (error as Error).message }));
+  }
+  throw new Error(tx('这个文件里没有笔记本的单元格，扩展名可能写错了。'));
+}
+
+export function languageOf({ metadata: { language_info: info, kernelspec } }: Notebook): string {
+  const names = [isRecord(info) && info.name, isRecord(kernelspec) && kernelspec.language];
+  return (names.find((name): name is string => typeof name === 'string' && name !== '') ?? 'python').toLowerCase();
+}
+
+/** An HTML output without what could run, load or borrow the page's look. */
+export function sanitizeNotebookHtml(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const element of body.querySelectorAll(REMOVED)) Element.prototype.remove.call(element);
+  for (const element of body.querySelectorAll('*'))
+    for (const { name, value } of [...element.attributes]) {
+      const isAddress = name === 'href' || name === 'src';
+      const stays = isAddress
+        ? /^(?:https?:|data:image\/)/i.test(value)
+        : !/^(?:on|data-|(?:style|class|id)$)/i.test(name);
+      if (!stays) element.removeAttribute(name);
+    }
+  return body.innerHTML;
+}
+
+/** The address of the first picture among the forms of a value. */
+function pictureOf(data: Record<string, unknown>): string | undefined {
+  const type = PICTURES.find((name) => joined(data[name]));
+  if (!type) return undefined;
+  const content = joined(data[type]);
+  if (type !== 'image/svg+xml') return `data:${type};base64,${content.replace(/[^\w+/=]/g, '')}`;
+  const encoded = encodeURIComponent(content.toWellFormed()).replace(
+    /[()']/g,
+    (sign) => `%${sign.charCodeAt(0).toString(16)}`,
+  );
+  return `data:${type};charset=utf-8,${encoded}`;
+}
+
+// A line feed right after the tag is dropped by the parser, and the text may begin with one of its own.
+const plain = (name: string, text: string): string =>
+  `<pre class="${name}">\n${escapeHtml(plainTerminalText(text))}</pre>`;
+
+/** An output in the richest form that can be shown; empty when it has none. */
+export function notebookOutputHtml({ output_type, text, traceback, ename, evalue, data }: OutputFile): string {
+  if (output_type === 'stream') return plain('nb-stream', joined(text));
+  if (output_type === 'error')
+    return plain(
+      'nb-error',
+      Array.isArray(traceback) && traceback.length > 0 ? traceback.join('\n') : `${ename}: ${evalue}`,
+    );
+  if (!isRecord(data)) return '';
+  const picture = pictureOf(data);
+  const [html, markdown, latex, words] = ['html', 'markdown', 'latex', 'plain'].map((form) =>
+    joined(data[`text/${form}`]),
+  );
+  if (picture) return `<img class="nb-img" alt="" src="${picture}">`;
+  if (html) return `<div class="nb-html">${sanitizeNotebookHtml(html)}</div>`;
+  if (markdown || latex) return `<div class="nb-md">${mdToHtml(markdown || latex || '')}</div>`;
+  return words ? plain('nb-stream', words) : '';
+}
+
+/** A markdown cell's text, with the pictures that are attached to it in their places. */
+export function markdownOf({ source, other }: NotebookCell): string {
+  const attachments = other?.attachments;
+  if (!isRecord(attachments)) return source;
+  return Object.entries(attachments).reduce((text, [name, data]) => {
+    const picture = isRecord(data) && pictureOf(data);
+    if (!picture) return text;
+    return [name, encodeURI(name.toWellFormed())].reduce(
+      (now, written) => now.replaceAll(`attachment:${written}`, picture),
+      text,
+    );
+  }, source);
+}
+
+function cellHtml(cell: NotebookCell, language: string): string {
+  const { cell_type, source, execution_count, outputs } = cell;
+  if (cell_type === 'markdown') return `<div class="nb-cell nb-markdown">${mdToHtml(markdownOf(cell))}</div>`;
+  if (cell_type === 'raw') return `<div class="nb-cell"><pre class="nb-stream">${escapeHtml(source)}</pre></div>`;
+  const prompt = `<div class="nb-prompt" aria-hidden="true">[${execution_count ?? ' '}]</div>`;
+  const code = `<pre data-lang="${escapeHtml(language)}"><code>${escapeHtml(source)}</code></pre>`;
+  const shown = outputs.map(notebookOutputHtml).join('');
+  return `<div class="nb-cell nb-code">${prompt}<div class="nb-body">${code}${shown && `<div class="nb-outputs">${shown}</div>`}</div></div>`;
+}
+
+/** All cells with their outputs, still to be cleaned. */
+export function notebookToHtml(text: string): string {
+  const notebook = readNotebook(text);
+  const language = languageOf(notebook);
+  return notebook.cells.map((cell) => cellHtml(cell, language)).join('');
+}

@@ -1,0 +1,7 @@
+import { registerConverter } from '../documents/index.ts';
+
+registerConverter(
+  ['ipynb'],
+  () => import('./converter.ts'),
+  () => import('./NotebookReader.tsx'),
+);

@@ -1,0 +1,156 @@
+import { tx } from '@lumivane/core/i18n';
+import { joinPath, type Vault } from '@lumivane/core/library';
+import { createStore } from 'zustand';
+import { cleanErrorText, keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
+
+/** How a kind of source is held while it is edited. */
+export interface SourceFormat<Value> {
+  /** Throws for a text that is not of this kind. */
+  read(text: string): Value;
+  write(value: Value): string;
+  /** What two sides made of `base` at the same time, with nothing lost that either has typed. */
+  merge(base: Value, mine: Value, theirs: Value): Value;
+  /** What the user can copy while saving fails. */
+  words(value: Value): string;
+}
+
+const PAUSE = 800;
+const TRIES = 8;
+
+const open = new WeakMap<Vault, Map<string, EditedSource<never>>>();
+
+/**
+ * A source while it is edited: saves what is typed, and takes in what other windows and programs change. It outlives
+ * its views for as long as something is unsaved.
+ */
+export class EditedSource<Value> {
+  /** The value is undefined until the file is read; `failure` says why it can't be. */
+  readonly store = createStore<{ value?: Value; failure?: string }>(() => ({}));
+  readonly vault: Vault;
+  readonly set: string;
+  readonly path: string;
+  /** The library path. */
+  readonly key: string;
+  readonly #format: SourceFormat<Value>;
+  /** The file as it was last read or written. */
+  #file: { text: string; value: Value } | undefined;
+  #hasTyped = false;
+  #holders = 0;
+  #stopFollowing: (() => void) | undefined;
+  #queue: Promise<unknown> = Promise.resolve();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** The one that all views of this window share. */
+  static of<Value>(vault: Vault, set: string, path: string, format: SourceFormat<Value>): EditedSource<Value> {
+    const sources = open.get(vault) ?? new Map();
+    open.set(vault, sources);
+    const source = sources.get(joinPath(set, path)) ?? new EditedSource(vault, set, path, format);
+    sources.set(source.key, source);
+    return source;
+  }
+
+  private constructor(vault: Vault, set: string, path: string, format: SourceFormat<Value>) {
+    this.vault = vault;
+    this.set = set;
+    this.path = path;
+    this.key = joinPath(set, path);
+    this.#format = format;
+  }
+
+  get value(): Value | undefined {
+    return this.store.getState().value;
+  }
+
+  get #isChanged(): boolean {
+    return this.value !== this.#file?.value;
+  }
+
+  /** Reads the file and follows it until the result is called, which also saves. */
+  hold(): () => void {
+    if (this.#holders++ === 0) this.#follow();
+    return () => {
+      if (--this.#holders === 0) this.#stopFollowing?.();
+      void this.save().then(() => this.#forgetIfUnused());
+    };
+  }
+
+  /** A change by the user, saved after a pause. */
+  type(change: (value: Value) => Value): void {
+    if (!this.update(change)) return;
+    this.#hasTyped = true;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.save(), PAUSE);
+  }
+
+  /** A change that goes with the next save, and is given up when the file has been deleted. Tells whether it was one. */
+  update(change: (value: Value) => Value): boolean {
+    const before = this.value;
+    const value = before === undefined ? before : change(before);
+    if (value === before) return false;
+    this.store.setState({ value });
+    noteUnsaved(`source ${this.key}`, this.#unsaved);
+    return true;
+  }
+
+  /** Tells whether the file now holds what is shown. A failure is the window's to report, and it tries again. */
+  async save(): Promise<boolean> {
+    clearTimeout(this.#timer);
+    await keepSaving(`source ${this.key}`, this.#unsaved);
+    return !this.#isChanged;
+  }
+
+  readonly #unsaved: Unsaved = {
+    save: () => this.#inTurn(() => this.#write()),
+    text: () => (this.value === undefined ? '' : this.#format.words(this.value)),
+  };
+
+  #inTurn(job: () => Promise<unknown>): Promise<unknown> {
+    const done = this.#queue.then(job);
+    this.#queue = done.catch(() => {});
+    return done;
+  }
+
+  #follow(): void {
+    let version: number | undefined;
+    const look = () => {
+      if (version === this.vault.sourceVersion(this.set, this.path)) return;
+      version = this.vault.sourceVersion(this.set, this.path);
+      this.#inTurn(() => this.#read()).catch((error) => this.store.setState({ failure: cleanErrorText(error) }));
+    };
+    this.#stopFollowing = this.vault.subscribe(look);
+    look();
+  }
+
+  #forgetIfUnused(): void {
+    if (this.#holders > 0 || this.#isChanged) return;
+    this.#file = undefined;
+    this.store.setState({}, true);
+  }
+
+  /** Merges in what the file holds now, and gives its text; null when it is gone. */
+  async #read(): Promise<string | null> {
+    const text = await this.vault.readSourceText(this.set, this.path);
+    if (text === null && !this.#file) throw new Error(tx('找不到原文：{path}', { path: this.path }));
+    if (text === null || text === this.#file?.text) return text;
+    const [base, mine, theirs] = [this.#file?.value, this.value, this.#format.read(text)];
+    const value =
+      base === undefined || mine === undefined || mine === base ? theirs : this.#format.merge(base, mine, theirs);
+    this.#file = { text, value: theirs };
+    this.store.setState({ value }, true);
+    return text;
+  }
+
+  async #write(): Promise<void> {
+    for (let tries = 0; this.#isChanged; tries++) {
+      if (tries === TRIES) throw new Error(tx('这个文件正在被别处不断改动'));
+      const former = await this.#read();
+      const value = this.value as Value;
+      const text = this.#format.write(value);
+      const isNeeded = former === null ? this.#hasTyped : text !== former;
+      if (isNeeded && !(await this.vault.replaceSourceText(this.set, this.path, text, former))) continue;
+      this.#file = { text, value };
+      this.#hasTyped &&= this.#isChanged;
+      return;
+    }
+  }
+}

@@ -1,0 +1,82 @@
+import { type MouseEvent, useEffect, useRef } from 'react';
+import { loadTypesetter } from '../../kit/typeset/index.ts';
+import { colourCodeBlocks } from '../documents/index.ts';
+import { showHtml } from '../source-editing/index.ts';
+import { texToHtml, typesetOrSource } from './html/document.ts';
+
+const PAUSE = 250;
+/** The longest stretch of building paragraphs, in milliseconds. */
+const SLICE = 15;
+
+/** Writes texts into an element. Formulas and paragraphs that were in the text before are not made again. */
+function previewWriter(root: HTMLElement): (text: string, isWanted: () => boolean) => Promise<void> {
+  let formulas = new Map<string, string>();
+  const made = new WeakMap<Element, string>();
+
+  function convert(text: string): string[] {
+    const used = new Map<string, string>();
+    const { blocks } = texToHtml(text, (tex, display) => {
+      const key = `${display} ${tex}`;
+      const html = used.get(key) ?? formulas.get(key) ?? typesetOrSource(tex, display);
+      used.set(key, html);
+      return html;
+    });
+    formulas = used;
+    return blocks;
+  }
+
+  return async (text, isWanted) => {
+    const blocks = convert(text);
+    const former = Map.groupBy(root.children, (element) => made.get(element));
+    const kept = blocks.map((html) => former.get(html)?.shift());
+    for (const element of [...former.values()].flat()) element.remove();
+    let next = root.firstElementChild;
+    let pauseAt = performance.now() + SLICE;
+    for (const [index, html] of blocks.entries()) {
+      const element = kept[index] ?? showHtml(html);
+      if (element === next) next = element.nextElementSibling;
+      else root.insertBefore(element, next);
+      if (kept[index]) continue;
+      made.set(element, html);
+      void colourCodeBlocks(element);
+      if (performance.now() < pauseAt) continue;
+      await new Promise((resume) => setTimeout(resume));
+      if (!isWanted()) return;
+      pauseAt = performance.now() + SLICE;
+    }
+  };
+}
+
+function followReference({ target, currentTarget }: MouseEvent): void {
+  const place = target instanceof Element && target.closest<HTMLElement>('[data-goto]')?.dataset.goto;
+  if (place) currentTarget.querySelector(`#${CSS.escape(place.slice(2))}`)?.scrollIntoView({ block: 'center' });
+}
+
+/** The article that a text makes, a moment after it last changed. */
+export function TexPreview({ text, fontSize }: { text: string; fontSize: number }) {
+  const section = useRef<HTMLElement>(null);
+  const write = useRef<ReturnType<typeof previewWriter>>(null);
+  useEffect(() => {
+    let isWanted = true;
+    const show = async () => {
+      await loadTypesetter();
+      if (!isWanted || !section.current) return;
+      write.current ??= previewWriter(section.current);
+      await write.current(text, () => isWanted);
+    };
+    // After a failure the former article stays.
+    const timer = setTimeout(() => show().catch(console.error), write.current ? PAUSE : 0);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [text]);
+  return (
+    <div className="tex-preview">
+      <div className="doc-inner" style={{ fontSize }}>
+        {/* biome-ignore lint/a11y: the reader has the same links for the keyboard */}
+        <section ref={section} className="doc-section md" onClick={followReference} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+import { EditorView, highlightActiveLine } from '@codemirror/view';
+import { useEffect } from 'react';
+import { editingFor, useEditorView } from '../../text/editor/index.ts';
+import { TexPreview } from './TexPreview.tsx';
+
+export interface TexSourceEditorProps {
+  /** What others change in it is taken in beside what is typed. */
+  text: string;
+  /** The file's. */
+  name: string;
+  /** Of the preview, in pixels. */
+  fontSize: number;
+  /** Each new object puts the cursor on its line. */
+  wanted?: { line: number };
+  onChange: (text: string) => void;
+  onLeave: () => void;
+}
+
+/** A TeX source beside the article that it makes. */
+export default function TexSourceEditor({ text, name, fontSize, wanted, onChange, onLeave }: TexSourceEditorProps) {
+  let start: ((view: EditorView) => void) | undefined;
+  const { box, view } = useEditorView({
+    value: text,
+    onChange,
+    onBlur: onLeave,
+    extensions() {
+      const editing = editingFor('source.tex');
+      start = editing.start;
+      return [editing.extensions, highlightActiveLine(), EditorView.contentAttributes.of({ 'aria-label': name })];
+    },
+    onCreate(editor) {
+      start?.(editor);
+      editor.focus();
+    },
+  });
+
+  useEffect(() => {
+    const editor = view.current;
+    if (!wanted || !editor) return;
+    const { to } = editor.state.doc.line(Math.min(wanted.line, editor.state.doc.lines));
+    editor.dispatch({ selection: { anchor: to }, effects: EditorView.scrollIntoView(to, { y: 'center' }) });
+    editor.focus();
+  }, [wanted, view]);
+
+  useEffect(() => {
+    const element = box.current;
+    const keep = (event: KeyboardEvent) => event.stopPropagation();
+    element?.addEventListener('keydown', keep);
+    return () => element?.removeEventListener('keydown', keep);
+  }, [box]);
+
+  return (
+    <div className="tex-editor">
+      <div ref={box} className="tex-source" />
+      <TexPreview text={text} fontSize={fontSize} />
+    </div>
+  );
+}

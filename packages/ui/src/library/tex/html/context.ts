@@ -1,0 +1,67 @@
+/** What a control sequence stands for. */
+export interface Macro {
+  body: string;
+  /** How many arguments it takes. */
+  count: number;
+  /** The value of the first argument where that is optional and left out. */
+  fallback?: string;
+  /** Its body names a command as that was before any definition, and is not expanded again. */
+  isPrimitive?: boolean;
+}
+
+export interface Theorem {
+  label: string;
+  counter: string;
+  star: boolean;
+}
+
+export interface TexHeading {
+  level: number;
+  title: string;
+  id: string;
+}
+
+/** What TeX itself would print. It follows the document's language, not the interface's: cards count their places in it. */
+export const NAMES = {
+  en: { fig: 'Figure', tab: 'Table', abstract: 'Abstract', proof: 'Proof', references: 'References' },
+  zh: { fig: '图', tab: '表', abstract: '摘要', proof: '证明', references: '参考文献' },
+};
+
+/** All that one conversion gathers. */
+export interface TexContext {
+  /** By control sequence, with its backslash. */
+  macros: Map<string, Macro>;
+  /** Finished HTML, which stands in the text as placeholders while the rest is converted. */
+  ph: string[];
+  labels: Map<string, string>;
+  footnotes: string[];
+  counters: { sec: number[]; eq: number; thm: Map<string, number>; fig: number; tab: number; bib: number };
+  theorems: Map<string, Theorem>;
+  headings: TexHeading[];
+  /** The number that a label at this place would stand for. */
+  current?: string;
+  /** The kind of float that a caption here belongs to. */
+  float?: 'fig' | 'tab';
+  names: typeof NAMES.en;
+  hasChapters: boolean;
+  inAppendix: boolean;
+  /** How deep the groups and environments around this place are nested. */
+  depth: number;
+  /** Makes the HTML of a formula. */
+  typeset(tex: string, display: boolean): string;
+}
+
+export const createContext = (typeset: TexContext['typeset']): TexContext => ({
+  macros: new Map(),
+  ph: [],
+  labels: new Map(),
+  footnotes: [],
+  counters: { sec: [], eq: 0, thm: new Map(), fig: 0, tab: 0, bib: 0 },
+  theorems: new Map(),
+  headings: [],
+  names: NAMES.en,
+  hasChapters: false,
+  inAppendix: false,
+  depth: 0,
+  typeset,
+});

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import { texToHtml } from './document.ts';
+
+const r = String.raw;
+const convert = (source: string) => texToHtml(source, (tex, display) => (display ? `⟦${tex}⟧` : `⟨${tex}⟩`));
+const textOf = (source: string) =>
+  convert(source)
+    .html.replace(/<\/?(?:p|div|li|td|h\d)\b[^>]*>/g, ' ')
+    .replace(/<[^>]*>/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+test.each([
+  [r`$a$ costs \$5, $b$$c$ 50\% % gone`, '⟨a⟩ costs $5, ⟨b⟩⟨c⟩ 50%'],
+  [r`G\"odel's na\"{\i}ve ---\ \verb|%$x$| \textbf{b}`, 'Gödel&#39;s naïve — %$x$ b'],
+  [
+    r`\newcommand{\n}[2][2]{\|#2\|_#1} \DeclareMathOperator*{\am}{argmax} $\n{\n[1]x}\am$`,
+    r`⟨\|\|x\|_1\|_2\operatorname*{argmax}⟩`,
+  ],
+  [r`\let\old\phi \def\phi{\old'} \def\be{\begin{equation}}\def\ee{\end{equation}} \be \phi x\ee`, r`⟦\phi' x⟧(1)`],
+  [
+    r`\ref{none} \eqref{b} \begin{equation}a\end{equation}\begin{equation*}s\end{equation*}\begin{align}b\label{b}\nonumber\end{align}`,
+    r`?? (2) ⟦a⟧(1)⟦s⟧⟦\begin{aligned}b \end{aligned}⟧(2)`,
+  ],
+  [
+    r`\newtheorem{thm}{Theorem}\newtheorem{lem}[thm]{Lemma}\begin{thm}A\end{thm}\begin{lem}[N]\label{l}B\end{lem}\ref{l}`,
+    'Theorem 1. A Lemma 2 (N). B 2',
+  ],
+  [r`\begin{tabular}{ll}\hline a<b & \& \\ \multicolumn{2}{c}{$x&y$}\end{tabular}`, 'a&lt;b &amp; ⟨x&y⟩'],
+  [r`A\footnote{F \cite{k}}\begin{thebibliography}{9}\bibitem{k} K\end{thebibliography}`, 'A1 References [1] K F [1]'],
+  [r`open {brace \begin{itemize} $never`, r`open {brace \begin{itemize} $never`],
+])('%s', (source, text) => expect(textOf(source)).toBe(text));
+
+test('lists nest, also inside a group and with labels', () => {
+  const source = r`{\small\begin{itemize}\item[a)] one\begin{enumerate}\item in\end{enumerate}\item two\end{itemize}}`;
+  expect(convert(source).html).toBe(
+    '<ul><li class="tex-labeled"><span class="tex-itemlabel">a)</span> <div><p>one</p><ol><li><p>in</p></li></ol></div></li><li><p>two</p></li></ul>',
+  );
+});
+
+test('an article has its title, and numbers its sections but the starred ones', () => {
+  const source = r`\title{A <img src=x> $x$}\author{B \and C} % \begin{document}
+\begin{document}\section*{Intro}\label{i}\section{On $x$}\subsection{Deep} \label{d}
+\begin{verbatim}\end{document}\end{verbatim} \ref{i} \ref{d}\end{document} after`;
+  expect(textOf(source)).toBe(r`A &lt;img src=x&gt; ⟨x⟩ B · C Intro 1 On ⟨x⟩ 1.1 Deep \end{document} ?? 1.1`);
+  expect(convert(source).headings.map(({ level, title }) => [level, title])).toEqual([
+    [1, 'Intro'],
+    [1, '1 On …'],
+    [2, '1.1 Deep'],
+  ]);
+});
+
+const doubling = [...'abcdefghijklmnopqrstuvwxy'].map(
+  (name, at) => r`\def${`\\m${name}`}{${`\\m${String.fromCharCode(98 + at)} `.repeat(9)}}`,
+);
+
+test.each(
+  Object.entries({
+    'a macro that calls itself': r`\def\a{x\a\a}\def\b#1{\b{#1#1}} \a $\a \b{x}$`,
+    'macros that multiply': `${doubling.join('')}${r`\ma `.repeat(5000)}`,
+    'open groups': r`\emph{`.repeat(50_000),
+    'deep groups': `${'{'.repeat(20_000)}${'}'.repeat(20_000)}`,
+    'open environments': r`\begin{a}\begin{verbatim}\begin{align}\[`.repeat(20_000),
+  }),
+)('comes to an end with %s', (_, source) => {
+  const start = performance.now();
+  expect(textOf(`${source} end`)).toMatch(/end$/);
+  expect(performance.now() - start).toBeLessThan(5000);
+});

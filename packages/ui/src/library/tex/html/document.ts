@@ -1,0 +1,64 @@
+import { escapeHtml, renderTex } from '../../../kit/typeset/index.ts';
+import { convert, texBodyToHtml } from './body.ts';
+import { createContext, NAMES, type TexContext, type TexHeading } from './context.ts';
+import { readTexPreamble, type TexTitle, takeDefinitions, takeTitle } from './definitions.ts';
+import { expandMacros } from './macros.ts';
+import { finish, oneLine, withoutMarkers } from './markers.ts';
+import { texMathToHtml } from './math.ts';
+import { takeLiterals } from './verbatim.ts';
+
+export interface TexHtml {
+  /** Still to be cleaned before it is shown. */
+  html: string;
+  /** The same, paragraph by paragraph. */
+  blocks: string[];
+  headings: TexHeading[];
+}
+
+/** A formula that is nested beyond what the typesetter can follow shows its source. */
+export function typesetOrSource(tex: string, display: boolean): string {
+  try {
+    return renderTex(tex, display);
+  } catch {
+    return `<code>${escapeHtml(tex)}</code>`;
+  }
+}
+
+const withFormulas = (text: string, context: TexContext): string =>
+  texMathToHtml(expandMacros(text, context.macros), context);
+
+function titleBlock({ title, author, date }: TexTitle, context: TexContext): string[] {
+  if (!title && !author) return [];
+  const line = (tag: string, name: string, text = '') => {
+    const html = oneLine(convert(withFormulas(text, context), context));
+    return html && `<${tag} class="tex-${name}">${html}</${tag}>`;
+  };
+  const lines = [line('h1', 'title', title), line('div', 'author', author), line('div', 'date', date)];
+  return [`<header class="tex-titleblock">${lines.join('')}</header>`];
+}
+
+function footnoteList({ footnotes }: TexContext): string[] {
+  const items = footnotes.map((html, index) => `<li id="tex-fn-${index + 1}">${html}</li>`);
+  return items.length > 0 ? [`<ol class="tex-footnotes">${items.join('')}</ol>`] : [];
+}
+
+/** A LaTeX source as an article, without a TeX engine. What is malformed stays as text. */
+export function texToHtml(source: string, typeset = typesetOrSource): TexHtml {
+  const context = createContext(typeset);
+  const text = takeLiterals(withoutMarkers(source).replace(/\r\n?/g, '\n'), context);
+  const begin = /\\begin\s*\{document\}/.exec(text);
+  const title = readTexPreamble(text.slice(0, begin?.index ?? 0), context);
+  const [written = ''] = text.slice(begin ? begin.index + begin[0].length : 0).split(/\\end\s*\{document\}/, 1);
+  const defined = takeDefinitions(written, context);
+  const body = begin ? takeTitle(defined, title) : defined;
+  context.hasChapters = /\\chapter\*?\s*[[{]/.test(body);
+  if (/ctex|CJK/.test(text.slice(0, begin?.index ?? 0))) context.names = NAMES.zh;
+
+  const parts = [
+    ...titleBlock(title, context),
+    ...texBodyToHtml(withFormulas(body, context), context),
+    ...footnoteList(context),
+  ];
+  const blocks = parts.map((part) => finish(part, context));
+  return { html: blocks.join('\n'), blocks, headings: context.headings };
+}

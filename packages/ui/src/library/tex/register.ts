@@ -1,0 +1,7 @@
+import { registerConverter } from '../documents/index.ts';
+
+registerConverter(
+  ['tex'],
+  () => import('./converter.ts'),
+  () => import('./TexReader.tsx'),
+);

@@ -1,0 +1,78 @@
+import { join } from 'node:path';
+import type { KernelMessage } from '@lumivane/core/channels';
+import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
+import { folderWith } from '../../../tests/harness/folder.ts';
+import { needPeer } from '../../../tests/harness/peers.ts';
+import { isRunning } from '../../../tests/harness/processes.ts';
+import { createKernels } from './kernels.ts';
+
+function start(test: TestContext) {
+  needPeer(test, 'python3');
+  const folder = folderWith({ 'notes/neighbour.py': 'answer = 42' });
+  const heard: KernelMessage[] = [];
+  const kernels = createKernels({
+    place: (key) => join(folder, 'notes', key),
+    dataFolder: folder,
+    noInput: 'no "input"',
+    tell: (_, message) => heard.push(message),
+  });
+  onTestFinished(async () => void (await kernels.shutdownKernels()));
+  let runs = 0;
+  /** What the run printed, and its other messages. */
+  async function run(code: string, key = 'a.ipynb') {
+    const id = ++runs;
+    const own = () => heard.filter((message) => 'id' in message && message.id === id);
+    await kernels.execute(key, id, code);
+    await vi.waitUntil(() => own().some(({ type }) => type === 'done'), 30_000);
+    const printed = own().map((message) => (message.type === 'stream' ? message.text : ''));
+    return { printed: printed.join(''), others: own().filter(({ type }) => type !== 'stream') };
+  }
+  return { kernels, heard, run };
+}
+
+it('runs the cells of a notebook in one namespace, beside its file', async (test) => {
+  const { run } = start(test);
+  const rich =
+    'class R:\n def _repr_html_(s): return "<b>"\n def _repr_png_(s): return b"a", {}\n def __repr__(s): return "r"';
+  const [first, second] = await Promise.all([
+    run(`${rich}\nimport neighbour\nx = R()`),
+    run('print("好", neighbour.answer)\nx'),
+  ]);
+  expect(first.others).toMatchObject([{ type: 'done', count: 1, ok: true }]);
+  expect(second).toMatchObject({
+    printed: '好 42\n',
+    others: [
+      { type: 'execute_result', data: { 'text/html': '<b>', 'image/png': 'YQ==', 'text/plain': 'r' } },
+      { count: 2 },
+    ],
+  });
+  expect((await run('x', 'b.ipynb')).others[0]).toMatchObject({ ename: 'NameError' });
+}, 60_000);
+
+it('outlives errors, exits, and programs that print or read', async (test) => {
+  const { run } = start(test);
+  const { others } = await run('input()');
+  expect(others).toMatchObject([{ ename: 'RuntimeError', evalue: 'no "input"' }, { ok: false }]);
+  expect(JSON.stringify(others)).toContain('<cell>');
+  expect(JSON.stringify(others)).not.toContain('kq_kernel');
+  expect((await run('raise SystemExit')).others).toMatchObject([{ ename: 'SystemExit' }, { ok: false }]);
+  const both = await Promise.all([run('import os\n_ = os.system("printf abc; cat")'), run('print(1)')]);
+  expect(both.map(({ printed }) => printed)).toEqual(['abc', '1\n']);
+}, 60_000);
+
+it('is interrupted only while a cell runs, and ends with all that it started', async (test) => {
+  const { kernels, heard, run } = start(test);
+  const { printed } = await run('import subprocess\nchild = subprocess.Popen(["sleep", "600"])\nprint(child.pid)');
+  kernels.interrupt('a.ipynb');
+  await new Promise((resume) => setTimeout(resume, 200));
+  const endless = run('while True: print("x" * 10000)');
+  await vi.waitUntil(() => heard.length > 10, 20_000);
+  kernels.interrupt('a.ipynb');
+  expect((await endless).others).toMatchObject([{ ename: 'KeyboardInterrupt' }, { ok: false }]);
+  expect((await endless).printed).toMatch(/^[x\n]+$/);
+
+  await kernels.restart('a.ipynb');
+  expect(heard.at(-1)).toEqual({ type: 'dead', code: null });
+  expect(isRunning(Number(printed))).toBe(false);
+  expect((await run('child')).others).toMatchObject([{ ename: 'NameError' }, { count: 1 }]);
+}, 60_000);

@@ -1,0 +1,54 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { TexEngine } from '@lumivane/core/channels';
+import { expect, it, type TestContext } from 'vitest';
+import { folderWith } from '../../../tests/harness/folder.ts';
+import { needPeer } from '../../../tests/harness/peers.ts';
+import { compile } from './compile.ts';
+import { needsXelatex } from './engines.ts';
+
+const article = (body: string) => `\\documentclass{article}\n\\begin{document}\n${body}\n\\end{document}\n`;
+
+/** Compiles the first of the files, and makes sure that nothing was left beside it. */
+async function compileIn(
+  test: TestContext,
+  name: TexEngine,
+  files: Record<string, string>,
+  cancel = AbortSignal.any([]),
+) {
+  const folder = folderWith(files);
+  const result = await compile(join(folder, Object.keys(files)[0]!), { name, path: needPeer(test, name) }, cancel);
+  expect(readdirSync(folder).sort()).toEqual(Object.keys(files).sort());
+  return result;
+}
+
+it.for(['latexmk', 'pdflatex'] as const)(
+  '%s makes a PDF, or names the line that it fails at',
+  { timeout: 60_000 },
+  async (engine, test) => {
+    const { pdf } = await compileIn(test, engine, { '论文 1.tex': article('\\input{part}'), 'part.tex': 'Hello' });
+    expect(String(pdf?.subarray(0, 5))).toBe('%PDF-');
+    const failed = await compileIn(test, engine, { 'a.tex': article('One page\\newpage\n\\oops') });
+    expect(failed).toEqual({ ok: false, engine, log: expect.stringContaining('l.4 \\oops') });
+  },
+);
+
+it.for(['a.tex', '-pdflatex=touch X;.tex', 'a`touch X`.tex'])(
+  'runs neither a settings file nor the name %s',
+  { timeout: 60_000 },
+  async (name, test) => {
+    await compileIn(test, 'latexmk', { [name]: article('Hello'), latexmkrc: 'system("touch X");' });
+  },
+);
+
+it('takes no cut PDF from a run that was stopped', async (test) => {
+  const endless = article('One page\\newpage\\def\\a{\\a}\\a');
+  expect(await compileIn(test, 'latexmk', { 'a.tex': endless }, AbortSignal.timeout(3000))).toMatchObject({
+    ok: false,
+  });
+}, 60_000);
+
+it('knows documents that need XeLaTeX', () => {
+  const sources = ['\\documentclass[UTF8]{ctexart}', '\\usepackage{amsmath,fontspec}', '\\usepackage{a} ctex'];
+  expect(sources.map(needsXelatex)).toEqual([true, true, false]);
+});

@@ -1,0 +1,157 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { bookWith, excerpt, followCard, limitFiles, openSource, press, soon, sourceBytes } from '../documents/steps.ts';
+import { createSandbox, needPeer, startApplication } from '../harness/index.ts';
+
+const r = String.raw;
+const article = (body: string) =>
+  `\\documentclass{article}\n\\newcommand{\\R}{\\mathbf{R}}\n\\begin{document}\n${body}\n\\end{document}\n`;
+const filler = 'The river rises slowly.\n\n'.repeat(60);
+
+/** The comment 中文 in GB18030, with the line ends of Windows. */
+const oldSource = (end = '') =>
+  Buffer.concat([Buffer.from('%'), Buffer.from('d6d0cec4', 'hex'), Buffer.from(`\r\nmiddle${end}\r\n`)]);
+
+async function typeAt(page: Page, line: string, key: 'Home' | 'End', text: string): Promise<void> {
+  await page.locator('.cm-line', { hasText: line }).click();
+  await page.keyboard.press(key);
+  await page.keyboard.type(text, { delay: 40 });
+}
+
+it('leads from cards back into TeX, code and a notebook after a restart, and says what is wrong with a file', async () => {
+  const cells = [
+    { cell_type: 'markdown', source: filler },
+    { source: 'print(depth)', outputs: [{ output_type: 'stream', text: 'seven metres' }] },
+  ];
+  const files = bookWith({
+    'a.tex': article(r`\def\a#1{\a{#1#1}}$\a{x}$ \section{Water}${filler}The level lies in $\R$ always.`),
+    'a.py': `${'x = 1\n'.repeat(200)}def rise():\n    return "flood mark"\n`,
+    'a.ipynb': JSON.stringify({ cells }),
+    'cut.ipynb': '{"cells": [{"sou',
+    'other.ipynb': '{"name": "a package"}',
+    'empty.tex': '',
+    'picture.py': Buffer.from('89504e470d0a1a0a0000', 'hex'),
+  });
+  const places = [
+    ['a.tex', 'p', 'The level'],
+    ['a.py', '.hljs-string', 'flood mark'],
+    ['a.ipynb', '.nb-stream', 'seven metres'],
+  ] as const;
+  const first = await startApplication({ files });
+  for (const [name, selector, text] of places) {
+    await openSource(first.page, name, 'split');
+    await excerpt(first.page, selector, text);
+  }
+  const { page } = await first.restart();
+  for (const [, , text] of places) await followCard(page, text);
+  expect(await page.locator('.map-card', { hasText: 'The level' }).locator('annotation').textContent()).toBe(
+    r`\mathbf{R}`,
+  );
+  await press(page, '编辑和运行');
+  await followCard(page, 'seven metres');
+
+  const messages = {
+    'cut.ipynb': '不是完整的笔记本',
+    'other.ipynb': '没有笔记本的单元格',
+    'empty.tex': '空文件',
+    'picture.py': '不是文本文件',
+  };
+  for (const [name, message] of Object.entries(messages)) {
+    await openSource(page, name);
+    await page.getByText(message).waitFor();
+  }
+}, 180_000);
+
+it('names the line of an error, and compiles over its own PDF only', async (test) => {
+  needPeer(test, 'latexmk');
+  const application = await startApplication({
+    files: bookWith({ 'paper.tex': article(r`Hello \oops`), 'paper.pdf': 'imported' }),
+  });
+  const { page, sandbox } = application;
+  const pdfs = () =>
+    readdirSync(join(sandbox.library, 'Book/sources')).filter(
+      (name) => /^[^.].*pdf$/.test(name) && name !== 'paper.pdf',
+    );
+  const compile = async () => {
+    await press(page, '编译 PDF');
+    await page.getByRole('button', { name: '取消' }).waitFor();
+    await page.getByRole('button', { name: '编译 PDF' }).waitFor();
+  };
+  await openSource(page, 'paper.tex');
+  await press(page, '编译 PDF');
+  await page.getByText('第 4 行：Undefined control sequence.').waitFor();
+  await press(page, '转到这一行');
+  await page.locator('.cm-focused .cm-activeLine', { hasText: 'oops' }).waitFor();
+  for (const _ of r`\oops`) await page.keyboard.press('Backspace');
+  await compile();
+  const [made = ''] = pdfs();
+  const former = sourceBytes(application, made);
+
+  await typeAt(page, 'Hello', 'End', 'again');
+  await page.locator('.tex-preview', { hasText: 'Hello again' }).waitFor();
+  await compile();
+  expect(pdfs()).toEqual([made]);
+  expect(sourceBytes(application, made)).not.toEqual(former);
+
+  sandbox.write(bookWith({ [made]: 'put there by hand' }));
+  await compile();
+  expect(pdfs()).toHaveLength(2);
+  expect([made, 'paper.pdf'].map((name) => String(sourceBytes(application, name)))).toEqual([
+    'put there by hand',
+    'imported',
+  ]);
+  await expect(page.evaluate(() => window.kq.tex.compile('../x.tex'))).rejects.toThrow('路径不在书库内');
+}, 180_000);
+
+it.runIf(process.platform === 'linux')(
+  'keeps what two windows type in the source’s own encoding, through a failing disk and closing',
+  async () => {
+    const application = await startApplication({ files: bookWith({ 'old.tex': oldSource() }) });
+    const windows = [application.page, await application.newWindow()] as const;
+    const [first, second] = windows;
+    for (const page of windows) {
+      await openSource(page, 'old.tex');
+      await press(page, '编辑源文件');
+    }
+    await Promise.all([typeAt(first, 'middle', 'End', ' after'), typeAt(second, 'middle', 'Home', 'before ')]);
+    for (const page of windows) await page.locator('.cm-line', { hasText: 'before middle after' }).waitFor();
+
+    limitFiles(application, 5);
+    await typeAt(second, 'middle', 'End', '!');
+    await press(second, '完成');
+    await second.locator('.unsaved-notice').waitFor();
+    await press(second, '编辑源文件');
+    await second.locator('.cm-line', { hasText: 'after!' }).waitFor();
+    limitFiles(application, 'unlimited');
+    await typeAt(second, 'middle', 'End', '?');
+    await second.evaluate(() => void window.kq.closeWindow());
+    await application.windows(1);
+    expect(sourceBytes(application, 'old.tex').toString('latin1')).toBe(
+      oldSource(' after!?').toString('latin1').replace('middle', 'before middle'),
+    );
+  },
+  180_000,
+);
+
+it('edits a TeX file in a window of its own, and only shows a notebook there', async () => {
+  const sandbox = createSandbox();
+  const files = {
+    'data/Library/Book/sources/old.tex': oldSource(),
+    'home/a.ipynb': '{"cells": [{"source": "shown"}]}',
+  };
+  const application = await startApplication({
+    sandbox,
+    files,
+    args: Object.keys(files).map((file) => sandbox.path(file)),
+  });
+  const notebook = await application.window('a.ipynb');
+  await notebook.locator('.nb-code', { hasText: 'shown' }).waitFor();
+  expect(await notebook.getByRole('button', { name: '编辑和运行' }).count()).toBe(0);
+  const page = await application.window('old.tex');
+  await press(page, '编辑源文件');
+  await typeAt(page, 'middle', 'End', '!');
+  await page.evaluate(() => void window.kq.closeWindow());
+  await soon(() => sourceBytes(application, 'old.tex')).toEqual(oldSource('!'));
+}, 120_000);
