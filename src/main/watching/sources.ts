@@ -1,3 +1,4 @@
+import { isAnnotationPath, parentOf } from '@lumivane/core/library';
 import type { Watch } from './directory.ts';
 
 type Start = (root: string, changed: (path: string) => void, failed: () => void) => Watch;
@@ -9,7 +10,7 @@ const batchAfter = 400;
 export const sourceFolders = /^[^/.][^/]*(?:\/sources(?:\/[^/.][^/]*)*)?$/;
 
 function isSource(path: string): boolean {
-  const segments = path.split('/');
+  const segments = (isAnnotationPath(path) ? parentOf(path) : path).split('/');
   return segments[1] === 'sources' && !segments.some((segment) => segment.startsWith('.'));
 }
 

@@ -3,7 +3,7 @@ import { deletedSet, uniteDeleted } from './deleted.ts';
 import type { InkDoc } from './documents.ts';
 import { sameValue } from './same.ts';
 
-const LISTS = ['ink', 'texts', 'items', 'folds', 'bands', 'pages'];
+export const LISTS = ['ink', 'texts', 'items', 'folds', 'bands', 'pages'];
 
 function elementsOf(holder: JsonRecord): JsonRecord[] {
   return LISTS.flatMap((key) => (Array.isArray(holder[key]) ? holder[key].filter(isRecord) : []));

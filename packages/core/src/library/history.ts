@@ -75,7 +75,13 @@ function stamp(vault: Vault, step: UndoStep, written: Written): void {
 
 /** The patches that take these back. */
 const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
-  patches.map(({ kind, key, before, after }) => ({ kind, key, before: after, after: before }) as VaultPatch).reverse();
+  patches
+    .map((patch) => {
+      const { kind, key, before, after } = patch;
+      const merge = kind === 'source' && patch.merge && { apply: patch.merge.revert, revert: patch.merge.apply };
+      return { kind, key, before: after, after: before, ...(merge && { merge }) } as VaultPatch;
+    })
+    .reverse();
 
 /** Takes the next step back, or does it again, and moves it onto the other stack. */
 export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
@@ -86,7 +92,12 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const patches = fromNow(vault, asked, !redo);
   const written: Written = new Map();
   try {
-    await writePatches(vault, patches, { since: vault.stepAt.get(step) ?? 0, written, undoing: !redo });
+    await writePatches(vault, patches, {
+      since: vault.stepAt.get(step) ?? 0,
+      written,
+      undoing: !redo,
+      replaying: true,
+    });
   } catch (error) {
     // The step stays where it is, with what is left of it; the next try goes on from there.
     const left = asked.filter((_, at) => !written.has(patches[at] as VaultPatch));
@@ -129,7 +140,9 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
   const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (!step) return [];
   const writtenAt = vault.stepAt.get(step) ?? 0;
-  const changed = step.patches.filter(({ key }) => (vault.touchedAt.get(key) ?? 0) > writtenAt);
+  const changed = step.patches.filter(
+    (patch) => !('merge' in patch) && (vault.touchedAt.get(patch.key) ?? 0) > writtenAt,
+  );
   return [...new Set(changed.map((patch) => nameOf(vault, patch)))];
 }
 

@@ -85,6 +85,8 @@ export async function finishRelocations(vault: Vault): Promise<void> {
 
 /** The file's version and the steps of the history that wrote it go with it. */
 function followFile(vault: Vault, from: string, to: string): void {
+  vault.movedSources.delete(to);
+  vault.movedSources.set(from, to);
   const version = vault.sourceVersions.get(from);
   if (version !== undefined) vault.sourceVersions.set(to, version);
   for (const { patches } of [...vault.undoStack, ...vault.redoStack])

@@ -19,7 +19,7 @@ import {
   noteAdded,
 } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
-import type { SourceEntry } from './types.ts';
+import type { SourceEntry, SourceMerge } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writeSourceFile } from './writing.ts';
 
@@ -120,8 +120,13 @@ export const recordSourceEdit = (
   before: Uint8Array | null,
   after: Uint8Array,
   label: string,
+  merge?: SourceMerge,
 ): Promise<void> =>
-  record(vault, { label, origin: 'user', patches: [{ kind: 'source', key: joinPath(set, path), before, after }] });
+  record(vault, {
+    label,
+    origin: 'user',
+    patches: [{ kind: 'source', key: joinPath(set, path), before, after, ...(merge && { merge }) }],
+  });
 
 export function deleteSource(vault: Vault, set: string, path: string): Promise<string> {
   return inSources(vault, set, async () => {

@@ -75,6 +75,14 @@ describe('adding', () => {
 });
 
 describe('names', () => {
+  test("a note's versions follow it to a new name, and those of an earlier namesake give way", async () => {
+    const { path } = await add('a.md');
+    await fs.writeText(`${SET}/.ai/notes/a.md/1.md`, 'own');
+    await fs.writeText(`${SET}/.ai/notes/b.md/2.md`, 'of another');
+    await vault.renameSource(SET, path, 'b');
+    expect((await fs.list(`${SET}/.ai/notes/b.md`)).map(({ name }) => name)).toEqual(['1.md']);
+  });
+
   test.each([
     ['Notes.PDF', 'Notes.pdf'],
     [' a/b ', 'a-b.pdf'],

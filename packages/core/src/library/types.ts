@@ -68,7 +68,8 @@ interface Change<Kind extends string, Item> {
 }
 
 /** One item's change: created when `before` is null, deleted when `after` is. */
-export type VaultPatch = Change<'card', Card> | Change<'map', MindMap> | Change<'source', Uint8Array>;
+export type VaultPatch =
+  Change<'card', Card> | Change<'map', MindMap> | (Change<'source', Uint8Array> & { merge?: SourceMerge });
 
 export type Origin = 'user' | 'ai';
 

@@ -18,7 +18,7 @@ import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
 import { isGone, TRIES, writeOver } from './reading.ts';
-import type { VaultPatch } from './types.ts';
+import type { SourceMerge, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
 type ItemPatch = Exclude<VaultPatch, { kind: 'source' }>;
@@ -40,6 +40,8 @@ interface Writing {
   written?: Written;
   /** Nodes that others hung below those that go stay. */
   undoing?: boolean;
+  /** The patches are those of an earlier step, which is undone or done again. */
+  replaying?: boolean;
 }
 
 /**
@@ -49,10 +51,11 @@ interface Writing {
 export async function writePatches(
   vault: Vault,
   patches: readonly VaultPatch[],
-  { since = vault.seq, written = new Map(), undoing = false }: Writing = {},
+  { since = vault.seq, written = new Map(), undoing = false, replaying = false }: Writing = {},
 ): Promise<void> {
   for (const patch of inSafeOrder(patches)) {
-    if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
+    if (patch.kind === 'source' && patch.merge) await writeMerged(vault, patch, patch.merge.apply, replaying);
+    else if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
     else if (patch.kind === 'map') {
       const met = await writeItem(vault, patch, undoing);
       written.set(patch, vault.seq);
@@ -94,6 +97,38 @@ export async function writeSourceFile(vault: Vault, path: string, bytes: Uint8Ar
   } finally {
     // After a failure, too: views then read what is there.
     vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
+  }
+}
+
+const MERGE_TRIES = 20;
+const decoded = (bytes: Uint8Array | null): string | null => bytes && new TextDecoder().decode(bytes);
+
+/**
+ * Compare and swap: writes the new bytes while the file holds the former ones, and else what `apply` makes of the text
+ * that is there. With `mustLook` it asks `apply` in any case.
+ */
+export async function writeMerged(
+  vault: Vault,
+  { key, before, after }: { key: string; before: Uint8Array | null; after: Uint8Array | null },
+  apply: SourceMerge['apply'],
+  mustLook = false,
+): Promise<void> {
+  const { fs, mergeOnWrite } = vault;
+  async function write(): Promise<unknown> {
+    if (mergeOnWrite && !mustLook && after && (await writeOver(fs, key, decoded(after)!, decoded(before)))) return;
+    for (let tries = 0; tries < MERGE_TRIES; tries++) {
+      const found = (await fs.readText(key)) ?? decoded(await fs.readBinary(key));
+      if (found === null && !(await isGone(fs, key))) break;
+      const text = await apply(found, key);
+      if (!mergeOnWrite) return fs.writeBinary(key, new TextEncoder().encode(text));
+      if (await writeOver(fs, key, text, found)) return;
+    }
+    throw new VaultError(tx('没能保存：现在读不到 {path}，请稍后再试', { path: key }));
+  }
+  try {
+    await vault.turns.take(key, write);
+  } finally {
+    vault.sourceVersions.set(key, (vault.sourceVersions.get(key) ?? 0) + 1);
   }
 }
 

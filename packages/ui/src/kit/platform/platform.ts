@@ -2,6 +2,7 @@ import type { Api } from '@lumivane/core/capabilities';
 import type { ThemeSource } from '@lumivane/core/channels';
 import type { VaultFS } from '@lumivane/core/library';
 import type { MusicBridge } from './music.ts';
+import type { PencilSurface } from './pencil.ts';
 
 /** What the phone page adds to the capabilities of the computer it is connected to. */
 export interface PhoneExtras {
@@ -70,6 +71,8 @@ export interface Platform {
   /** Address of a library file for pictures, sound and video; load it through `toPageAddress`. */
   mediaUrl?(set: string, path: string): Promise<string>;
   exporter?: Api['exporter'];
+  /** The system's share sheet, where there is no dialog for saving. */
+  share?(name: string, bytes: Uint8Array): Promise<void>;
 
   newWindow?: Api['newWindow'];
   closeWindow?: Api['closeWindow'];
@@ -115,6 +118,7 @@ export interface Platform {
   /** Given by the phone app only. */
   statusBar?(...args: unknown[]): void;
   webPane?: WebPane;
+  pencil?: PencilSurface;
   onRemoteLink?(handler: (address: string) => void): () => void;
   /** The phone's own local environment. */
   linux?: unknown;

@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { walkMapNodes } from '@lumivane/core/library';
 import { Plus } from 'lucide-react';
 import { useMemo } from 'react';
+import { CardSizeButton } from '../../card-fonts/index.ts';
 import { addTopicCard, newCardPlace } from '../../cards/index.ts';
 import { newNodeTitle } from '../card/placeholder-titles.ts';
 import { spreadOut, useCardWidth } from '../view/use-arrangement.ts';
@@ -46,8 +47,12 @@ export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
         <span>{tx('卡片')}</span>
       </button>
       <LevelMenu mk={mapKey} depth={depth} spread={{ on, set: spreadOut.set }} />
-      <MapExportMenu mk={mapKey} />
+      <MapExportMenu
+        mk={mapKey}
+        image={async () => (await import('../export/picture.tsx')).exportTreePicture(map, width, on)}
+      />
       <CardWidthPopover set={map.set} value={width} />
+      <CardSizeButton className="map-pill roomy" />
     </div>
   );
 }

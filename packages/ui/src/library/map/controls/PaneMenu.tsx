@@ -4,8 +4,8 @@ import { useEffect } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { type MenuAction, PopupMenu } from '../../../kit/controls/index.ts';
 import { pasteCards, pasteFromClipboard, useCardClipboard } from '../../cards/index.ts';
+import type { Point } from '../../pan-zoom/index.ts';
 import { ROW_STEP } from '../../reading/index.ts';
-import type { Point } from '../canvas/camera.ts';
 import { addFreeCard, HALF_ROW } from '../view/add-cards.ts';
 
 const WIDTH = 220;

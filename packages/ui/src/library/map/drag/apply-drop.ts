@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { findNode, mergeIntoParent, moveNode, moveNodes, nodesToFloats } from '@lumivane/core/library';
 import { cleanErrorText, nextNonce, useAppStore } from '../../../frame/app/index.ts';
-import type { Point } from '../canvas/camera.ts';
+import type { Point } from '../../pan-zoom/index.ts';
 import type { DragRecord, DropTarget } from './drop-target.ts';
 
 /** Does what the drop meant, as one step to undo. Without a target only a free-standing card stays where it was put. */

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { Box } from '../canvas/camera.ts';
+import type { Box } from '../../pan-zoom/index.ts';
 import type { PlacedNode } from '../scene/arrangement.ts';
 import { linePath } from '../scene/lines.ts';
 import type { MapScene } from '../scene/scene.ts';

@@ -1,6 +1,6 @@
 import type { MapNode, MindMap } from '@lumivane/core/formats';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { Camera } from '../canvas/camera.ts';
+import { Camera } from '../../pan-zoom/index.ts';
 import { type Arrangement, arrange } from '../scene/arrangement.ts';
 import { type DropFinder, dropFinder } from './drop-target.ts';
 

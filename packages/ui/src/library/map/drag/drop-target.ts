@@ -1,4 +1,4 @@
-import type { Box, Camera, Point } from '../canvas/camera.ts';
+import type { Box, Camera, Point } from '../../pan-zoom/index.ts';
 import { type Arrangement, touches, withBelow } from '../scene/arrangement.ts';
 
 /** What a drop here would do with the dragged cards. */

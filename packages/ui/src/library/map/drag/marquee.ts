@@ -1,5 +1,5 @@
 import { swallowNextClick } from '../../../kit/controls/index.ts';
-import type { Box, Camera, Point } from '../canvas/camera.ts';
+import type { Box, Camera, Point } from '../../pan-zoom/index.ts';
 import { type Arrangement, touches } from '../scene/arrangement.ts';
 
 export interface MarqueeOptions {

@@ -1,5 +1,5 @@
 import { swallowNextClick } from '../../../kit/controls/index.ts';
-import type { Camera, Point, Viewport } from '../canvas/camera.ts';
+import type { Camera, Point, Viewport } from '../../pan-zoom/index.ts';
 import type { PlacedNode } from '../scene/arrangement.ts';
 import { withBelow } from '../scene/arrangement.ts';
 import type { MapScene } from '../scene/scene.ts';

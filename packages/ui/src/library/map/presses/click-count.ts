@@ -1,4 +1,4 @@
-import type { Point } from '../canvas/camera.ts';
+import type { Point } from '../../pan-zoom/index.ts';
 
 const PAUSE = 450;
 const REACH = 16;

@@ -1,5 +1,5 @@
 import { haptic } from '../../../kit/controls/index.ts';
-import type { Point } from '../canvas/camera.ts';
+import type { Point } from '../../pan-zoom/index.ts';
 
 const FIELDS = 'button, a, input, textarea, [contenteditable="true"], .go, .fold, .grip, .body-edit, .title-edit';
 /** What on a card answers presses itself. */

@@ -12,7 +12,7 @@ interface RelationCardNodeProps {
   selected: boolean;
   state?: NodeState;
   onPress: (node: SceneNode) => void;
-  handle: Linking['handle'];
+  handle?: Linking['handle'];
 }
 
 export const showInInspector = (): void =>
@@ -48,7 +48,9 @@ export function RelationCardNode({ node, box, selected, state, onPress, handle }
           {link?.st && ` · ${link.st}`}
         </span>
       </button>
-      {!link && <span className="link-handle" title={tx('拖到另一张卡片上，连成关系')} {...handle(node.card)} />}
+      {!link && handle && (
+        <span className="link-handle" title={tx('拖到另一张卡片上，连成关系')} {...handle(node.card)} />
+      )}
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../../kit/controls/index.ts';
 import { AskButton } from '../../reading/index.ts';
 import { cardName, type RelationScene, useRelationsView } from '../../relations/index.ts';
+import { MapExportMenu } from '../controls/MapExportMenu.tsx';
 import { MapSwitch } from '../controls/MapSwitch.tsx';
 import { Pill } from '../controls/Pill.tsx';
 import { RelationsSwitch } from '../controls/RelationsSwitch.tsx';
@@ -64,12 +65,13 @@ function useViewItems(stages: string[]): MenuItem[] {
 interface RelationsBarProps {
   mapKey: string;
   map: MindMap;
-  stages: string[];
+  scene: RelationScene;
   chosenElsewhere?: boolean;
 }
 
 /** The way back to the tree, and what of the relations shows. */
-export function RelationsBar({ mapKey, map, stages, chosenElsewhere }: RelationsBarProps) {
+export function RelationsBar({ mapKey, map, scene, chosenElsewhere }: RelationsBarProps) {
+  const { stages } = scene;
   const { focus, steps, stages: chosen, set } = useRelationsView();
   const [naming, setNaming] = useState(false);
   const items = useViewItems(stages);
@@ -98,6 +100,10 @@ export function RelationsBar({ mapKey, map, stages, chosenElsewhere }: Relations
         <Pill className="brief" text={tx('显示')} title={tx('显示')} icon={<SlidersHorizontal size={14} aria-hidden />}>
           {(place) => <PopupMenu {...place} items={items} />}
         </Pill>
+        <MapExportMenu
+          mk={mapKey}
+          image={async () => (await import('../export/picture.tsx')).exportRelationsPicture(map.title, scene)}
+        />
       </div>
       {focus && (
         <div className="map-bar relations-slider">

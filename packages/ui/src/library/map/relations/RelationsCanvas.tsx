@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { Camera, MIN_ZOOM, panAndZoom, ZoomBar } from '../../pan-zoom/index.ts';
 import {
   type RelationDraft,
   RelationEdgeLine,
@@ -9,9 +10,6 @@ import {
   type SceneNode,
   useRelationsView,
 } from '../../relations/index.ts';
-import { Camera, MIN_ZOOM } from '../canvas/camera.ts';
-import { panAndZoom } from '../canvas/pan-zoom.ts';
-import { ZoomBar } from '../controls/ZoomBar.tsx';
 import { touches } from '../scene/arrangement.ts';
 import type { MapCanvasProps } from '../view/MapCanvas.tsx';
 import { RelationCardNode } from './RelationCardNode.tsx';
@@ -174,7 +172,7 @@ export default function RelationsCanvas({ mapKey, map, floating }: MapCanvasProp
         </div>
       </div>
       <div className="map-top">
-        <RelationsBar mapKey={mapKey} map={map} stages={scene.stages} chosenElsewhere={floating} />
+        <RelationsBar mapKey={mapKey} map={map} scene={scene} chosenElsewhere={floating} />
         <SelectionBar scene={scene} linking={linking} />
       </div>
       {camera && <ZoomBar camera={camera} onShowAll={showAll} />}

@@ -1,5 +1,5 @@
 import { type MouseEvent, type PointerEvent, useRef, useState } from 'react';
-import type { Camera, Point } from '../canvas/camera.ts';
+import type { Camera, Point } from '../../pan-zoom/index.ts';
 
 const CLICK_DISTANCE = 5;
 

@@ -1,5 +1,5 @@
 import type { MapNode, MindMap } from '@lumivane/core/formats';
-import type { Box, Point } from '../canvas/camera.ts';
+import type { Box, Point } from '../../pan-zoom/index.ts';
 import { type LaidNode, layoutMap, type SizeOf } from '../layout/layout-map.ts';
 
 /** A visible node with its box on the canvas. */

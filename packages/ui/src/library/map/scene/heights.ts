@@ -1,7 +1,11 @@
 import type { Card } from '@lumivane/core/formats';
+import { useCardLook } from '../../card-fonts/index.ts';
 
 /** Measured heights of cards by their width; a changed card is another object and starts anew. */
-const heights = new WeakMap<Card, Map<string, number>>();
+let heights = new WeakMap<Card, Map<string, number>>();
+useCardLook.subscribe(() => {
+  heights = new WeakMap();
+});
 
 const lookOf = (width: number, root: boolean): string => `${Math.round(width)}${root ? ' root' : ''}`;
 

@@ -1,4 +1,4 @@
-import type { Box } from '../canvas/camera.ts';
+import type { Box } from '../../pan-zoom/index.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';
 const CORNER = 12;

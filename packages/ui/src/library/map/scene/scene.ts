@@ -1,5 +1,5 @@
 import { reduceMotion } from '../../../kit/appearance/index.ts';
-import type { Box, Camera, Point } from '../canvas/camera.ts';
+import type { Box, Camera, Point } from '../../pan-zoom/index.ts';
 import { type Arrangement, type PlacedNode, touches } from './arrangement.ts';
 import { Drawing, linePath } from './lines.ts';
 

@@ -1,4 +1,4 @@
-import type { Viewport } from '../canvas/camera.ts';
+import type { Viewport } from '../../pan-zoom/index.ts';
 
 const ITEM = 'kq:map-viewports';
 const PAUSE = 300;

@@ -1,16 +1,12 @@
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { formatClock } from '@lumivane/core/media';
 import { ArrowUpRight } from 'lucide-react';
 import { setAppMode, useAppStore } from '../../../frame/app/index.ts';
 
-const clock = (seconds: number): string => {
-  const [minutes, rest] = [Math.floor(seconds / 60), Math.floor(seconds % 60)];
-  return `${minutes}:${String(rest).padStart(2, '0')}`;
-};
-
 function placeOf({ anchor }: Card): string {
   if (anchor?.type === 'pdf') return `p.${anchor.page}`;
-  return anchor?.type === 'media' ? clock(anchor.t) : '';
+  return anchor?.type === 'media' ? formatClock(anchor.t) : '';
 }
 
 /** Where an excerpt comes from, and the way there. */

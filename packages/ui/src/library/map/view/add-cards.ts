@@ -1,7 +1,7 @@
 import { findNode } from '@lumivane/core/library';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { addTopicCard } from '../../cards/index.ts';
-import type { Point } from '../canvas/camera.ts';
+import type { Point } from '../../pan-zoom/index.ts';
 import { newNodeTitle, newTopicTitle } from '../card/placeholder-titles.ts';
 
 /** A card on empty canvas has its middle where it was asked for. */

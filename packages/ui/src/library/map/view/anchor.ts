@@ -1,4 +1,4 @@
-import type { Box } from '../canvas/camera.ts';
+import type { Box } from '../../pan-zoom/index.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
 
 /**

@@ -1,4 +1,4 @@
-import type { Camera, Viewport } from '../canvas/camera.ts';
+import type { Camera, Viewport } from '../../pan-zoom/index.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
 
 const MARGIN = 40;

@@ -1,7 +1,6 @@
 import { useAppStore } from '../../../frame/app/index.ts';
 import { swallowNextClick } from '../../../kit/controls/index.ts';
-import { Camera, type Point } from '../canvas/camera.ts';
-import { panAndZoom } from '../canvas/pan-zoom.ts';
+import { Camera, type Point, panAndZoom } from '../../pan-zoom/index.ts';
 import { DropMarks } from '../drag/drop-marks.ts';
 import { type DragRecord, type DropTarget, dropFinder } from '../drag/drop-target.ts';
 import { marquee } from '../drag/marquee.ts';

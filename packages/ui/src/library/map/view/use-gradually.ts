@@ -1,5 +1,5 @@
 import { startTransition, useEffect, useReducer, useRef } from 'react';
-import type { Box } from '../canvas/camera.ts';
+import type { Box } from '../../pan-zoom/index.ts';
 import { type PlacedNode, touches } from '../scene/arrangement.ts';
 
 /**

@@ -2,7 +2,8 @@ import type { MindMap } from '@lumivane/core/formats';
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useAppStore } from '../../../frame/app/index.ts';
-import type { Point, Viewport } from '../canvas/camera.ts';
+import { useCardLook } from '../../card-fonts/index.ts';
+import type { Point, Viewport } from '../../pan-zoom/index.ts';
 import { prepareEditor } from '../card/CardBody.tsx';
 import { applyDrop } from '../drag/apply-drop.ts';
 import { type PlacedNode, touches } from '../scene/arrangement.ts';
@@ -58,7 +59,8 @@ export function useMapSurface(options: MapSurfaceOptions) {
   const [measured, measure] = useReducer((times: number) => times + 1, 0);
   const width = useCardWidth(map.set);
   const banded = spreadOut.use();
-  const arrangement = useArrangement(map, width, banded, surface?.heights, measured);
+  const look = useCardLook();
+  const arrangement = useArrangement(map, width, banded, surface?.heights, measured + look);
   /** The view in which the map was opened, and what it was taken from. */
   const opened = useRef<{ view: Viewport; remembered: Viewport | undefined }>(null);
   const latest = useRef({ ...options, arrangement });
@@ -94,7 +96,7 @@ export function useMapSurface(options: MapSurfaceOptions) {
       return card ? [{ card, width: box.w, root: id === map.root.node }] : [];
     });
     return measureAhead(refs.ahead.current, cards, surface.busy, measure);
-  }, [refs, surface, map, rev, width]);
+  }, [refs, surface, map, rev, width, look]);
 
   const sight = useSight(surface?.camera ?? null);
   const detail: Detail = sight?.detail ?? 'cards';

@@ -1,5 +1,5 @@
 import { startTransition, useLayoutEffect, useState } from 'react';
-import type { Box, Camera } from '../canvas/camera.ts';
+import type { Box, Camera } from '../../pan-zoom/index.ts';
 import type { Detail, Sight } from '../scene/scene.ts';
 
 /** Below these scales cards show only their names, and then only where they stand; coming back takes a little more. */

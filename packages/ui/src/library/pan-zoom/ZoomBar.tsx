@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { Maximize, Minus, Plus } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
-import { IconButton } from '../../../kit/controls/index.ts';
-import type { Camera } from '../canvas/camera.ts';
+import { IconButton } from '../../kit/controls/index.ts';
+import type { Camera } from './camera.ts';
 
 const STEP = 1.25;
 
@@ -18,11 +18,11 @@ export function ZoomBar({ camera, onShowAll }: ZoomBarProps) {
     () => Math.round(camera.view.zoom * 100),
   );
   return (
-    <div className="map-zoom" role="toolbar" aria-label={tx('缩放')}>
+    <div className="zoom-bar" role="toolbar" aria-label={tx('缩放')}>
       <IconButton label={tx('缩小（-）')} onClick={() => camera.glideZoom(camera.view.zoom / STEP)}>
         <Minus size={14} aria-hidden />
       </IconButton>
-      <button type="button" className="map-percent" title={tx('原大小')} onClick={() => camera.glideZoom(1)}>
+      <button type="button" className="zoom-percent" title={tx('原大小')} onClick={() => camera.glideZoom(1)}>
         {percent}%
       </button>
       <IconButton label={tx('放大（+）')} onClick={() => camera.glideZoom(camera.view.zoom * STEP)}>

@@ -1,4 +1,4 @@
-import { reduceMotion } from '../../../kit/appearance/index.ts';
+import { reduceMotion } from '../../kit/appearance/index.ts';
 
 export interface Point {
   x: number;
@@ -20,7 +20,7 @@ export const MAX_ZOOM = 2.5;
 const GLIDE = 260;
 const REST = 160;
 
-export const clampZoom = (zoom: number): number => Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
+export const clampZoom = (zoom: number, most = MAX_ZOOM): number => Math.min(most, Math.max(MIN_ZOOM, zoom));
 
 /** Looks at a canvas that lies in `stage`: moves and scales the element `world` without redrawing what is on it. */
 export class Camera {
@@ -28,12 +28,14 @@ export class Camera {
   readonly stage: HTMLElement;
   private readonly world: HTMLElement;
   private readonly listeners = new Set<(view: Viewport) => void>();
+  private readonly maxZoom: number;
   private gliding = 0;
   private from: Viewport = { ...this.view };
   private target: Viewport = { ...this.view };
   private resting: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(stage: HTMLElement, world: HTMLElement) {
+  constructor(stage: HTMLElement, world: HTMLElement, maxZoom = MAX_ZOOM) {
+    this.maxZoom = maxZoom;
     this.stage = stage;
     this.world = world;
   }
@@ -120,7 +122,7 @@ export class Camera {
   viewOf(box: Box, most = 1, least = MIN_ZOOM, margin = 48): Viewport {
     const { w, h } = this.size;
     const fitting = Math.min((w - 2 * margin) / Math.max(1, box.w), (h - 2 * margin) / Math.max(1, box.h));
-    const zoom = clampZoom(Math.min(most, Math.max(least, fitting)));
+    const zoom = clampZoom(Math.min(most, Math.max(least, fitting)), this.maxZoom);
     return { x: w / 2 - (box.x + box.w / 2) * zoom, y: h / 2 - (box.y + box.h / 2) * zoom, zoom };
   }
 
@@ -131,7 +133,7 @@ export class Camera {
   }
 
   private zoomed({ x, y }: Point, wanted: number): Viewport {
-    const zoom = clampZoom(wanted);
+    const zoom = clampZoom(wanted, this.maxZoom);
     const at = this.toCanvas({ x, y });
     const { left, top } = this.stage.getBoundingClientRect();
     return { x: x - left - at.x * zoom, y: y - top - at.y * zoom, zoom };

@@ -7,11 +7,16 @@ export interface PanZoomOptions {
   onPan?: () => void;
   /** Tells when two fingers take over from any other gesture, and when they have left again. */
   onPinch?: (pinching: boolean) => void;
+  /** How the wheel zooms: by e to the power of `rate` for each pixel, of at most `limit` pixels a step. */
+  wheel?: { limit: number; rate: number };
 }
+
+/** Small steps, for canvases that are written on. */
+export const FINE_WHEEL = { limit: 15, rate: 0.01 };
 
 const THRESHOLD = 3;
 const LINE = 16;
-const MOST_WHEEL = 40;
+const WHEEL = { limit: 40, rate: 0.008 };
 /** A flick of the finger goes on for a moment. */
 const FRICTION = 0.94;
 
@@ -29,7 +34,8 @@ function isTaken({ target, deltaY }: WheelEvent): boolean {
  * Moves and scales a canvas: the wheel and two fingers on a trackpad move it, with Ctrl or ⌘ they zoom; a drag moves
  * it, two fingers pinch. Gives the function that ends it.
  */
-export function panAndZoom(stage: HTMLElement, camera: Camera, { mayPan, onPan, onPinch }: PanZoomOptions): () => void {
+export function panAndZoom(stage: HTMLElement, camera: Camera, options: PanZoomOptions): () => void {
+  const { mayPan, onPan, onPinch, wheel = WHEEL } = options;
   const listening = new AbortController();
   const { signal } = listening;
   const fingers = new Map<number, Point>();
@@ -53,8 +59,8 @@ export function panAndZoom(stage: HTMLElement, camera: Camera, { mayPan, onPan, 
       const unit = event.deltaMode === 1 ? LINE : event.deltaMode === 2 ? stage.clientHeight : 1;
       let [x, y] = [event.deltaX * unit, event.deltaY * unit];
       if (event.ctrlKey || event.metaKey) {
-        const step = Math.min(MOST_WHEEL, Math.max(-MOST_WHEEL, y));
-        camera.zoomAt({ x: event.clientX, y: event.clientY }, Math.exp(-step * 0.008));
+        const step = Math.min(wheel.limit, Math.max(-wheel.limit, y));
+        camera.zoomAt({ x: event.clientX, y: event.clientY }, Math.exp(-step * wheel.rate));
         return;
       }
       if (event.shiftKey && x === 0) [x, y] = [y, 0];

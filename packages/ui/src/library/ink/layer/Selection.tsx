@@ -1,0 +1,109 @@
+import type { PageRect } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { Copy, ScanText, Trash2 } from 'lucide-react';
+import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { IconButton, useLayer } from '../../../kit/controls/index.ts';
+import { toBase64 } from '../../cards/index.ts';
+import { renderInkRegion } from '../pictures/draw.ts';
+import { duplicated, type InkContent, only, shifted, strokeRect, union, without } from './content.ts';
+import { dragInLayer } from './drag.ts';
+import { recognizeLasso } from './recognize.ts';
+import { type InkTarget, textRects, toUnits } from './targets.ts';
+
+const MARGIN = 0.008;
+const COPY_OFFSET = 0.03;
+/** Pixels of one unit in the picture that is read. */
+const SHARPNESS = 1600;
+
+/** A rectangle in units, placed in a layer. */
+export const placed = ([x, y, w, h]: PageRect, unit: number): CSSProperties => ({
+  left: x * unit,
+  top: y * unit,
+  width: w * unit,
+  height: h * unit,
+});
+
+interface SelectionProps {
+  target: InkTarget;
+  ids: ReadonlySet<string>;
+  /** As it shows now. */
+  content: InkContent;
+  unit: number;
+  preview: (content: InkContent | null) => void;
+  onClose: () => void;
+}
+
+/** What the lasso holds: it can be dragged, copied, deleted and turned into text. */
+export function Selection({ target, ids, content, unit, preview, onClose }: SelectionProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const [rect, setRect] = useState<PageRect | null>(null);
+  const canRead = useAppStore((app) => Boolean(app.platform?.ai));
+  useLayer(frame, true, onClose);
+  useLayoutEffect(() => {
+    const texts = [...textRects(target)].filter(([id]) => ids.has(id)).map(([, box]) => box);
+    setRect(union([...only(content, ids).ink.map((stroke) => strokeRect(stroke, stroke.size / 2)), ...texts], MARGIN));
+  }, [target, content, ids]);
+  const isShown = rect !== null;
+  useEffect(() => void (isShown && frame.current?.focus({ preventScroll: true })), [isShown]);
+  if (!rect) return null;
+
+  const remove = () => {
+    target.edit((now) => without(now, ids), tx('擦除手写'));
+    onClose();
+  };
+  const recognize = async () => {
+    const { ink } = only(content, ids);
+    const [x, y, w, h] = rect;
+    onClose();
+    const image = toBase64(await renderInkRegion(ink, rect, SHARPNESS, '#fff'));
+    await recognizeLasso({ target: target.id, image, ids: ink.map(({ id }) => id), x, y, w, h });
+  };
+  const fail = (error: unknown) => useAppStore.getState().showToast(cleanErrorText(error));
+  const move = (offset: [number, number]) => (now: InkContent) => shifted(now, ids, ...offset);
+  return (
+    <div
+      ref={frame}
+      className="ink-selection ink-own"
+      role="toolbar"
+      aria-label={tx('圈选的手写')}
+      tabIndex={-1}
+      style={{ ...placed(rect, unit), '--unzoom': unit / toUnits(target.element).unit } as CSSProperties}
+      onKeyDown={(event) => {
+        if (event.key !== 'Delete' && event.key !== 'Backspace') return;
+        event.stopPropagation();
+        remove();
+      }}
+      onPointerDown={(down) =>
+        dragInLayer(
+          down,
+          (offset) => preview(move(offset)(target.content)),
+          (offset) => {
+            if (offset) target.edit(move(offset), tx('移动手写'));
+            preview(null);
+          },
+        )
+      }
+    >
+      <div
+        className={target.bounded && rect[1] * unit < 44 ? 'ink-group below' : 'ink-group'}
+        onPointerDown={(event) => event.stopPropagation()}
+      >
+        {canRead && (
+          <IconButton label={tx('手写转文字')} onClick={() => void recognize().catch(fail)}>
+            <ScanText size={16} aria-hidden />
+          </IconButton>
+        )}
+        <IconButton
+          label={tx('复制手写')}
+          onClick={() => target.edit((now) => duplicated(now, ids, COPY_OFFSET, COPY_OFFSET), tx('复制手写'))}
+        >
+          <Copy size={16} aria-hidden />
+        </IconButton>
+        <IconButton label={tx('删除')} onClick={remove}>
+          <Trash2 size={16} aria-hidden />
+        </IconButton>
+      </div>
+    </div>
+  );
+}

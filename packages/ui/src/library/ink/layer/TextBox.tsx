@@ -1,0 +1,98 @@
+import { tx } from '@lumivane/core/i18n';
+import type { InkText } from '@lumivane/core/ink';
+import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { useSaveOnLeaving } from '../../../frame/app/index.ts';
+import { isComposing } from '../../../kit/controls/index.ts';
+import { MarkdownCard } from '../../../text/markdown/index.ts';
+import { rounded } from './content.ts';
+import { dragInLayer } from './drag.ts';
+
+const LEAST_WIDTH = 0.06;
+
+interface TextBoxProps {
+  set: string;
+  box: InkText;
+  /** Pixels of one unit, before the boxes are scaled with their page. */
+  base: number;
+  /** A page keeps its boxes within its edges. */
+  bounded: boolean;
+  editing: boolean;
+  onEditing: (editing: boolean) => void;
+  onChange: (box: InkText, label: string) => void;
+}
+
+/** Typed words among the handwriting: a click edits them, a drag moves them, the right edge sets their width. */
+export function TextBox({ set, box, base, bounded, editing, onEditing, onChange }: TextBoxProps) {
+  const [dragged, setDragged] = useState<InkText | null>(null);
+  const drag = (change: (dx: number, dy: number) => Partial<InkText>) => (down: PointerEvent<HTMLElement>) =>
+    dragInLayer(
+      down,
+      (offset) => setDragged({ ...box, ...change(...offset) }),
+      (offset) => {
+        setDragged(null);
+        if (offset) onChange({ ...box, ...change(...offset) }, tx('移动文本框'));
+        else onEditing(true);
+      },
+    );
+  const within = (value: number, most: number) => rounded(bounded ? Math.max(0, Math.min(most, value)) : value);
+  const move = drag((dx, dy) => ({ x: within(box.x + dx, 1 - box.w), y: within(box.y + dy, Infinity) }));
+  const resize = drag((dx) => ({ w: within(Math.max(LEAST_WIDTH, box.w + dx), 1 - box.x) }));
+  const { x, y, w } = dragged ?? box;
+  return (
+    <div
+      className={editing ? 'ink-text ink-own' : 'ink-text'}
+      data-ink-text={box.id}
+      style={{ left: x * base, top: y * base, width: w * base }}
+      onPointerDown={editing ? (event) => event.stopPropagation() : move}
+    >
+      {editing ? (
+        <TextEditor
+          initial={box.text}
+          onSave={(text) => onChange({ ...box, text }, text.trim() ? tx('文本框') : tx('删除文本框'))}
+          onLeave={() => onEditing(false)}
+        />
+      ) : (
+        <>
+          <MarkdownCard text={box.text} set={set} />
+          <i className="ink-text-edge" onPointerDown={resize} />
+        </>
+      )}
+    </div>
+  );
+}
+
+function TextEditor({ initial, onSave, onLeave }: { initial: string; onSave(text: string): void; onLeave(): void }) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const saved = useRef(initial);
+  const save = () => {
+    const text = field.current?.value ?? saved.current;
+    if (text !== saved.current) onSave(text);
+    saved.current = text;
+  };
+  const typed = useSaveOnLeaving(save);
+  useEffect(() => {
+    const area = field.current!;
+    area.focus({ preventScroll: true });
+    area.selectionStart = area.value.length;
+  }, []);
+  return (
+    <textarea
+      ref={field}
+      defaultValue={initial}
+      aria-label={tx('文本框')}
+      placeholder={tx('写字，支持 Markdown 和 $公式$')}
+      onInput={typed}
+      onMouseDown={(event) => event.stopPropagation()}
+      onBlur={() => {
+        save();
+        onLeave();
+      }}
+      onKeyDown={(event) => {
+        const isDone = event.key === 'Escape' || (event.key === 'Enter' && (event.metaKey || event.ctrlKey));
+        if (!isDone || isComposing(event.nativeEvent)) return;
+        event.stopPropagation();
+        event.currentTarget.blur();
+      }}
+    />
+  );
+}

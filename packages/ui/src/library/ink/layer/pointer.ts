@@ -1,0 +1,139 @@
+import { flushSync } from 'react-dom';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { type InkTool, toolInEffect, useInkStore } from '../tools/store.ts';
+import { draw, encircle, erase, type InkPoint, type Sheet } from './gestures.ts';
+import { toUnits } from './targets.ts';
+
+/** The other end of a pen. */
+const ERASER_BUTTON = 5;
+const MOUSE_PRESSURE = 0.75;
+
+/** The press under way in this window; there is one at a time. */
+let press: { type: string; cancel(): void } | undefined;
+
+/** The tool that a press would use; none when it is left to scrolling and panning. */
+function toolOf({ pointerType, button, isPrimary }: PointerEvent): InkTool | undefined {
+  const state = useInkStore.getState();
+  if (!state.active) return undefined;
+  if (pointerType === 'pen' && button === ERASER_BUTTON) return 'eraser';
+  if (button !== 0) return undefined;
+  if (pointerType === 'pen') return toolInEffect(state);
+  return pointerType === 'touch' && !(isPrimary && (state.finger || state.tool === 'text')) ? undefined : state.tool;
+}
+
+/** Whether this press belongs to handwriting: a canvas must not pan or select with it. */
+export const drawsWith = (event: PointerEvent): boolean => toolOf(event) !== undefined;
+
+const pressureOf = ({ pointerType, pressure }: PointerEvent): number =>
+  pointerType === 'pen' ? Math.round((0.2 + 0.8 * pressure ** 0.75) * 100) / 100 : MOUSE_PRESSURE;
+
+interface PointerPorts extends Pick<Sheet, 'target' | 'preview' | 'select'> {
+  /** Holds the trace of a press. */
+  overlay: SVGSVGElement;
+  placeText(x: number, y: number): void;
+}
+
+function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: PointerPorts, ended: AbortSignal): void {
+  const { target, overlay, preview } = ports;
+  const state = useInkStore.getState();
+  const trace = overlay.appendChild(document.createElementNS('http://www.w3.org/2000/svg', 'path'));
+  const sheet = { ...ports, trace, pixel: 1 / toUnits(target.element).unit };
+  overlay.style.setProperty('--pixel', String(sheet.pixel));
+  const gesture =
+    tool === 'pen' || tool === 'marker'
+      ? draw(sheet, tool, state)
+      : tool === 'eraser'
+        ? erase(sheet, state)
+        : encircle(sheet);
+  const move = (event: PointerEvent) => {
+    const { at } = toUnits(target.element);
+    const all = event.getCoalescedEvents?.() ?? [];
+    gesture.move(
+      (all.length > 0 ? all : [event]).map((one): InkPoint => [...at(one.clientX, one.clientY), pressureOf(one)]),
+    );
+  };
+  const listening = new AbortController();
+  const options = { signal: listening.signal, capture: true };
+  const end = (keep: boolean) => {
+    listening.abort();
+    press = undefined;
+    if (keep) gesture.finish();
+    preview(null);
+    trace.remove();
+  };
+  // The stroke shows in the document before its trace goes.
+  const lifted = (keep: boolean) => flushSync(() => end(keep));
+  const own = (handle: (event: PointerEvent) => void) => (event: PointerEvent) =>
+    event.pointerId === down.pointerId && handle(event);
+  window.addEventListener('pointermove', own(move), options);
+  window.addEventListener(
+    'pointerup',
+    own(() => lifted(true)),
+    options,
+  );
+  // A finger is taken away for scrolling; what a pen wrote until then was meant.
+  window.addEventListener(
+    'pointercancel',
+    own(() => lifted(down.pointerType !== 'touch')),
+    options,
+  );
+  window.addEventListener('keydown', (event) => event.key === 'Escape' && end(false), options);
+  ended.addEventListener('abort', () => end(true), { signal: listening.signal });
+  press = { type: down.pointerType, cancel: () => end(false) };
+  area.setPointerCapture(down.pointerId);
+  move(down);
+}
+
+/** Lets mouse, pen and finger write on a target, by presses on `area`. Gives the function that ends it. */
+export function writeWithPointer(area: HTMLElement, ports: PointerPorts): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  let taken = false;
+  const take = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  function pressed(event: PointerEvent): void {
+    const { pointerType, target } = event;
+    // The hand that rests on the screen neither draws nor scrolls. A second finger, or the pen, takes over from the first.
+    if (press && press.type !== 'touch') return take(event);
+    press?.cancel();
+    const tool = toolOf(event);
+    const isOwnPress = target instanceof Element && target.closest('.ink-own, .ink-texts.editable .ink-text');
+    const isNative = useAppStore.getState().platform?.pencil && pointerType !== 'mouse' && tool !== 'text';
+    taken = tool !== undefined && !isOwnPress && !isNative;
+    if (!tool || !taken) return;
+    // A canvas counts the fingers on it.
+    if (pointerType === 'touch') event.preventDefault();
+    else take(event);
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    ports.select(null);
+    if (tool !== 'text') follow(area, event, tool, ports, signal);
+  }
+
+  function clicked(event: MouseEvent): void {
+    if (!taken) return;
+    take(event);
+    const isPen = event instanceof PointerEvent && event.pointerType === 'pen';
+    if (event.type === 'click' && useInkStore.getState().tool === 'text' && !isPen)
+      ports.placeText(...toUnits(ports.target.element).at(event.clientX, event.clientY));
+  }
+
+  const options = { signal, capture: true };
+  area.addEventListener('pointerdown', pressed, options);
+  area.addEventListener('click', clicked, options);
+  area.addEventListener('dblclick', clicked, options);
+  // Browsers scroll with a pen as with a finger, and decide before it touches.
+  area.addEventListener(
+    'pointerover',
+    (event) => area.toggleAttribute('data-pen', event.pointerType === 'pen' || press?.type === 'pen'),
+    options,
+  );
+  area.addEventListener('touchstart', (event) => press && event.cancelable && event.preventDefault(), {
+    ...options,
+    passive: false,
+  });
+  area.addEventListener('contextmenu', (event) => press && take(event), options);
+  return () => listening.abort();
+}
