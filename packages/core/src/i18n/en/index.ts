@@ -2,6 +2,7 @@ import agentTools from './agent-tools.ts';
 import appearance from './appearance.ts';
 import approvals from './approvals.ts';
 import assistant from './assistant.ts';
+import backup from './backup.ts';
 import cardFonts from './card-fonts.ts';
 import cards from './cards.ts';
 import chat from './chat.ts';
@@ -80,6 +81,7 @@ export const english: Record<string, string> = {
   ...slides,
   ...quickOpen,
   ...updates,
+  ...backup,
   ...approvals,
   ...assistant,
   ...relationView,

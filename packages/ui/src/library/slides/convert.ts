@@ -5,6 +5,7 @@ import { escapeHtml, loadTypesetter } from '../../kit/typeset/index.ts';
 import { type DocPart, docFromParts, type SourceDoc } from '../documents/index.ts';
 import { isCompoundFile, isZip, openPackage } from '../office-files/index.ts';
 import { type Deck, openDeck, type Slide } from './deck/deck.ts';
+import { entriesOf } from './deck/parts.ts';
 import { cssString } from './layout/context.ts';
 import { slideLayout } from './layout/layout-view.ts';
 import { slideArticle, slideTitle } from './text/text-view.ts';
@@ -47,7 +48,7 @@ export async function convert(bytes: Uint8Array, name: string, view?: string): P
   if (isCompoundFile(bytes) || (extOf(name) === 'ppt' && !isZip(bytes)))
     return (await import('../office/index.ts')).legacySlidesToDoc(bytes, name);
   if (bytes.length > 0 && !isZip(bytes)) throw new Error(tx('不是有效的 PowerPoint（.pptx）文件'));
-  const deck = openDeck(openPackage(bytes));
+  const deck = openDeck(entriesOf(openPackage(bytes)));
   if (needsTypesetter(deck)) await loadTypesetter();
   const parts = deck.slides.map((_, index) => slidePart(deck, index, view === 'layout' ? slideLayout : slideArticle));
   return docFromParts(parts, deck.pictures.urls, true);

@@ -1,3 +1,5 @@
+import { tx } from '@lumivane/core/i18n';
+import type { Package } from '../../office-files/index.ts';
 import { attribute, children, parseXml } from './xml.ts';
 
 /** The files of a deck's package. */
@@ -5,6 +7,28 @@ export interface Entries {
   has(path: string): boolean;
   read(path: string): Uint8Array | undefined;
   text(path: string): string | undefined;
+}
+
+/** Parsing more at once would stop the window for seconds; the parts of real decks are far smaller. */
+const LARGEST_PART = 32 * 2 ** 20;
+
+/** The files of a package, in which a damaged one counts as missing. */
+export function entriesOf(files: Package): Entries {
+  const isTooLarge = (path: string) => files.size(path) > LARGEST_PART;
+  if (files.names.some((path) => /\.(?:xml|rels)$/i.test(path) && isTooLarge(path)))
+    throw new Error(tx('文件解压后大得不正常，没有打开'));
+  const orMissing = <T>(read: () => T): T | undefined => {
+    try {
+      return read();
+    } catch {
+      return undefined;
+    }
+  };
+  return {
+    has: files.has,
+    read: (path) => orMissing(() => files.read(path)),
+    text: (path) => (isTooLarge(path) ? undefined : orMissing(() => files.text(path))),
+  };
 }
 
 export interface Relationship {

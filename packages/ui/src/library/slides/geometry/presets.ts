@@ -1,131 +1,26 @@
 import { attribute, child, children, type Maybe } from '../deck/xml.ts';
+import {
+  arrow,
+  arrowBox,
+  bar,
+  bow,
+  brace,
+  bracket,
+  bubble,
+  cornered,
+  cross,
+  cylinder,
+  detailed,
+  open,
+  oval,
+  regular,
+  type Size,
+  slice,
+  withText,
+} from './outlines.ts';
 import { arc, type Geometry, onEllipse, path, polygon, radians } from './paths.ts';
 
-/** A shape's width, height and shorter side, in points. */
-interface Size {
-  w: number;
-  h: number;
-  ss: number;
-  /** The value of the handle with this number, counted from 1, as a fraction; `usual` when it was not moved. */
-  adj(number: number, usual: number): number;
-}
-
 type Preset = (size: Size) => string | Geometry;
-
-const open = (d: string): Geometry => ({ paths: [{ d, noFill: true }] });
-const withText = (d: string, ...textInsets: number[]): Geometry => ({ paths: [{ d }], textInsets });
-/** A filled shape with lines drawn on it. */
-const detailed = (d: string, lines: string): Geometry => ({ paths: [{ d }, { d: lines, noFill: true }] });
-
-const oval = (cx: number, cy: number, rx: number, ry: number, turn = 360): string =>
-  `${path`M${cx + rx} ${cy}`}${arc(cx, cy, rx, ry, 0, turn)}Z`;
-
-/** A rectangle with the radii of its corners, clockwise from the upper left one; `cut` makes them straight. */
-function cornered(w: number, h: number, [a = 0, b = a, c = a, d = a]: number[], cut = false): string {
-  const to = (r: number, x: number, y: number) => (cut ? path`L${x} ${y}` : path`A${r} ${r} 0 0 1 ${x} ${y}`);
-  return `${path`M0 ${a}`}${to(a, a, 0)}${path`H${w - b}`}${to(b, w, b)}${path`V${h - c}`}${to(c, w - c, h)}${path`H${d}`}${to(d, 0, h - d)}Z`;
-}
-
-/** A polygon with a corner at the top that fills the box; with `inner`, a star. */
-function regular(w: number, h: number, corners: number, inner?: number): string {
-  const count = inner === undefined ? corners : 2 * corners;
-  const points = Array.from({ length: count }, (_, index) => {
-    const [radius, angle] = [index % 2 === 1 ? (inner ?? 1) : 1, radians((360 * index) / count)];
-    return [radius * Math.sin(angle), -radius * Math.cos(angle)] as const;
-  });
-  const [right, bottom] = [Math.max(...points.map(([x]) => x)), Math.max(...points.map(([, y]) => y))];
-  return polygon(...points.flatMap(([x, y]) => [(w * (x + right)) / (2 * right), (h * (y + 1)) / (bottom + 1)]));
-}
-
-/** A block arrow with a head at the right, and with `both` at the left as well; `place` turns it. */
-function arrow(
-  length: number,
-  width: number,
-  size: Size,
-  place: (x: number, y: number) => number[],
-  both = false,
-): string {
-  const side = (width * (1 - Math.min(1, size.adj(1, 0.5)))) / 2;
-  const head = Math.min(both ? length / 2 : length, size.ss * size.adj(2, 0.5));
-  const half = (x: number, tip: number): [number, number][] => [
-    [x, side],
-    [x, 0],
-    [tip, width / 2],
-    [x, width],
-    [x, width - side],
-  ];
-  const tail: [number, number][] = both
-    ? half(head, 0)
-    : [
-        [0, side],
-        [0, width - side],
-      ];
-  return polygon(...[...half(length - head, length), ...tail.reverse()].flatMap(([x, y]) => place(x, y)));
-}
-
-/** A left brace, or with `flip` a right one. */
-function brace({ w, h, ss, adj }: Size, flip: boolean): Geometry {
-  const [r, y, back, tip, mid] = [
-    Math.min(h / 4, ss * adj(1, 0.083)),
-    h * adj(2, 0.5),
-    flip ? 0 : w,
-    flip ? w : 0,
-    w / 2,
-  ];
-  return open(
-    path`M${back} 0Q${mid} 0 ${mid} ${r}V${y - r}Q${mid} ${y} ${tip} ${y}Q${mid} ${y} ${mid} ${y + r}V${h - r}Q${mid} ${h} ${back} ${h}`,
-  );
-}
-
-const bracket = (ends: number, back: number, h: number, r: number): string =>
-  path`M${ends} 0Q${back} 0 ${back} ${r}V${h - r}Q${back} ${h} ${ends} ${h}`;
-
-/** A speech bubble, whose tail leaves by the side that faces its tip. */
-function bubble({ w, h, adj }: Size, r: number): string {
-  const [dx, dy] = [adj(1, -0.208), adj(2, 0.625)];
-  const [x, y] = [w / 2 + w * dx, h / 2 + h * dy];
-  const [x1, x2] = dx > 0 ? [(7 * w) / 12, (5 * w) / 6] : [w / 6, (5 * w) / 12];
-  const [y1, y2] = dy > 0 ? [(7 * h) / 12, (5 * h) / 6] : [h / 6, (5 * h) / 12];
-  const isUpright = Math.abs(dy) > Math.abs(dx);
-  const top = isUpright && dy < 0 ? path`H${x1}L${x} ${y} ${x2} 0` : '';
-  const right = !isUpright && dx > 0 ? path`V${y1}L${x} ${y} ${w} ${y2}` : '';
-  const bottom = isUpright && dy > 0 ? path`H${x2}L${x} ${y} ${x1} ${h}` : '';
-  const left = !isUpright && dx < 0 ? path`V${y2}L${x} ${y} 0 ${y1}` : '';
-  return [
-    path`M0 ${r}Q0 0 ${r} 0`,
-    top,
-    path`H${w - r}Q${w} 0 ${w} ${r}`,
-    right,
-    path`V${h - r}Q${w} ${h} ${w - r} ${h}`,
-    bottom,
-    path`H${r}Q0 ${h} 0 ${h - r}`,
-    left,
-    'Z',
-  ].join('');
-}
-
-/** The arc between the angles of two handles, which count 60000ths of a degree, with its start and sweep. */
-function slice({ w, h, adj }: Size, from: number, to: number) {
-  const [start, end] = [adj(1, from * 0.6) / 0.6, adj(2, to * 0.6) / 0.6];
-  const sweep = end > start ? end - start : end - start + 360;
-  const [x, y] = onEllipse(w / 2, h / 2, start);
-  return { start, sweep, d: path`M${w / 2 + x} ${h / 2 + y}` + arc(w / 2, h / 2, w / 2, h / 2, start, sweep) };
-}
-
-const cylinder = (w: number, h: number, r: number): Geometry =>
-  detailed(
-    path`M0 ${r}A${w / 2} ${r} 0 0 1 ${w} ${r}V${h - r}A${w / 2} ${r} 0 0 1 0 ${h - r}Z`,
-    path`M0 ${r}A${w / 2} ${r} 0 0 0 ${w} ${r}`,
-  );
-
-/** A plus sign from `x` and `y` to as far from the opposite edges, whose bars are twice `t` thick. */
-function cross(w: number, h: number, x: number, y: number, tx: number, ty = tx): string {
-  const [l, r, t, b] = [w / 2 - tx, w / 2 + tx, h / 2 - ty, h / 2 + ty];
-  return path`M${x} ${t}H${l}V${y}H${r}V${t}H${w - x}V${b}H${r}V${h - y}H${l}V${b}H${x}Z`;
-}
-
-const bar = (w: number, y: number, thickness: number): string =>
-  path`M${w * 0.13} ${y - thickness / 2}H${w * 0.87}v${thickness}H${w * 0.13}Z`;
 
 const PRESETS: Record<string, Preset> = {
   line: ({ w, h }) => open(path`M0 0L${w} ${h}`),
@@ -240,6 +135,20 @@ const PRESETS: Record<string, Preset> = {
     const t = ss / 4;
     return path`M0 ${h}V${h - t}H${w - 1.5 * t}V${t}H${w - 2 * t}L${w - t} 0 ${w} ${t}H${w - t / 2}V${h}Z`;
   },
+  uturnArrow({ w, h, ss }) {
+    const [t, neck] = [ss / 4, 0.75 * h - ss / 4];
+    const [outer, inner] = [w - t / 2, w - 1.5 * t];
+    return path`M0 ${h}V${2 * t}Q0 0 ${2 * t} 0H${outer - 2 * t}Q${outer} 0 ${outer} ${2 * t}V${neck}H${w}L${w - t} ${neck + t} ${w - 2 * t} ${neck}H${inner}V${2 * t}Q${inner} ${t} ${inner - t} ${t}H${2 * t}Q${t} ${t} ${t} ${2 * t}V${h}Z`;
+  },
+  curvedDownArrow: ({ w, h, ss }) => bow(w, h, ss / 4, (x, y) => [x, y]),
+  curvedUpArrow: ({ w, h, ss }) => bow(w, h, ss / 4, (x, y) => [x, h - y]),
+  curvedRightArrow: ({ w, h, ss }) => bow(h, w, ss / 4, (x, y) => [y, x]),
+  curvedLeftArrow: ({ w, h, ss }) => bow(h, w, ss / 4, (x, y) => [w - y, x]),
+  circularArrow: ({ w, h, ss }) => bow(w, h / 2, ss / 8, (x, y) => [x, y]),
+  rightArrowCallout: (size) => arrowBox(size.w, size.h, size, (x, y) => [x, y]),
+  leftArrowCallout: (size) => arrowBox(size.w, size.h, size, (x, y) => [size.w - x, y]),
+  downArrowCallout: (size) => arrowBox(size.h, size.w, size, (x, y) => [y, x]),
+  upArrowCallout: (size) => arrowBox(size.h, size.w, size, (x, y) => [y, size.h - x]),
   homePlate({ w, h, ss, adj }) {
     const x = Math.min(w, ss * adj(1, 0.5));
     return withText(polygon(0, 0, w - x, 0, w, h / 2, w - x, h, 0, h), 0, x / 2, 0, 0);

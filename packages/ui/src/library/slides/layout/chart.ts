@@ -210,7 +210,9 @@ function axesHtml({ element, plots, categories }: Chart, { w, h, size, theme }: 
     belowTitle && label(belowTitle, (left + right) / 2, h - size),
     besideTitle && `<g transform="rotate(-90)">${label(besideTitle, -(top + bottom) / 2, size)}</g>`,
   ];
-  return [...grid, ...(secondLabels ?? []), ...names, ...marks, values, ...titles].join('');
+  const ground = pptxColor(child(element, 'plotArea', 'spPr', 'solidFill'), theme) ?? 'none';
+  const area = `<path d="${path`M${left} ${top}H${right}V${bottom}H${left}Z`}" fill="${ground}"/>`;
+  return [area, ...grid, ...(secondLabels ?? []), ...names, ...marks, values, ...titles].join('');
 }
 
 /** A chart in its frame: drawn when it is of a usual type, else the table of its numbers. */

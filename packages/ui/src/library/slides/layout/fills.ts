@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { escapeHtml } from '../../../kit/typeset/index.ts';
+import { svgAddress } from '../deck/pictures.ts';
 import { attribute, child, children, type Maybe, numberOf, rounded } from '../deck/xml.ts';
-import { pptxColor, withPlaceholderColor } from '../style/color.ts';
+import { pptxColor, resolveColor, withPlaceholderColor } from '../style/color.ts';
 import type { Theme } from '../style/theme.ts';
 import { type Context, cssString, DEFAULT_LINE_WIDTH, styleOf } from './context.ts';
 
@@ -46,21 +47,47 @@ export function shapePaint(properties: Maybe, style: Maybe, { theme, group }: Co
   return paintOf(fill.localName === 'grpFill' ? fillOf(group) : fill, theme);
 }
 
+/** How a picture is faded and recoloured; without that, the words on it often can't be read. */
+function pictureEffects(blipFill: Maybe, theme: Theme): string {
+  const blip = child(blipFill, 'blip');
+  const opacity = numberOf(child(blip, 'alphaModFix'), 'amt');
+  const [dark, light] = children(child(blip, 'duotone')).map((color) => resolveColor(color, theme)?.channels);
+  const rows =
+    light && dark?.map((from, at) => [...[0.3, 0.59, 0.11].map((weight) => weight * (light[at]! - from)), 0, from]);
+  const matrix = rows
+    ?.flat()
+    .map((value) => rounded(value / 255))
+    .join(' ');
+  const filter = `<filter id="f" color-interpolation-filters="sRGB"><feColorMatrix values="${matrix} 0 0 0 1 0"/></filter>`;
+  return styleOf(
+    opacity !== undefined && `opacity:${rounded(opacity / 100_000)}`,
+    child(blip, 'grayscl') && 'filter:grayscale(1)',
+    matrix && `filter:url(${svgAddress(`<svg xmlns="http://www.w3.org/2000/svg">${filter}</svg>`)}#f)`,
+  );
+}
+
+function pictureBackground(blipFill: Maybe, context: Context): string {
+  const image = context.image(blipFill);
+  const laid = child(blipFill, 'tile') ? 'repeat' : 'center/cover no-repeat';
+  return image ? styleOf(`background:url(${image}) ${laid}`, pictureEffects(blipFill, context.theme)) : '';
+}
+
 /** The CSS background of a shape or a slide. */
 export function pptxFillCss(properties: Maybe, style: Maybe, context: Context): string {
-  const image = properties?.localName === 'bgPr' && context.image(child(properties, 'blipFill'));
-  if (image) return `background:url(${image}) center/cover no-repeat`;
+  const picture = properties?.localName === 'bgPr' && child(properties, 'blipFill');
+  if (picture) return pictureBackground(picture, context);
   const paint = shapePaint(properties, style, context);
   return paint ? `background:${paint}` : '';
 }
 
 /** The CSS background of a slide that names one of the theme's. */
-export function themeBackgroundCss(reference: Element, { theme }: Context): string {
+export function themeBackgroundCss(reference: Element, context: Context): string {
+  const theme = withPlaceholderColor(context.theme, reference);
   const index = numberOf(reference, 'idx') ?? 0;
-  const list = children(child(theme.formats, index > 1000 ? 'bgFillStyleLst' : 'fillStyleLst'));
-  const paint =
-    paintOf(list[(index % 1000) - 1], withPlaceholderColor(theme, reference)) ?? pptxColor(reference, theme);
-  return paint ? `background:${paint}` : '';
+  const fill = children(child(theme.formats, index > 1000 ? 'bgFillStyleLst' : 'fillStyleLst'))[(index % 1000) - 1];
+  const paint = paintOf(fill, theme) ?? pptxColor(reference, theme);
+  const picture = theme.rels && pictureBackground(fill, { ...context, theme, rels: theme.rels });
+  return picture || (paint ? `background:${paint}` : '');
 }
 
 export interface Line {
@@ -92,6 +119,7 @@ export function pptxBorderCss(properties: Maybe, style: Maybe, context: Context,
 export function pptxPictureHtml(blipFill: Maybe, context: Context, alt = ''): string {
   const address = context.image(blipFill);
   if (!address) return '';
+  if (child(blipFill, 'tile')) return `<div class="pptx-face" style="${pictureBackground(blipFill, context)}"></div>`;
   const sides = (rectangle: Maybe) => (side: string) => (numberOf(rectangle, side) ?? 0) / 1000;
   const [inset, crop] = [sides(child(blipFill, 'stretch', 'fillRect')), sides(child(blipFill, 'srcRect'))];
   const place = (left: number, top: number, width: number, height: number) =>
@@ -99,10 +127,9 @@ export function pptxPictureHtml(blipFill: Maybe, context: Context, alt = ''): st
   const box = place(inset('l'), inset('t'), 100 - inset('l') - inset('r'), 100 - inset('t') - inset('b'));
   const scaleX = 100 / Math.max(1, 100 - crop('l') - crop('r'));
   const scaleY = 100 / Math.max(1, 100 - crop('t') - crop('b'));
-  const opacity = numberOf(child(blipFill, 'blip', 'alphaModFix'), 'amt');
   const image = styleOf(
     place(-crop('l') * scaleX, -crop('t') * scaleY, 100 * scaleX, 100 * scaleY),
-    opacity !== undefined && `opacity:${rounded(opacity / 100_000)}`,
+    pictureEffects(blipFill, context.theme),
   );
   return `<div class="pptx-picture" style="${box}"><img src="${address}" alt="${escapeHtml(alt)}" style="${image}"></div>`;
 }

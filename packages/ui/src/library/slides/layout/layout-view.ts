@@ -55,7 +55,7 @@ export function slideLayout(deck: Deck, slide: Slide): string {
     `color:${schemeColor('tx1', slide.theme)}`,
     `background:${schemeColor('bg1', slide.theme)}`,
   );
-  const canvas = `<div class="pptx-canvas" style="${backgroundCss(context)}">${shapes.join('')}${decoration}</div>`;
+  const canvas = `<div class="pptx-face" style="${backgroundCss(context)}"></div>${shapes.join('')}${decoration}`;
   const notes = notesHtml(deck, slide);
   return `<div class="doc-sheet pptx-slide" style="${style}">${canvas}</div>${notes && `<blockquote class="pptx-notes"><b>${tx('备注')}</b><br>${notes}</blockquote>`}`;
 }

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { chosenChildren, holdsMath, isRun, mathHtml, plainText, runText, webLink } from '../deck/content.ts';
-import { attribute, child, children, type Maybe, numberOf, rounded } from '../deck/xml.ts';
+import { attribute, child, children, descendant, type Maybe, numberOf, rounded } from '../deck/xml.ts';
 import { schemeColor } from '../style/color.ts';
 import {
   type Bullet,
@@ -35,7 +35,8 @@ export function pptxRunHtml(run: Element, inherited: RunProps, context: Context,
   const rPr = child(run, 'rPr');
   const props = { ...inherited, ...pptxRunProps(rPr, theme) };
   const link = webLink(rPr, context.rels);
-  const color = link ? schemeColor('hlink', theme) : props.color;
+  const color =
+    link && attribute(descendant(rPr, 'hlinkClr'), 'val') !== 'tx' ? schemeColor('hlink', theme) : props.color;
   const lines = [(props.u || link) && 'underline', props.strike && 'line-through'].filter(Boolean).join(' ');
   const style = styleOf(
     `font-size:${pt((props.sz ?? DEFAULT_SIZE) * fontScale * (props.baseline ? 0.7 : 1))}`,

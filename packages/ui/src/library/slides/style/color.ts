@@ -49,7 +49,8 @@ function withLightness(channels: Rgb, change: (lightness: number) => number): Rg
   return channels.map((one) => Math.round(255 * after + (one - 255 * before) * scale));
 }
 
-function resolveColor(holder: Maybe, theme: Theme): { channels: Rgb; opacity: number } | undefined {
+/** A colour as red, green and blue from 0 to 255, and its opacity. */
+export function resolveColor(holder: Maybe, theme: Theme): { channels: Rgb; opacity: number } | undefined {
   const isColor = ({ localName }: Element) => localName.endsWith('Clr');
   const color = children(holder).find(isColor) ?? (holder && isColor(holder) ? holder : undefined);
   let channels = color && channelsOf(baseHex(color, theme));

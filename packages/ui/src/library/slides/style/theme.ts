@@ -1,5 +1,5 @@
-import { type Entries, type Relationships, relatedPath } from '../deck/parts.ts';
-import { attribute, child, children, descendant, type Maybe, parseXml } from '../deck/xml.ts';
+import { type Entries, type Relationships, readPart, relatedPath } from '../deck/parts.ts';
+import { attribute, child, children, descendant, type Maybe } from '../deck/xml.ts';
 
 export interface Theme {
   /** Six hex digits by the scheme's names. */
@@ -10,6 +10,8 @@ export interface Theme {
   colorMap: Record<string, string>;
   /** The fills and lines that shapes and backgrounds refer to by number. */
   formats?: Element;
+  /** Where the pictures of those fills are. */
+  rels?: Relationships;
 }
 
 export const DEFAULT_THEME: Theme = {
@@ -34,8 +36,8 @@ export const DEFAULT_THEME: Theme = {
 
 /** The theme that a part refers to, with defaults for what it leaves out. */
 export function pptxTheme(entries: Entries, rels: Relationships): Theme {
-  const path = relatedPath(rels, 'theme');
-  const root = path === undefined ? undefined : parseXml(entries.text(path));
+  const part = readPart(entries, relatedPath(rels, 'theme'));
+  const root = part?.root;
   const colors = { ...DEFAULT_THEME.colors };
   for (const entry of children(descendant(root, 'clrScheme'))) {
     const hex = attribute(child(entry, 'srgbClr'), 'val') ?? attribute(child(entry, 'sysClr'), 'lastClr');
@@ -48,6 +50,7 @@ export function pptxTheme(entries: Entries, rels: Relationships): Theme {
     minor: font('minorFont') || DEFAULT_THEME.minor,
     colorMap: DEFAULT_THEME.colorMap,
     formats: descendant(root, 'fmtScheme'),
+    rels: part?.rels,
   };
 }
 
