@@ -26,8 +26,10 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
     rolldownOptions: {
-      // What only watches the chat store, from the start, must not bring all the chat's logic along.
-      treeshake: { moduleSideEffects: [{ test: /agents\/chat\/index\.ts$/, sideEffects: false }] },
+      // What only watches the chat store or registers a converter, from the start, must not bring the whole folder along.
+      treeshake: {
+        moduleSideEffects: [{ test: /(?:agents\/chat|library\/documents)\/index\.ts$/, sideEffects: false }],
+      },
       input: ['index', 'remote', 'widget-host'].map((page) => at(`src/renderer/${page}.html`)),
     },
   },

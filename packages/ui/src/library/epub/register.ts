@@ -1,0 +1,3 @@
+import { registerConverter } from '../documents/index.ts';
+
+registerConverter(['epub'], () => import('./convert.ts'));

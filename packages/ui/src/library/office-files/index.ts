@@ -1,0 +1,2 @@
+export { ommlParaToTex, ommlToTex } from './omml.ts';
+export { checkPackage, isCompoundFile, isZip, openPackage, type Package } from './package.ts';

@@ -1,0 +1,1 @@
+export { legacySlidesToDoc } from './old-slides.ts';

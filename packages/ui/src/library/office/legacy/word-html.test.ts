@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { narrowText } from './compound-file.ts';
+import { type ParagraphRun, wordTextToHtml } from './word-html.ts';
+
+const plain: ParagraphRun = { fc0: 0, fc1: 0, inTable: false, rowEnd: false, istd: 0, list: false, lvl: 0 };
+
+it.each<[string, Partial<ParagraphRun> | undefined, string]>([
+  ['\x13 HYPERLINK \x13 REF \x14x\x15\x14here\x15\x13 XE "a" \x15 a\x1eb\x0bc\r', {}, '<p>here a-b<br>c</p>'],
+  ['\x13 TOC \\o \x14One\rTwo\x15\r', {}, '<p>One</p><p>Two</p>'],
+  ['deep\r', { list: true, lvl: 2 }, '<ul><ul><ul><li>deep</li></ul></ul></ul>'],
+  ['Numbered\r', { list: true, istd: 7 }, '<h6>Numbered</h6>'],
+  ['第三章 总结\rChapter 7\rChapter seven', {}, '<h2>第三章 总结</h2><h2>Chapter 7</h2><p>Chapter seven</p>'],
+  [
+    'a\x07b\x07\x07c\x07\x07text\r',
+    undefined,
+    '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td></tr></table><p>text</p>',
+  ],
+])('writes %j', (text, run, html) => {
+  expect(wordTextToHtml(text, () => run && { ...plain, ...run }).replaceAll('\n', '')).toBe(html);
+});
+
+it('reads 8-bit text as Windows does', () => {
+  expect(narrowText(Uint8Array.of(0x93, 0x80, 0xe9, 0x9f, 0x94))).toBe('“€éŸ”');
+});

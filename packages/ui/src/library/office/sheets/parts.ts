@@ -1,0 +1,23 @@
+import { tx } from '@lumivane/core/i18n';
+import type { DocPart, TocItem } from '../../documents/index.ts';
+import { textToHtml } from '../escape.ts';
+import type { Sheet } from './table.ts';
+
+/** A part for each sheet, under its name. A long sheet goes on in further parts, which the contents list by their rows. */
+export function sheetsToParts(sheets: Sheet[]): { parts: DocPart[]; toc: TocItem[] } {
+  const parts: DocPart[] = [];
+  const toc = sheets.map(({ title, tables, omittedRows }): TocItem => {
+    const section = parts.length;
+    const omitted = tx('表格太大，最后 {count} 行没有显示。', { count: omittedRows });
+    const heading = `<h2>${textToHtml(title)}</h2>${omittedRows > 0 ? `<p>${omitted}</p>` : ''}`;
+    const [first, ...others] = tables;
+    const empty = omittedRows > 0 ? '' : `<div class="sheet-wrap">${tx('<p>（空表）</p>')}</div>`;
+    parts.push({ title, html: heading + (first?.html ?? empty) });
+    const children = others.map(({ firstRow, lastRow, html }): TocItem => {
+      const rows = tx('第 {from}–{to} 行', { from: firstRow, to: lastRow });
+      return { title: rows, section: parts.push({ title: `${title} · ${rows}`, html }) - 1, children: [] };
+    });
+    return { title, section, children };
+  });
+  return { parts, toc };
+}

@@ -1,0 +1,45 @@
+import { utils, write } from '@e965/xlsx';
+import { expect, it } from 'vitest';
+import { sheetsToParts } from './parts.ts';
+import { sheetToTables } from './table.ts';
+import { readSheets } from './workbook.ts';
+
+const encode = (text: string) => new TextEncoder().encode(text);
+const rowsOf = (html = '') =>
+  [...html.matchAll(/<tr>(.*?)<\/tr>/g)].map(([, row]) =>
+    [...row!.matchAll(/>([^<]*)<\/td>/g)].map(([, text]) => text),
+  );
+
+it.each([
+  [
+    'a.csv',
+    encode('<b>,"1,5"\n007,1-2'),
+    [
+      ['&lt;b&gt;', '1,5'],
+      ['007', '1-2'],
+    ],
+  ],
+  ['a.csv', encode('ID;1,5;x'), [['ID', '1,5', 'x']]],
+  ['a.tsv', encode('a,b,c\td'), [['a,b,c', 'd']]],
+  ['a.csv', Uint8Array.of(0xd7, 0xd6, 0x2c, 0xc4, 0xbb), [['字', '幕']]],
+  ['a.xls', encode('<html><table><tr><td>a</td><td>b</td></tr></table></html>'), [['a', 'b']]],
+])('reads the text in %s as it is written (%#)', (name, bytes, rows) => {
+  expect(rowsOf(readSheets({ bytes, name })[0]?.tables[0]?.html)).toEqual(rows);
+});
+
+it('does not fill the way to a stray cell', () => {
+  const sheet = utils.sheet_add_aoa(utils.aoa_to_sheet([['a']]), [['z']], { origin: 'ZZ900' });
+  const bytes = new Uint8Array(write(utils.book_new(sheet), { type: 'array' }));
+  const rows = rowsOf(readSheets({ bytes, name: 'a.xlsx' })[0]?.tables[0]?.html);
+  expect(rows.map(String)).toEqual(['a,,', ',,', ',,z']);
+});
+
+it('divides a long sheet without losing a row, and says what had no room', () => {
+  const rows = Array.from({ length: 4000 }, (_, n) => [String(n), 'x']);
+  const long = { title: 'Long', ...sheetToTables(utils.aoa_to_sheet(rows, { dense: true }), 7000) };
+  const { parts, toc } = sheetsToParts([long, { title: 'Next', tables: [], omittedRows: 0 }]);
+  expect(parts.flatMap(({ html }) => rowsOf(html))).toEqual(rows.slice(0, 3500));
+  expect(parts[0]?.html).toContain('最后 500 行');
+  expect(toc[0]?.children.at(-1)).toMatchObject({ title: '第 3001–3500 行', section: 3 });
+  expect(parts[toc[1]!.section]?.html).toContain('（空表）');
+});

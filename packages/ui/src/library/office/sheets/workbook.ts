@@ -1,0 +1,84 @@
+import { read, type WorkBook } from '@e965/xlsx';
+import { tx } from '@lumivane/core/i18n';
+import { decodeText } from '@lumivane/core/text';
+import { checkPackage, isCompoundFile, isZip, openPackage } from '../../office-files/index.ts';
+import { type Sheet, sheetToTables } from './table.ts';
+
+export interface SheetsRequest {
+  bytes: Uint8Array;
+  name: string;
+}
+
+/** Some hundred thousand rows. */
+const MOST_XML = 200 * 2 ** 20;
+/** As many as a page can hold. */
+const MOST_CELLS = 1_000_000;
+const OPTIONS = { dense: true, cellDates: true, cellHTML: false, cellFormula: false, dateNF: 'yyyy-mm-dd' };
+
+const locked = () => new Error(tx('文件有密码保护，请先去掉密码再导入'));
+const wrongFormat = () => new Error(tx('文件的内容和扩展名不符，可能是别的格式'));
+
+/** Values stay as they are written: 007 is no number, and 1-2 no date. */
+function readSeparated(text: string, name: string): WorkBook {
+  const [firstLine = ''] = text
+    .slice(0, 4096)
+    .replace(/"[^"]*"/g, '')
+    .split('\n');
+  const count = (sign: string) => firstLine.split(sign).length;
+  const [separator] = /\.tsv$/i.test(name) ? ['\t'] : [',', '\t', ';'].sort((one, other) => count(other) - count(one));
+  // With this line the reader guesses at no other format, whatever the first cell holds.
+  const declared = /^sep=.\r?\n/.test(text) ? text : `sep=${separator}\n${text}`;
+  const [sheet] = Object.values(read(declared, { ...OPTIONS, type: 'string', raw: true }).Sheets);
+  const title = name.replace(/\.[^.]*$/, '');
+  return { SheetNames: [title], Sheets: { [title]: sheet! } };
+}
+
+const SIGNS: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+
+/** The reader leaves the names of an OpenDocument's sheets as XML writes them. */
+function withPlainNames({ SheetNames, Sheets }: WorkBook): WorkBook {
+  const plain = (name: string) => name.replace(/&(\w+);/g, (entity, sign) => SIGNS[sign] ?? entity);
+  return {
+    SheetNames: SheetNames.map(plain),
+    Sheets: Object.fromEntries(SheetNames.map((name) => [plain(name), Sheets[name]!])),
+  };
+}
+
+function readBinary(bytes: Uint8Array): WorkBook {
+  const archive = isZip(bytes) ? openPackage(bytes) : undefined;
+  if (archive) {
+    if (!archive.names.some((entry) => /^xl\/|^content\.xml$/i.test(entry))) throw wrongFormat();
+    if (archive.text('META-INF/manifest.xml')?.includes(':encryption-data')) throw locked();
+    checkPackage(archive, MOST_XML);
+  }
+  try {
+    const book = read(bytes, { ...OPTIONS, type: 'array' });
+    return archive?.has('content.xml') ? withPlainNames(book) : book;
+  } catch (error) {
+    const { message } = error as Error;
+    if (/password|encrypt/i.test(message)) throw locked();
+    if (/cannot find workbook/i.test(message)) throw wrongFormat();
+    throw new Error(tx('文件不完整或已损坏，请重新获取一份'));
+  }
+}
+
+function readWorkbook(bytes: Uint8Array, name: string): WorkBook {
+  if (bytes.length === 0) throw new Error(tx('文件是空的'));
+  if (isZip(bytes) || isCompoundFile(bytes)) return readBinary(bytes);
+  const text = decodeText(bytes);
+  // What web sites export as .xls is often a page or a plain table.
+  if (!/\.(?:csv|tsv|xls)$/i.test(name) || text.includes('\0') || text.startsWith('%PDF')) throw wrongFormat();
+  const isMarkup = /\.xls$/i.test(name) && /^\s*</.test(text);
+  return isMarkup ? read(text, { ...OPTIONS, type: 'string', raw: true }) : readSeparated(text, name);
+}
+
+/** The sheets of a workbook or of a table in text, in their order. */
+export function readSheets({ bytes, name }: SheetsRequest): Sheet[] {
+  const { SheetNames, Sheets } = readWorkbook(bytes, name);
+  let remainingCells = MOST_CELLS;
+  return SheetNames.map((title) => {
+    const { cells, ...tables } = sheetToTables(Sheets[title] ?? {}, remainingCells);
+    remainingCells -= cells;
+    return { title, ...tables };
+  });
+}

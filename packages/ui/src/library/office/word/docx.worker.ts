@@ -1,0 +1,4 @@
+import { answerWith } from '../worker-calls.ts';
+import { docxToHtml } from './docx.ts';
+
+answerWith(docxToHtml);

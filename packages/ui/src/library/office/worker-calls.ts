@@ -1,0 +1,35 @@
+import { tx } from '@lumivane/core/i18n';
+
+type Reply<Result> = { result: Result } | { error: string };
+
+/** Milliseconds after which a converter counts as caught in a damaged file. */
+const PATIENCE = 180_000;
+
+/** In a worker: answers the page's one request. */
+export function answerWith<Request>(convert: (request: Request) => unknown): void {
+  addEventListener('message', async ({ data }: MessageEvent<Request>) => {
+    try {
+      postMessage({ result: await convert(data) });
+    } catch (error) {
+      postMessage({ error: error instanceof Error ? error.message : String(error) });
+    }
+  });
+}
+
+/** Has a new worker convert something, and ends it, which frees all that the conversion took. */
+export function askWorker<Result>(worker: Worker, request: unknown): Promise<Result> {
+  const { promise, resolve, reject } = Promise.withResolvers<Result>();
+  const timer = setTimeout(() => reject(new Error(tx('转换这个文件用时太久，已经停止'))), PATIENCE);
+  // A worker knows no language, so its messages are source texts.
+  worker.onmessage = ({ data }: MessageEvent<Reply<Result>>) =>
+    'error' in data ? reject(new Error(tx(data.error))) : resolve(data.result);
+  worker.onerror = (event) => {
+    event.preventDefault();
+    reject(new Error(event.message || tx('转换程序没能启动')));
+  };
+  worker.postMessage(request);
+  return promise.finally(() => {
+    clearTimeout(timer);
+    worker.terminate();
+  });
+}

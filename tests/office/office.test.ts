@@ -1,0 +1,205 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { createSandbox, startApplication } from '../harness/index.ts';
+import { boxInSight, fixture, openSource, startWith } from './steps.ts';
+
+const soon = <T>(value: () => T) => expect.poll(value, { timeout: 15_000 });
+const texts = (page: Page, selector: string) =>
+  page.evaluate(
+    (all) => [...document.querySelectorAll(all)].map(({ textContent }) => textContent),
+    `.doc-inner ${selector}`,
+  );
+const rows = (page: Page, section = 0) =>
+  page
+    .locator(`.doc-section[data-section="${section}"] tr`)
+    .evaluateAll((all) =>
+      all.map((row) => [...row.children].map((cell) => (cell as HTMLElement).innerText.trim().replace(/\s+/g, ' '))),
+    );
+
+/** An archive with some entries written anew. */
+function changed(name: string, entries: Record<string, (text: string) => string>): Uint8Array {
+  const files = unzipSync(fixture(name));
+  for (const [path, change] of Object.entries(entries))
+    files[path] = strToU8(change(strFromU8(files[path] ?? new Uint8Array())));
+  return zipSync(files, { level: 1 });
+}
+
+const LAST = '傍晚他又坐船回来';
+
+it('shows Word files with their structure', async () => {
+  const { page } = await startWith({ 'new.docx': fixture('ferry.docx'), 'old.docx': fixture('ferry.doc') });
+  const table = [
+    ['A', '', 'C'],
+    ['', 'one two', ''],
+    ['甲', '乙', '丙'],
+  ];
+  await openSource(page, 'old');
+  await soon(() => texts(page, ':is(h2, h3)')).toEqual(['水与船', 'Fares', '回来']);
+  expect(await rows(page)).toEqual(table);
+  expect(await texts(page, 'ul ul li')).toEqual(['长桨']);
+  expect(await texts(page, 'p')).toContain('The fare is “3 €” <b>, see the table and 回程.');
+
+  await openSource(page, 'new');
+  await soon(() => texts(page, ':is(h1, h2)')).toEqual(['渡口 The Ferry', '水与船', 'Fares', '回来']);
+  expect(await rows(page)).toEqual(table);
+  expect(await texts(page, 'annotation')).toEqual([
+    'v=\\frac{s}{t}',
+    '\\sum_{i=1}^{n}{x_{i}^{2}}+\\int_{0}^{1}{\\sqrt{x}}dx+\\sqrt[3]{y}',
+    '\\left(\\begin{matrix}a & b \\\\ c & d\\end{matrix}\\right)+\\lim_{n\\to\\infty}{\\vec{a}}+\\overline{b}+\\sin\\alpha',
+  ]);
+  expect(await texts(page, 'p:has(> .katex)')).toEqual([expect.stringMatching(/^船速为v.*，船家瞄着上游/)]);
+  await soon(() => page.locator('.doc-inner img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(160);
+  await page.getByRole('link', { name: '[1]' }).click();
+  await soon(() => boxInSight(page, 'Measured at one metre')).not.toBeNull();
+});
+
+it('shows the sheets of every format, and the markup in a cell as text', async () => {
+  const formats = ['xlsx', 'xls', 'ods', 'csv'];
+  const { page } = await startWith(
+    Object.fromEntries(formats.map((kind) => [`${kind}-fares.${kind}`, fixture(`fares.${kind}`)])),
+  );
+  for (const kind of formats) {
+    const shown = await page.evaluateHandle(() => document.querySelector('.doc-section'));
+    await openSource(page, `${kind}-fares`);
+    await page.waitForFunction((former) => !former?.isConnected, shown);
+    await soon(() => rows(page)).toEqual([
+      ['渡口', '日期', '人数', '备注'],
+      ['东岸', '2024-03-05', '12.5', 'bold <img src=x onerror="document.title=1">'],
+      ['西岸', '', '30', '007'],
+      kind === 'csv' ? ['合计', '', '42.5', ''] : ['合计', '42.5', ''],
+    ]);
+    if (kind !== 'csv') expect(await texts(page, '[data-section="1"]')).toEqual(['a<b（空表）']);
+  }
+});
+
+it('shows the texts of an old deck slide by slide', async () => {
+  const { page } = await startWith({ 'talk.ppt': fixture('talk.ppt') });
+  await openSource(page, 'talk');
+  await soon(() => page.locator('.doc-section').count()).toBe(11);
+  const first = await texts(page, '[data-section="0"] :is(h2, li, p)');
+  expect(first).toEqual(['渡口 The Ferry', '桨和帆', '“3 €” <b>', 'A free box', 'Speak slowly.']);
+  expect(await texts(page, '[data-section="1"]')).toEqual(['（读不到文字）']);
+});
+
+it.each(['ferry.docx', 'ferry.doc', 'fares.xlsx', 'talk.ppt', 'ferry.epub'])(
+  'finds a sentence in %s, makes a card of it, and leads back to it after a restart',
+  async (name) => {
+    const application = await startWith({ [name]: fixture(name) });
+    let { page } = application;
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await openSource(page, name);
+    await page.locator('.doc-section').first().waitFor();
+    await page.getByRole('toolbar').getByRole('button', { name: '搜索', exact: true }).click();
+    await page.getByPlaceholder('在原文中搜索').fill(LAST);
+    await soon(() => boxInSight(page, LAST)).not.toBeNull();
+    await page.getByRole('toolbar').getByRole('button', { name: '搜索', exact: true }).click();
+    const { left, right, middle } = (await boxInSight(page, LAST))!;
+    await page.mouse.move(left + 1, middle);
+    await page.mouse.down();
+    await page.mouse.move(right - 1, middle, { steps: 4 });
+    await page.mouse.up();
+    await page.getByRole('button', { name: '绿' }).click();
+    await page.locator('.map-card', { hasText: LAST }).waitFor();
+    await page.locator('.doc-view').evaluate((view) => view.scrollTo(0, 0));
+
+    ({ page } = await application.restart());
+    await page.locator('.doc-section').first().waitFor();
+    await page.locator('.doc-view').evaluate((view) => view.scrollTo(0, 0));
+    expect(await boxInSight(page, LAST)).toBeNull();
+    await page.locator('.map-card', { hasText: LAST }).click();
+    await soon(() => boxInSight(page, LAST)).not.toBeNull();
+  },
+  90_000,
+);
+
+it('says what is wrong with a file, and goes on', async () => {
+  const half = (name: string) => fixture(name).subarray(0, fixture(name).length >> 1);
+  const drm = '<encryption><CipherReference URI="OEBPS/sections/section0002.xhtml"/></encryption>';
+  const cases: [name: string, content: string | Uint8Array, message: string][] = [
+    ...['ferry.docx', 'ferry.doc', 'fares.xlsx', 'fares.xls', 'talk.ppt', 'ferry.epub'].map(
+      (name): [string, Uint8Array, string] => [name, half(name), '不完整或已损坏'],
+    ),
+    ...['docx', 'doc', 'xls', 'ods'].map((kind): [string, Uint8Array, string] => [
+      `locked.${kind}`,
+      fixture(`locked.${kind}`),
+      '密码保护',
+    ]),
+    ['locked.xlsx', fixture('locked.docx'), '密码保护'],
+    ['locked.epub', changed('ferry.epub', { 'META-INF/encryption.xml': () => drm }), '版权保护'],
+    ['empty.doc', '', '是空的'],
+    ['empty.xlsx', '', '是空的'],
+    ['sheet.docx', fixture('fares.xlsx'), '不是 Word 文档'],
+    ['sheet.doc', fixture('fares.xls'), '不是 Word 文档'],
+    ['text.xlsx', 'Just words', '扩展名不符'],
+    ['word.ppt', fixture('ferry.doc'), '不是 PowerPoint 文件'],
+    ['word.epub', fixture('ferry.docx'), '不是 EPUB'],
+    [
+      'bomb.docx',
+      changed('ferry.docx', { 'word/document.xml': (xml) => xml + ' '.repeat(70 * 2 ** 20) }),
+      '大得不正常',
+    ],
+  ];
+  const named = cases.map(([name, content, message], index) => ({ name: `${index + 10} ${name}`, content, message }));
+  const sources = Object.fromEntries(named.map(({ name, content }) => [name, content]));
+  const { page } = await startWith({ ...sources, 'sound.docx': fixture('ferry.docx') });
+  for (const { name, message } of named) {
+    await openSource(page, 'sound');
+    await page.locator('.doc-section').waitFor();
+    await openSource(page, name);
+    expect.soft(await page.locator('.doc-failure').textContent(), name).toContain(message);
+  }
+}, 120_000);
+
+it('follows the links and contents of a book, and runs nothing in it', async () => {
+  const added = `<script>document.title = 'hit'</script><img src="../images/none.png" onerror="document.title = 'hit'"/>
+    <style>.thought { font-style: italic; position: fixed }</style>
+    <p class="thought"><a id="start"/>Not a link. <a href="../sections/section%30003.xhtml#end">To the end</a></p>`;
+  const book = changed('ferry.epub', {
+    'OEBPS/sections/section0002.xhtml': (page) => page.replace(/<body[^>]*>/, `$&${added}`),
+    'OEBPS/sections/section0003.xhtml': (page) => page.replace('</body>', '<p id="end">The end</p></body>'),
+  });
+  const { page } = await startWith({ 'ferry.epub': book });
+  await openSource(page, 'ferry');
+  await soon(() => page.locator('.doc-inner img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(160);
+  expect(await texts(page, '#s1-start')).toEqual(['']);
+  expect(await page.getByText('Not a link').getAttribute('style')).toBe('font-style: italic;');
+  await page.getByRole('link', { name: 'To the end' }).click();
+  await soon(() => boxInSight(page, 'The end')).not.toBeNull();
+  await page.getByRole('button', { name: '目录 / 大纲' }).click();
+  await page.getByRole('complementary').getByRole('button', { name: '水与船', exact: true }).click();
+  await soon(() => boxInSight(page, 'Not a link')).not.toBeNull();
+  expect(await page.title()).not.toBe('hit');
+});
+
+it('turns the pages of a book, two at a time where there is room, and keeps the place', async () => {
+  const sandbox = createSandbox();
+  sandbox.write({ 'ferry.epub': fixture('ferry.epub') });
+  const page = await (await startApplication({ sandbox, args: [sandbox.path('ferry.epub')] })).window('ferry.epub');
+  await page.evaluate(() => localStorage.setItem('kq:epub-turning', '"paged"'));
+  await page.setViewportSize({ width: 1200, height: 700 });
+  await page.reload();
+  const days = async () => {
+    const boxes = await Promise.all(Array.from({ length: 100 }, (_, n) => boxInSight(page, `第 ${n + 1} 天`)));
+    return boxes.flatMap((box, n) => (box ? [{ day: n + 1, left: Math.round(box.left) }] : []));
+  };
+  const next = page.getByRole('button', { name: '下一页' });
+  const read: number[] = [];
+  while (await next.isEnabled()) {
+    await next.click();
+    read.push(...(await days()).map(({ day }) => day));
+  }
+  expect(read).toEqual(Array.from({ length: 100 }, (_, n) => n + 1));
+
+  while (!(await boxInSight(page, '第 30 天'))) await page.locator('.doc-view').press('ArrowLeft');
+  const spread = await days();
+  expect(new Set(spread.map(({ left }) => left)).size).toBe(2);
+  const first = `第 ${spread[0]!.day} 天`;
+  await page.setViewportSize({ width: 500, height: 700 });
+  await soon(async () => new Set((await days()).map(({ left }) => left)).size).toBe(1);
+  await soon(() => boxInSight(page, first)).not.toBeNull();
+
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByPlaceholder('在原文中搜索').fill(LAST);
+  await soon(() => boxInSight(page, LAST)).not.toBeNull();
+}, 90_000);
