@@ -9,6 +9,7 @@ const peers = [
   { program: 'rg', debian: 'ripgrep' },
   { program: 'zsh', debian: 'zsh' },
   { program: 'tree', debian: 'tree' },
+  { program: 'unzip', debian: 'unzip' },
   { program: 'pdftoppm', debian: 'poppler-utils' },
   { program: 'ffmpeg', debian: 'ffmpeg' },
   { program: 'python3', debian: 'python3' },

@@ -42,7 +42,7 @@ await startUp({
     { name: 'MCP connectors' },
     { name: 'Notion import' },
     { name: 'updater', load: async () => (await import('./updates/index.ts')).registerUpdates },
-    { name: 'backup' },
+    { name: 'backup', load: async () => (await import('./backup/index.ts')).registerBackup },
     { name: 'sync' },
     { name: 'browser' },
     { name: 'guest keys' },

@@ -76,7 +76,7 @@ describe('media of the library', () => {
   it.skipIf(process.platform === 'win32')('waits for no named pipe', async () => {
     execFileSync('mkfifo', [join(root, 'a.pdf')]);
     expect((await ask('a.pdf')).status).toBe(404);
-    await expect(pickedFile(join(root, 'a.pdf'))).rejects.toThrow('Not a regular file');
+    await expect(pickedFile(join(root, 'a.pdf'))).rejects.toThrow('不是普通文件');
   });
 
   it('has no range of an empty file', async () => {

@@ -2,6 +2,7 @@ import { disk, diskNow } from './disk.ts';
 import { createSaving } from './saving.ts';
 
 export { removeLeftovers } from './leftovers.ts';
+export const { flushFolder } = disk;
 export { allDone } from './order.ts';
 export type { Writing } from './saving.ts';
 export const { inOrder, saveFile, makeFolder, saveFileNow, setAside } = createSaving(disk, diskNow);

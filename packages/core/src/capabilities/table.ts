@@ -38,7 +38,7 @@ export const capabilities = {
     onProgress: event('update:progress'),
   },
   backup: {
-    ...requests('backup', 'status', 'choose', 'set', 'now', 'reveal'),
+    ...requests('backup', 'status', 'choose', 'set', 'now', 'cancel', 'reveal'),
     onChanged: event('backup:changed'),
   },
   sync: {

@@ -1,5 +1,6 @@
 import type { AgentEvents, AgentRequests } from './agent.ts';
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
+import type { BackupEvents, BackupRequests } from './backup.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { KernelEvents, KernelRequests } from './kernel.ts';
 import type { LanguageRequests } from './language.ts';
@@ -40,6 +41,7 @@ export interface Requests
     KernelRequests,
     TexRequests,
     SyncRequests,
+    BackupRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
@@ -58,10 +60,12 @@ export interface Events
     ScheduleEvents,
     KernelEvents,
     SyncEvents,
+    BackupEvents,
     UnbuiltEvents {}
 
 export type * from './agent.ts';
 export type * from './approvals.ts';
+export type * from './backup.ts';
 export type * from './chat.ts';
 export type * from './kernel.ts';
 export type * from './language.ts';

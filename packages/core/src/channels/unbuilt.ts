@@ -8,7 +8,6 @@ export type Loose = (...args: never[]) => unknown;
 export interface UnbuiltRequests {
   [channel: `adblock:${string}`]: Loose;
   [channel: `agent:${string}`]: Loose;
-  [channel: `backup:${string}`]: Loose;
   [channel: `bookmarks:${string}`]: Loose;
   [channel: `bot:${string}`]: Loose;
   [channel: `botc:${string}`]: Loose;
@@ -32,7 +31,6 @@ export interface UnbuiltRequests {
 
 /** Events of the same features. */
 export interface UnbuiltEvents {
-  'backup:changed': [];
   /** Sent for browser extensions and for outside agents alike. */
   'ext:changed': [];
   'ext:ask': [card: unknown];

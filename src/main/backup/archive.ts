@@ -1,0 +1,96 @@
+import { once } from 'node:events';
+import { createWriteStream, type Stats } from 'node:fs';
+import { lstat, readdir, readlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { PassThrough, type Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { tx } from '@lumivane/core/i18n';
+import { ZipFile } from 'yazl';
+import { openRegular } from '../regular-files/index.ts';
+
+interface Entry {
+  /** From the library's root, with `/` between the names. */
+  path: string;
+  info: Stats;
+}
+
+const LEFT_OUT = /^(?:\.trash|Thumbs\.db)$|\.DS_Store$|(?:^|\/)\.[^/]+\.partial$/;
+const PACKED_ALREADY = /\.(?:pdf|png|jpe?g|webp|gif|avif|mp[34]|m4[av]|mov|webm|mkv|ogg|zip|epub|docx|pptx|xlsx)$/i;
+
+/** A file may be deleted while the backup runs. One whose name can't be spelled only seems to be. */
+const unlessGone = (path: string) => (error: NodeJS.ErrnoException) => {
+  if (error.code !== 'ENOENT' || path.includes('\ufffd')) throw error;
+  return null;
+};
+
+async function entriesOf(root: string, folder = ''): Promise<Entry[]> {
+  const names = (await readdir(join(root, folder)).catch(unlessGone(folder))) ?? [];
+  const paths = names.map((name) => (folder ? `${folder}/${name}` : name)).filter((path) => !LEFT_OUT.test(path));
+  const found = await Promise.all(
+    paths.map(async (path) => {
+      const info = await lstat(join(root, path)).catch(unlessGone(path));
+      return info ? [{ path, info }, ...(info.isDirectory() ? await entriesOf(root, path) : [])] : [];
+    }),
+  );
+  return found.flat();
+}
+
+/**
+ * Writes the library as a zip archive, flushed to the disk. Links are stored as links. One file is open at a time, so
+ * each is stored as it was at one moment, and memory stays flat.
+ */
+export async function writeArchive(
+  root: string,
+  target: string,
+  signal: AbortSignal,
+  report: (share: number) => void,
+): Promise<void> {
+  const entries = await entriesOf(root);
+  if (!entries.some(({ info }) => info.isFile())) throw new Error(tx('书库是空的'));
+  const total = entries.reduce((sum, { info }) => sum + (info.isFile() ? info.size : 0), 1);
+  let done = 0;
+
+  const zip = new ZipFile();
+  const output = zip.outputStream as Readable;
+  zip.on('error', (error) => output.destroy(error));
+  const broken = new AbortController();
+
+  async function addFile({ path, info: { mtime, mode } }: Entry): Promise<void> {
+    const opened = await openRegular(join(root, path)).catch(unlessGone(path));
+    if (!opened) return;
+    await using file = opened.file;
+    const { size } = opened;
+    if (size === 0) return zip.addBuffer(Buffer.alloc(0), path, { mtime, mode });
+    const counted = new PassThrough();
+    zip.addReadStream(counted, path, { mtime, mode, size, compress: !PACKED_ALREADY.test(path) });
+    const count = async function* (pieces: AsyncIterable<Buffer>) {
+      for await (const piece of pieces) {
+        done += piece.length;
+        report(done / total);
+        yield piece;
+      }
+    };
+    await pipeline(file.createReadStream({ end: size - 1 }), count, counted, { signal: broken.signal });
+    if (!counted.readableEnded) await once(counted, 'end', { signal: broken.signal });
+  }
+
+  async function addAll(): Promise<void> {
+    for (const entry of entries) {
+      broken.signal.throwIfAborted();
+      const { path, info } = entry;
+      const { mtime, mode } = info;
+      if (info.isDirectory()) zip.addEmptyDirectory(path, { mtime, mode });
+      else if (info.isSymbolicLink()) zip.addBuffer(await readlink(join(root, path), 'buffer'), path, { mtime, mode });
+      else if (info.isFile()) await addFile(entry);
+    }
+    zip.end();
+  }
+
+  const adding = addAll().catch((error) => void output.destroy(error));
+  try {
+    await pipeline(output, createWriteStream(target, { flags: 'wx', mode: 0o600, flush: true }), { signal });
+  } finally {
+    broken.abort();
+    await adding;
+  }
+}

@@ -1,0 +1,114 @@
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { beforeEach, expect, it } from 'vitest';
+import { needPeer } from '../../../tests/harness/peers.ts';
+import { createBackups } from './backups.ts';
+
+const HOUR = 3_600_000;
+let root: string;
+let stored: object;
+const at = (...names: string[]) => join(root, ...names);
+const FOLDER = 'disk/lumivane 书库备份';
+
+function put(path: string, content: string | Uint8Array = 'x', hoursAgo = 0): void {
+  mkdirSync(dirname(at(path)), { recursive: true });
+  writeFileSync(at(path), content);
+  const time = new Date(Date.now() - hoursAgo * HOUR);
+  utimesSync(at(path), time, time);
+}
+const old = (day: number) => `lumivane-书库-2020-01-0${day}-1200.zip`;
+const backups = (changed = () => {}) =>
+  createBackups({
+    stored: () => stored,
+    store: (settings) => {
+      stored = settings;
+    },
+    library: () => at('library'),
+    changed,
+  });
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'backup-'));
+  stored = { dir: at('disk') };
+  put('library/读书/cards/卡片.md', '多年的笔记');
+  mkdirSync(at('disk'));
+  return () => rmSync(root, { recursive: true, force: true });
+});
+
+it.for([
+  ['unzip', (zip: string) => ['-q', zip, '-d', at('out')]],
+  ['python3', (zip: string) => ['-m', 'zipfile', '-e', zip, at('out')]],
+] as const)('unpacks with %s to the same bytes', async ([program, args], context) => {
+  needPeer(context, program);
+  for (const path of ['-v/@x', '.conflicts/a.md', '读书/.set.json']) put(`library/${path}`);
+  put('library/读书/sources/书.pdf', randomBytes(3_000_000));
+  put('library/empty', '');
+  mkdirSync(at('library/读书/assets'));
+  const leftOut = ['.trash/a/b.md', '读书/.DS_Store', '读书/.a.md.1.2.partial'];
+  for (const path of leftOut) put(`library/${path}`);
+  symlinkSync('/etc/hostname', at('library/link'));
+  execFileSync('mkfifo', [at('library/pipe')]);
+
+  execFileSync(program, args((await backups().backupNow()) as string));
+  if (program === 'unzip') expect(readlinkSync(at('out/link'))).toBe('/etc/hostname');
+  for (const path of [...leftOut, '.trash', 'pipe', 'link', '../out/link'])
+    rmSync(at('library', path), { recursive: true });
+  execFileSync('diff', ['-r', at('library'), at('out')]);
+});
+
+it.each([
+  [3, 10, [old(1), old(2)]],
+  [0, 10, []],
+  [2, -10, [old(3)]],
+])('keeps %i with the new one, when the others are about %i hours old', async (keep, hours, staying) => {
+  for (const day of [1, 2, 3]) put(`${FOLDER}/${old(day)}`, 'x', hours * day);
+  put(`${FOLDER}/own.zip`, 'x', 999);
+  put(`${FOLDER}/old.zip.partial`, 'x', 48);
+  put(`${FOLDER}/fresh.zip.partial`, 'x', 1);
+  stored = { ...stored, keep };
+  const file = basename((await backups().backupNow()) as string);
+  expect(readdirSync(at(FOLDER)).sort()).toEqual([...staying, file, 'own.zip', 'fresh.zip.partial'].sort());
+});
+
+it.each([
+  ['an empty library', () => rmSync(at('library/读书'), { recursive: true }), '书库是空的'],
+  ['a name that no archive can hold', () => put('library/c:x'), 'c:x'],
+])('removes no older backup after failing on %s', async (_, spoil, reason) => {
+  put(`${FOLDER}/${old(1)}`, 'x', 100);
+  stored = { ...stored, keep: 1 };
+  spoil();
+  const made = backups();
+  await made.tick();
+  expect(await made.status()).toMatchObject({ running: false, lastError: expect.stringContaining(reason) });
+  expect(readdirSync(at(FOLDER))).toEqual([old(1)]);
+});
+
+it('refuses a place that leads into the library', async () => {
+  symlinkSync(at('library/读书'), at(FOLDER));
+  await expect(backups().choose(at(FOLDER))).rejects.toThrow('书库以外');
+  await expect(backups().backupNow()).rejects.toThrow('书库以外');
+});
+
+it('writes one when it is due, and leaves nothing of one that is cancelled', async () => {
+  put(`${FOLDER}/${old(1)}`, 'x', 23);
+  await backups().tick();
+  const cancelled = backups(() => cancelled.cancel());
+  expect(await cancelled.backupNow()).toBeUndefined();
+  expect(await cancelled.status()).toMatchObject({ lastError: null });
+  expect(readdirSync(at(FOLDER))).toEqual([old(1)]);
+  stored = { ...stored, everyHours: 12 };
+  await backups().tick();
+  expect(readdirSync(at(FOLDER))).toHaveLength(2);
+});

@@ -1,0 +1,157 @@
+import { randomUUID } from 'node:crypto';
+import { readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { isAbsolute, join, relative, sep } from 'node:path';
+import type { BackupEntry, BackupSettings, BackupStatus } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { flushFolder, makeFolder } from '../save/index.ts';
+
+export interface BackupPorts {
+  /** The stored settings, as they stand in the file. */
+  stored(): unknown;
+  store(settings: object): void;
+  /** Null when the library's folder is not there. */
+  library(): string | null;
+  changed(): void;
+}
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const REPORT_EVERY = 300;
+const ARCHIVE = /^lumivane-书库-\d{4}-\d\d-\d\d-\d{4}(?:-[0-9a-f-]{36})?\.zip$/;
+
+const two = (value: number) => String(value).padStart(2, '0');
+const stamp = (now: Date) =>
+  `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}-${two(now.getHours())}${two(now.getMinutes())}`;
+
+/** Those of the settings that have a usable value. */
+function usable(record: unknown): Partial<BackupSettings> {
+  const { enabled, everyHours, keep } = isRecord(record) ? record : ({} as Record<string, unknown>);
+  return {
+    ...(typeof enabled === 'boolean' && { enabled }),
+    ...(typeof everyHours === 'number' && everyHours > 0 && { everyHours }),
+    ...(typeof keep === 'number' && Number.isFinite(keep) && { keep: Math.max(1, Math.floor(keep)) }),
+  };
+}
+
+/** The files whose names fit, newest first. */
+async function filesIn(folder: string, fits: RegExp): Promise<BackupEntry[]> {
+  const names = (await readdir(folder).catch(() => [])).filter((name) => fits.test(name.normalize()));
+  const found = await Promise.all(
+    names.map(async (name) => {
+      const info = await stat(join(folder, name)).catch(() => null);
+      return info?.isFile() ? [{ file: join(folder, name), time: info.mtimeMs, size: info.size }] : [];
+    }),
+  );
+  return found.flat().sort((a, b) => b.time - a.time);
+}
+
+export function createBackups(ports: BackupPorts) {
+  let running: { stop: AbortController; progress: number } | null = null;
+  let lastError: string | null = null;
+
+  function settings(): BackupSettings {
+    const stored = ports.stored();
+    const dir = isRecord(stored) && typeof stored.dir === 'string' ? stored.dir : undefined;
+    return { enabled: true, everyHours: 24, keep: 10, ...usable(stored), dir };
+  }
+  const folderIn = (dir: string) => join(dir, tx('lumivane 书库备份'));
+  const store = (change: object) => ports.store({ ...(ports.stored() as object), ...change });
+
+  function library(): string {
+    const root = ports.library();
+    if (!root) throw new Error(tx('找不到书库'));
+    return root;
+  }
+
+  async function checkLocation(candidate: string): Promise<void> {
+    const real = await realpath(candidate).catch((error) => {
+      throw error.code === 'ENOENT'
+        ? new Error(tx('找不到备份位置 {dir}，请检查那个磁盘是否连着', { dir: candidate }))
+        : error;
+    });
+    const way = relative(await realpath(library()), real);
+    if (!isAbsolute(way) && way.split(sep)[0] !== '..') throw new Error(tx('请选择书库以外的备份位置'));
+  }
+
+  async function write(dir: string, signal: AbortSignal, report: (share: number) => void): Promise<string> {
+    const folder = folderIn(dir);
+    await checkLocation(dir);
+    await makeFolder(folder);
+    await checkLocation(folder);
+    const file = join(folder, `lumivane-书库-${stamp(new Date())}-${randomUUID()}.zip`);
+    for (const left of await filesIn(folder, /\.partial$/))
+      if (Date.now() - left.time > DAY) await rm(left.file).catch(() => {});
+    try {
+      await (await import('./archive.ts')).writeArchive(library(), `${file}.partial`, signal, report);
+      await rename(`${file}.partial`, file);
+    } catch (error) {
+      await rm(`${file}.partial`, { force: true }).catch(() => {});
+      throw error;
+    }
+    await flushFolder(folder);
+    // By a wrong clock the new one may seem the oldest.
+    const older = (await filesIn(folder, ARCHIVE)).filter((entry) => entry.file.normalize() !== file.normalize());
+    for (const entry of older.slice(settings().keep - 1)) await rm(entry.file, { force: true });
+    return file;
+  }
+
+  /** Writes one archive and gives its path; undefined when the user cancels it. */
+  async function backupNow(): Promise<string | undefined> {
+    const { dir } = settings();
+    if (!dir) throw new Error(tx('还没有选备份位置'));
+    if (running) throw new Error(tx('正在备份'));
+    const run = { stop: new AbortController(), progress: 0 };
+    let reported = performance.now();
+    running = run;
+    ports.changed();
+    try {
+      const file = await write(dir, run.stop.signal, (share) => {
+        run.progress = share;
+        if (performance.now() - reported < REPORT_EVERY) return;
+        reported = performance.now();
+        ports.changed();
+      });
+      lastError = null;
+      return file;
+    } catch (error) {
+      if (run.stop.signal.aborted) return undefined;
+      lastError = error instanceof Error ? error.message : String(error);
+      throw error;
+    } finally {
+      running = null;
+      ports.changed();
+    }
+  }
+
+  async function status(): Promise<BackupStatus> {
+    const now = settings();
+    const folder = now.dir ? folderIn(now.dir) : null;
+    const list = folder ? await filesIn(folder, ARCHIVE) : [];
+    const progress = running?.progress ?? 0;
+    return { ...now, folder, count: list.length, last: list[0] ?? null, running: !!running, progress, lastError };
+  }
+
+  /** Writes a backup if one is due. Its failure only shows in the status. */
+  async function tick(): Promise<void> {
+    const { enabled, dir, everyHours, last } = await status();
+    const age = last ? Math.abs(Date.now() - last.time) : Number.POSITIVE_INFINITY;
+    if (enabled && dir && age >= everyHours * HOUR) await backupNow().catch(() => {});
+  }
+
+  return {
+    status,
+    backupNow,
+    tick,
+    cancel: () => running?.stop.abort(),
+    async choose(dir: string): Promise<void> {
+      await checkLocation(dir);
+      store({ dir });
+      void backupNow().catch(() => {});
+    },
+    set(change: unknown): void {
+      store(usable(change));
+      void tick();
+    },
+  };
+}
