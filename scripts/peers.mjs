@@ -1,6 +1,6 @@
 // Fetches the outside programs that tests are judged by, and that are too large to come with every clone.
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
 import { root } from './steps.mjs';
 
@@ -15,6 +15,14 @@ const peers = [
   { program: 'python3', debian: 'python3' },
   { program: 'pdflatex', debian: 'texlive-latex-base' },
   { program: 'latexmk', debian: 'latexmk' },
+];
+
+/** Servers are only unpacked, into `.peers/servers`: installing them would start services. */
+const servers = [
+  { file: 'usr/sbin/lighttpd', debian: ['lighttpd', 'lighttpd-mod-webdav'] },
+  { file: 'usr/sbin/apache2', debian: ['apache2-bin', 'libapr1', 'libaprutil1'] },
+  { file: 'usr/sbin/nginx', debian: ['nginx', 'libnginx-mod-http-dav-ext'] },
+  { file: 'usr/bin/rclone', debian: ['rclone'] },
 ];
 
 /** The tests have this folder on their path, and none of the user's. */
@@ -51,4 +59,32 @@ for (const { program, debian } of peers) {
   rmSync(link, { force: true });
   symlinkSync(file, link);
   console.log(`ok    ${program}`);
+}
+
+const unpacked = join(root, '.peers', 'servers');
+
+/** With the libraries that the system lacks. */
+function unpack(packages) {
+  const downloads = join(root, '.peers', 'downloads');
+  mkdirSync(downloads, { recursive: true });
+  const plan = spawnSync('apt-get', ['install', '-s', '--no-install-recommends', ...packages], { encoding: 'utf8' });
+  const libraries = plan.stdout?.match(/(?<=^Inst )lib\S+/gm) ?? [];
+  spawnSync('apt-get', ['download', ...new Set([...packages, ...libraries])], { cwd: downloads });
+  for (const name of readdirSync(downloads)) spawnSync('dpkg', ['-x', join(downloads, name), unpacked]);
+  rmSync(downloads, { recursive: true });
+}
+
+const wanted = servers.filter(({ file }) => !existsSync(join(unpacked, file))).flatMap(({ debian }) => debian);
+if (wanted.length > 0 && find('apt-get')) {
+  if (process.getuid?.() === 0 && missing.length === 0) spawnSync('apt-get', ['update']);
+  unpack(wanted);
+}
+for (const { file } of servers) {
+  if (existsSync(join(unpacked, file))) console.log(`ok    ${basename(file)}`);
+  else {
+    console.error(
+      `${basename(file)} could not be fetched; it comes from Debian’s packages. Tests with it are skipped.`,
+    );
+    process.exitCode = 1;
+  }
 }

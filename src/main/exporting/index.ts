@@ -6,12 +6,14 @@ import { handle } from '../channels/index.ts';
 import { saveFile } from '../save/index.ts';
 import { pdfLayout } from './layout.ts';
 
-async function htmlToPdf(html: string, options?: PdfOpts): Promise<Uint8Array> {
+const printing = new Map<string, AbortController>();
+
+async function htmlToPdf(html: string, options: PdfOpts | undefined, signal: AbortSignal): Promise<Uint8Array> {
   const folder = await mkdtemp(join(getFolder('temp'), 'lumivane-export-'));
   try {
     const file = join(folder, 'document.html');
     await writeFile(file, html);
-    return await printHtml(file, pdfLayout(options));
+    return await printHtml(file, { ...pdfLayout(options), signal });
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
@@ -25,5 +27,11 @@ export function registerExport(): void {
     if (path) await saveFile(path, bytes);
     return path || null;
   });
-  handle('export:pdf', (_, html, options) => htmlToPdf(html, options));
+  handle('export:pdf', (_, html, options) => {
+    const cancelling = new AbortController();
+    const id = options?.id ?? '';
+    if (id) printing.set(id, cancelling);
+    return htmlToPdf(html, options, cancelling.signal).finally(() => printing.delete(id));
+  });
+  handle('export:cancel', (_, id) => printing.get(id)?.abort());
 }

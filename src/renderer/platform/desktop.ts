@@ -49,7 +49,7 @@ const shared = (kq: Api) => ({
   setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => tell(kq.setThemeSource(source)),
   mediaUrl,
   // A record of its own, whose members can be replaced; the bridge's are read-only.
-  exporter: { save: kq.exporter.save, pdf: kq.exporter.pdf },
+  exporter: { save: kq.exporter.save, pdf: kq.exporter.pdf, cancel: kq.exporter.cancel },
   backup: kq.backup,
   sync: kq.sync,
   extensions: kq.extensions,

@@ -9,6 +9,7 @@ export interface PrintOptions {
   margin?: number;
   /** Zoom of the document's body. */
   zoom?: number;
+  signal?: AbortSignal;
 }
 
 const a4 = { width: 210 / 25.4, height: 297 / 25.4 };
@@ -23,11 +24,19 @@ export function printHtml(file: string, options: PrintOptions = {}): Promise<Uin
       width: 1200,
       height: 900,
     });
-    try {
+    const work = async () => {
       const { sessionId } = await painter.send('Target.attachToTarget', { targetId, flatten: true });
       await load(painter, sessionId, served.address);
       await evaluate(painter, sessionId, `(${settled})(${options.zoom ?? 1})`);
-      return await print(painter, sessionId, options);
+      return print(painter, sessionId, options);
+    };
+    try {
+      const { signal } = options;
+      signal?.throwIfAborted();
+      const cancelled = new Promise<never>((_, reject) =>
+        signal?.addEventListener('abort', () => reject(signal.reason)),
+      );
+      return await Promise.race([work(), cancelled]);
     } finally {
       served.end();
       painter.send('Target.closeTarget', { targetId }).catch(() => {});

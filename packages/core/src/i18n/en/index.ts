@@ -43,6 +43,7 @@ import slides from './slides.ts';
 import sources from './sources.ts';
 import sourcesList from './sources-list.ts';
 import subagents from './subagents.ts';
+import sync from './sync.ts';
 import tex from './tex.ts';
 import thread from './thread.ts';
 import updates from './updates.ts';
@@ -92,6 +93,7 @@ export const english: Record<string, string> = {
   ...sessions,
   ...chat,
   ...tex,
+  ...sync,
   ...thread,
   ...models,
   ...localModels,

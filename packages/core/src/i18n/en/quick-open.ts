@@ -10,7 +10,6 @@ export default {
   '再关一次窗口，没保存的改动就没有了。': 'Close the window once more to discard what isn’t saved.',
 
   这个文件放不出来: 'This file can’t be played',
-  '它可能不完整，或者用了这里不支持的编码。': 'It may be incomplete, or in a format that isn’t supported here.',
 
   查找: 'Find',
   替换为: 'Replace with',

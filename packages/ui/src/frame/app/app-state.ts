@@ -8,13 +8,14 @@ export type Screen = 'library' | 'set';
 /** Source only, source beside map, map only, notes. */
 export type ReadingView = 'read' | 'split' | 'map' | 'note';
 
-/** A place in a source: a page of a PDF, or a quoted text in a section of a document. */
-export type SourcePlace = { page: number; rects?: PageRect[] } | { section: string | number; quote: string };
+/** A place in a source: a page of a PDF, a quoted text in a section of a document, or a second of a film or sound. */
+export type SourcePlace =
+  { page: number; rects?: PageRect[] } | { section: string | number; quote: string } | { t: number };
 
 /** What the readers should show. `nonce` is new for every request, so that a repeated one counts too. */
 export type NavTarget = { nonce: number } & (
   | { card: string }
-  | { source: string; page?: number; rects?: PageRect[]; section?: string | number; quote?: string }
+  | { source: string; page?: number; rects?: PageRect[]; section?: string | number; quote?: string; t?: number }
 );
 
 /** Asks the map to bring a node into view. */

@@ -4,13 +4,19 @@ import { cleanErrorText } from './error-text.ts';
 
 const RELEASE = 5000;
 
-/** Hands a file to the user: by the system's save dialog, or as a download where there is none. */
+/** Hands a file to the user: by the system's save dialog, else its share sheet, else as a download. */
 export async function saveBytes(name: string, bytes: Uint8Array): Promise<void> {
   const { platform, showToast } = useAppStore.getState();
   if (platform?.exporter) {
     const path = await platform.exporter.save(name, bytes);
     if (path) showToast(tx('已导出：{v0}', { v0: path.split(/[\\/]/).at(-1) ?? path }));
     return;
+  }
+  if (platform?.share) {
+    return platform.share(name, bytes).catch((error) => {
+      const message = cleanErrorText(error);
+      if (!/cancel/i.test(message)) showToast(tx('导出失败：{v0}', { v0: message }));
+    });
   }
   const link = document.createElement('a');
   link.href = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>]));

@@ -15,12 +15,14 @@ export interface MenuLayerProps {
   /** Its name for assistive technology. */
   label?: string;
   role?: 'menu' | 'dialog';
+  /** What it opens in, when that fills the screen and would cover it. */
+  within?: Element | null;
 }
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** A floating menu box. A press beside it and Escape close it. */
-export function MenuLayer({ x, y, onClose, children, className, label, role = 'menu' }: MenuLayerProps) {
+export function MenuLayer({ x, y, onClose, children, className, label, role = 'menu', within }: MenuLayerProps) {
   const menu = useRef<HTMLDivElement>(null);
   useFocusInside(menu);
   useLayoutEffect(() => {
@@ -70,6 +72,6 @@ export function MenuLayer({ x, y, onClose, children, className, label, role = 'm
         {children}
       </div>
     </div>,
-    document.body,
+    within ?? document.body,
   );
 }

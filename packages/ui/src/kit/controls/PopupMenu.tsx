@@ -8,6 +8,8 @@ export interface MenuAction {
   icon?: ReactNode;
   /** Shows a check mark, or the room for one. */
   checked?: boolean;
+  /** One of several, of which only one is checked. */
+  radio?: boolean;
   /** The shortcut, as people read it. */
   keys?: string;
   danger?: boolean;
@@ -24,13 +26,14 @@ export interface PopupMenuProps {
   onClose: () => void;
   className?: string;
   label?: string;
+  within?: Element | null;
 }
 
 /** A menu at the pointer. Choosing an item closes it and runs the item. */
-export function PopupMenu({ x, y, items, onClose, className, label }: PopupMenuProps) {
+export function PopupMenu({ x, y, items, onClose, className, label, within }: PopupMenuProps) {
   const withMarks = items.some((item) => 'id' in item && item.checked !== undefined);
   return (
-    <MenuLayer x={x} y={y} onClose={onClose} className={className} label={label}>
+    <MenuLayer x={x} y={y} onClose={onClose} className={className} label={label} within={within}>
       {items.map((item, index) => {
         if ('separator' in item) return <hr key={index} className="menu-sep" />;
         if ('heading' in item) {
@@ -45,7 +48,7 @@ export function PopupMenu({ x, y, items, onClose, className, label }: PopupMenuP
           <button
             key={item.id}
             type="button"
-            role={item.checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+            role={item.checked === undefined ? 'menuitem' : item.radio ? 'menuitemradio' : 'menuitemcheckbox'}
             aria-checked={item.checked}
             className={item.danger ? 'menu-item red' : 'menu-item'}
             disabled={item.disabled}

@@ -18,6 +18,9 @@ const highlighter = lateLibrary(
   },
 );
 
+/** Colours the code that waits below `root`. */
+export const fillCode = (root: Element): Promise<void> => highlighter.fillIn(root);
+
 function colour(code: string, language: string): string {
   const library = highlighter.loaded();
   return library?.getLanguage(language)

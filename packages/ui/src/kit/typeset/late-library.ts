@@ -4,6 +4,8 @@ export interface LateLibrary<T> {
   load(): Promise<T>;
   /** Loads the library and then has every element of its waiting class in the page filled, also those yet to come. */
   fillWaiting(): void;
+  /** Fills the waiting elements below `root`, which need not be in the page. */
+  fillIn(root: Element): Promise<void>;
 }
 
 /**
@@ -33,6 +35,11 @@ export function lateLibrary<T>(
         },
       );
       return loading;
+    },
+    async fillIn(root) {
+      if (!root.querySelector(`.${waiting}`)) return;
+      await self.load();
+      for (const element of root.querySelectorAll<HTMLElement>(`.${waiting}`)) fill(element);
     },
     fillWaiting() {
       if (watching || typeof document === 'undefined') return;

@@ -19,6 +19,9 @@ const katex = lateLibrary(
 /** Resolves when formulas are set at once, for callers that can't let them fill themselves in the page. */
 export const loadTypesetter = (): Promise<Typesetter> => katex.load();
 
+/** Sets the formulas that wait below `root`. */
+export const fillFormulas = (root: Element): Promise<void> => katex.fillIn(root);
+
 /** The typesetter for callers that need its errors; null until `loadTypesetter` has resolved. */
 export const loadedTypesetter = (): Typesetter | null => katex.loaded();
 

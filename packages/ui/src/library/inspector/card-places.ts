@@ -1,18 +1,13 @@
 import { type Card, type CardAnchor, cardKey, type MindMap, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, cardsShown, findNode, type Vault, walkMapNodes } from '@lumivane/core/library';
+import { formatClock } from '@lumivane/core/media';
 import { nextNonce, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
 
-function clock(seconds: number): string {
-  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, Math.floor(seconds) % 60];
-  const [first = 0, ...rest] = parts[0] === 0 ? parts.slice(1) : parts;
-  return [first, ...rest.map((part) => String(part).padStart(2, '0'))].join(':');
-}
-
 function placeIn(anchor: CardAnchor | undefined): string {
   if (anchor?.type === 'pdf') return `p.${anchor.page}`;
-  return anchor?.type === 'media' ? clock(anchor.t) : '';
+  return anchor?.type === 'media' ? formatClock(anchor.t) : '';
 }
 
 export interface SourceLink {
@@ -34,6 +29,7 @@ export function sourceLink(vault: Vault, card: Card): SourceLink | null {
     if (card.source !== undefined) jumpTo(cardKey(card));
     else if (anchor?.type === 'pdf') jumpToPlace(set, source, { page: anchor.page, rects: anchor.rects });
     else if (anchor?.type === 'doc') jumpToPlace(set, source, { section: anchor.section, quote: anchor.quote ?? '' });
+    else if (anchor?.type === 'media') jumpToPlace(set, source, { t: anchor.t });
     else {
       openSet(set);
       openSource(source);

@@ -11,7 +11,8 @@ export { registerSetPane, type SetPane, setPane } from './panes.ts';
 export { epubTurning, readBar } from './reader-preferences.ts';
 export { canRead, type ReaderProps, readerFor, registerReader } from './readers.ts';
 export { CARD_W, FOLD_LINE, INK_UNITS, MAP_GAP_X, MAP_GAP_Y, ROW_STEP } from './sizes.ts';
-export { documentPlaces, moveSourceMemory, pdfPlaces, sourcePasswords } from './source-memory.ts';
+export { registerSourceAction, type SourceAction, sourceActions } from './source-actions.ts';
+export { documentPlaces, mediaPlaces, moveSourceMemory, pdfPlaces, sourcePasswords } from './source-memory.ts';
 export {
   closeSplitPane,
   focusSplitPane,

@@ -35,6 +35,8 @@ function rememberedPlaces(name: string) {
 export const pdfPlaces = rememberedPlaces('pdf-places');
 /** Where documents were left: the section, and the character at the view's top. */
 export const documentPlaces = rememberedPlaces('document-places');
+/** Where films and sounds were left, in seconds. */
+export const mediaPlaces = rememberedPlaces('media-places');
 
 const passwords = new Map<string, string>();
 
@@ -51,7 +53,8 @@ interface SourcePath {
 
 /** Lets what is remembered of a source go with it to another name, folder or set. */
 export function moveSourceMemory(from: SourcePath, to: SourcePath): void {
-  for (const places of [pdfPlaces, documentPlaces]) places.move(key(from.set, from.path), key(to.set, to.path));
+  for (const places of [pdfPlaces, documentPlaces, mediaPlaces])
+    places.move(key(from.set, from.path), key(to.set, to.path));
   const password = sourcePasswords.find(from.set, from.path);
   if (password !== undefined) sourcePasswords.remember(to.set, to.path, password);
 }

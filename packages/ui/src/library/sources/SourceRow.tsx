@@ -4,6 +4,7 @@ import { Ellipsis } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import { sourceActions } from '../reading/index.ts';
 import { onSourcePointerDown } from './drag/drag-source.ts';
 import { drag, useDropTarget } from './drag/drag-state.ts';
 import { InlineNameInput } from './InlineNameInput.tsx';
@@ -49,6 +50,7 @@ function menuItems(source: SourceEntry): MenuItem[] {
       ...((vault?.sets.size ?? 0) > 1 ? [move] : []),
       ...(reveal ? [show] : []),
     ],
+    sourceActions(source).map(({ id, label, run }) => ({ id, label: label(), run: () => void run(source) })),
     folderItems(source),
     [{ id: 'remove', label: tx('删除…'), danger: true, run: () => askAboutSource({ kind: 'remove', source }) }],
   ];

@@ -16,6 +16,7 @@ export { codeRanges } from './code-ranges.ts';
 export { connectMarkdown, type MarkdownPlace } from './connect.ts';
 export { CopyButton, type CopyButtonProps } from './copy-button.tsx';
 export { escapeMarkdown } from './escape.ts';
+export { finishMarkdown } from './finish.ts';
 export { type Formula, findFormulas } from './formulas.ts';
 export { headingName } from './heading-name.ts';
 export { type IconName, iconHtml } from './icons.ts';

@@ -19,7 +19,7 @@ const MARGIN = 8;
  * The tools that have no room in a bar and sit in its "more" menu: they leave it one by one, the first ones first, and
  * all come back when it gets wider.
  */
-export function useToolOverflow(toolbar: RefObject<HTMLElement | null>, tools: readonly ToolbarTool[]): Set<string> {
+export function useToolOverflow(toolbar: RefObject<HTMLElement | null>, tools: readonly { id: string }[]): Set<string> {
   const [count, setCount] = useState(0);
   const [, measure] = useReducer((passes: number) => passes + 1, 0);
   const seen = useRef(0);

@@ -1,6 +1,6 @@
 import { type DiagramResult, diagramHtml } from '../diagram-html.ts';
 import type { DiagramTheme } from './colours.ts';
-import { currentDiagramTheme, followDiagramTheme } from './page-theme.ts';
+import { currentDiagramTheme, followDiagramTheme, lightTheme } from './page-theme.ts';
 import { renderDiagram } from './render-diagram.ts';
 
 /** Finished drawings by theme and source: a text that is shown again shows them at once. */
@@ -57,6 +57,20 @@ function drawInto(container: HTMLElement, theme: DiagramTheme): void {
     if (drawn.size > remembered) drawn.delete(drawn.keys().next().value as string);
     if (currentDiagramTheme().key === theme.key) applyDiagramResult(container, result);
   });
+}
+
+/** Draws the diagrams below `root` for white paper, in whatever colours the page is. */
+export async function drawLightDiagrams(root: Element): Promise<void> {
+  for (const container of root.querySelectorAll<HTMLElement>('.md-mmd:not([data-paper])')) {
+    const source = sourceOf(container);
+    container.innerHTML = diagramHtml(source, await renderDiagram(source, lightTheme()));
+    container.dataset.paper = '';
+    container.classList.remove('mmd-busy');
+    const image = container.querySelector<HTMLImageElement>('img[data-src]');
+    if (!image) continue;
+    image.src = image.dataset.src as string;
+    delete image.dataset.src;
+  }
 }
 
 function redrawAll(theme: DiagramTheme): void {

@@ -1,2 +1,2 @@
-export { drawDiagrams } from './draw-diagrams.ts';
+export { drawDiagrams, drawLightDiagrams } from './draw-diagrams.ts';
 export { normalizeDiagramSvg } from './normalize-svg.ts';

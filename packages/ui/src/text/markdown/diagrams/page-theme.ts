@@ -2,11 +2,11 @@ import { type DiagramTheme, diagramTheme, type Rgb, toHex } from './colours.ts';
 
 const variables = ['--win', '--text', '--accent'] as const;
 
-const fallbackTheme = (): DiagramTheme => diagramTheme('#ffffff', '#1d1d1f', '#007aff');
+export const lightTheme = (): DiagramTheme => diagramTheme('#ffffff', '#1d1d1f', '#007aff');
 
 /** The diagram theme that suits the page as it looks now. */
 export function readDiagramColours(): DiagramTheme {
-  if (typeof document === 'undefined' || !document.body) return fallbackTheme();
+  if (typeof document === 'undefined' || !document.body) return lightTheme();
   const probe = document.createElement('span');
   try {
     const canvas = document.createElement('canvas');
@@ -30,7 +30,7 @@ export function readDiagramColours(): DiagramTheme {
     const text = read('--text', '#f5f5f7', '#1d1d1f', background);
     return diagramTheme(background, text, read('--accent', '#0a84ff', '#007aff', background));
   } catch {
-    return fallbackTheme();
+    return lightTheme();
   } finally {
     probe.remove();
   }

@@ -1,0 +1,97 @@
+import { tx } from '@lumivane/core/i18n';
+
+export const SCRIPTS = ['latin', 'zh', 'ja', 'ko', 'cyr'] as const;
+export type Script = (typeof SCRIPTS)[number];
+
+const HAN = 'U+2E80-2FDF, U+3000-303F, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+FF00-FFEF, U+20000-2FA1F';
+
+/** The characters to which a downloaded font is kept, so that it doesn't take over other scripts. */
+export const UNICODE_RANGES: Record<Script, string> = {
+  latin: 'U+0000-024F, U+0300-036F, U+1E00-1EFF, U+2000-206F, U+20A0-20CF',
+  zh: `${HAN}, U+3100-312F`,
+  ja: `${HAN}, U+3040-30FF, U+31F0-31FF`,
+  ko: 'U+1100-11FF, U+3130-318F, U+A960-A97F, U+AC00-D7FF',
+  cyr: 'U+0400-052F, U+2116',
+};
+
+export interface DownloadableFont {
+  family: string;
+  script: Script;
+  /** Sizes are in bytes, and serve the progress. */
+  files: { file: string; weight: string; size: number }[];
+}
+
+const regularAndBold = (name: string, size: number) =>
+  ['400', '700'].map((weight) => ({ file: `${name}-${weight}.woff2`, weight, size }));
+
+export const FONTS: Record<string, DownloadableFont> = {
+  literata: { family: 'Card Literata', script: 'latin', files: regularAndBold('literata', 60_000) },
+  wenkai: { family: 'Card WenKai', script: 'zh', files: regularAndBold('lxgw-wenkai', 8_000_000) },
+  klee: { family: 'Card Klee', script: 'ja', files: regularAndBold('klee-one', 3_000_000) },
+  myeongjo: { family: 'Card Myeongjo', script: 'ko', files: regularAndBold('nanum-myeongjo', 600_000) },
+  'pt-serif': { family: 'Card PT Serif', script: 'cyr', files: regularAndBold('pt-serif', 40_000) },
+};
+
+export interface FontChoice {
+  id: string;
+  label: () => string;
+  css: string;
+  titleCss?: string;
+  generic: 'sans-serif' | 'serif' | 'monospace';
+  /** Id of the downloadable font that it needs. */
+  dl?: string;
+}
+
+const sans = (css: string): FontChoice => ({ id: 'sans', label: () => tx('无衬线'), css, generic: 'sans-serif' });
+const serif = (css: string): FontChoice => ({ id: 'serif', label: () => tx('衬线'), css, generic: 'serif' });
+
+/** `behind` shows the script until the font is there. */
+const downloadable = (dl: string, label: () => string, behind: FontChoice): FontChoice => ({
+  id: dl,
+  label,
+  css: `"${FONTS[dl]?.family}", ${behind.css}`,
+  generic: behind.generic,
+  dl,
+});
+
+const latinSerif = serif('Charter, Georgia, "Noto Serif", "Liberation Serif"');
+const hei = sans('"PingFang SC", "Microsoft YaHei UI", "Noto Sans CJK SC", "Source Han Sans SC"');
+const song = serif('"Songti SC", "Noto Serif CJK SC", "Source Han Serif SC", SimSun');
+const mincho = serif('"Hiragino Mincho ProN", "Yu Mincho", "Noto Serif CJK JP"');
+const batang = serif('AppleMyungjo, Batang, "Noto Serif CJK KR"');
+const cyrillicSerif = serif('"Card Cyrillic Serif"');
+
+/** The first choice of each script is its usual one. */
+export const CHOICES: Record<Script, [FontChoice, ...FontChoice[]]> = {
+  latin: [
+    sans('var(--marks, "Inter"), "Inter", "Segoe UI", -apple-system, "Noto Sans"'),
+    latinSerif,
+    {
+      id: 'mono',
+      label: () => tx('等宽'),
+      css: '"JetBrains Mono", "SF Mono", "Cascadia Code", Consolas, "DejaVu Sans Mono"',
+      generic: 'monospace',
+    },
+    downloadable('literata', () => 'Literata', latinSerif),
+  ],
+  zh: [
+    { ...hei, label: () => tx('黑体') },
+    { ...song, label: () => tx('宋体') },
+    { ...song, id: 'serif-sans', label: () => tx('宋体，标题用黑体'), titleCss: hei.css },
+    downloadable('wenkai', () => tx('霞鹜文楷'), song),
+  ],
+  ja: [
+    sans('"Hiragino Sans", "Yu Gothic UI", "Noto Sans CJK JP"'),
+    mincho,
+    downloadable('klee', () => 'Klee One', mincho),
+  ],
+  ko: [
+    sans('"Apple SD Gothic Neo", "Malgun Gothic", "Noto Sans CJK KR"'),
+    batang,
+    downloadable('myeongjo', () => 'Nanum Myeongjo', batang),
+  ],
+  cyr: [sans('"Card Cyrillic Sans"'), cyrillicSerif, downloadable('pt-serif', () => 'PT Serif', cyrillicSerif)],
+};
+
+export const choiceOf = (script: Script, id: unknown): FontChoice =>
+  CHOICES[script].find((choice) => choice.id === id) ?? CHOICES[script][0];

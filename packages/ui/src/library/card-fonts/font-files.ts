@@ -1,0 +1,127 @@
+import { tx } from '@lumivane/core/i18n';
+import { create } from 'zustand';
+import { cleanErrorText } from '../../frame/app/index.ts';
+import { FONTS, UNICODE_RANGES } from './catalogue.ts';
+import { cardFonts, downloadSite } from './settings.ts';
+import { cardFontStack } from './stack.ts';
+
+interface FontDownloads {
+  /** Id of the font that is being downloaded. */
+  busy: string | null;
+  /** In bytes. */
+  got: number;
+  total: number;
+  error: string | null;
+  /** Ids of the fonts whose files are all here. */
+  have: string[];
+}
+
+export const useFontDownloads = create<FontDownloads>(() => ({ busy: null, got: 0, total: 0, error: null, have: [] }));
+
+const openCache = () => caches.open('card-fonts');
+const keyOf = (file: string) => `/fonts/${file}`;
+const cached = async (file: string): Promise<Response | undefined> => (await openCache()).match(keyOf(file));
+
+/** Looks which fonts were downloaded before. */
+export async function findDownloadedFonts(): Promise<void> {
+  const have: string[] = [];
+  for (const [id, { files }] of Object.entries(FONTS)) {
+    const found = await Promise.all(files.map(({ file }) => cached(file).catch(() => undefined)));
+    if (found.every(Boolean)) have.push(id);
+  }
+  useFontDownloads.setState({ have });
+}
+
+const registered = new Map<string, Promise<boolean>>();
+
+async function addFaces(id: string): Promise<void> {
+  const { family, script, files } = FONTS[id]!;
+  const faces = files.map(async ({ file, weight }) => {
+    const bytes = await (await cached(file))!.arrayBuffer();
+    return new FontFace(family, bytes, { weight, unicodeRange: UNICODE_RANGES[script] }).load();
+  });
+  for (const face of await Promise.all(faces)) document.fonts.add(face);
+}
+
+/** Makes a downloaded font known to this page. False when it is missing or damaged. */
+export function registerFont(id: string): Promise<boolean> {
+  if (!Object.hasOwn(FONTS, id)) return Promise.resolve(false);
+  const usable =
+    registered.get(id) ??
+    addFaces(id).then(
+      () => true,
+      () => !registered.delete(id),
+    );
+  registered.set(id, usable);
+  return usable;
+}
+
+async function fetchFont(
+  file: string,
+  signal: AbortSignal | undefined,
+  progress: (bytes: number) => void,
+): Promise<Blob> {
+  const offline = () => {
+    throw new Error(tx('连不上下载站，请检查网络'));
+  };
+  const site = downloadSite.get().replace(/\/?$/, '/');
+  const reply = await fetch(`${site}download/fonts/${file}`, { cache: 'no-store', signal }).catch(offline);
+  if (!reply.ok || !reply.body) throw new Error(tx('下载字体失败（{code}）', { code: reply.status }));
+  let bytes = 0;
+  const counting = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, out) {
+      bytes += chunk.length;
+      progress(bytes);
+      out.enqueue(chunk);
+    },
+  });
+  const font = await new Response(reply.body.pipeThrough(counting)).blob().catch(offline);
+  // What is kept is never fetched again, so it must not be the login page of a hotel's network.
+  await new FontFace('downloaded', await font.arrayBuffer()).load().catch(() => {
+    throw new Error(tx('下载到的不是字体文件，请稍后再试'));
+  });
+  return font;
+}
+
+/** Fetches the files of a font that are not here yet, and registers it. Failures are passed on. */
+export async function downloadFont(id: string, signal?: AbortSignal): Promise<void> {
+  const { getState, setState } = useFontDownloads;
+  if (!Object.hasOwn(FONTS, id) || getState().busy !== null) return;
+  const { files } = FONTS[id]!;
+  setState({ busy: id, got: 0, total: files.reduce((sum, { size }) => sum + size, 0), error: null });
+  try {
+    let done = 0;
+    for (const { file, size } of files) {
+      if (!(await cached(file))) {
+        const font = await fetchFont(file, signal, (bytes) => setState({ got: done + Math.min(bytes, size) }));
+        await (await openCache()).put(keyOf(file), new Response(font));
+      }
+      done += size;
+      setState({ got: done });
+    }
+    setState(({ have }) => ({ have: [...new Set([...have, id])] }));
+    await registerFont(id);
+  } catch (error) {
+    if (!signal?.aborted) setState({ error: cleanErrorText(error) });
+    throw error;
+  } finally {
+    setState({ busy: null });
+  }
+}
+
+/** The downloaded fonts in use as style rules with their bytes inside, for pages that are printed elsewhere. */
+export async function cardFontFaces(dataAddress: (file: Blob) => Promise<string>): Promise<string> {
+  const faces: string[] = [];
+  for (const id of cardFontStack(cardFonts.get().selection).dl) {
+    const { family, script, files } = FONTS[id]!;
+    for (const { file, weight } of (await registerFont(id)) ? files : []) {
+      const kept = await cached(file);
+      if (!kept) continue;
+      const source = `url(${await dataAddress(await kept.blob())})`;
+      faces.push(
+        `@font-face{font-family:"${family}";font-weight:${weight};unicode-range:${UNICODE_RANGES[script]};src:${source}}`,
+      );
+    }
+  }
+  return faces.join('\n');
+}

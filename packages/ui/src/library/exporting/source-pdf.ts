@@ -1,0 +1,93 @@
+import { tx } from '@lumivane/core/i18n';
+import { joinPath, type SourceEntry } from '@lumivane/core/library';
+import { stemOf } from '@lumivane/core/media';
+import { useAppStore } from '../../frame/app/index.ts';
+import { finishMarkdown } from '../../text/markdown/index.ts';
+import { loadDocumentStyles, loadSourceDoc } from '../documents/index.ts';
+import rules from './document.css?inline';
+import { type ExportJob, runExport } from './job.ts';
+import { pageToPdf } from './page-to-pdf.ts';
+import { resolveImages } from './pictures.ts';
+
+/** The style rules with which a printable document is laid out on A4 pages. */
+export const READER_RULES: string = rules;
+
+/** Makes the links inside a document and those to the web work on paper. */
+function addressLinks(section: HTMLElement): void {
+  for (const link of section.querySelectorAll<HTMLElement>('a[data-goto], a[data-ext]')) {
+    const address = link.dataset.ext ?? /#.+/.exec(link.dataset.goto ?? '')?.[0] ?? '';
+    if (/^(?:https?:|mailto:|#)/i.test(address)) link.setAttribute('href', address);
+  }
+}
+
+/** The width of the text on A4 in letters of a spreadsheet, and how small these may get. */
+const SHEET_WIDTH = 56;
+const SMALLEST = 0.55;
+
+/** Fits spreadsheets to the page: by smaller letters, and then by breaking the lines in their cells. */
+function fitSheets(section: HTMLElement): void {
+  for (const table of section.querySelectorAll<HTMLElement>('.sheet-wrap > table')) {
+    const width = Number.parseFloat(table.style.width);
+    if (!(width > SHEET_WIDTH)) continue;
+    Object.assign(table.style, { width: '100%', fontSize: `${Math.max(SMALLEST, SHEET_WIDTH / width)}em` });
+    for (const { style } of table.querySelectorAll('col'))
+      style.width = `${(Number.parseFloat(style.width) / width) * 100}%`;
+  }
+}
+
+/**
+ * A copy of a source's text with its pictures, formulas and diagrams, for `pageToPdf`. `mark` gets each section while
+ * its text is still the one that cards count their places in.
+ */
+export async function printableDocument(
+  set: string,
+  { path }: SourceEntry,
+  job: ExportJob,
+  mark?: (section: HTMLElement, index: number) => void,
+): Promise<HTMLElement> {
+  const view = /\.pptx$/i.test(path) ? 'layout' : undefined;
+  const [{ sections }] = await Promise.all([loadSourceDoc(set, path, view), loadDocumentStyles()]);
+  const page = Object.assign(document.createElement('div'), { className: 'doc-page' });
+  const text = page.appendChild(Object.assign(document.createElement('article'), { className: 'doc-inner' }));
+  for (const [index, { el }] of sections.entries()) {
+    await job.progress(index, sections.length);
+    const section = text.appendChild(document.importNode(el, true));
+    mark?.(section, index);
+    addressLinks(section);
+    fitSheets(section);
+    await Promise.all([finishMarkdown(section), resolveImages(set, section)]);
+  }
+  job.step(tx('正在生成 PDF…'));
+  return page;
+}
+
+/** What the computer's TeX makes of a source; null without one, or when it fails. */
+async function compiled(path: string, job: ExportJob): Promise<Uint8Array | null> {
+  const { platform, showToast } = useAppStore.getState();
+  const tex = platform?.tex;
+  if (!tex || !(await tex.engine())) return null;
+  job.signal.throwIfAborted();
+  job.step(tx('正在编译…'));
+  const cancel = () => void tex.cancel(path);
+  job.signal.addEventListener('abort', cancel);
+  const { ok, pdf } = await tex.compile(path).finally(() => job.signal.removeEventListener('abort', cancel));
+  job.signal.throwIfAborted();
+  if (ok && pdf) return pdf;
+  showToast(tx('编译失败，改用阅读排版导出'));
+  job.step(tx('正在生成 PDF…'));
+  return null;
+}
+
+/** Hands a source over as a PDF: itself when it is one, compiled when it is TeX, otherwise as the reader lays it out. */
+export function exportSourcePdf(set: string, source: SourceEntry): Promise<void> {
+  const { name, path, kind } = source;
+  const title = stemOf(name);
+  return runExport(kind === 'pdf' ? name : `${title}.pdf`, async (job) => {
+    const { vault, showToast } = useAppStore.getState();
+    const bytes = await vault?.readSource(set, path);
+    if (!bytes) showToast(tx('找不到原文文件'));
+    if (!bytes || kind === 'pdf') return bytes ?? null;
+    const pdf = kind === 'tex' ? await compiled(joinPath(set, path), job) : null;
+    return pdf ?? pageToPdf(await printableDocument(set, source, job), { title, rules }, job);
+  });
+}

@@ -1,0 +1,84 @@
+import type { SourceEntry } from '@lumivane/core/library';
+import { formatClock, stemOf } from '@lumivane/core/media';
+import { useRef, useState } from 'react';
+import { escapeMarkdown } from '../../text/markdown/index.ts';
+import { addExcerptCard } from '../cards/index.ts';
+
+const WIDEST = 1280;
+
+/** The picture of a video at its present time as a PNG; none where it has no picture or may not be read. */
+export async function captureFrame(video: HTMLMediaElement): Promise<Uint8Array | undefined> {
+  if (!(video instanceof HTMLVideoElement) || !video.videoWidth) return undefined;
+  // Until a jump has ended, the picture is the one of the place before.
+  if (video.seeking) {
+    await new Promise((resolve) => {
+      for (const end of ['seeked', 'error', 'emptied']) video.addEventListener(end, resolve, { once: true });
+    });
+  }
+  try {
+    const scale = Math.min(1, WIDEST / video.videoWidth);
+    const canvas = new OffscreenCanvas(Math.round(video.videoWidth * scale), Math.round(video.videoHeight * scale));
+    canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
+    return await (await canvas.convertToBlob({ type: 'image/png' })).bytes();
+  } catch {
+    return undefined;
+  }
+}
+
+interface Moment {
+  time: number;
+  frame: Promise<Uint8Array | undefined>;
+}
+
+const tenths = (seconds: number): number => Math.round(seconds * 10) / 10;
+
+export interface Excerpting {
+  busy: boolean;
+  /** Where the stretch began that is being marked. */
+  from?: number;
+  moment(): void;
+  /** Marks the start of a stretch, and the second time its end. Both at one place call it off. */
+  stretch(): void;
+}
+
+/** Makes cards of the moments and stretches of what plays, one at a time. */
+export function useExcerpts(set: string, source: SourceEntry, media: HTMLMediaElement | null): Excerpting {
+  const making = useRef(false);
+  const [busy, setBusy] = useState(false);
+  const [start, setStart] = useState<Moment>();
+
+  const excerptMoment = async ({ time, frame }: Moment, end?: number) => {
+    making.current = true;
+    setBusy(true);
+    const image = await frame;
+    const times = end === undefined ? formatClock(time) : `${formatClock(time)} – ${formatClock(end)}`;
+    await addExcerptCard({
+      set,
+      source: source.path,
+      color: 'blue',
+      ...(image ? { image } : { excerpt: `${escapeMarkdown(stemOf(source.name))} · ${times}` }),
+      anchor: { type: 'media', t: tenths(time), ...(end !== undefined && { t2: tenths(end) }) },
+    });
+    making.current = false;
+    setBusy(false);
+  };
+  const now = (): Moment | undefined =>
+    media && !making.current ? { time: media.currentTime, frame: captureFrame(media) } : undefined;
+
+  return {
+    busy,
+    from: start?.time,
+    moment() {
+      const here = now();
+      if (here) void excerptMoment(here);
+    },
+    stretch() {
+      const here = now();
+      if (!here) return;
+      setStart(start ? undefined : here);
+      if (!start || tenths(start.time) === tenths(here.time)) return;
+      const [first, last] = start.time < here.time ? [start, here] : [here, start];
+      void excerptMoment(first, last.time);
+    },
+  };
+}

@@ -1,0 +1,105 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, it, type TestContext } from 'vitest';
+import { bookWith, openBook } from '../harness/book.ts';
+import { createSandbox, type Files, needPeer, startApplication } from '../harness/index.ts';
+
+const red =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"><path d="M0 0h300v200H0z" fill="red"/></svg>';
+
+/** A dark window on a set, whose save dialog answers with one file. */
+async function start(test: TestContext, files: Files, source: string) {
+  needPeer(test, 'pdftoppm');
+  const sandbox = createSandbox();
+  const file = sandbox.path('home/out.pdf');
+  const application = await startApplication({ sandbox, files, answers: Array(9).fill(file) });
+  await application.page.evaluate(() => localStorage.setItem('kq:appearance', '"dark"'));
+  await openBook(application.page, source);
+  await application.page.locator('html[data-mode="dark"]').waitFor();
+  return { ...application, file };
+}
+
+async function exportSource(page: Page, name: string): Promise<void> {
+  await page.locator(`[data-source="sources/${name}"]`).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '导出 PDF…' }).click();
+}
+
+const saved = (page: Page) => page.getByRole('button', { name: '已导出：out.pdf' }).click({ timeout: 90_000 });
+
+const pagesOf = (file: string): string[] =>
+  execFileSync('pdftotext', [file, '-'], { encoding: 'utf8' }).split('\f').slice(0, -1);
+
+/** The shares of the first page that are light and that are red. */
+function coloursOf(file: string) {
+  const picture = execFileSync('pdftoppm', ['-l', '1', '-scale-to', '2000', file], { maxBuffer: 2 ** 26 });
+  const pixels = picture.subarray(picture.indexOf('\n255\n') + 5);
+  const shares = { light: 0, red: 0 };
+  for (let at = 0; at < pixels.length; at += 3) {
+    if (pixels[at]! > 200) shares[pixels[at + 1]! > 200 ? 'light' : 'red'] += 3 / pixels.length;
+  }
+  return shares;
+}
+
+it('exports a document on light pages with its formulas, pictures and all of its text', async (test) => {
+  const essay = [
+    '# 天空的颜色',
+    '强度 $I \\propto \\frac{1}{\\lambda^4}$，见下图。\n\n![图](../assets/red.svg)',
+    '```mermaid\ngraph LR\n阳光 --> Scattering\n```',
+    `\`\`\`python\nprint(${'1 + '.repeat(80)}farright)\n\`\`\``,
+    ...Array.from({ length: 60 }, (_, n) => `第 ${n} 段：蓝光散射得最多。`),
+    'The very end.',
+  ];
+  const files = bookWith({ 'sources/a.md': '# A', 'sources/sky.md': essay.join('\n\n'), 'assets/red.svg': red });
+  const { page, file } = await start(test, files, 'a.md');
+  await exportSource(page, 'sky.md');
+  await saved(page);
+  const text = pagesOf(file).join();
+  for (const words of ['天空的颜色', 'λ', 'Scattering', 'farright', 'The very end.']) expect(text).toContain(words);
+  expect(text).not.toMatch(/frac|graph LR/);
+  // A formula without its own fonts would be set in the system's serif.
+  expect(execFileSync('pdffonts', [file], { encoding: 'utf8' })).not.toMatch(/Serif|Times/);
+  expect(coloursOf(file).light).toBeGreaterThan(0.8);
+  expect(coloursOf(file).red).toBeGreaterThan(0.05);
+}, 120_000);
+
+it('exports the whole of a large map on one page', async (test) => {
+  const cards = Array.from({ length: 500 }, (_, n) => ({
+    title: `Card${n}x`,
+    note: n % 7 ? '蓝光散射得最多。'.repeat(n % 9) : `$e^{i\\pi}$`,
+    fields: n % 10 === 9 ? 'image: assets/red.svg' : 'color: blue',
+  }));
+  const { page, file } = await start(test, bookWith({ 'sources/a.md': '# A', 'assets/red.svg': red }, cards), 'a.md');
+  await page.getByTitle('导出节点').click();
+  await page.getByRole('menuitem', { name: 'PDF 图片' }).click();
+  await saved(page);
+  const pages = pagesOf(file);
+  expect(pages).toHaveLength(1);
+  expect(new Set(pages[0]!.match(/Card\d+x/g)).size).toBe(500);
+  expect(coloursOf(file).light).toBeGreaterThan(0.7);
+  expect(coloursOf(file).red).toBeGreaterThan(0.01);
+}, 120_000);
+
+it.runIf(process.platform === 'linux')(
+  'can be cancelled, and says when the disk refuses the file',
+  async (test) => {
+    const pdf = `%PDF-1.4\n${'%'.repeat(50_000)}`;
+    const long = 'A line of a very long log.\n'.repeat(60_000);
+    const files = bookWith({ 'sources/a.md': '# A', 'sources/long.txt': long, 'sources/b.pdf': pdf });
+    const { page, file, sandbox, process: main } = await start(test, files, 'a.md');
+    const printing = () => readdirSync(sandbox.env.TMPDIR!).some((name) => name.startsWith('lumivane-export-'));
+    await exportSource(page, 'long.txt');
+    await expect.poll(printing, { timeout: 60_000 }).toBe(true);
+    await page.getByRole('status').filter({ hasText: '正在生成 PDF…' }).getByRole('button', { name: '取消' }).click();
+    await expect.poll(printing, { timeout: 5000 }).toBe(false);
+    expect([existsSync(file), await page.locator('.toast, .export').count()]).toEqual([false, 0]);
+
+    await exportSource(page, 'b.pdf');
+    await saved(page);
+    execFileSync('prlimit', [`--pid=${main.pid}`, '--fsize=1000:']);
+    await exportSource(page, 'b.pdf');
+    await page.getByText('导出失败：这个磁盘放不下这么大的文件').waitFor();
+    expect(readFileSync(file, 'utf8')).toBe(pdf);
+  },
+  120_000,
+);
