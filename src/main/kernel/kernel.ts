@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import type { KernelInfo, KernelMessage } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { ownGroup } from '../commands/index.ts';
+import { gatherStreams } from './streams.ts';
 
 export interface KernelProgram {
   python: string;
@@ -34,7 +35,7 @@ export class Kernel {
   #partialLine = '';
 
   constructor(program: Promise<KernelProgram>, tell: (message: KernelMessage) => void) {
-    this.#tell = tell;
+    this.#tell = gatherStreams(tell);
     this.ready = this.#readiness.promise;
     this.ended = program.then((found) => this.#run(found)).catch(this.#readiness.reject);
   }
@@ -100,24 +101,13 @@ export class Kernel {
     const lines = chunk.split('\n');
     lines[0] = this.#partialLine + lines[0];
     this.#partialLine = lines.pop() ?? '';
-    const messages: KernelMessage[] = [];
     for (const line of lines.filter((text) => text.trim())) {
       const message = this.#parse(line);
-      const last = messages.at(-1);
       if (message.type === 'done') this.#lastRun = this.#runs.shift();
       if (message.type === 'ready') {
         this.#isReady = true;
         this.#readiness.resolve({ version: message.version, executable: message.executable });
-      } else if (
-        message.type === 'stream' &&
-        last?.type === 'stream' &&
-        last.name === message.name &&
-        last.id === message.id
-      ) {
-        // A loop prints faster than a window takes messages.
-        last.text += message.text;
-      } else messages.push(message);
+      } else this.#tell(message);
     }
-    for (const message of messages) this.#tell(message);
   }
 }

@@ -66,10 +66,10 @@ it('is interrupted only while a cell runs, and ends with all that it started', a
   kernels.interrupt('a.ipynb');
   await new Promise((resume) => setTimeout(resume, 200));
   const endless = run('while True: print("x" * 10000)');
-  await vi.waitUntil(() => heard.length > 10, 20_000);
+  await vi.waitUntil(() => heard.length > 5, 20_000);
   kernels.interrupt('a.ipynb');
   expect((await endless).others).toMatchObject([{ ename: 'KeyboardInterrupt' }, { ok: false }]);
-  expect((await endless).printed).toMatch(/^[x\n]+$/);
+  expect((await endless).printed).toMatch(/^[x…\n]+$/);
 
   await kernels.restart('a.ipynb');
   expect(heard.at(-1)).toEqual({ type: 'dead', code: null });

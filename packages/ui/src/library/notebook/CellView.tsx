@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { tailOf } from '@lumivane/core/text';
 import { ArrowDown, ArrowUp, Check, Code, PencilLine, Play, Trash2, Type } from 'lucide-react';
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -6,7 +7,7 @@ import { MarkdownView } from '../../text/markdown/index.ts';
 import { showHtml } from '../source-editing/index.ts';
 import type { CellActions } from './cell-actions.ts';
 import { NotebookCellEditor } from './cell-editor.tsx';
-import type { NotebookCell, OutputFile } from './notebook-file.ts';
+import { joined, type NotebookCell, type OutputFile } from './notebook-file.ts';
 import { markdownOf, notebookOutputHtml } from './notebook-html.ts';
 
 interface CellViewProps {
@@ -54,7 +55,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
         {isCode && cell.outputs.length > 0 && (
           <div className="nb-outputs md">
             {cell.outputs.map((output, index) => (
-              <Output key={index} output={output} />
+              <Output key={index} output={output} isGrowing={isQueued} />
             ))}
           </div>
         )}
@@ -84,6 +85,7 @@ function ShownMarkdown({ cell, set, actions }: CellViewProps) {
     <div
       ref={box}
       className="nb-shown"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: as above
       tabIndex={0}
       onFocus={() => actions.select(id)}
       onDoubleClick={() => actions.open(id)}
@@ -98,16 +100,21 @@ function ShownMarkdown({ cell, set, actions }: CellViewProps) {
   );
 }
 
-const Output = memo(function Output({ output }: { output: OutputFile }) {
+/** How much of a printed text is shown while more is coming, in characters. */
+const GROWING_TAIL = 4000;
+
+const Output = memo(function Output({ output, isGrowing }: { output: OutputFile; isGrowing: boolean }) {
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
     // Text that grows is followed, unless the user has scrolled back in it.
-    const follows = element.hasChildNodes() && element.scrollTop + element.clientHeight >= element.scrollHeight - 4;
-    element.replaceChildren(showHtml(notebookOutputHtml(output)));
+    const follows =
+      (isGrowing || element.hasChildNodes()) && element.scrollTop + element.clientHeight >= element.scrollHeight - 4;
+    const shown = isGrowing ? { ...output, text: tailOf(joined(output.text), GROWING_TAIL) } : output;
+    element.replaceChildren(showHtml(notebookOutputHtml(shown)));
     if (follows) element.scrollTop = element.scrollHeight;
-  }, [output]);
+  }, [output, isGrowing]);
   return <div ref={box} className={output.output_type === 'stream' ? 'nb-output nb-scrolls' : 'nb-output'} />;
 });
 

@@ -115,7 +115,7 @@ export class Runner {
     this.#isWorking = true;
     const release = this.#source.hold();
     for (let cell = this.#queue[0]; cell !== undefined; cell = this.#queue[0])
-      await this.#execute(cell).catch((error) => this.#fail(error));
+      await this.#execute(cell).catch((error) => this.#isEnding || this.#fail(error));
     this.#isWorking = false;
     release();
   }
@@ -125,7 +125,8 @@ export class Runner {
     await this.#ended;
     this.store.setState({ version: (await this.#kernels.start(key)).version });
     if (this.#queue[0] !== cell) return;
-    const code = this.#source.value?.cells.find(({ id }) => id === cell)?.source ?? '';
+    const code =
+      this.#source.value?.cells.find(({ id, cell_type }) => id === cell && cell_type === 'code')?.source ?? '';
     const { promise: ended, resolve: end } = Promise.withResolvers<boolean>();
     this.#show();
     this.#run = { id: crypto.randomUUID(), cell, end };

@@ -21,8 +21,9 @@ function previewWriter(root: HTMLElement): (text: string, isWanted: () => boolea
       used.set(key, html);
       return html;
     });
+    const all = [...blocks];
     formulas = used;
-    return blocks;
+    return all;
   }
 
   return async (text, isWanted) => {

@@ -2,8 +2,18 @@ import './tex.css';
 import { tx } from '@lumivane/core/i18n';
 import { encodingOf } from '@lumivane/core/text';
 import { loadTypesetter } from '../../kit/typeset/index.ts';
-import { colourCodeBlocks, docFromHtml, nestContents, type SourceDoc, textOfFile } from '../documents/index.ts';
+import {
+  cleanedText,
+  colourCodeBlocks,
+  docFromHtml,
+  nestContents,
+  type SourceDoc,
+  textOfFile,
+} from '../documents/index.ts';
 import { texToHtml } from './html/document.ts';
+
+/** How much HTML is made at a stretch, in characters. */
+const SLICE = 150_000;
 
 const WESTERN = /^[^%\n]*\\usepackage\s*\[(?:latin[19]|ansinew|cp1252)\]\s*\{inputenc\}/m;
 
@@ -13,13 +23,30 @@ function decode(bytes: Uint8Array): string {
   return encodingOf(bytes).name === 'gb18030' && WESTERN.test(text) ? new TextDecoder('latin1').decode(bytes) : text;
 }
 
+/** A book's formulas take seconds to set and clean, so the window gets its turn in between. */
+async function fill(section: HTMLElement, blocks: Iterable<string>): Promise<void> {
+  const made = section.ownerDocument.createDocumentFragment();
+  let html = '';
+  for (const block of blocks) {
+    html += `${block}\n`;
+    if (html.length < SLICE) continue;
+    made.append(...cleanedText(html).childNodes);
+    html = '';
+    await new Promise((resume) => setTimeout(resume));
+  }
+  made.append(...cleanedText(html).childNodes);
+  if (made.textContent?.trim()) section.replaceChildren(made);
+}
+
 export async function convert(bytes: Uint8Array, name: string): Promise<SourceDoc> {
   const text = decode(bytes);
   if (!text.trim()) return docFromHtml(tx('（空文件）'), 'md', name);
   await loadTypesetter();
-  const { html, headings } = texToHtml(text);
-  const doc = docFromHtml(html, 'md', name);
-  await colourCodeBlocks(doc.sections[0]!.el);
+  const { blocks, headings } = texToHtml(text);
+  const doc = docFromHtml('', 'md', name);
+  const { el } = doc.sections[0]!;
+  await fill(el, blocks);
+  await colourCodeBlocks(el);
   const entries = headings.map(({ level, title, id }) => ({
     level,
     title: title || tx('（无标题）'),

@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../../kit/typeset/index.ts';
-import { COMMANDS } from './commands.ts';
+import { COMMANDS, leftOut } from './commands.ts';
 import type { TexContext } from './context.ts';
 import { environmentToHtml } from './environments.ts';
 import {
@@ -11,7 +11,7 @@ import {
   readOption,
   skipBlanks,
 } from './groups.ts';
-import { anchor, block, blocksOf, oneLine, PARAGRAPH_END, plainText, setLabel, wrap } from './markers.ts';
+import { anchor, attribute, block, blocksOf, oneLine, PARAGRAPH_END, plainText, setLabel, wrap } from './markers.ts';
 import { ACCENTS, SETTINGS, STYLES, SWITCHES, SYMBOLS } from './vocabulary.ts';
 
 /** What is nested deeper is shown as it is written. */
@@ -66,6 +66,8 @@ function command(written: string, text: string, at: number, context: TexContext)
   if (section) return section;
   if (name === '\\')
     return { text: '<br>', end: at + (/^\*?(?:\[[^\]\n]*\])?/.exec(text.slice(at, at + 40))?.[0].length ?? 0) };
+  const file = name === 'input' && /^ +([^\s{\\]+)/.exec(text.slice(at, at + 200));
+  if (file) return { text: leftOut(attribute(file[1] ?? '')), end: at + file[0].length };
   const [known, style, mark, symbol] = [COMMANDS.get(name), STYLES.get(name), ACCENTS.get(name), SYMBOLS.get(name)];
   if (known) {
     const { args, end } = readArguments(text, at, known.signature);

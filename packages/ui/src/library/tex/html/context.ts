@@ -31,8 +31,8 @@ export const NAMES = {
 export interface TexContext {
   /** By control sequence, with its backslash. */
   macros: Map<string, Macro>;
-  /** Finished HTML, which stands in the text as placeholders while the rest is converted. */
-  ph: string[];
+  /** HTML that stands in the text as placeholders while the rest is converted. Formulas are set last. */
+  ph: (string | (() => string))[];
   labels: Map<string, string>;
   footnotes: string[];
   counters: { sec: number[]; eq: number; thm: Map<string, number>; fig: number; tab: number; bib: number };

@@ -3,9 +3,10 @@ import { texToHtml } from './document.ts';
 
 const r = String.raw;
 const convert = (source: string) => texToHtml(source, (tex, display) => (display ? `⟦${tex}⟧` : `⟨${tex}⟩`));
+const htmlOf = (source: string) => [...convert(source).blocks].join('\n');
 const textOf = (source: string) =>
-  convert(source)
-    .html.replace(/<\/?(?:p|div|li|td|h\d)\b[^>]*>/g, ' ')
+  htmlOf(source)
+    .replace(/<\/?(?:p|div|li|td|h\d)\b[^>]*>/g, ' ')
     .replace(/<[^>]*>/g, '')
     .replace(/\s+/g, ' ')
     .trim();
@@ -33,7 +34,7 @@ test.each([
 
 test('lists nest, also inside a group and with labels', () => {
   const source = r`{\small\begin{itemize}\item[a)] one\begin{enumerate}\item in\end{enumerate}\item two\end{itemize}}`;
-  expect(convert(source).html).toBe(
+  expect(htmlOf(source)).toBe(
     '<ul><li class="tex-labeled"><span class="tex-itemlabel">a)</span> <div><p>one</p><ol><li><p>in</p></li></ol></div></li><li><p>two</p></li></ul>',
   );
 });

@@ -8,10 +8,8 @@ import { texMathToHtml } from './math.ts';
 import { takeLiterals } from './verbatim.ts';
 
 export interface TexHtml {
-  /** Still to be cleaned before it is shown. */
-  html: string;
-  /** The same, paragraph by paragraph. */
-  blocks: string[];
+  /** The HTML paragraph by paragraph, still to be cleaned. Each one's formulas are set when it is taken. */
+  blocks: IteratorObject<string>;
   headings: TexHeading[];
 }
 
@@ -46,9 +44,9 @@ function footnoteList({ footnotes }: TexContext): string[] {
 export function texToHtml(source: string, typeset = typesetOrSource): TexHtml {
   const context = createContext(typeset);
   const text = takeLiterals(withoutMarkers(source).replace(/\r\n?/g, '\n'), context);
-  const begin = /\\begin\s*\{document\}/.exec(text);
+  const begin = /(?<!\\)\\begin\s*\{document\}/.exec(text);
   const title = readTexPreamble(text.slice(0, begin?.index ?? 0), context);
-  const [written = ''] = text.slice(begin ? begin.index + begin[0].length : 0).split(/\\end\s*\{document\}/, 1);
+  const [written = ''] = text.slice(begin ? begin.index + begin[0].length : 0).split(/(?<!\\)\\end\s*\{document\}/, 1);
   const defined = takeDefinitions(written, context);
   const body = begin ? takeTitle(defined, title) : defined;
   context.hasChapters = /\\chapter\*?\s*[[{]/.test(body);
@@ -59,6 +57,6 @@ export function texToHtml(source: string, typeset = typesetOrSource): TexHtml {
     ...texBodyToHtml(withFormulas(body, context), context),
     ...footnoteList(context),
   ];
-  const blocks = parts.map((part) => finish(part, context));
-  return { html: blocks.join('\n'), blocks, headings: context.headings };
+  const blocks = parts.values().map((part) => finish(part, context));
+  return { blocks, headings: context.headings };
 }

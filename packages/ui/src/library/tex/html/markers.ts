@@ -9,7 +9,8 @@ const BLOCK_ENDS = /(\u0002\d+\u0002|\u0004)/;
 export const PARAGRAPH_END = '\u0004';
 
 export const withoutMarkers = (source: string): string => source.replace(/[\u0001-\u0004]/g, '');
-export const inline = ({ ph }: TexContext, html: string): string => `\u0001${ph.push(html) - 1}\u0001`;
+export const inline = ({ ph }: TexContext, html: TexContext['ph'][number]): string =>
+  `\u0001${ph.push(html) - 1}\u0001`;
 export const block = ({ ph }: TexContext, html: string): string => `\u0002${ph.push(html) - 1}\u0002`;
 
 /** For an attribute, where no fragment may come to stand. */
@@ -53,8 +54,11 @@ export const plainText = (html: string): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-const restore = (html: string, ph: string[]): string =>
-  html.replace(PLACEHOLDERS, (_, index) => restore(ph[index] ?? '', ph));
+const restore = (html: string, ph: TexContext['ph']): string =>
+  html.replace(PLACEHOLDERS, (_, index) => {
+    const fragment = ph[index] ?? '';
+    return typeof fragment === 'string' ? restore(fragment, ph) : fragment();
+  });
 
 /** The HTML with its fragments back in place, and its references as links. */
 export const finish = (html: string, { ph, labels }: TexContext): string =>

@@ -41,7 +41,7 @@ function typeset(written: string, display: boolean, context: TexContext): string
   tex = replaceCommand(tex, /(?:eq)?ref/, 'm', (label = '') => context.labels.get(attribute(label)) ?? '??');
   tex = tex.replace(/\p{Cc}\d+\p{Cc}/gu, (found) => (/\s/.test(found) ? found : '')).trim();
   if (tex.length > LONGEST || tex.search(DEFINERS) >= 0) return `<code>${escapeHtml(tex)}</code>`;
-  return context.typeset(tex, display);
+  return inline(context, () => context.typeset(tex, display));
 }
 
 function arranged(name: string, tex: string): string {
