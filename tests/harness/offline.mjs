@@ -7,3 +7,10 @@ globalThis.fetch = async (resource, options) => {
   const cause = Object.assign(new Error(`getaddrinfo ENOTFOUND ${hostname}`), { code: 'ENOTFOUND' });
   throw new TypeError('fetch failed', { cause });
 };
+
+const dns = process.getBuiltinModule('node:dns');
+const { lookup } = dns;
+dns.lookup = (hostname, ...rest) => {
+  if (/^(?:[\d.]+|.*:.*|(?:.+\.)?localhost)$/.test(hostname)) return lookup(hostname, ...rest);
+  process.nextTick(rest.at(-1), Object.assign(new Error(`getaddrinfo ENOTFOUND ${hostname}`), { code: 'ENOTFOUND' }));
+};

@@ -1,13 +1,16 @@
+import { dirname } from 'node:path';
 import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
 import { inOrder as queue } from './order.ts';
 import { replace, type SaveOptions } from './replace.ts';
 import { run, runNow, type Steps, take } from './steps.ts';
 
-/** Both replace a file whole: after a crash or on a full disk the former content is still there. */
+/** All replace a file whole: after a crash or on a full disk the former content is still there. */
 export interface Writing {
   save(path: string, content: string | Uint8Array, options?: SaveOptions): Promise<void>;
   copy(from: string, to: string): Promise<void>;
+  /** For a file whose content has reached the disk already. */
+  move(from: string, to: string): Promise<void>;
 }
 
 function bytesOf(content: unknown): Uint8Array {
@@ -22,10 +25,22 @@ function* copyAside(disk: Disk, path: string): Steps<void> {
   yield* replace(disk, aside, { copyOf: path });
 }
 
+function* move(disk: Disk, from: string, to: string): Steps<void> {
+  try {
+    yield* take(disk.rename(from, to));
+    yield* take(disk.flushFolder(dirname(to)));
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'EXDEV') throw error;
+    yield* replace(disk, to, { copyOf: from });
+    yield* take(disk.remove(from));
+  }
+}
+
 export function createSaving(disk: Disk, diskNow: Disk) {
   const writing: Writing = {
     save: async (path, content, options) => run(replace(disk, path, bytesOf(content), options)),
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
+    move: (from, to) => run(move(disk, from, to)),
   };
 
   return {

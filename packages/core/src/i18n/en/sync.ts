@@ -1,0 +1,58 @@
+export default {
+  网盘: 'Cloud drive',
+  还没有设置网盘: 'No cloud drive set up yet',
+  '保存的登录信息已失效，请重新连接': 'The saved sign-in is no longer valid. Please reconnect.',
+  '系统钥匙串锁着、拒绝了访问或者没有启动。请解锁后再同步；保存的密码没有动':
+    'The system keychain is locked, refused access or is not running. Unlock it and sync again; the saved password is untouched',
+  '被网盘限流（请求太频繁），已同步 {v0} 个文件，进度已保存，15 分钟后自动接着同步':
+    'The cloud drive is rate-limiting us (too many requests). {v0} files synced, progress saved; syncing resumes automatically in 15 minutes.',
+
+  // The engine
+  '这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。':
+    'This sync would delete {n} of {total} files {where} — that’s too many, so it stopped. Check that the right cloud folder is selected.',
+  这台设备上: 'on this device',
+  网盘上: 'on the cloud drive',
+  '另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹':
+    'Another device edited the same spot at the same time. Your current text is kept here; the other version was saved to the conflicts folder.',
+  '两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹':
+    'The two sides differ. This device’s version is kept here; the other was saved to the conflicts folder.',
+  '这个名字用不了，没有同步': 'This name can’t be used, so the file was not synced.',
+  '有个文件的名字和它只差大小写，没法都放下，它没有同步':
+    'Another file’s name differs only in case and there is no room for both, so this one was not synced.',
+  '有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}':
+    '{n} file(s) kept changing or did not match the listing ({remoteName}), and are left for the next sync: {path}',
+
+  // The library folder
+  '读不了本机的文件夹「{v0}」（{v1}），这次先不同步': 'Can’t read the local folder “{v0}” ({v1}); skipping this sync',
+  '读不了本机的文件「{rel}」（{v1}），这次先不同步': 'Can’t read the local file “{rel}” ({v1}); skipping this sync',
+  '读不了本机的文件「{path}」，它还没有同步': 'Can’t read the local file “{path}”; it has not been synced',
+  '书库位置已改变，请重新同步': 'The library location has changed. Sync again.',
+  '找不到书库文件夹 {path}，这次先不同步。它所在的磁盘接上了吗？':
+    'The library folder {path} can’t be found; skipping this sync. Is its disk connected?',
+  '「{path}」是一个链接，同步不会经过它读写文件': '“{path}” is a link, and sync neither reads nor writes through links',
+
+  // WebDAV
+  网络超时: 'Network timeout',
+  '连不上网盘：{v0}': 'Can’t reach the cloud drive: {v0}',
+  '连不上网盘（{status}），检查一下地址': 'Can’t reach the cloud drive ({status}). Check the address.',
+  '网盘地址要以 http:// 或 https:// 开头': 'The address must begin with http:// or https://',
+  '网盘说账号或密码不对，请在设置里重新填写':
+    'The server refused the account or password. Enter them again in Settings.',
+  '网盘说请求太频繁了，过一会儿再同步':
+    'The cloud drive says there are too many requests. Syncing will resume shortly.',
+  '网盘满了。腾出空间后再同步；这台设备上的文件都还在':
+    'The cloud drive is full. Make room and sync again; all files are still on this device',
+  '这个地址给的是网页，不是 WebDAV。检查一下地址，或者网络是不是要先登录':
+    'This address answers with a web page, not WebDAV. Check the address, and whether the network wants you to sign in first',
+  '这个 WebDAV 服务器不列出以点开头的文件，书库没法在它上面安全地同步。请换一个服务器':
+    'This WebDAV server does not list files whose names begin with a dot, so the library can’t be synced with it safely. Please use another server',
+  '网盘上「{v0}」里的文件太多（{length} 个），网盘一次列不全。为了不误删文件，这次同步先停下。':
+    '“{v0}” on the cloud drive has too many files ({length}) to list at once. To avoid deleting anything by mistake, this sync has stopped.',
+  '读不到网盘上的同步文件夹（{status}）': 'Can’t read the sync folder on the cloud drive ({status})',
+  '读网盘目录失败（{status}）：{v1}': 'Failed to read the cloud folder ({status}): {v1}',
+  '在网盘上建同步文件夹失败（{status}）': 'Failed to create the sync folder on the cloud drive ({status})',
+  '在网盘上建文件夹失败（{status}）：{dir}': 'Failed to create a folder on the cloud drive ({status}): {dir}',
+  '上传到网盘失败（{status}）：{path}': 'Upload to the cloud drive failed ({status}): {path}',
+  '从网盘下载失败（{status}）：{path}': 'Download from the cloud drive failed ({status}): {path}',
+  '删除网盘文件失败（{status}）：{path}': 'Failed to delete the cloud file ({status}): {path}',
+} satisfies Record<string, string>;

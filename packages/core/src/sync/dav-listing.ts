@@ -1,0 +1,61 @@
+export interface DavEntry {
+  /** Not percent-decoded. */
+  href: string;
+  dir: boolean;
+  size: number;
+  mtime: number;
+  etag: string;
+}
+
+const PREFIX = '(?:[\\w-]+:)?';
+
+/** Reads the text of the first such element; that of a self-closing one is empty. */
+function element(name: string): (text: string) => string {
+  const pattern = new RegExp(`<${PREFIX}${name}(?:\\s[^>]*)?(?<!/)>([\\s\\S]*?)</${PREFIX}${name}\\s*>`, 'i');
+  return (text) => pattern.exec(text)?.[1]!.trim() ?? '';
+}
+
+const RESPONSE = new RegExp(`<${PREFIX}response(?:\\s[^>]*)?>`, 'i');
+const hrefIn = element('href');
+const typeIn = element('resourcetype');
+const sizeIn = element('getcontentlength');
+const timeIn = element('getlastmodified');
+const tagIn = element('getetag');
+
+const NAMED: Record<string, string> = { quot: '"', amp: '&', lt: '<', gt: '>', '#39': "'" };
+const decode = (text: string) => text.replace(/&(quot|amp|lt|gt|#39);/g, (_, name: string) => NAMED[name]!);
+
+/** The entries of a reply to PROPFIND. Never fails: whoever takes it for a whole listing must check that first. */
+export function parseDavListing(text: string): DavEntry[] {
+  return text
+    .split(RESPONSE)
+    .slice(1)
+    .map((response) => ({
+      href: decode(hrefIn(response)),
+      dir: /collection/i.test(typeIn(response)),
+      size: Number(sizeIn(response)) || 0,
+      mtime: Date.parse(timeIn(response)) || 0,
+      etag: decode(tagIn(response)).replace(/^W\//, ''),
+    }))
+    .filter(({ href }) => href !== '');
+}
+
+/** Those character references that the parser leaves as they are written. */
+export const decodeRest = (text: string): string =>
+  text.replace(/&(?:apos|#(\d{1,6})|#x([\da-f]{1,5}));/gi, (_, decimal?: string, hex?: string) =>
+    String.fromCodePoint(decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : 39),
+  );
+
+/** The names along an href's path. Each server encodes in its own way, so only these can be compared. */
+export function namesIn(href: string): string[] {
+  const segments = decodeRest(href)
+    .replace(/^https?:\/\/[^/]*/i, '')
+    .split('/');
+  return segments.filter(Boolean).map((segment) => {
+    try {
+      return decodeURIComponent(segment);
+    } catch {
+      return segment;
+    }
+  });
+}

@@ -1,0 +1,182 @@
+import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
+import { tx } from '../i18n/index.ts';
+import { type FilePorts, fileSteps, isOvertaken } from './files.ts';
+import { isMap } from './merge.ts';
+import { type Entry, guardFor, inTheWay, joinTrees, type Plan, planFor, type Side } from './plan.ts';
+import { inParallel } from './pool.ts';
+import { statusOf } from './remote.ts';
+import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
+
+export interface SyncOptions extends Omit<FilePorts, 'now'> {
+  state: SyncState;
+  remoteName: string;
+  /** The user's answer to the guard. */
+  resolve?: SyncResolve;
+  /** What the user was asked. Consent to these deletions is none to more, or to those of the other side. */
+  asked?: Pick<SyncGuard, 'where' | 'n'>;
+  onProgress?(progress: SyncProgress): void;
+  onCheckpoint?(state: SyncState): Promise<void>;
+  now?(): number;
+}
+
+const SIDES: Side[] = ['local', 'remote'];
+/** How often a run lists both sides while files keep changing under its hands. */
+const ROUNDS = 3;
+const CHECKPOINT_EVERY = 3000;
+const MOST_FAILURES = 20;
+
+/** A name that is refused or a file that is too large keeps no other file from being synced. */
+function concernsOneFile(error: unknown): boolean {
+  const status = statusOf(error);
+  if (status !== undefined) return status <= 500 && status !== 401 && status !== 429;
+  return /^E(?:ACCES|PERM|BUSY|NAMETOOLONG|NOTDIR|ISDIR|EXIST|INVAL|ILSEQ|LOOP)$/.test(
+    (error as { code?: string }).code ?? '',
+  );
+}
+
+/** One run. Fails with `MassDeleteError` before it has changed anything, and in any other case with `SyncAbort`. */
+export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResult; state: SyncState }> {
+  const { local, dav, resolve, asked, onProgress, now = Date.now } = options;
+  const start = now();
+  const records = new Map(Object.entries(options.state.files));
+  let { server } = options.state;
+  const result: SyncResult = {
+    uploaded: 0,
+    downloaded: 0,
+    deletedLocal: 0,
+    deletedRemote: 0,
+    conflicts: [],
+    ms: 0,
+    limited: false,
+    changed: [],
+  };
+  const steps = fileSteps({ ...options, now }, records, result);
+  const state = (): SyncState => ({ files: Object.fromEntries(records), ...(server && { server }) });
+  const report = (line: string) => result.conflicts.includes(line) || result.conflicts.push(line);
+
+  let nextCheckpoint = start + CHECKPOINT_EVERY;
+  async function checkpoint(): Promise<void> {
+    nextCheckpoint = Number.POSITIVE_INFINITY;
+    const reached = state();
+    await local.bases.flush();
+    await options.onCheckpoint?.(reached);
+    nextCheckpoint = now() + CHECKPOINT_EVERY;
+  }
+
+  const failures: unknown[] = [];
+  let overtaken = new Set<Entry>();
+
+  /** Gives a function that works through some of the phase's entries. */
+  function phase(name: SyncProgress['phase'], total: number) {
+    let done = 0;
+    return <Item>(items: readonly Item[], entryOf: (item: Item) => Entry, step: (item: Item) => Promise<void>) =>
+      inParallel(items, dav.concurrency ?? 4, async (item) => {
+        try {
+          await step(item);
+        } catch (error) {
+          if (isOvertaken(error)) overtaken.add(entryOf(item));
+          else if (!concernsOneFile(error) || failures.push(error) >= MOST_FAILURES) throw error;
+        }
+        onProgress?.({ phase: name, done: ++done, total });
+        if (now() >= nextCheckpoint) await checkpoint();
+      });
+  }
+  const itself = (entry: Entry) => entry;
+
+  async function survey(): Promise<Entry[]> {
+    const listing = (done: number) => onProgress?.({ phase: 'scan', done, total: 0 });
+    const here = await local.walk();
+    server = await dav.probe?.(server);
+    const { entries, unusable } = joinTrees(here, await dav.walk(listing), records);
+    for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
+    const doubtful = entries.filter(({ record, local, remote }) => record && (local?.changed || remote?.changed));
+    await phase('compare', doubtful.length)(doubtful, itself, steps.compare);
+    return entries;
+  }
+
+  async function guardedPlan(entries: Entry[]): Promise<Plan> {
+    const plan = planFor(entries);
+    const guards = SIDES.flatMap((side) => guardFor(entries, plan, side) ?? []);
+    if (resolve === 'restore') {
+      const sides = new Set(asked ? [asked, ...guards].map(({ where }) => where) : SIDES);
+      for (const side of sides)
+        for (const entry of plan.deletions[side]) {
+          records.delete(entry.key);
+          entry[side]!.changed = true;
+        }
+      // Else a run that is cut after half of the files would leave the rest to be deleted without a question.
+      await checkpoint();
+      return planFor(entries);
+    }
+    const open = guards.filter(
+      ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
+    );
+    if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!);
+    for (const { where } of open) plan.deletions[where] = [];
+    return plan;
+  }
+
+  async function carryOut(plan: Plan): Promise<void> {
+    const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));
+    const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
+    const erase = (entry: Entry) =>
+      entry.local ? steps.deleteLocal(entry) : steps.deleteRemote(entry, first.has(entry));
+    await phase('delete', first.size)([...first], itself, erase);
+
+    // A device that syncs meanwhile must not get a map before the cards that it shows.
+    const { rest = [], maps = [] } = Object.groupBy(plan.copies, ({ entry }) => (isMap(entry.key) ? 'maps' : 'rest'));
+    const transfer = phase('transfer', plan.copies.length);
+    for (const copies of [rest, maps])
+      await transfer(
+        copies,
+        ({ entry }) => entry,
+        ({ entry, action }) => steps[action](entry),
+      );
+
+    // A deletion may be the half of a move whose other half has just failed.
+    if (failures.length === 0) await phase('delete', last.length)(last, itself, erase);
+  }
+
+  /** A new file that is refused as existing, beside one whose name differs only in case. */
+  function dropCaseClashes(entries: readonly Entry[]): void {
+    const namesakes = Map.groupBy(entries, ({ key }) => key.toLowerCase());
+    for (const entry of overtaken) {
+      const twins = namesakes.get(entry.key.toLowerCase())!.filter((twin) => twin.local || twin.remote);
+      if (twins.length < 2 || (entry.local && entry.remote)) continue;
+      overtaken.delete(entry);
+      report(`${entry.key} — ${tx('有个文件的名字和它只差大小写，没法都放下，它没有同步')}`);
+    }
+  }
+
+  async function run(): Promise<void> {
+    for (let round = 1; ; round++) {
+      overtaken = new Set();
+      const entries = await survey();
+      const plan = await guardedPlan(entries.filter((entry) => !overtaken.has(entry)));
+      for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
+      await carryOut(plan);
+      if (failures.length > 0) throw failures[0];
+      if (overtaken.size > 0) dropCaseClashes(entries);
+      const [unsettled] = overtaken;
+      if (!unsettled) return;
+      if (round < ROUNDS) continue;
+      const values = { n: overtaken.size, path: unsettled.key, remoteName: options.remoteName };
+      throw new Error(tx('有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}', values));
+    }
+  }
+
+  try {
+    await run();
+  } catch (error) {
+    const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
+    if (error instanceof MassDeleteError && !hasWorked) throw error;
+    result.limited = hasWorked && statusOf(error) === 429;
+    if (!result.limited) {
+      await local.bases.flush();
+      throw new SyncAbort(error, state(), result);
+    }
+  }
+  await local.bases.flush(new Set(Array.from(records.values(), ({ hash }) => hash)));
+  result.ms = now() - start;
+  return { result, state: state() };
+}

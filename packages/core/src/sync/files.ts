@@ -1,0 +1,197 @@
+import { tx } from '../i18n/index.ts';
+import { mergeableInk } from '../ink/index.ts';
+import type { Local, LocalStat } from './local.ts';
+import type { Merged } from './merge.ts';
+import { conflictPath, isShard } from './paths.ts';
+import type { Entry, Listed } from './plan.ts';
+import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
+import type { FileRecord, SyncResult } from './state.ts';
+
+export interface FilePorts {
+  local: Local;
+  dav: Remote;
+  merge(path: string, mine: Uint8Array, theirs: Uint8Array, preferTheirs: boolean, base: Uint8Array | null): Merged;
+  /** The paths whose last agreed version is kept for a later merge. */
+  keepBase(path: string): boolean;
+  now(): number;
+}
+
+/** Larger files are streamed. */
+export const LARGE = 4 * 2 ** 20;
+const LARGEST_MERGE = 64 * 2 ** 20;
+/** Some disks keep times no finer, so that a newer file can change again and look the same. */
+export const TIME_GRAIN = 2000;
+
+/** `bytes` and `staged` are missing for a large file that stays where it is. */
+interface Version {
+  hash: string;
+  size: number;
+  bytes?: Uint8Array;
+  staged?: StagedFile;
+}
+
+const changedMeanwhile = (path: string) => new StatusError(path, 412);
+
+/** The file is no longer as it was listed: the run must look again, never force its way. */
+export const isOvertaken = (error: unknown): boolean => statusOf(error) === 412;
+
+/** What a run does to single files. Each step records what it has achieved, and only that. */
+export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, result: SyncResult) {
+  const { local, dav, now } = ports;
+  const inMemory = (bytes: Uint8Array): Version => ({ hash: local.digest(bytes), size: bytes.length, bytes });
+  const trustedTime = ({ mtime }: LocalStat) => (Math.abs(now() - mtime) < TIME_GRAIN ? null : mtime);
+
+  function agree(key: string, { hash, size, bytes }: Version, mtime: number | null, remote?: RemoteStat): void {
+    if (bytes && ports.keepBase(key)) local.bases.add(hash, bytes);
+    records.set(key, { hash, size, mtime, remote: remote && !remote.fresh ? remote : null });
+  }
+
+  async function readLocal({ path, stat }: Listed<LocalStat>, most = LARGE): Promise<Version> {
+    if (stat.size <= most) {
+      const bytes = await local.read(path);
+      if (bytes) return inMemory(bytes);
+    } else {
+      const hash = await local.hash(path);
+      if (hash) return { hash, size: stat.size };
+    }
+    if (await local.isGone(path)) throw changedMeanwhile(path);
+    throw new StatusError(tx('读不了本机的文件「{path}」，它还没有同步', { path }), 403);
+  }
+
+  async function withRemote(
+    { path, stat }: Listed<RemoteStat>,
+    use: (theirs: Version) => Promise<void> | void,
+    most = LARGE,
+  ): Promise<void> {
+    let theirs: Version;
+    try {
+      if (stat.size <= most) theirs = inMemory(await dav.get(path));
+      else {
+        const staged = await dav.getWith(path, local.download);
+        theirs = { ...staged, staged };
+      }
+    } catch (error) {
+      throw statusOf(error) === 404 ? changedMeanwhile(path) : error;
+    }
+    try {
+      // Another size is a newer version, or a sign-in page. Some servers list no sizes at all.
+      if (stat.size > 0 && theirs.size !== stat.size) throw changedMeanwhile(path);
+      await use(theirs);
+    } finally {
+      if (theirs.staged) await local.discard(theirs.staged);
+    }
+  }
+
+  /** What is replaced is kept too: the server may have gone back to a backup, or let two uploads cross. */
+  async function store(path: string, version: Version, expected: LocalStat | null): Promise<Listed<LocalStat>> {
+    const stat = await local.write(path, version.bytes ?? version.staged!, expected, !isShard(path));
+    if (!stat) throw changedMeanwhile(path);
+    result.changed.push(path);
+    return { path, stat, changed: false };
+  }
+
+  async function send({ key, remote }: Entry, own: Listed<LocalStat>, mine: Version, mtime: number | null) {
+    const [path, expected] = [remote?.path ?? own.path, remote?.stat ?? null];
+    const written = mine.bytes
+      ? await dav.put(path, mine.bytes, expected)
+      : await dav.putWith(path, local.uploader(own.path, own.stat), expected, mine.size);
+    agree(key, mine, mtime, written);
+    result.uploaded++;
+  }
+
+  /** Their version is safe on both sides before anything replaces it. */
+  async function keepCopy({ path, stat }: Listed<RemoteStat>, theirs: Version, partial: boolean): Promise<void> {
+    const copy = conflictPath(path, stat.mtime, theirs.hash);
+    if ((await local.hash(copy)) === theirs.hash) return;
+    const own = await store(copy, theirs, null);
+    const what = partial
+      ? tx('另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹')
+      : tx('两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹');
+    result.conflicts.push(`${path} — ${what}`);
+    await send({ key: copy.normalize('NFC') }, own, theirs, trustedTime(own.stat)).catch((error) => {
+      if (!isOvertaken(error)) throw error;
+    });
+  }
+
+  async function mergeBoth(entry: Entry, mine: Version, theirs: Version, mtime: number | null): Promise<void> {
+    const { key, record } = entry;
+    const remote = entry.remote!;
+    let own = entry.local!;
+    const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
+    const merged = mine.bytes && theirs.bytes ? ports.merge(key, mine.bytes, theirs.bytes, false, base) : null;
+    const isWhole = merged instanceof Uint8Array;
+    if (!isWhole && !isShard(key)) await keepCopy(remote, theirs, merged !== null);
+
+    const both = merged ? inMemory(isWhole ? merged : merged.data) : mine;
+    if (both.hash !== mine.hash) {
+      own = await store(own.path, both, own.stat);
+      mtime = trustedTime(own.stat);
+      result.downloaded++;
+    }
+    if (both.hash === theirs.hash) return agree(key, theirs, mtime, remote.stat);
+    // From here on the local file is a change of theirs, also if the upload fails.
+    agree(key, theirs, null, remote.stat);
+    await send(entry, own, both, mtime);
+  }
+
+  return {
+    /** Finds out by content whether a file of the agreed size has really changed. */
+    async compare(entry: Entry): Promise<void> {
+      const { key, local: own, remote } = entry;
+      const record = entry.record!;
+      const renew = (fields: Partial<FileRecord>) => records.set(key, { ...records.get(key)!, ...fields });
+      if (own?.changed && own.stat.size === record.size) {
+        const mtime = trustedTime(own.stat);
+        own.changed = (await local.hash(own.path)) !== record.hash;
+        if (!own.changed) renew({ mtime });
+      }
+      if (remote?.changed && remote.stat.size === record.size)
+        await withRemote(remote, ({ hash }) => {
+          remote.changed = hash !== record.hash;
+          if (!remote.changed) renew({ remote: remote.stat.fresh ? null : remote.stat });
+        });
+    },
+
+    async upload(entry: Entry): Promise<void> {
+      const mtime = trustedTime(entry.local!.stat);
+      await send(entry, entry.local!, await readLocal(entry.local!), mtime);
+    },
+
+    download: ({ key, local: own, remote }: Entry): Promise<void> =>
+      withRemote(remote!, async (theirs) => {
+        const { stat } = await store(own?.path ?? remote!.path, theirs, own?.stat ?? null);
+        agree(key, theirs, trustedTime(stat), remote!.stat);
+        result.downloaded++;
+      }),
+
+    async reconcile(entry: Entry): Promise<void> {
+      const most = mergeableInk(entry.key) || ports.keepBase(entry.key) ? LARGEST_MERGE : LARGE;
+      const mtime = trustedTime(entry.local!.stat);
+      const mine = await readLocal(entry.local!, most);
+      const settle = async (theirs: Version) => {
+        if (theirs.hash === mine.hash) agree(entry.key, theirs, mtime, entry.remote!.stat);
+        else if (theirs.hash === entry.record?.hash) await send(entry, entry.local!, mine, mtime);
+        else await mergeBoth(entry, mine, theirs, mtime);
+      };
+      await withRemote(entry.remote!, settle, most);
+    },
+
+    async deleteLocal({ key, local: own }: Entry): Promise<void> {
+      const { path, stat } = own!;
+      if (await dav.has?.(path)) throw changedMeanwhile(path);
+      if (!(await (isShard(path) ? local.remove(path, stat) : local.trash(path, stat)))) throw changedMeanwhile(path);
+      records.delete(key);
+      result.changed.push(path);
+      result.deletedLocal++;
+    },
+
+    /** `isSuperseded`: its name is in use again, so that looking for it would find something else. */
+    async deleteRemote({ key, remote }: Entry, isSuperseded: boolean): Promise<void> {
+      const { path, stat } = remote!;
+      if (!isSuperseded && !(await local.isGone(path))) throw changedMeanwhile(path);
+      await dav.remove(path, stat);
+      records.delete(key);
+      result.deletedRemote++;
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import type { Download, StagedFile, Upload } from './remote.ts';
+
+export interface LocalStat {
+  size: number;
+  /** Whole milliseconds. */
+  mtime: number;
+}
+
+/** The last agreed versions of files that can be merged. One that is lost only costs a conflict copy. */
+export interface Bases {
+  get(hash: string): Promise<Uint8Array | null>;
+  add(hash: string, bytes: Uint8Array): void;
+  /** Stores what was added. With `needed`, the others may go. */
+  flush(needed?: ReadonlySet<string>): Promise<void>;
+}
+
+/**
+ * The library folder as the engine sees it. `expected` is the file as the walk had it, null when there was none: a
+ * file that is no longer so is left alone.
+ */
+export interface Local {
+  /** Every regular file that is not ignored. Fails rather than leave one out. */
+  walk(): Promise<Map<string, LocalStat>>;
+  /** Null for any failure. */
+  read(path: string): Promise<Uint8Array | null>;
+  /** The SHA-256 of a file of any size; null for any failure. */
+  hash(path: string): Promise<string | null>;
+  digest(bytes: Uint8Array): string;
+  /** True only where there surely is no such file; fails when the library itself is away. */
+  isGone(path: string): Promise<boolean>;
+  /** Null when it was left alone. With `keepFormer` what it replaces goes to the sync trash. */
+  write(
+    path: string,
+    content: Uint8Array | StagedFile,
+    expected: LocalStat | null,
+    keepFormer?: boolean,
+  ): Promise<LocalStat | null>;
+  /** Both give false when it was left alone. */
+  trash(path: string, expected: LocalStat): Promise<boolean>;
+  remove(path: string, expected: LocalStat): Promise<boolean>;
+  download: Download;
+  /** Removes a download, unless it has been written. */
+  discard(file: StagedFile): Promise<void>;
+  /** The upload fails with status 412, unfinished, when the file is not or does not stay as expected. */
+  uploader(path: string, expected: LocalStat): Upload;
+  bases: Bases;
+}

@@ -1,0 +1,79 @@
+import { mapToJson, parseCard, parseJson, parseMapJson } from '../formats/index.ts';
+import { inkText, mergeableInk, mergeInkDoc } from '../ink/index.ts';
+import { mergeMap3 } from '../library/index.ts';
+import { mergeText3 } from '../text/index.ts';
+import { textMergeable } from './paths.ts';
+
+/** `partial`: where both changed the same, the preferred side's stands, and the other must be kept as a copy. */
+export type Merged = Uint8Array | { data: Uint8Array; partial: true } | null;
+
+type Texts = [base: string, mine: string, theirs: string];
+type TextMerge = { text: string; conflicts: number } | null;
+
+const isCard = (path: string) => /\/cards\/[^/]+\.md$/.test(path);
+export const isMap = (path: string): boolean => /\/maps\/[^/]+\.map\.json$/.test(path);
+
+/** The paths whose last agreed version a merge needs. */
+export const needsBase = (path: string): boolean => textMergeable(path) || isMap(path);
+
+/** Null for another encoding, which decoding would destroy. A byte-order mark stays. */
+function decode(bytes: Uint8Array): string | null {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return null;
+  }
+}
+
+const encode = (text: string) => new TextEncoder().encode(text);
+
+const STAMPS = /^(---\n(?:(?!---\n).*\n)*?created: .*\n)(updated: .*\n)?/;
+
+/** Every edit of a card renews its `updated` line, which alone must not make two edits a conflict. */
+function mergeCard(texts: Texts, prefer: 'mine' | 'theirs'): TextMerge {
+  const [, latest = ''] = [texts[1], texts[2]].map((text) => STAMPS.exec(text)?.[2] ?? '').sort();
+  const merged = mergeText3(...(texts.map((text) => text.replace(STAMPS, '$1')) as Texts), prefer);
+  const text = merged.text.replace(STAMPS, (_, head: string) => head + latest);
+  return parseCard(text, '') || !parseCard(texts[1], '') ? { ...merged, text } : null;
+}
+
+/** Nodes that were added or deleted merge. Moves and all else are one side's: the preferred one's if both have any. */
+function mergeMap(path: string, texts: Texts, preferSecond: boolean): TextMerge {
+  const [base, mine, theirs] = texts.map((text) => parseMapJson(text, path.slice(0, path.lastIndexOf('/maps/'))));
+  if (!base || !mine || !theirs) return null;
+  const [preferred, other] = preferSecond ? [theirs, mine] : [mine, theirs];
+  const isPlain = (side: typeof base) => mapToJson(mergeMap3(base, side, base, true)) === mapToJson(side);
+  if (isPlain(other)) return { text: mapToJson(mergeMap3(base, other, preferred, true)), conflicts: 0 };
+  if (isPlain(preferred)) return { text: mapToJson(mergeMap3(base, preferred, other, true)), conflicts: 0 };
+  return { text: mapToJson(mergeMap3(base, other, preferred, true)), conflicts: 1 };
+}
+
+/** One content with the changes of both sides, or null where there is none. */
+export function mergeSyncedFile(
+  path: string,
+  first: Uint8Array,
+  second: Uint8Array,
+  preferSecond: boolean,
+  base: Uint8Array | null,
+): Merged {
+  if (!needsBase(path) && !mergeableInk(path)) return null;
+  const [mine, theirs] = [decode(first), decode(second)];
+  if (mine === null || theirs === null) return null;
+  if (mergeableInk(path)) {
+    const merged = mergeInkDoc(path, parseJson(mine), parseJson(theirs), preferSecond);
+    return merged && encode(inkText(merged));
+  }
+  if (!base) return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
+
+  const agreed = decode(base);
+  if (agreed === null) return null;
+  const texts: Texts = [agreed, mine, theirs];
+  const prefer = preferSecond ? 'theirs' : 'mine';
+  const merged = isMap(path)
+    ? mergeMap(path, texts, preferSecond)
+    : isCard(path)
+      ? mergeCard(texts, prefer)
+      : mergeText3(...texts, prefer);
+  if (!merged) return null;
+  return merged.conflicts > 0 ? { data: encode(merged.text), partial: true } : encode(merged.text);
+}

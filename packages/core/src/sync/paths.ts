@@ -1,0 +1,47 @@
+import { baseName, extOf, joinPath, parentOf } from '../library/index.ts';
+
+export const CONFLICTS = '.conflicts';
+export const SYNC_TRASH = '.sync/deleted';
+
+/** What belongs to this device alone. The list of projects names folders of this computer. */
+const OWN = /^(?:\.trash|\.sync|\.bots-local|\.vibe\/(?:\.ai\/chats|files|projects\.json))(?:\/|$)/;
+
+/** A repository that is merged file by file breaks, and another device must not finish a rename of this one. */
+const NAMES =
+  /(?:^|\/)(?:node_modules|bower_components|\.pnpm-store|\.venv|__pycache__|\.git|\.moving\.json|\.DS_Store|Thumbs\.db|desktop\.ini|\._[^/]*|[^/]*\.partial)(?:\/|$)/;
+
+/** Whether a file, or a folder with all in it, stays out of the sync. */
+export const ignored = (path: string): boolean => OWN.test(path) || NAMES.test(path);
+
+/** Whether a path from a remote stays below the folder that it is joined to. */
+export const isConfined = (path: string): boolean => !/(?:^|\/)\.{0,2}(?:\/|$)|\0/.test(path);
+
+/** Prose, and logs with a record on each line. Merging the lines of one JSON document could break it. */
+const TEXTS = new Set(['md', 'markdown', 'mdx', 'txt', 'text', 'tex', 'bib', 'org', 'rst', 'jsonl']);
+
+export const textMergeable = (path: string): boolean => TEXTS.has(extOf(path));
+
+/** The search index can be made again: no copy of it is worth keeping. */
+export const isShard = (path: string): boolean => path.includes('/.semantic/');
+
+export const isConflictCopy = (path: string): boolean => path.startsWith(`${CONFLICTS}/`);
+
+const timeName = (time: number): string => new Date(time).toISOString().replace(/[:.]/g, '-');
+
+/** Where a file goes that a run deletes or replaces at this time. */
+export const syncTrashPath = (path: string, time: number): string => `${SYNC_TRASH}/${timeName(time)}/${path}`;
+
+/** Milliseconds since an entry of the sync trash was made; 0 for a name that says nothing. */
+export function syncTrashAge(name: string, now: number): number {
+  const time = Date.parse(name.replace(/^(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-(\d{3}Z)$/, '$1:$2:$3.$4'));
+  return Number.isFinite(time) && timeName(time) === name ? now - time : 0;
+}
+
+/** The same version always gets the same name, so a repeated run makes no second copy. */
+export function conflictPath(path: string, mtime: number, hash: string): string {
+  const name = baseName(path);
+  const extension = /(?<=.)\.\w{1,12}$/.exec(name)?.[0] ?? '';
+  const stem = [...name.slice(0, name.length - extension.length)].slice(0, 50).join('');
+  const copy = `${stem} (${timeName(mtime).slice(0, 10)} ${hash.slice(0, 8)})${extension}`;
+  return joinPath(isConflictCopy(path) ? '' : CONFLICTS, parentOf(path), copy);
+}

@@ -1,0 +1,119 @@
+import type { SyncGuard } from '../channels/index.ts';
+import { tx } from '../i18n/index.ts';
+import { baseName, parentOf } from '../library/index.ts';
+import type { LocalStat } from './local.ts';
+import { ignored, isConfined, isConflictCopy, isShard } from './paths.ts';
+import type { RemoteStat } from './remote.ts';
+import type { FileRecord } from './state.ts';
+
+export type Side = 'local' | 'remote';
+
+/** A file on one side, under the name that it has there. */
+export interface Listed<Stat> {
+  path: string;
+  stat: Stat;
+  /** It is not known to be the agreed version. */
+  changed: boolean;
+}
+
+/** One path in the three trees: local, remote and last agreed. */
+export interface Entry {
+  key: string;
+  local?: Listed<LocalStat>;
+  remote?: Listed<RemoteStat>;
+  record?: FileRecord;
+}
+
+export type Copy = 'upload' | 'download' | 'reconcile';
+
+export interface Plan {
+  copies: { entry: Entry; action: Copy }[];
+  /** By the side on which they are deleted. */
+  deletions: Record<Side, Entry[]>;
+}
+
+export const sameVersion = (one: RemoteStat, other: RemoteStat): boolean =>
+  one.size === other.size && (one.etag || other.etag ? one.etag === other.etag : one.mtime === other.mtime);
+
+/** Lays the trees over each other. `unusable` are names that lead elsewhere, or spell another file's name anew. */
+export function joinTrees(
+  local: ReadonlyMap<string, LocalStat>,
+  remote: ReadonlyMap<string, RemoteStat>,
+  records: ReadonlyMap<string, FileRecord>,
+): { entries: Entry[]; unusable: string[] } {
+  const entries = new Map<string, Entry>();
+  for (const [key, record] of records) entries.set(key, { key, record });
+  const unusable: string[] = [];
+
+  function entryOf(path: string, side: Side, all: ReadonlyMap<string, unknown>): Entry | null {
+    if (ignored(path)) return null;
+    const key = path.normalize('NFC');
+    const entry = entries.get(key) ?? { key };
+    if (!isConfined(path) || entry[side] || (key !== path && all.has(key))) {
+      unusable.push(path);
+      return null;
+    }
+    entries.set(key, entry);
+    return entry;
+  }
+
+  for (const [path, stat] of local) {
+    const entry = entryOf(path, 'local', local);
+    if (!entry) continue;
+    entry.local = { path, stat, changed: entry.record?.size !== stat.size || entry.record.mtime !== stat.mtime };
+  }
+  for (const [path, stat] of remote) {
+    const entry = entryOf(path, 'remote', remote);
+    if (entry) entry.remote = { path, stat, changed: !entry.record?.remote || !sameVersion(entry.record.remote, stat) };
+  }
+  return { entries: [...entries.values()], unusable };
+}
+
+/** A change beats a deletion. A file without a record counts as changed, and so is never deleted. */
+export function planFor(entries: readonly Entry[]): Plan {
+  const plan: Plan = { copies: [], deletions: { local: [], remote: [] } };
+  for (const entry of entries) {
+    const { local, remote } = entry;
+    if (local?.changed) plan.copies.push({ entry, action: remote?.changed ? 'reconcile' : 'upload' });
+    else if (remote?.changed) plan.copies.push({ entry, action: 'download' });
+    else if (local && !remote) plan.deletions.local.push(entry);
+    else if (remote && !local) plan.deletions.remote.push(entry);
+  }
+  return plan;
+}
+
+/** So few may go without asking, unless they are all there is. */
+const FEW = 4;
+
+/** What to ask the user when a side would lose over half of its files. Files that only move are not lost. */
+export function guardFor(entries: readonly Entry[], plan: Plan, where: Side): SyncGuard | null {
+  if (plan.deletions[where].length === 0) return null;
+  const other: Side = where === 'local' ? 'remote' : 'local';
+  const counts = ({ key }: Entry) => !isConflictCopy(key) && !isShard(key);
+  const likeness = (entry: Entry, side: Side) => `${entry[side]?.stat.size} ${baseName(entry.key)}`;
+  const arriving = new Set(
+    plan.copies.filter(({ entry }) => !entry.record && !entry[where]).map(({ entry }) => likeness(entry, other)),
+  );
+  const lost = plan.deletions[where].filter((entry) => counts(entry) && !arriving.has(likeness(entry, where)));
+  const agreed = entries.filter((entry) => entry[where] && entry.record && counts(entry));
+  const isAll = !agreed.some((entry) => entry[other]);
+  if (lost.length * 2 <= agreed.length && entries.some((entry) => entry[other])) return null;
+  if (lost.length === 0 || (lost.length <= FEW && !isAll)) return null;
+
+  const sets = Map.groupBy(lost, ({ key }) => (key.includes('/') ? key.slice(0, key.indexOf('/')) : tx('书库')));
+  const groups = Array.from(sets, ([name, { length }]) => ({ name, n: length })).sort((a, b) => b.n - a.n);
+  return { where, n: lost.length, total: entries.filter((entry) => entry[where]).length, groups };
+}
+
+/**
+ * The deletions that must come before the copies: of a file whose name is wanted for a folder, of files in a folder
+ * whose name is wanted for a file, and of a name that returns in another case, which is the same file on some disks.
+ */
+export function inTheWay({ copies, deletions }: Plan, side: Side): Set<Entry> {
+  if (deletions[side].length === 0) return new Set();
+  const withFolders = (path: string): string[] => (path ? [path, ...withFolders(parentOf(path))] : []);
+  const files = new Set(copies.filter(({ entry }) => !entry[side]).map(({ entry }) => entry.key.toLowerCase()));
+  const names = new Set([...files].flatMap(withFolders));
+  const blocks = (path: string) => names.has(path) || withFolders(path).some((name) => files.has(name));
+  return new Set(deletions[side].filter(({ key }) => blocks(key.toLowerCase())));
+}

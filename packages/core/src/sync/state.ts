@@ -1,0 +1,68 @@
+import type { SyncGuard } from '../channels/index.ts';
+import { tx } from '../i18n/index.ts';
+import { type RemoteStat, type ServerTraits, statusOf } from './remote.ts';
+
+/** The version of a file that both sides last agreed on. */
+export interface FileRecord {
+  /** SHA-256 of the content. */
+  hash: string;
+  size: number;
+  /** How it showed on each side. Null where that proves nothing: the content is then compared. */
+  mtime: number | null;
+  remote: RemoteStat | null;
+}
+
+export interface SyncState {
+  /** By library path, in Unicode's composed form. */
+  files: Record<string, FileRecord>;
+  server?: ServerTraits;
+}
+
+export interface SyncResult {
+  uploaded: number;
+  downloaded: number;
+  deletedLocal: number;
+  deletedRemote: number;
+  conflicts: string[];
+  ms: number;
+  /** The remote began to refuse requests, and the run stopped early. */
+  limited: boolean;
+  /** The library paths that were written or removed. */
+  changed: string[];
+}
+
+/** The run would have deleted too many files, and has changed nothing. */
+export class MassDeleteError extends Error implements SyncGuard {
+  readonly where: SyncGuard['where'];
+  readonly n: number;
+  readonly total: number;
+  readonly groups: SyncGuard['groups'];
+
+  constructor({ where, n, total, groups }: SyncGuard) {
+    super(
+      tx('这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。', {
+        where: where === 'local' ? tx('这台设备上') : tx('网盘上'),
+        n,
+        total,
+      }),
+    );
+    this.where = where;
+    this.n = n;
+    this.total = total;
+    this.groups = groups;
+  }
+}
+
+/** The run was interrupted; `state` tells how far it came and must be kept. */
+export class SyncAbort extends Error {
+  readonly state: SyncState;
+  readonly result: SyncResult;
+  readonly status: number | undefined;
+
+  constructor(cause: unknown, state: SyncState, result: SyncResult) {
+    super(cause instanceof Error ? cause.message : String(cause), { cause });
+    this.state = state;
+    this.result = result;
+    this.status = statusOf(cause);
+  }
+}

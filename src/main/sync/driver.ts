@@ -1,0 +1,243 @@
+import { join } from 'node:path';
+import type {
+  CloudId,
+  CloudStatus,
+  SyncProgress,
+  SyncResolve,
+  SyncSettingsChange,
+  SyncStatus,
+} from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { Dav, type Remote, SyncAbort, statusOf } from '@lumivane/core/sync';
+import type { CloudAccess, CloudHost } from './cloud-access.ts';
+import { countConflicts } from './folders.ts';
+import { runAndRecord } from './runs.ts';
+import { clientSecretFile, PASSWORD_FILE, tokenFile } from './secrets.ts';
+import { CLOUD_IDS, deviceName, type StoredSettings, settingsIn } from './settings.ts';
+import { stateFile } from './state-file.ts';
+import { afterBurst, changeWatch, singleTimer, throttled } from './timers.ts';
+
+export interface DriverPorts extends CloudHost {
+  clouds: CloudAccess;
+  dataFolder: string;
+  /** The library in use. */
+  root(): string;
+  /** The folder that the user chose, when it is away and another library stands in for it. */
+  missingRoot(): string | null;
+  tellWindows(paths: string[]): void;
+}
+
+const AFTER_CHANGES = { webdav: { quiet: 30_000, longest: 60_000 }, cloud: { quiet: 5000, longest: 15_000 } };
+const QUEUED_DELAY = 1000;
+const RETRY_DELAY = 900_000;
+const PROGRESS_PERIOD = 200;
+
+/** Decides when to run, and keeps settings, sign-in flags and status. Only runs, tests and the watch decrypt. */
+export function createDriver(ports: DriverPorts) {
+  const { settings, secrets, clouds, changed } = ports;
+  const states = stateFile(join(ports.dataFolder, 'sync-state.json'));
+  let current: { key: string; progress: SyncProgress; isDisconnected: boolean } | null = null;
+  let isQueued = false;
+
+  const runQuietly = () => void syncNow().catch(() => {});
+  const runQueued = singleTimer(runQuietly);
+  const retry = singleTimer(runQuietly);
+  const runAfterBurst = afterBurst(() => isAutomatic() && runQuietly());
+  const progressed = throttled(changed, PROGRESS_PERIOD);
+  const watch = changeWatch({
+    remote() {
+      const { provider, folder } = settings.read();
+      return provider !== 'webdav' && isAutomatic() ? clouds.remote(provider, folder) : null;
+    },
+    onChange: runQuietly,
+    onBadSecret() {
+      markRefused(settings.read(), true);
+      progressed();
+    },
+  });
+
+  const isConnected = (id: CloudId) => Boolean(settings.cloud(id).account) && secrets.has(tokenFile(id));
+
+  function isConfigured(): boolean {
+    const { provider, url, user } = settings.read();
+    if (provider === 'webdav') return url !== '' && user !== '' && secrets.has(PASSWORD_FILE);
+    return (Boolean(settings.cloud(provider).clientId) || clouds.hasBuiltinClient(provider)) && isConnected(provider);
+  }
+
+  const isAutomatic = () => settings.read().auto && isConfigured();
+
+  function stateKey(): string {
+    const { provider, url, user, folder } = settings.read();
+    const account = provider === 'webdav' ? [url, user] : [provider, settings.cloud(provider).account?.id ?? ''];
+    return [ports.root(), ...account, folder].join('|');
+  }
+
+  function markRefused({ provider }: StoredSettings, isRefused: boolean): void {
+    const stored = provider === 'webdav' ? settings.read().davFailed : settings.cloud(provider).expired;
+    if (isRefused === Boolean(stored)) return;
+    if (provider === 'webdav') settings.change({ davFailed: isRefused });
+    else settings.changeCloud(provider, { expired: isRefused });
+  }
+
+  async function remoteFor(chosen: StoredSettings, password: () => Promise<string>): Promise<Remote> {
+    if (chosen.provider !== 'webdav') return clouds.remote(chosen.provider, chosen.folder);
+    return new Dav(ports.request, { ...chosen, password: await password() });
+  }
+
+  async function run(own: NonNullable<typeof current>, resolve?: SyncResolve): Promise<void> {
+    const [chosen, root] = [settings.read(), ports.root()];
+    const result = await runAndRecord({
+      states,
+      root,
+      key: own.key,
+      remoteName: chosen.provider === 'webdav' ? tx('网盘') : clouds.name(chosen.provider),
+      resolve,
+      async remote() {
+        const path = ports.missingRoot();
+        if (path) throw new Error(tx('找不到书库文件夹 {path}，这次先不同步。它所在的磁盘接上了吗？', { path }));
+        const remote = await remoteFor(chosen, () => secrets.readSecret(PASSWORD_FILE));
+        return stateKey() === own.key ? remote : null;
+      },
+      isDisconnected: () => own.isDisconnected,
+      onProgress(progress) {
+        own.progress = progress;
+        progressed();
+      },
+      tellWindows: (paths) => paths.length > 0 && ports.root() === root && ports.tellWindows(paths),
+    }).catch((error) => {
+      const status = statusOf(error);
+      if (status === 401 && !own.isDisconnected && stateKey() === own.key) markRefused(chosen, true);
+      if (error instanceof SyncAbort && (status === 429 || status === 503)) retry(RETRY_DELAY);
+      throw error;
+    });
+    if (!result) isQueued = true;
+    else {
+      markRefused(chosen, false);
+      if (result.limited) retry(RETRY_DELAY);
+      if (settings.read().provider !== 'webdav' && isAutomatic()) watch.start();
+    }
+  }
+
+  /** Resolves when the run has ended, or at once during another, after which one more follows. */
+  async function syncNow({ resolve }: { resolve?: SyncResolve } = {}): Promise<void> {
+    if (!isConfigured()) throw new Error(tx('还没有设置网盘'));
+    if (current) {
+      isQueued = true;
+      return;
+    }
+    current = { key: stateKey(), progress: { phase: 'scan', done: 0, total: 0 }, isDisconnected: false };
+    try {
+      changed();
+      await run(current, resolve === 'restore' || resolve === 'delete' ? resolve : undefined);
+    } finally {
+      current = null;
+      changed();
+      if (isQueued) runQueued(QUEUED_DELAY);
+      isQueued = false;
+    }
+  }
+
+  function cloudStatus(id: CloudId): CloudStatus {
+    const { account = null, clientId = '', clientSecret, expired = false, expiresAt } = settings.cloud(id);
+    return {
+      connected: isConnected(id),
+      expired,
+      expiresAt,
+      account,
+      clientId,
+      hasSecret: Boolean(clientSecret) || secrets.has(clientSecretFile(id)),
+      builtin: clouds.hasBuiltinClient(id),
+      connecting: clouds.isConnecting(id),
+    };
+  }
+
+  return {
+    syncNow,
+    syncing: (): boolean => current !== null,
+
+    syncSoon(): void {
+      if (isAutomatic()) runAfterBurst(AFTER_CHANGES[settings.read().provider === 'webdav' ? 'webdav' : 'cloud']);
+    },
+
+    /** The automatic run at the start, and with `whenDue` the periodic one. */
+    async syncAutomatically(whenDue: boolean): Promise<void> {
+      if (!isAutomatic()) return;
+      const since = whenDue ? Date.now() - ((await states.last(stateKey()))?.time ?? 0) : Number.POSITIVE_INFINITY;
+      // A last run in the future means that the clock was set back.
+      if (!current && (since < 0 || since >= settings.read().everyMin * 60_000)) runQuietly();
+    },
+
+    async status(): Promise<SyncStatus> {
+      // Taken first: a run that is reported as ended must have its `last` in the file.
+      const progress = current?.progress ?? null;
+      const [last, conflictCount] = await Promise.all([states.last(stateKey()), countConflicts(ports.root())]);
+      const stored = settings.read();
+      const { provider, url, user, folder, auto, everyMin } = stored;
+      return {
+        ...{ provider, url, user, folder, auto, everyMin },
+        clouds: Object.fromEntries(CLOUD_IDS.map((id) => [id, cloudStatus(id)])) as SyncStatus['clouds'],
+        hasPassword: secrets.has(PASSWORD_FILE),
+        authFailed: provider === 'webdav' && Boolean(stored.davFailed),
+        device: deviceName(stored),
+        running: progress !== null,
+        progress,
+        last,
+        conflictCount,
+      };
+    },
+
+    async configure({ password, ...change }: SyncSettingsChange): Promise<void> {
+      if (password) await secrets.savePassword(password);
+      const [before, given] = [settings.read(), settingsIn(change)];
+      const isNewAccount = password || given.url !== undefined || given.user !== undefined;
+      settings.change({ ...given, ...(isNewAccount && { davFailed: undefined }) });
+      const { provider, folder, auto } = settings.read();
+      if (folder !== before.folder) clouds.forget();
+      if (provider !== before.provider || folder !== before.folder || !auto) watch.stop();
+      changed();
+      if (provider !== 'webdav' && isAutomatic() && !watch.wasStarted()) runQuietly();
+    },
+
+    /** Null when the connection works with these settings laid over the stored ones, else the reason. */
+    async test({ password, ...change }: SyncSettingsChange): Promise<string | null> {
+      const given = Object.fromEntries(Object.entries(change).filter(([, value]) => value !== ''));
+      const secret = async () => password || (secrets.has(PASSWORD_FILE) ? secrets.readSecret(PASSWORD_FILE) : '');
+      try {
+        await (await remoteFor({ ...settings.read(), ...settingsIn(given) }, secret)).check();
+        return null;
+      } catch (error) {
+        return (error as Error).message;
+      }
+    },
+
+    async disconnect(): Promise<void> {
+      const [{ provider, folder }, key] = [settings.read(), stateKey()];
+      if (current?.key === key) current.isDisconnected = true;
+      if (provider === 'webdav') await secrets.savePassword('');
+      else {
+        watch.stop();
+        await clouds
+          .remote(provider, folder)
+          .then((remote) => remote.revoke?.())
+          .catch(() => {});
+        await secrets.saveToken(provider, '');
+        clouds.forget();
+        settings.changeCloud(provider, { account: null, expired: false, expiresAt: undefined });
+      }
+      if (current?.key === key) current.isDisconnected = true;
+      await states.change(key, () => undefined);
+      changed();
+    },
+
+    async cloudConnect(...[id, client]: Parameters<CloudAccess['connect']>): Promise<void> {
+      await clouds.connect(id, client);
+      watch.stop();
+      settings.change({ provider: id });
+      changed();
+      runQuietly();
+    },
+    cancelLogin: (): void => clouds.cancel(),
+  };
+}
+
+export type Driver = ReturnType<typeof createDriver>;

@@ -1,0 +1,61 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { openPath } from '@lumivane/runtime';
+import { handle } from '../channels/index.ts';
+import { loadConfig } from '../config/index.ts';
+import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
+import type { Driver } from './driver.ts';
+
+const FIRST_RUN = 8000;
+const CHECK_EVERY = 60_000;
+
+let loading: Promise<Driver> | undefined;
+/** What a run has changed calls for no further run. */
+let isOwnChange = false;
+
+function quietly(tell: () => void): void {
+  isOwnChange = true;
+  try {
+    tell();
+  } finally {
+    isOwnChange = false;
+  }
+}
+
+function driver(): Promise<Driver> {
+  loading ??= import('./service.ts').then(({ createSyncService }) => createSyncService(quietly));
+  return loading;
+}
+
+/** Nothing is loaded for someone who has never set sync up. */
+function ifSetUp(act: (driver: Driver) => unknown): void {
+  if (loading || loadConfig().sync) driver().then(act).catch(console.error);
+}
+
+async function withStatus(act?: (driver: Driver) => Promise<void>) {
+  const loaded = await driver();
+  await act?.(loaded);
+  return loaded.status();
+}
+
+export function registerSync(): void {
+  handle('sync:status', () => withStatus());
+  handle('sync:configure', (_, change) => withStatus(({ configure }) => configure(change ?? {})));
+  handle('sync:test', async (_, change) => (await driver()).test(change ?? {}));
+  handle('sync:now', (_, options) => withStatus(({ syncNow }) => syncNow(options ?? {})));
+  handle('sync:disconnect', () => withStatus(({ disconnect }) => disconnect()));
+  handle('sync:cloudConnect', (_, cloud, client) => withStatus(({ cloudConnect }) => cloudConnect(cloud, client)));
+  handle('sync:cloudCancel', async () => (await driver()).cancelLogin());
+  handle('sync:revealConflicts', async () => {
+    const folder = join(resolvedVaultRoot(), (await import('@lumivane/core/sync')).CONFLICTS);
+    if (existsSync(folder)) await openPath(folder);
+  });
+
+  onLibraryChange(({ by }) => {
+    if (!isOwnChange) ifSetUp(({ syncing, syncSoon }) => (by === 'outside' && syncing()) || syncSoon());
+  });
+  setTimeout(() => {
+    ifSetUp(({ syncAutomatically }) => syncAutomatically(false));
+    setInterval(() => ifSetUp(({ syncAutomatically }) => syncAutomatically(true)), CHECK_EVERY).unref();
+  }, FIRST_RUN).unref();
+}

@@ -1,0 +1,188 @@
+import { hash as digest } from 'node:crypto';
+import { lstatSync, type Stats, statSync, utimesSync } from 'node:fs';
+import { link, lstat, readdir, rm, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
+import { parentOf } from '@lumivane/core/library';
+import {
+  ignored,
+  isConfined,
+  type Local,
+  type LocalStat,
+  StatusError,
+  syncTrashPath,
+  TIME_GRAIN,
+} from '@lumivane/core/sync';
+import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
+import { readRegular } from '../regular-files/index.ts';
+import { inOrder, makeFolder, type Writing } from '../save/index.ts';
+import { packedBases } from './bases.ts';
+import { downloader, hashFile, isAsExpected, localStat, uploader } from './transfers.ts';
+
+const BASES = '.sync/bases';
+const INCOMING = '.sync/incoming';
+
+const reasonOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? (error as Error).message;
+const isMissing = (error: unknown) => reasonOf(error) === 'ENOENT' || reasonOf(error) === 'ENOTDIR';
+
+function statAt(place: string): Stats | undefined {
+  try {
+    return lstatSync(place, { throwIfNoEntry: false });
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+  }
+}
+
+async function listFiles(root: string, files: Map<string, LocalStat>, folder = ''): Promise<void> {
+  const place = join(root, toDiskPath(folder));
+  const found = await readdir(place, { withFileTypes: true }).catch((error) => {
+    if (folder && isMissing(error)) return [];
+    const values = { v0: folder || tx('书库'), v1: reasonOf(error) };
+    throw new Error(tx('读不了本机的文件夹「{v0}」（{v1}），这次先不同步', values));
+  });
+  const entries = found
+    .map((entry) => ({ entry, rel: (folder && `${folder}/`) + fromDiskName(entry.name) }))
+    .filter(({ rel }) => !ignored(rel));
+  const record = async ({ entry, rel }: (typeof entries)[number]) => {
+    try {
+      files.set(rel, localStat(await lstat(join(place, entry.name))));
+    } catch (error) {
+      if (!isMissing(error))
+        throw new Error(tx('读不了本机的文件「{rel}」（{v1}），这次先不同步', { rel, v1: reasonOf(error) }));
+    }
+  };
+  await Promise.all(entries.filter(({ entry }) => entry.isFile()).map(record));
+  for (const { entry, rel } of entries) if (entry.isDirectory()) await listFiles(root, files, rel);
+}
+
+/** The library folder for one run. */
+export function nodeLocal(root: string): Local {
+  let identity: string | undefined;
+  let trashTime = Date.now();
+  /** Folders that are known to be real ones, and those that have been made. */
+  const unlinked = new Set(['']);
+  const made = new Map<string, Promise<string>>();
+
+  /** A drive that is unplugged in mid-run must not read as deleted files, nor be made anew. */
+  function requireSameRoot(): void {
+    const found = statSync(root, { throwIfNoEntry: identity === undefined, bigint: true });
+    const now = `${found?.dev} ${found?.ino}`;
+    identity ??= now;
+    if (now !== identity) throw new Error(tx('书库位置已改变，请重新同步'));
+  }
+
+  function placeOf(path: string): string {
+    if (!isConfined(path)) throw new StatusError(tx('路径越界：{rel}', { rel: path }), 400);
+    const folder = parentOf(path);
+    if (!unlinked.has(folder) && statAt(placeOf(folder))?.isSymbolicLink()) throw throughLink(folder);
+    unlinked.add(folder);
+    return join(root, toDiskPath(path));
+  }
+  const throughLink = (path: string) =>
+    new StatusError(tx('「{path}」是一个链接，同步不会经过它读写文件', { path }), 403);
+
+  /** Makes the folder that is to hold the path, and gives its place. */
+  function folderFor(path: string): Promise<string> {
+    const folder = dirname(placeOf(path));
+    if (!made.has(folder)) {
+      requireSameRoot();
+      made.set(
+        folder,
+        makeFolder(folder).then(() => folder),
+      );
+    }
+    return made.get(folder)!;
+  }
+
+  async function placeInTrash(path: string): Promise<string> {
+    while (statAt(placeOf(syncTrashPath(path, trashTime)))) trashTime++;
+    const kept = syncTrashPath(path, trashTime);
+    await folderFor(kept);
+    return placeOf(kept);
+  }
+
+  /** A set that is gone must not stay on as an empty one. */
+  async function removeEmptyFolders(path: string): Promise<void> {
+    for (let folder = parentOf(path); folder; folder = parentOf(folder)) {
+      const place = placeOf(folder);
+      try {
+        await inOrder([place], () => rmdir(place));
+        made.delete(place);
+      } catch {
+        return;
+      }
+    }
+  }
+
+  async function takeAway(path: string, expected: LocalStat, take: (place: string, writing: Writing) => Promise<void>) {
+    const place = placeOf(path);
+    const isTaken = await inOrder([place], async (writing) => {
+      requireSameRoot();
+      const found = statAt(place);
+      if (found && !isAsExpected(found, expected)) return false;
+      if (found) await take(place, writing);
+      return true;
+    });
+    if (isTaken) await removeEmptyFolders(path);
+    return isTaken;
+  }
+
+  /** Dated back a little, every later edit gives the file another time, and the next run need not read it. */
+  function settle(place: string): LocalStat {
+    const time = new Date(Date.now() - TIME_GRAIN - 500);
+    try {
+      utimesSync(place, time, time);
+    } catch {}
+    return localStat(lstatSync(place));
+  }
+
+  return {
+    async walk() {
+      requireSameRoot();
+      const files = new Map<string, LocalStat>();
+      await listFiles(root, files);
+      requireSameRoot();
+      made.clear();
+      await rm(join(root, INCOMING), { recursive: true, force: true });
+      return files;
+    },
+
+    read: (path) => Promise.try(() => readRegular(placeOf(path))).catch(() => null),
+    hash: (path) => Promise.try(() => hashFile(placeOf(path))).catch(() => null),
+    digest: (bytes) => digest('sha256', bytes),
+
+    async isGone(path) {
+      const place = placeOf(path);
+      const found = await inOrder([place], async () => statAt(place));
+      requireSameRoot();
+      if (found?.isSymbolicLink()) throw throughLink(path);
+      return !found?.isFile();
+    },
+
+    async write(path, content, expected, keepFormer) {
+      const place = placeOf(path);
+      return inOrder([place], async (writing) => {
+        await folderFor(path);
+        const found = statAt(place);
+        if (found?.isSymbolicLink()) throw throughLink(path);
+        if (expected ? !found || !isAsExpected(found, expected) : found) return null;
+        if (found && keepFormer) {
+          const kept = await placeInTrash(path);
+          await link(place, kept).catch(() => writing.copy(place, kept));
+        }
+        if (content instanceof Uint8Array) await writing.save(place, content);
+        else await writing.move(content.place, place);
+        return settle(place);
+      });
+    },
+
+    trash: (path, expected) =>
+      takeAway(path, expected, async (place, { move }) => move(place, await placeInTrash(path))),
+    remove: (path, expected) => takeAway(path, expected, (place) => rm(place)),
+
+    download: downloader(() => folderFor(`${INCOMING}/file`)),
+    discard: ({ place }) => rm(place, { force: true }),
+    uploader: (path, expected) => uploader(placeOf(path), expected),
+    bases: packedBases(join(root, BASES), () => folderFor(`${BASES}/pack`)),
+  };
+}

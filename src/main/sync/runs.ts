@@ -1,0 +1,92 @@
+import type { SyncProgress, SyncResolve, SyncRun } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import {
+  MassDeleteError,
+  mergeSyncedFile,
+  needsBase,
+  type Remote,
+  SyncAbort,
+  type SyncResult,
+  type SyncState,
+  syncOnce,
+} from '@lumivane/core/sync';
+import { pruneSyncTrash } from './folders.ts';
+import { nodeLocal } from './local.ts';
+import type { stateFile } from './state-file.ts';
+
+export interface RunPorts {
+  states: ReturnType<typeof stateFile>;
+  root: string;
+  key: string;
+  remoteName: string;
+  /** Null when library or account were changed while it was made. */
+  remote(): Promise<Remote | null>;
+  /** The user has disconnected meanwhile: the key's state must not come back. */
+  isDisconnected(): boolean;
+  resolve?: SyncResolve;
+  onProgress(progress: SyncProgress): void;
+  tellWindows(paths: string[]): void;
+}
+
+const MOST_GROUPS = 8;
+
+/** With the folders of sets that came or went, so that windows look at the library's top level again. */
+const withSets = (paths: string[]): string[] => [
+  ...new Set([...paths, ...paths.filter((path) => path.endsWith('/.set.json')).map((path) => path.split('/')[0]!)]),
+];
+
+function succeeded(result: SyncResult): SyncRun {
+  const { uploaded, downloaded, conflicts, ms, limited } = result;
+  const deleted = result.deletedLocal + result.deletedRemote;
+  const run = { time: Date.now(), ok: !limited, uploaded, downloaded, deleted, conflicts, ms };
+  if (!limited) return run;
+  const v0 = uploaded + downloaded;
+  return {
+    ...run,
+    error: tx('被网盘限流（请求太频繁），已同步 {v0} 个文件，进度已保存，15 分钟后自动接着同步', { v0 }),
+  };
+}
+
+function failed(error: unknown): SyncRun {
+  const counts = { uploaded: 0, downloaded: 0, deleted: 0, conflicts: [], ms: 0 };
+  const run = { time: Date.now(), ok: false, error: (error as Error).message, ...counts };
+  if (!(error instanceof MassDeleteError)) return run;
+  const { where, n, total, groups } = error;
+  return { ...run, guard: { where, n, total, groups: groups.slice(0, MOST_GROUPS) } };
+}
+
+/** Runs the engine once and stores what came of it, also a failure. Null when there was no remote after all. */
+export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> {
+  const { states, root, key, remoteName, resolve, onProgress } = ports;
+  const { last: former, ...previous } = await states.read(key);
+  /** Without a state the stored one stays, which may be a checkpoint. */
+  const store = (state: SyncState | undefined, last: SyncRun | undefined) =>
+    states.change(key, (stored) => (ports.isDisconnected() ? undefined : { ...(state ?? stored ?? previous), last }));
+
+  let outcome: { result: SyncResult; state: SyncState };
+  try {
+    const dav = await ports.remote();
+    if (!dav) return null;
+    outcome = await syncOnce({
+      local: nodeLocal(root),
+      dav,
+      state: previous,
+      remoteName,
+      merge: mergeSyncedFile,
+      keepBase: needsBase,
+      resolve,
+      asked: former?.guard,
+      onProgress,
+      onCheckpoint: (state) => store(state, former),
+    });
+  } catch (error) {
+    const abort = error instanceof SyncAbort ? error : undefined;
+    if (abort) ports.tellWindows(withSets(abort.result.changed));
+    await store(abort?.state, failed(error)).catch(console.error);
+    throw error;
+  }
+  ports.tellWindows(withSets(outcome.result.changed));
+  void pruneSyncTrash(root);
+  await store(outcome.state, succeeded(outcome.result));
+  return outcome.result;
+}

@@ -1,0 +1,119 @@
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { tx } from '@lumivane/core/i18n';
+import type { WebCall, WebReply, WebRequest } from '@lumivane/core/sync';
+
+/** A body that is read anew for each try. */
+export interface StreamedBody {
+  size: number;
+  open(): Readable;
+}
+
+const TIMEOUT = 120_000;
+const MOST_REDIRECTS = 10;
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+
+// Idle connections are given up before the five seconds after which servers commonly do.
+const pooling = { keepAlive: true, timeout: 4000 };
+const plain = { module: http, agent: new http.Agent(pooling) };
+const secure = { module: https, agent: new https.Agent(pooling) };
+
+class NetworkError extends Error {}
+
+function networkError(error: unknown): NetworkError {
+  if (error instanceof NetworkError) return error;
+  const { code, message } = error as NodeJS.ErrnoException;
+  return new NetworkError(tx('连不上网盘：{v0}', { v0: code ?? message }), { cause: error });
+}
+
+/** Resolves when the reply begins. A failure of the streamed body is passed on as it is. */
+function begin(call: WebCall, streamed?: StreamedBody, isRetry = false): Promise<IncomingMessage> {
+  const { method, url, body, timeout = TIMEOUT } = call;
+  return new Promise((resolve, reject) => {
+    const size = streamed?.size ?? (body === undefined ? undefined : Buffer.byteLength(body));
+    const headers = {
+      'User-Agent': 'Lumivane',
+      ...call.headers,
+      ...(size !== undefined && { 'Content-Length': size }),
+    };
+    const { module, agent } = /^https:/i.test(url) ? secure : plain;
+    let request: http.ClientRequest;
+    try {
+      request = module.request(url, { method, headers, agent, timeout });
+    } catch (error) {
+      throw networkError(error);
+    }
+    let reply: IncomingMessage | undefined;
+    request.on('timeout', () => (reply ?? request).destroy(new NetworkError(tx('网络超时'))));
+    request.on('response', (response) => {
+      reply = response;
+      // A server may refuse an upload before it has all of it.
+      if (streamed) response.on('end', () => request.writableEnded || request.destroy());
+      resolve(response);
+    });
+    request.on('error', (error: NodeJS.ErrnoException) => {
+      const wasClosed = request.reusedSocket && (error.code === 'ECONNRESET' || error.code === 'EPIPE');
+      if (reply) return;
+      if (wasClosed && !isRetry && method !== 'POST' && method !== 'PATCH') resolve(begin(call, streamed, true));
+      else reject(networkError(error));
+    });
+    if (!streamed) return void request.end(body);
+    const source = streamed.open().on('error', (error) => request.destroyed || reject(error));
+    pipeline(source, request).catch(() => {});
+  });
+}
+
+/** The call that a redirect asks for. A sign-in goes to no other server, and never from HTTPS to HTTP. */
+function redirected(call: WebCall, status: number, location: string): WebCall {
+  const [from, to] = [new URL(call.url), new URL(location, call.url)];
+  const isUpgrade = to.hostname === from.hostname && from.protocol === 'http:' && to.protocol === 'https:';
+  const isTrusted = to.origin === from.origin || isUpgrade;
+  const headers = Object.entries(call.headers ?? {}).filter(([name]) => isTrusted || !/^authorization$/i.test(name));
+  const becomesGet = status === 303 || (status < 303 && call.method === 'POST');
+  return {
+    ...call,
+    url: to.href,
+    headers: Object.fromEntries(headers),
+    ...(becomesGet && { method: 'GET', body: undefined }),
+  };
+}
+
+/** Follows redirects, and gives the last reply with its body unread. */
+export async function exchange(call: WebCall, streamed?: StreamedBody): Promise<IncomingMessage> {
+  for (let redirects = 0; ; redirects++) {
+    const reply = await begin(call, call.method === 'GET' ? undefined : streamed);
+    const { statusCode = 0, headers } = reply;
+    if (!REDIRECTS.has(statusCode) || !headers.location || redirects === MOST_REDIRECTS) return reply;
+    reply.on('error', () => {}).resume();
+    call = redirected(call, statusCode, headers.location);
+  }
+}
+
+export const headOf = ({ statusCode = 0, headers }: IncomingMessage): Omit<WebReply, 'body'> => ({
+  status: statusCode,
+  headers: headers as Record<string, string>,
+});
+
+/** The body, piece by piece; fails for one that is cut. */
+export async function* bodyOf(reply: IncomingMessage): AsyncIterable<Buffer> {
+  try {
+    yield* reply;
+  } catch (error) {
+    throw networkError(error);
+  }
+}
+
+export function readReply(reply: IncomingMessage): Promise<WebReply> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    reply.on('data', (chunk) => chunks.push(chunk));
+    reply.on('end', () => resolve({ ...headOf(reply), body: Buffer.concat(chunks) }));
+    reply.on('error', (error) => reject(networkError(error)));
+    if (reply.destroyed) reject(networkError(reply.errored ?? { code: 'ECONNRESET' }));
+  });
+}
+
+/** The time-out counts from the last byte that moved, so that a large file may take as long as it needs. */
+export const webRequest: WebRequest = async (call) => readReply(await exchange(call));
