@@ -10,6 +10,7 @@ import './library/source-view/register.ts';
 import './library/map/register.ts';
 import './library/inspector/register.ts';
 import './library/pdf/register.ts';
+import './library/ink/register.ts';
 import './library/documents/register.ts';
 import './library/code/register.ts';
 import './library/notebook/register.ts';

@@ -1,12 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
-import { ConfirmDialog, PromptDialog } from '../../kit/controls/index.ts';
+import { ConfirmDialog, lazy, PromptDialog } from '../../kit/controls/index.ts';
 import { saveWebLink } from '../cards/index.ts';
 import { deleteSourceMessage, deleteSourceWithUndo } from './delete-source.ts';
 import { orSay } from './sidebar-commands.ts';
 import { askAboutSource, useSourceDialog } from './source-dialog.ts';
 import { sourceName } from './source-name.ts';
+
+const NewInkDialog = lazy(async () => ({ default: (await import('../ink/index.ts')).NewInkDialog }));
 
 const close = () => askAboutSource(null);
 
@@ -47,6 +49,9 @@ export function SourceDialogs() {
           }}
         />
       );
+    case 'inkbook':
+    case 'inkcanvas':
+      return <NewInkDialog set={dialog.set} kind={dialog.kind} onClose={close} />;
     case 'remove':
       return (
         <ConfirmDialog

@@ -58,6 +58,8 @@ function SourcesOf({ set }: { set: SetEntry }) {
   };
   const more: MenuItem[] = [
     { id: 'folder', label: tx('新建文件夹'), run: () => askName({ newIn: '' }) },
+    { id: 'inkbook', label: tx('新建手写笔记'), run: () => askAboutSource({ kind: 'inkbook', set: set.id }) },
+    { id: 'inkcanvas', label: tx('新建手写画布'), run: () => askAboutSource({ kind: 'inkcanvas', set: set.id }) },
     ...(canRead('web')
       ? [{ id: 'web', label: tx('添加网页链接…'), run: () => askAboutSource({ kind: 'link', set: set.id }) }]
       : []),

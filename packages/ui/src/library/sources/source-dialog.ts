@@ -4,6 +4,7 @@ import { create } from 'zustand';
 /** The question that the sources list is asking. */
 export type SourceDialog =
   | { kind: 'link'; set: string }
+  | { kind: 'inkbook' | 'inkcanvas'; set: string }
   | { kind: 'remove'; source: SourceEntry }
   | { kind: 'move-to-set'; source: SourceEntry };
 

@@ -72,3 +72,10 @@ export function useInkDoc<T extends InkDoc>(
   const update = useCallback<UpdateInk<T>>((change, label) => file?.update(change, label), [file]);
   return [doc, update, problem];
 }
+
+/** The text of an open document while it holds more than its file. */
+export function unsavedInkText(set: string, path: string): string | undefined {
+  const { vault } = useAppStore.getState();
+  const file = vault && openFiles.get(vault)?.get(joinPath(set, path))?.file;
+  return file?.doc && !file.isSaved ? fileText(file.doc) : undefined;
+}

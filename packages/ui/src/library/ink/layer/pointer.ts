@@ -97,7 +97,10 @@ export function writeWithPointer(area: HTMLElement, ports: PointerPorts): () => 
   function pressed(event: PointerEvent): void {
     const { pointerType, target } = event;
     // The hand that rests on the screen neither draws nor scrolls. A second finger, or the pen, takes over from the first.
-    if (press && press.type !== 'touch') return take(event);
+    if (press && press.type !== 'touch') {
+      take(event);
+      return;
+    }
     press?.cancel();
     const tool = toolOf(event);
     const isOwnPress = target instanceof Element && target.closest('.ink-own, .ink-texts.editable .ink-text');

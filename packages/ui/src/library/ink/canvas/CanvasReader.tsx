@@ -1,0 +1,158 @@
+import { tx } from '@lumivane/core/i18n';
+import { gapFactor, parseInkCanvas } from '@lumivane/core/ink';
+import { Palette } from 'lucide-react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
+import { Camera, FINE_WHEEL, panAndZoom, ZoomBar } from '../../pan-zoom/index.ts';
+import { INK_UNITS, type ReaderProps } from '../../reading/index.ts';
+import { useInkDoc } from '../document/use-ink-doc.ts';
+import { AreaExcerpt } from '../excerpt/AreaExcerpt.tsx';
+import { excerptInkArea } from '../excerpt/capture.ts';
+import { InkMarks, useInkHighlights, useMarkJumps } from '../excerpt/marks.tsx';
+import { InkFrame } from '../InkFrame.tsx';
+import { strokeRect, union } from '../layer/content.ts';
+import { InkLayer } from '../layer/InkLayer.tsx';
+import { drawsWith } from '../layer/pointer.ts';
+import { inkTargets, textRects } from '../layer/targets.ts';
+import { useInkSurface } from '../native/use-ink-surface.ts';
+import { PaperControls } from '../paper/PaperControls.tsx';
+import { type Paper, paperBackground, paperStyle, SQUARE_STEP } from '../paper/paper.ts';
+import { useInkStore } from '../tools/store.ts';
+import { fitInk, MOST_ZOOM, toInkView, toViewport } from './view.ts';
+
+/** A pattern that is finer than this, in pixels, would only grey the paper. */
+const FINEST = 8;
+
+export default function CanvasReader(props: ReaderProps) {
+  return <Canvas key={`${props.set}/${props.source.path}`} {...props} />;
+}
+
+function Canvas({ set, source, pane }: ReaderProps) {
+  const { path } = source;
+  const [canvas, update, problem] = useInkDoc(set, path, parseInkCanvas);
+  const stage = useRef<HTMLDivElement>(null);
+  const world = useRef<HTMLDivElement>(null);
+  const [areaMode, setAreaMode] = useState(false);
+  const [live, setLive] = useState<Paper | null>(null);
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const tool = useInkStore((ink) => (ink.active ? ink.tool : undefined));
+  const camera = useCanvasGestures(stage, world);
+  const paper = { bg: canvas?.bg, paper: canvas?.paper, gap: canvas?.gap, ...live };
+  usePattern(camera, paper);
+  useInkSurface(stage, 'canvas', {
+    view: camera ? () => toInkView(camera.view) : undefined,
+    onView: (view) => camera?.set(toViewport(view)),
+  });
+
+  const written = () => {
+    const target = [...inkTargets.values()].find(({ element }) => stage.current?.contains(element));
+    return union([
+      ...(canvas?.ink ?? []).map((stroke) => strokeRect(stroke)),
+      ...(target ? textRects(target).values() : []),
+    ]);
+  };
+  const isReady = canvas !== null && camera !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the first sight is fitted
+  useEffect(() => camera?.set(toViewport(fitInk(written(), camera.size, 1))), [isReady]);
+  const marks = useInkHighlights(set, path);
+  const flashed = useMarkJumps(marks, isReady, ({ rect }) => camera?.glideTo(toViewport(fitInk(rect, camera.size, 1))));
+
+  const heading = (
+    <>
+      <IconButton
+        label={tx('换纸')}
+        onClick={({ currentTarget }) => {
+          const { left, bottom } = currentTarget.getBoundingClientRect();
+          setMenu({ x: left, y: bottom + 4 });
+        }}
+      >
+        <Palette size={17} aria-hidden />
+      </IconButton>
+      {camera && (
+        <ZoomBar camera={camera} onShowAll={() => camera.glideTo(toViewport(fitInk(written(), camera.size)))} />
+      )}
+    </>
+  );
+  return (
+    <InkFrame
+      {...{ pane, heading, areaMode, problem }}
+      view={stage}
+      tools={[]}
+      onAreaMode={setAreaMode}
+      onExport={async () => (await import('../export/paper-pdf.ts')).exportCanvasPdf(set, source)}
+    >
+      <div ref={stage} className="ink-stage" data-tool={tool} style={{ colorScheme: paperStyle(paper, 0).colorScheme }}>
+        <div ref={world} className="ink-world">
+          <InkMarks marks={marks} unit={INK_UNITS} flashed={flashed} />
+          {canvas && (
+            <InkLayer
+              set={set}
+              ink={canvas.ink}
+              texts={canvas.texts}
+              stage={stage}
+              paused={areaMode}
+              onEdit={(change, label) => update((now) => ({ ...now, ...change(now) }), label)}
+            />
+          )}
+        </div>
+        {areaMode && (
+          <AreaExcerpt
+            set={set}
+            path={path}
+            capture={(box) => excerptInkArea(stage.current!, paper.paper, box)}
+            onEnd={() => setAreaMode(false)}
+          />
+        )}
+      </div>
+      {canvas && menu && (
+        <MenuLayer
+          {...menu}
+          role="dialog"
+          label={tx('换纸')}
+          onClose={() => {
+            setMenu(null);
+            setLive(null);
+          }}
+        >
+          <PaperControls
+            value={canvas}
+            onLive={setLive}
+            onChange={(change, label) => update((now) => ({ ...now, ...change }), label)}
+          />
+        </MenuLayer>
+      )}
+    </InkFrame>
+  );
+}
+
+/** The wheel and two fingers move the canvas at all times; a drag does when it neither writes nor holds something. */
+function useCanvasGestures(stage: RefObject<HTMLElement | null>, world: RefObject<HTMLElement | null>): Camera | null {
+  const [camera, setCamera] = useState<Camera | null>(null);
+  useLayoutEffect(() => {
+    const made = new Camera(stage.current!, world.current!, MOST_ZOOM);
+    const mayPan = (event: PointerEvent) =>
+      event.button <= 1 && !drawsWith(event) && !(event.target as Element).closest('.ink-own, .ink-text, .ink-area');
+    const end = panAndZoom(stage.current!, made, { mayPan, wheel: FINE_WHEEL });
+    setCamera(made);
+    return () => {
+      end();
+      made.stop();
+    };
+  }, [stage, world]);
+  return camera;
+}
+
+/** Paints the stage with the paper, whose pattern moves with the canvas. */
+function usePattern(camera: Camera | null, { bg, paper, gap }: Paper): void {
+  useLayoutEffect(() => {
+    if (!camera) return;
+    const paint = () => {
+      const { x, y, zoom } = camera.view;
+      const step = SQUARE_STEP * INK_UNITS * zoom * gapFactor(gap);
+      const background = paperBackground(step < FINEST ? undefined : bg, paper, step, step);
+      Object.assign(camera.stage.style, background, { backgroundPosition: `${x}px ${y}px` });
+    };
+    paint();
+    return camera.listen(paint);
+  }, [camera, bg, paper, gap]);
+}
