@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useRef } from 'react';
 import { useLayer } from '../../../kit/controls/index.ts';
+import { toolTexts } from '../inserts/tools.tsx';
 import { useReader, useReaderState } from '../reader/reader.ts';
 
 /** The area while it is drawn, over the pages. */
@@ -12,17 +13,19 @@ export function AreaOutline() {
   return <div className="pdf-area" style={place} />;
 }
 
-/** Says what to do in area mode, and lets Escape end it. */
+/** Says what to do in area mode or with a tool, and lets Escape end it. */
 export function AreaHint() {
   const { store } = useReader();
   const areaMode = useReaderState((state) => state.areaMode);
+  const tool = useReaderState((state) => state.tool);
   const hint = useRef<HTMLDivElement>(null);
-  useLayer(hint, areaMode, () => store.setState({ areaMode: false }));
-  if (!areaMode) return null;
+  useLayer(hint, areaMode || tool !== null, () => store.setState({ areaMode: false, tool: null }));
+  if (!areaMode && !tool) return null;
   const touch = matchMedia('(pointer: coarse)').matches;
+  const areaText = touch ? tx('拖出要摘录的区域 · 再点框选按钮取消') : tx('拖出要摘录的区域 · Esc 取消');
   return (
     <div ref={hint} className="pdf-hint" role="status">
-      {touch ? tx('拖出要摘录的区域 · 再点框选按钮取消') : tx('拖出要摘录的区域 · Esc 取消')}
+      {tool ? toolTexts(tool).title : areaText}
     </div>
   );
 }

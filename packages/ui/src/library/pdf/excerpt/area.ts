@@ -1,4 +1,5 @@
 import type { PageRect } from '@lumivane/core/formats';
+import { placeFolds } from '../inserts/placing.ts';
 import type { PageLayout } from '../pages/layout.ts';
 import { pieceHeight } from '../pages/pieces.ts';
 import { roundRect } from '../quotes/line-rects.ts';
@@ -38,12 +39,13 @@ export function boxSegments(layout: PageLayout, { x0, y0, x1, y1 }: AreaBox): Se
   return segments;
 }
 
-/** Draws an area from a point of the window to wherever the pointer is released, and then offers to excerpt it. */
+/** Draws an area from a point of the window to wherever the pointer is released, and then folds it or offers to excerpt it. */
 export function startArea(reader: Reader, x: number, y: number): void {
   const { store } = reader;
   const [view, column] = [reader.view.current, reader.column.current];
   if (!view || !column) return;
   const pointer = { x, y };
+  const folding = store.getState().tool === 'fold';
   const released = new AbortController();
   const { signal } = released;
   // Closing a popover keeps a release from whatever listens later.
@@ -55,7 +57,8 @@ export function startArea(reader: Reader, x: number, y: number): void {
   const start = inColumn();
   const follow = () => {
     const { x, y } = inColumn();
-    store.setState({ area: { x0: start.x, y0: start.y, x1: x, y1: y } });
+    const across = folding ? { x0: 0, x1: column.offsetWidth } : { x0: start.x, x1: x };
+    store.setState({ area: { ...across, y0: start.y, y1: y } });
   };
   const move = (event: PointerEvent) => {
     pointer.x = event.clientX;
@@ -68,7 +71,9 @@ export function startArea(reader: Reader, x: number, y: number): void {
     released.abort();
     const { area, layout } = store.getState();
     const segments = event && area && layout ? boxSegments(layout, area) : [];
-    store.setState({ longPress: false, ...(segments.length > 0 && { areaPopup: { segments, ...pointer } }) });
+    store.setState({ longPress: false });
+    if (segments.length > 0 && folding) void placeFolds(reader, segments);
+    else if (segments.length > 0) store.setState({ areaPopup: { segments, ...pointer } });
     // The click that follows the release still belongs to the drag.
     setTimeout(() => store.setState({ area: null }));
   };

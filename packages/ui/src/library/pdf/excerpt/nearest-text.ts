@@ -70,7 +70,7 @@ function caretIn(node: Text, x: number, y: number): Caret {
 }
 
 interface Runs {
-  width: number;
+  shape: string;
   count: number;
   texts: Text[];
   boxes: RunBox[];
@@ -81,9 +81,10 @@ const measured = new WeakMap<Element, Runs>();
 function runsOf(slice: Element): Runs {
   const known = measured.get(slice);
   const frame = slice.getBoundingClientRect();
-  const spans = [...slice.querySelectorAll('.pdf-text span')];
-  if (known?.width === frame.width && known.count === spans.length) return known;
-  const runs: Runs = { width: frame.width, count: spans.length, texts: [], boxes: [] };
+  const spans = [...slice.parentElement!.querySelectorAll('.pdf-text span')];
+  const shape = `${frame.width} ${frame.height} ${slice.querySelector<HTMLElement>('.pdf-sheet')?.offsetTop}`;
+  if (known?.shape === shape && known.count === spans.length) return known;
+  const runs: Runs = { shape, count: spans.length, texts: [], boxes: [] };
   for (const span of spans) {
     const { left, right, top, bottom } = span.getBoundingClientRect();
     if (!(span.firstChild instanceof Text) || bottom <= frame.top || top >= frame.bottom) continue;

@@ -1,6 +1,8 @@
 import { useAppStore } from '../../../frame/app/index.ts';
 import { pdfToCard } from '../../reading/index.ts';
+import { placeBand } from '../inserts/placing.ts';
 import { type CardHighlight, type HighlightsByPage, highlightAt } from '../pages/highlights.ts';
+import { placeUnder, sliceOf } from '../pages/pointer.ts';
 import type { Reader } from '../reader/reader.ts';
 import { startArea } from './area.ts';
 import { CLICK, extendSelection, openSelectionPopup, selectByDrag } from './selection.ts';
@@ -8,14 +10,18 @@ import { CLICK, extendSelection, openSelectionPopup, selectByDrag } from './sele
 /** How long a mouse is held still until it draws an area, in milliseconds. */
 const LONG_PRESS = 500;
 
-const sliceOf = ({ target }: Event): HTMLElement | null =>
-  target instanceof Element ? target.closest<HTMLElement>('.pdf-slice') : null;
-
-/** A press on a page: an area in area mode or with ⌥, and after a while with a mouse that is held still. */
+/** A press on a page: a band or a fold with their tools, an area in area mode or with ⌥, and after a while with a mouse that is held still. */
 export function onPagePointerDown(reader: Reader, event: PointerEvent): void {
   if (event.button !== 0 || !sliceOf(event)) return;
   const { clientX: x, clientY: y } = event;
-  if (reader.store.getState().areaMode || event.altKey) {
+  const { areaMode, tool } = reader.store.getState();
+  if (tool === 'text' || tool === 'ink') {
+    event.preventDefault();
+    const place = placeUnder(event);
+    if (place) void placeBand(reader, tool, place.page, place.y);
+    return;
+  }
+  if (areaMode || tool === 'fold' || event.altKey) {
     startArea(reader, x, y);
     return;
   }
@@ -58,11 +64,9 @@ export function onPageMouseDown(reader: Reader, event: MouseEvent): void {
 
 /** The highlight under the pointer. */
 function highlightUnder(event: MouseEvent, highlights: HighlightsByPage): CardHighlight | undefined {
-  const slice = sliceOf(event);
-  const here = highlights.get(Number(slice?.dataset.page));
-  const sheet = here && slice?.querySelector('.pdf-sheet')?.getBoundingClientRect();
-  if (!here || !sheet) return undefined;
-  return highlightAt(here, (event.clientX - sheet.left) / sheet.width, (event.clientY - sheet.top) / sheet.height);
+  const place = highlights.size > 0 ? placeUnder(event) : null;
+  const here = place && highlights.get(place.page);
+  return here ? highlightAt(here, place.x, place.y) : undefined;
 }
 
 /** Shows that a highlight can be clicked. */
@@ -73,8 +77,8 @@ export function onPageMove(reader: Reader, event: MouseEvent, highlights: Highli
 
 /** A click on a page: offers what is selected, or leads from a highlight to its card. */
 export function onPageClick(reader: Reader, event: MouseEvent, highlights: HighlightsByPage): void {
-  const { areaMode, area, longPress } = reader.store.getState();
-  if (areaMode || area || longPress) return;
+  const { areaMode, area, longPress, tool } = reader.store.getState();
+  if (areaMode || area || longPress || tool) return;
   const selection = getSelection();
   if (selection && !selection.isCollapsed) {
     openSelectionPopup(reader, selection);

@@ -92,7 +92,9 @@ function rectsOn(page: Element, boxes: DOMRect[]): PageRect[] {
 export function openSelectionPopup({ store }: Reader, selection: Selection): void {
   const range = selection.getRangeAt(0);
   const start = range.startContainer;
-  const page = (start instanceof Element ? start : start.parentElement)?.closest<HTMLElement>('.pdf-page');
+  const page = (start instanceof Element ? start : start.parentElement)
+    ?.closest('.pdf-text')
+    ?.closest<HTMLElement>('.pdf-page');
   if (!page) return;
   const boxes = boxesOf(range, page.offsetWidth);
   const rects = mergeSelectionRects(rectsOn(page, boxes));

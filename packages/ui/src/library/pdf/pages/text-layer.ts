@@ -1,36 +1,17 @@
 import { cutIntoWords, loadedFonts } from '../document/glyph-places.ts';
 import { loadPdfLibrary, type PdfPage } from '../document/open.ts';
-import { type PageText, startOf, type TextRun } from '../document/page-text.ts';
+import { onPage, type PageText, type TextRun } from '../document/page-text.ts';
 import { textWidth } from '../document/text-width.ts';
 
-/**
- * The runs that belong to each slice of a page, in their order. Every run is in exactly one, so that a selection over
- * slices has no text twice; what a fold hides goes with the slice below it, out of sight.
- */
-export function shareRuns(text: PageText, ends: number[]): TextRun[][] {
-  const shares: TextRun[][] = ends.map(() => []);
-  let last = 0;
-  for (const run of text.runs) {
-    if (run.str) {
-      const { y } = startOf(text, run);
-      last = ends.findIndex((end) => y < end);
-      if (last < 0) last = ends.length - 1;
-    }
-    shares[last]!.push(run);
-  }
-  return shares;
-}
+/** The runs of each layer, with their middle as a share of the page's height. */
+const laid = new WeakMap<HTMLElement, { span: HTMLElement; y: number }[]>();
 
 /** Text is measured this large, where no rounding to pixels shows. */
 const MEASURED_AT = 8;
 
 /** Lays selectable text over a drawn page. Its size follows the `--total-scale-factor` around it. */
-export async function layText(
-  container: HTMLElement,
-  page: PdfPage,
-  { styles, lang }: PageText,
-  runs: TextRun[],
-): Promise<void> {
+export async function layText(container: HTMLElement, page: PdfPage, text: PageText): Promise<void> {
+  const { runs, styles, lang } = text;
   const { TextLayer } = await loadPdfLibrary();
   container.replaceChildren();
   // The renderer measures in this language, and it decides which fonts stand in for the document's.
@@ -41,6 +22,32 @@ export async function layText(
   const layer = new TextLayer({ textContentSource: { items, styles, lang }, container, viewport });
   await layer.render();
   stretchBlanks(layer.textDivs, items, styles);
+  const middleOf = ({ transform: [, , upX, upY, x, y] }: TextRun) => onPage(text, x + 0.3 * upX, y + 0.3 * upY).y;
+  laid.set(
+    container,
+    layer.textDivs.map((span, index) => ({ span, y: middleOf(items[index]!) })),
+  );
+}
+
+/** Down the page, as a turned text layer sees it. */
+const DOWNWARD: Record<string, (shift: string) => string> = {
+  0: (shift) => `0 ${shift}`,
+  90: (shift) => `${shift} 0`,
+  180: (shift) => `0 calc(-1 * ${shift})`,
+  270: (shift) => `calc(-1 * ${shift}) 0`,
+};
+
+/**
+ * Moves every run along with the slice that shows it, by that slice's `--shift-N`, and hides what no slice shows. A page
+ * has one layer however it is cut, so that its text keeps its order: a selection stays in its column across a band.
+ */
+export function followSlices(container: HTMLElement, slices: readonly { y0: number; y1: number }[]): void {
+  const downward = DOWNWARD[container.dataset.mainRotation ?? 0]!;
+  for (const { span, y } of laid.get(container) ?? []) {
+    const slice = slices.findIndex(({ y0, y1 }) => (y >= y0 || y0 === 0) && (y < y1 || y1 === 1));
+    span.style.display = slice < 0 ? 'none' : '';
+    span.style.translate = slice < 0 ? '' : downward(`var(--shift-${slice})`);
+  }
 }
 
 /** The renderer fits words to their width; the blanks between them have to reach from one to the next. */

@@ -1,10 +1,20 @@
-import { type CSSProperties, memo, type RefObject, useEffect, useRef } from 'react';
+import {
+  type CSSProperties,
+  memo,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import type { PdfDocument } from '../document/open.ts';
 import { pageText } from '../document/page-text.ts';
+import { Insert } from '../inserts/Insert.tsx';
 import { drawPage, freeCanvas, removeDrawings, showDrawing } from '../pages/draw.ts';
 import type { CardHighlight } from '../pages/highlights.ts';
 import { type PagePiece, pieceHeight } from '../pages/pieces.ts';
-import { layText, shareRuns } from '../pages/text-layer.ts';
+import { followSlices, layText } from '../pages/text-layer.ts';
 import { HighlightLayer } from './HighlightLayer.tsx';
 import { usePixelRatio, useSettled } from './pixel-ratio.ts';
 import { useReader } from './reader.ts';
@@ -28,41 +38,59 @@ interface PageColumnProps {
 
 /** One page: its slices and what was inserted between them, below one another. */
 export const PageColumn = memo(function PageColumn(props: PageColumnProps) {
-  const { page, top, width, height, scale, pieces, highlights, flashed } = props;
+  const { opened, page, top, width, height, scale, pieces, highlights, flashed } = props;
   const column = useRef<HTMLDivElement>(null);
-  usePicture(column, props);
-  useText(column, props);
-  const style = { top, width, '--total-scale-factor': scale } as CSSProperties;
+  const slices = useSlices(pieces);
+  usePicture(column, props, slices);
+  useText(column, props, slices);
+  const shifts: Record<string, string> = {};
+  let [offset, count] = [0, 0];
+  const shown = pieces.map((piece) => {
+    const tall = pieceHeight(piece, height);
+    offset += tall;
+    if (piece.kind !== 'content') {
+      const key = piece.kind === 'fold' ? `${piece.y0} ${piece.y1}` : piece.id;
+      return <Insert key={key} opened={opened} page={page} piece={piece} height={tall} pageSize={{ width, height }} />;
+    }
+    shifts[`--shift-${count}`] = `${offset - piece.y1 * height}px`;
+    return (
+      <div key={count++} className="pdf-slice" data-page={page} style={{ height: tall }}>
+        <div className="pdf-sheet" style={{ height, top: -piece.y0 * height }}>
+          <HighlightLayer highlights={highlights} flashed={flashed} />
+        </div>
+      </div>
+    );
+  });
+  const style = { top, width, '--total-scale-factor': scale, ...shifts } as CSSProperties;
   return (
     <div ref={column} className="pdf-page" data-page={page} style={style}>
-      {pieces.map((piece, index) => {
-        const tall = pieceHeight(piece, height);
-        if (piece.kind !== 'content') return <div key={index} className="pdf-insert" style={{ height: tall }} />;
-        return (
-          <div key={index} className="pdf-slice" data-page={page} style={{ height: tall }}>
-            <div className="pdf-sheet" style={{ height, top: -piece.y0 * height }}>
-              <HighlightLayer highlights={highlights} flashed={flashed} />
-              <div className="pdf-text" />
-            </div>
-          </div>
-        );
-      })}
+      {shown}
+      <div className="pdf-text-frame">
+        <div className="pdf-text" />
+      </div>
     </div>
   );
 });
 
-const slicesOf = (pieces: PagePiece[]) => pieces.filter((piece) => piece.kind === 'content');
+type Slices = { y0: number; y1: number }[];
+
+/** The stretches that show. They stay the same list while only a band's height changes, so nothing is drawn again. */
+function useSlices(pieces: PagePiece[]): Slices {
+  const written = JSON.stringify(pieces.filter((piece) => piece.kind === 'content'));
+  return useMemo(() => JSON.parse(written), [written]);
+}
+
 const inside = (column: RefObject<HTMLElement | null>, selector: string): HTMLElement[] => [
   ...(column.current?.querySelectorAll<HTMLElement>(selector) ?? []),
 ];
 
 /** Draws the page, and draws it again in full sharpness once a zoom has come to rest. */
-function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProps): void {
-  const { opened, page, scale, pieces, isNear } = props;
+function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProps, slices: Slices): void {
+  const { opened, page, scale, isNear } = props;
   const { drawings } = useReader();
   const pixels = useSettled(scale * usePixelRatio());
   useEffect(() => {
-    if (!isNear) return;
+    if (!isNear || slices.length === 0) return;
     return drawings.add(page, async (signal) => {
       const proxy = await opened.getPage(page);
       const sheets = inside(column, '.pdf-sheet');
@@ -70,10 +98,10 @@ function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProp
       // The first picture may grow in sight; later ones replace it when they are done.
       if (sheets.length === 1 && !sheets[0]?.querySelector('canvas')) sheets[0]?.prepend(canvas);
       await drawPage(proxy, pixels, canvas, signal);
-      if (!signal.aborted) showDrawing(canvas, sheets, slicesOf(pieces));
+      if (!signal.aborted) showDrawing(canvas, sheets, slices);
       else if (!canvas.isConnected) freeCanvas(canvas);
     });
-  }, [drawings, opened, page, pixels, pieces, isNear, column]);
+  }, [drawings, opened, page, pixels, slices, isNear, column]);
 
   useEffect(() => {
     const element = column.current;
@@ -88,19 +116,21 @@ function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProp
   }, [opened, page, isNear, column]);
 }
 
-function useText(column: RefObject<HTMLElement | null>, { opened, page, pieces }: PageColumnProps): void {
+function useText(column: RefObject<HTMLElement | null>, { opened, page }: PageColumnProps, slices: Slices): void {
   const { drawings, store } = useReader();
+  const follow = useEffectEvent(() => followSlices(inside(column, '.pdf-text')[0]!, slices));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text follows every new cut
+  useLayoutEffect(() => follow(), [slices]);
   useEffect(
     () =>
       drawings.add(page, async (signal) => {
         const [proxy, text] = await Promise.all([opened.getPage(page), pageText(opened, page)]);
         if (signal.aborted) return;
-        const ends = slicesOf(pieces).map(({ y1 }) => y1);
-        const shares = shareRuns(text, ends);
-        const layers = inside(column, '.pdf-text');
-        await Promise.all(layers.map((layer, index) => layText(layer, proxy, text, shares[index] ?? [])));
+        await layText(inside(column, '.pdf-text')[0]!, proxy, text);
+        if (signal.aborted) return;
+        follow();
         store.setState(({ texts }) => ({ texts: texts + 1 }));
       }),
-    [drawings, store, opened, page, pieces, column],
+    [drawings, store, opened, page, column],
   );
 }

@@ -15,7 +15,7 @@ import { zoomByGesture } from './zoom.ts';
 export function PagesView() {
   const reader = useReader();
   const layout = useReaderState((state) => state.layout);
-  const areaMode = useReaderState((state) => state.areaMode);
+  const areaMode = useReaderState((state) => state.areaMode || state.tool !== null);
   const { cards, highlights } = useHighlights();
   useView();
 

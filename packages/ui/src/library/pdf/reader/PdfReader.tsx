@@ -4,6 +4,7 @@ import type { ReaderProps } from '../../reading/index.ts';
 import { useSearchKey } from '../../reading-tools/index.ts';
 import { PdfDrawer } from '../drawer/PdfDrawer.tsx';
 import { AreaHint } from '../excerpt/AreaLayer.tsx';
+import { useAnnotations } from '../inserts/annotations.ts';
 import { PdfToolbar } from '../toolbar/PdfToolbar.tsx';
 import { useJumps } from './follow-jump.ts';
 import { OpeningState } from './OpeningState.tsx';
@@ -31,6 +32,7 @@ function Reading() {
   const reader = useReader();
   const opening = useDocument(reader);
   const drawer = useReaderState((state) => state.drawer);
+  useAnnotations();
   useJumps();
   useReports();
   const frame = useRef<HTMLDivElement>(null);

@@ -1,17 +1,23 @@
+import type { Annotations } from '@lumivane/core/ink';
 import { createContext, createRef, type RefObject, useContext } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
+import type { UpdateInk } from '../../ink/index.ts';
 import type { DrawerTab } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import type { AreaBox, AreaPopupState, SelectionPopupState } from '../excerpt/state.ts';
 import type { PageLayout, PageSize, ScrollAnchor } from '../pages/layout.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
 import type { SearchState } from '../search/state.ts';
+import type { Translated, TranslationWork } from '../translation/state.ts';
 import { DrawQueue } from './draw-queue.ts';
 
 export interface PageSpan {
   first: number;
   last: number;
 }
+
+/** What the next press on a page makes: a band to type in, one to write in, or a fold. */
+export type InsertTool = 'text' | 'ink' | 'fold';
 
 export interface ReaderState {
   opened: PdfDocument | null;
@@ -45,6 +51,21 @@ export interface ReaderState {
   area: AreaBox | null;
   areaPopup: AreaPopupState | null;
   selectionPopup: SelectionPopupState | null;
+
+  /** Null until they are read. */
+  annotations: Annotations | null;
+  tool: InsertTool | null;
+  /** The band that is typed in, and the one whose lower edge is dragged. */
+  editedBand: string | null;
+  resizedBand: { id: string; h: number } | null;
+
+  /** Pages are translated as they are read. */
+  translating: boolean;
+  translations: Translated[];
+  /** A translation stands in place of its paragraph. */
+  onlyTranslations: boolean;
+  translationWork: TranslationWork[];
+  translationError: string | null;
 }
 
 /** The key of the temporary highlight among the cards'. */
@@ -67,6 +88,8 @@ export interface Reader {
   across: { share: number; x: number } | null;
   /** Where a scrolling under way leads: a changed layout must not end it elsewhere. */
   aim: { anchor: ScrollAnchor; at: number; top: number } | null;
+  /** Changes the source's annotations, as one step to undo. */
+  annotate: UpdateInk<Annotations>;
   /** Ends the emphasis of a highlight. */
   flashing: ReturnType<typeof setTimeout> | undefined;
 }
@@ -92,6 +115,15 @@ export function createReader(set: string, path: string, pane: string | undefined
     area: null,
     areaPopup: null,
     selectionPopup: null,
+    annotations: null,
+    tool: null,
+    editedBand: null,
+    resizedBand: null,
+    translating: false,
+    translations: [],
+    onlyTranslations: false,
+    translationWork: [],
+    translationError: null,
   }));
   return {
     set,
@@ -107,6 +139,7 @@ export function createReader(set: string, path: string, pane: string | undefined
     pending: null,
     across: null,
     aim: null,
+    annotate: () => {},
     flashing: undefined,
   };
 }

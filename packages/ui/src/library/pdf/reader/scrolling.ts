@@ -1,8 +1,8 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { reduceMotion } from '../../../kit/appearance/index.ts';
 import { revealAcross } from '../../reading-tools/index.ts';
+import { cutPages, type Inserts } from '../pages/cut-pages.ts';
 import { anchorAt, layPages, offsetOfPlace, type PageSize, pageAt } from '../pages/layout.ts';
-import { type PagePiece, pagePieces } from '../pages/pieces.ts';
 import type { PageSpan, Reader, ReaderState } from './reader.ts';
 
 /** Wider pages are tiring to read; whoever wants them zooms. */
@@ -15,8 +15,6 @@ const FLIGHT = 2;
 
 /** How far beyond the view pages are kept ready, as a share of its height. */
 const AHEAD = 1;
-
-const untouched: PagePiece[] = pagePieces(1, { folds: [], bands: [] });
 
 /** Records the place at the top of the view, to return to it after the layout has changed. */
 export function captureScrollAnchor(reader: Reader, at = 0): void {
@@ -57,21 +55,26 @@ export function restoreScrollAnchor(reader: Reader): void {
 /** Lays the pages out anew, and keeps the place that lies `at` pixels below the view's top where it is. */
 export function relayout(
   reader: Reader,
-  change: Partial<Pick<ReaderState, 'opened' | 'sizes' | 'zoom' | 'room'>>,
+  change: Partial<Pick<ReaderState, 'opened' | 'sizes' | 'zoom' | 'room' | keyof Inserts>>,
   at = 0,
 ): void {
   captureScrollAnchor(reader, at);
-  const { sizes, zoom, room } = { ...reader.store.getState(), ...change };
+  const state = { ...reader.store.getState(), ...change };
+  const { sizes, zoom, room } = state;
   const width = Math.round(Math.min(WIDEST, Math.max(0, room - 2 * marginFor(room))) * zoom);
   const ready = width > 0 && sizes.some((size) => size !== undefined);
-  const layout = ready
-    ? layPages(
-        sizes,
-        sizes.map(() => untouched),
-        width,
-      )
-    : null;
+  const layout = ready ? layPages(sizes, cutPages(sizes.length, state, state.layout?.segsByPage), width) : null;
   reader.store.setState({ ...change, layout });
+}
+
+/** Changes what is inserted into the pages; they are laid out anew only when that moves something. */
+export function changeInserts(reader: Reader, change: Partial<Inserts>): void {
+  const state = reader.store.getState();
+  const before = state.layout?.segsByPage;
+  const moves =
+    before && cutPages(before.length, { ...state, ...change }, before).some((cut, at) => cut !== before[at]);
+  if (moves) relayout(reader, change);
+  else reader.store.setState(change);
 }
 
 const sameSpan = (one: PageSpan | null, other: PageSpan | null): boolean =>

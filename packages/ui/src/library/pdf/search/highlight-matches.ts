@@ -41,17 +41,14 @@ export function highlightPdfMatches(
   const wanted = searchedFor(query);
   if (!wanted) return null;
   const ranges: Range[] = [];
-  const counts = new Map<number, number>();
   let marked: Range | null = null;
-  for (const slice of pages.querySelectorAll<HTMLElement>('.pdf-slice')) {
-    const layer = slice.querySelector('.pdf-text');
+  for (const column of pages.querySelectorAll<HTMLElement>('.pdf-page')) {
+    const layer = column.querySelector('.pdf-text');
     if (!layer) continue;
-    const page = Number(slice.dataset.page);
+    const page = Number(column.dataset.page);
     const written = readLayer(layer);
     const { lower, at } = searchText(written.text);
-    for (const [position, after] of occurrences(lower, wanted)) {
-      const idx = counts.get(page) ?? 0;
-      counts.set(page, idx + 1);
+    for (const [idx, [position, after]] of [...occurrences(lower, wanted)].entries()) {
       const start = pointAt(written, at[position]!);
       const end = pointAt(written, at[after - 1]!);
       if (!start || !end) continue;

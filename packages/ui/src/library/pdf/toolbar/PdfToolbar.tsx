@@ -3,6 +3,7 @@ import { Minus, MoveHorizontal, Plus, Scan, Search, TableOfContents } from 'luci
 import { useEffect, useState } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { ReadingBar, type ToolbarTool } from '../../reading-tools/index.ts';
+import { useInsertTools } from '../inserts/tools.tsx';
 import { PAGE } from '../reader/follow-jump.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
 import { scrollToPlace } from '../reader/scrolling.ts';
@@ -15,6 +16,7 @@ export function PdfToolbar() {
   const zoom = useReaderState((state) => state.zoom);
   const areaMode = useReaderState((state) => state.areaMode);
   const tools: ToolbarTool[] = [
+    ...useInsertTools(),
     {
       id: 'fit',
       icon: <MoveHorizontal size={17} aria-hidden />,
@@ -49,7 +51,7 @@ export function PdfToolbar() {
       label: tx('框选'),
       title: tx('框选（或长按拖动、按住 ⌥ 拖动；可以跨页）'),
       on: areaMode,
-      onClick: () => store.setState({ areaMode: !areaMode }),
+      onClick: () => store.setState({ areaMode: !areaMode, tool: null }),
     },
   ];
   return (

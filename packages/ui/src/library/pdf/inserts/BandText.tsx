@@ -1,0 +1,145 @@
+import { newId } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import type { Band } from '@lumivane/core/ink';
+import { mergeTexts } from '@lumivane/core/text';
+import { type ClipboardEvent, useEffect, useRef } from 'react';
+import { cleanErrorText, useAppStore, useSaveOnLeaving } from '../../../frame/app/index.ts';
+import { isComposing } from '../../../kit/controls/index.ts';
+import { MarkdownCard } from '../../../text/markdown/index.ts';
+import { pictureName } from '../../cards/index.ts';
+import { useReader, useReaderState } from '../reader/reader.ts';
+
+/** What is typed is saved after a pause of this many milliseconds. */
+const PAUSE = 1200;
+
+interface BandTextProps {
+  band: Band;
+  fontSize: number;
+  /** The band's height for so many pixels. */
+  heightFor: (pixels: number) => number;
+}
+
+/** The words of a band: shown as Markdown, and edited after a click. */
+export function BandText({ band, fontSize, heightFor }: BandTextProps) {
+  const { set, store } = useReader();
+  const editing = useReaderState((state) => state.editedBand === band.id);
+  const edit = () => store.setState({ editedBand: band.id });
+  if (editing) return <BandEditor band={band} fontSize={fontSize} heightFor={heightFor} />;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a button can't hold links and blocks
+    <div
+      className="pdf-band-text"
+      style={{ fontSize }}
+      role="button"
+      tabIndex={0}
+      title={tx('修改留白')}
+      onClick={({ target }) => (target as Element).closest('a, button') || edit()}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.target !== event.currentTarget) return;
+        event.preventDefault();
+        edit();
+      }}
+    >
+      <div className="pdf-band-words">
+        {band.text?.trim() ? (
+          <MarkdownCard text={band.text} set={set} className="md" />
+        ) : (
+          <span className="pdf-band-empty">{tx('留白：写字、粘贴图片、$公式$')}</span>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
+  const reader = useReader();
+  const field = useRef<HTMLTextAreaElement>(null);
+  /** The text that the field's changes start from. */
+  const base = useRef(band.text ?? '');
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const save = () => {
+    clearTimeout(pause.current);
+    const area = field.current;
+    if (!area || area.value === base.current) return;
+    const [before, typed, needed] = [base.current, area.value, heightFor(area.offsetHeight)];
+    base.current = typed;
+    reader.annotate((doc) => {
+      // Removed elsewhere meanwhile, the band comes back with what was typed here.
+      const bands = doc.bands.some(({ id }) => id === band.id) ? doc.bands : [...doc.bands, band];
+      const written = (now: Band) => ({
+        ...now,
+        text: mergeTexts(before, typed, now.text ?? ''),
+        h: Math.max(now.h, needed),
+      });
+      return { ...doc, bands: bands.map((now) => (now.id === band.id ? written(now) : now)) };
+    }, tx('修改留白'));
+  };
+  const noteTyping = useSaveOnLeaving(save);
+  const onInput = () => {
+    noteTyping();
+    clearTimeout(pause.current);
+    pause.current = setTimeout(save, PAUSE);
+  };
+
+  useEffect(() => {
+    field.current?.focus({ preventScroll: true });
+    field.current?.setSelectionRange(base.current.length, base.current.length);
+  }, []);
+  // What another window wrote shows here as soon as nothing is waiting to be saved.
+  useEffect(() => {
+    const [area, stored] = [field.current, band.text ?? ''];
+    if (!area || area.value !== base.current || area.value === stored) return;
+    const { selectionStart, selectionEnd } = area;
+    area.value = stored;
+    base.current = stored;
+    area.setSelectionRange(selectionStart, selectionEnd);
+  }, [band.text]);
+
+  const pastePicture = async (event: ClipboardEvent<HTMLTextAreaElement>) => {
+    const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith('image/'));
+    const { vault, showToast } = useAppStore.getState();
+    if (!picture || !vault) return;
+    event.preventDefault();
+    try {
+      const path = await vault.writeAsset(reader.set, pictureName(newId(), picture.type), await picture.bytes());
+      const area = field.current;
+      area?.setRangeText(`![](${path})`, area.selectionStart, area.selectionEnd, 'end');
+      save();
+    } catch (error) {
+      showToast(cleanErrorText(error));
+    }
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the blank below the field belongs to it
+    <div
+      className="pdf-band-text editing"
+      style={{ fontSize }}
+      onMouseDown={(event) => event.target !== field.current && event.preventDefault()}
+    >
+      <textarea
+        ref={field}
+        className="pdf-band-words"
+        data-latex=""
+        defaultValue={base.current}
+        aria-label={tx('文字留白')}
+        placeholder={tx('留白：写字、粘贴图片、$公式$')}
+        spellCheck={false}
+        onInput={onInput}
+        onPaste={pastePicture}
+        onBlur={() => {
+          save();
+          // Turning to another window does not end the writing.
+          if (document.activeElement !== field.current) reader.store.setState({ editedBand: null });
+        }}
+        onKeyDown={(event) => {
+          const isDone = event.key === 'Escape' || (event.key === 'Enter' && (event.metaKey || event.ctrlKey));
+          if (!isDone || isComposing(event.nativeEvent)) return;
+          event.stopPropagation();
+          reader.view.current?.focus({ preventScroll: true });
+        }}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,20 @@
+import { parseAnnotations } from '@lumivane/core/ink';
+import { annotationPath } from '@lumivane/core/library';
+import { useEffect, useLayoutEffect } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { useInkDoc } from '../../ink/index.ts';
+import { useReader } from '../reader/reader.ts';
+import { changeInserts } from '../reader/scrolling.ts';
+
+/** Keeps the source's annotations in the reader's state, and gives the reader its `annotate`. */
+export function useAnnotations(): void {
+  const reader = useReader();
+  const [annotations, update, problem] = useInkDoc(reader.set, annotationPath(reader.path), parseAnnotations);
+  useLayoutEffect(() => {
+    reader.annotate = update;
+    changeInserts(reader, { annotations });
+  }, [reader, annotations, update]);
+  useEffect(() => {
+    if (problem) useAppStore.getState().showToast(problem);
+  }, [problem]);
+}

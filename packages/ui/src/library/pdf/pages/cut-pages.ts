@@ -1,0 +1,29 @@
+import type { ReaderState } from '../reader/reader.ts';
+import { type PagePiece, pagePieces } from './pieces.ts';
+
+/** What decides how the pages are cut. */
+export type Inserts = Pick<ReaderState, 'annotations' | 'resizedBand' | 'translations' | 'onlyTranslations'>;
+
+const WHOLE = pagePieces(1, { folds: [], bands: [] });
+
+/** The pieces of every page. A page that is cut as `before` keeps its list, and so is not shown anew. */
+export function cutPages(count: number, inserts: Inserts, before: PagePiece[][] = []): PagePiece[][] {
+  const { annotations, resizedBand, translations, onlyTranslations } = inserts;
+  const folds = annotations?.folds ?? [];
+  // What a band holds moves nothing; its view reads that by itself.
+  const bands = (annotations?.bands ?? []).map(({ id, page, at, h, kind }) => ({
+    id,
+    page,
+    at,
+    kind,
+    h: id === resizedBand?.id ? resizedBand.h : h,
+  }));
+  const cut = new Set([...folds, ...bands, ...translations].map(({ page }) => page));
+  return Array.from({ length: count }, (_, index) => {
+    const page = index + 1;
+    if (!cut.has(page)) return WHOLE;
+    const translated = translations.filter((translation) => translation.page === page);
+    const pieces = pagePieces(page, { folds, bands }, translated, onlyTranslations);
+    return JSON.stringify(pieces) === JSON.stringify(before[index]) ? before[index]! : pieces;
+  });
+}

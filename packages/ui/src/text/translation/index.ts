@@ -1,0 +1,4 @@
+export { isInTargetLanguage, languageName } from './languages.ts';
+export { getTrSettings, patchTrSettings, type TrSettings, targetLanguage, useTrSettings } from './settings.ts';
+export { TranslateMenu } from './TranslateMenu.tsx';
+export { failureText, type TranslationItem, type TranslationResult, translateItems } from './translate-items.ts';

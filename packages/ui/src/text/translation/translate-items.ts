@@ -1,0 +1,95 @@
+import { tx } from '@lumivane/core/i18n';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { type Answer, NO_AI, type TranslationItem, translateWithAi, translateWithGoogle } from './engines.ts';
+import { getTrSettings } from './settings.ts';
+
+export type { TranslationItem };
+
+export interface TranslationResult {
+  id: string;
+  /** Null when nothing is to be shown: the text needs no translation, or it failed. */
+  text: string | null;
+  error?: true;
+}
+
+interface Following {
+  /** After it, nothing more is sent and nothing more reported. */
+  signal?: AbortSignal;
+  /** Hears of every result as it comes. */
+  onResult?: (result: TranslationResult) => void;
+  /** Hears once why the engine failed. */
+  onFailure?: (error: unknown) => void;
+}
+
+const BATCH_ITEMS = 8;
+const BATCH_CHARACTERS = 2500;
+const AT_ONCE = 2;
+const MOST_KEPT = 5000;
+
+const cache = new Map<string, string | null>();
+
+function batchesOf(items: TranslationItem[]): TranslationItem[][] {
+  const batches: TranslationItem[][] = [];
+  let size = Infinity;
+  for (const item of items) {
+    size += item.text.length;
+    if (size > BATCH_CHARACTERS || batches.at(-1)!.length === BATCH_ITEMS) {
+      batches.push([]);
+      size = item.text.length;
+    }
+    batches.at(-1)!.push(item);
+  }
+  return batches;
+}
+
+/** Left to itself, a window with models never sends a text to a service that the user has not set up. */
+function chosenEngine(): 'ai' | 'google' {
+  const { trEngine } = getTrSettings();
+  return trEngine !== 'auto' ? trEngine : useAppStore.getState().platform?.ai ? 'ai' : 'google';
+}
+
+/** One result for each item, in their order. An item without a usable answer is asked for once more, alone. */
+export async function translateItems(
+  items: TranslationItem[],
+  lang: string,
+  { signal, onResult, onFailure }: Following = {},
+): Promise<TranslationResult[]> {
+  const engine = chosenEngine();
+  const ask = engine === 'ai' ? translateWithAi : translateWithGoogle;
+  const keyOf = ({ text, plain, math }: TranslationItem) => JSON.stringify([engine, lang, text, plain, math]);
+  const results = new Map<TranslationItem, TranslationResult>();
+  const settle = (item: TranslationItem, answer: Answer): boolean => {
+    if (answer === undefined) return false;
+    cache.set(keyOf(item), answer);
+    if (cache.size > MOST_KEPT) cache.delete(cache.keys().next().value!);
+    const result = { id: item.id, text: answer };
+    results.set(item, result);
+    if (!signal?.aborted) onResult?.(result);
+    return true;
+  };
+  const waiting = batchesOf(items.filter((item) => !settle(item, cache.get(keyOf(item)))));
+  let failed = false;
+  const work = async () => {
+    for (let batch = waiting.shift(); batch && !failed && !signal?.aborted; batch = waiting.shift()) {
+      const answers = await ask(batch, lang);
+      const unanswered = batch.filter((item, at) => !settle(item, answers[at]));
+      if (signal?.aborted) return;
+      await Promise.all(unanswered.map(async (item) => settle(item, (await ask([item], lang).catch(() => []))[0])));
+    }
+  };
+  const fail = (error: unknown) => {
+    if (!failed && !signal?.aborted) onFailure?.(error);
+    failed = true;
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, () => work().catch(fail)));
+  return items.map((item) => results.get(item) ?? { id: item.id, text: null, error: true });
+}
+
+/** What the user is told of a failed translation. */
+export function failureText(error: unknown): string {
+  const msg = cleanErrorText(error);
+  const lacksModel = msg === NO_AI || msg === tx('还没有可用的模型：请在设置里登录或填写 API key');
+  return lacksModel
+    ? tx('还没配置 AI 模型：在设置里配置，或在翻译选项里改用 Google 翻译')
+    : tx('翻译失败：{msg}', { msg });
+}
