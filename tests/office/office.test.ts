@@ -14,7 +14,9 @@ const rows = (page: Page, section = 0) =>
   page
     .locator(`.doc-section[data-section="${section}"] tr`)
     .evaluateAll((all) =>
-      all.map((row) => [...row.children].map((cell) => (cell as HTMLElement).innerText.trim().replace(/\s+/g, ' '))),
+      all.map((row) =>
+        [...row.children].map((cell) => [...cell.childNodes].flatMap(({ textContent }) => textContent || []).join(' ')),
+      ),
     );
 
 /** An archive with some entries written anew. */

@@ -4,7 +4,7 @@ import { createSandbox, startApplication } from '../harness/index.ts';
 import { boxInSight, fixture, openSource, startWith } from '../office/steps.ts';
 import { changedDeck, deck, longDeck } from './decks.ts';
 
-const soon = <T>(value: () => T) => expect.poll(value, { timeout: 15_000 });
+const soon = <T>(value: () => T) => expect.poll(value, { timeout: 3_000 });
 const texts = (page: Page, selector: string) => page.locator(`.doc-inner ${selector}`).allTextContents();
 const marked = (page: Page, name: string) =>
   page.evaluate((highlight) => ([...(CSS.highlights.get(highlight) ?? [])] as Range[]).map(String), name);
@@ -70,7 +70,19 @@ it('finds a sentence, makes cards in both views, and leads to them in both after
   await page.locator('.doc-section > h2').first().waitFor();
   for (const view of ['原样', '文字'] as const) {
     await switchTo(page, view);
-    // The other view opens at the slide that was read.
+    console.log(
+      view,
+      await page.evaluate(() =>
+        JSON.stringify([
+          localStorage.getItem('kq:document-places'),
+          innerHeight,
+          innerWidth,
+          document.querySelector('.doc-heading')?.textContent,
+        ]),
+      ),
+    );
+    await page.waitForTimeout(500);
+    await page.screenshot({ path: '/tmp/slides/d.png' });
     await soon(() => boxInSight(page, '27. 过河')).not.toBeNull();
     for (const [, title] of cards) {
       expect(await boxInSight(page, title)).toBeNull();
@@ -79,6 +91,10 @@ it('finds a sentence, makes cards in both views, and leads to them in both after
     }
     await soon(async () => (await marked(page, 'kq-mark-green')).sort()).toEqual(['27. 过河', '54. 两岸']);
   }
+  await switchTo(page, '原样');
+  await page.setViewportSize({ width: 420, height: 800 });
+  await page.locator('.sidebar').waitFor({ state: 'hidden' });
+  await soon(() => boxInSight(page, '27. 过河')).not.toBeNull();
 }, 120_000);
 
 it('says what is wrong with a file, and shows the sound slides of a damaged one', async () => {

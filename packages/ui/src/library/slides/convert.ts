@@ -11,7 +11,7 @@ import { slideLayout } from './layout/layout-view.ts';
 import { slideArticle, slideTitle } from './text/text-view.ts';
 
 /** A slide that is read when it is first needed. One that can't be read says so, and leaves the others readable. */
-function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide) => string): DocPart {
+function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide, caption: string) => string): DocPart {
   const label = tx('第 {v0} 页', { v0: index + 1 });
   let title: string | undefined;
   const read = (use: (slide: Slide) => string): string | undefined => {
@@ -29,12 +29,10 @@ function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide)
       return named ? `${label} · ${named}` : label;
     },
     get html() {
-      const html =
-        read((slide) => render(deck, slide)) ??
-        `<p class="pptx-damaged">${escapeHtml(tx('这一页已损坏，读不出来'))}</p>`;
       // The label is drawn by the style sheet, so that a card's place is the same in every language.
-      const number = `<div class="pptx-label" style="--label:${cssString(label)}"></div>`;
-      return render === slideLayout ? html + number : number + html;
+      const caption = `<div class="pptx-label" style="--label:${cssString(label)}"></div>`;
+      const html = read((slide) => render(deck, slide, caption));
+      return html ?? `${caption}<p class="pptx-damaged">${escapeHtml(tx('这一页已损坏，读不出来'))}</p>`;
     },
   };
 }

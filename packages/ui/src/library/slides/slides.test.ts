@@ -47,7 +47,7 @@ function shown(view: typeof slideLayout, shapes: string, more: Record<string, st
     }),
   );
   const root = document.createElement('div');
-  root.innerHTML = view(deck, deck.slide(0)!);
+  root.innerHTML = view(deck, deck.slide(0)!, '');
   return root;
 }
 const styles = (root: Element, selector: string) =>

@@ -99,11 +99,9 @@ function useView(reading: DocReading): void {
     const pressed = () => window.addEventListener('pointerup', released, { once: true });
     view.addEventListener('scroll', scrolled, { passive: true });
     view.addEventListener('pointerdown', pressed);
-    let width = text.clientWidth;
     const resized = new ResizeObserver(() => {
       // When only pictures arrive, the browser itself keeps what is read in its place.
-      if (text.clientWidth !== width) restorePlace(reading);
-      width = text.clientWidth;
+      if (text.clientWidth !== reading.width) restorePlace(reading);
       look();
     });
     resized.observe(text);

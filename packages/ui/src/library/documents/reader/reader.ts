@@ -73,6 +73,8 @@ export interface DocReading {
   place: DocPlace | null;
   /** Where the view was put by us. */
   settled: number;
+  /** How wide the text was at that time. */
+  width?: number;
 }
 
 export function createReading(set: string, path: string, pane: string | undefined): DocReading {
@@ -98,7 +100,7 @@ export function createReading(set: string, path: string, pane: string | undefine
     reach() {},
     highlights: [],
     place: null,
-    settled: -1,
+    settled: -Infinity,
   };
 }
 

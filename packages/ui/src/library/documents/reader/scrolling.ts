@@ -98,6 +98,9 @@ function startOf(reading: DocReading, section: number, offset = 0): DOMRect | un
 export function placeAtTop(reading: DocReading): DocPlace | null {
   if (isPaged(reading)) return reading.place;
   const view = reading.view.current;
+  // What moved because the text got another width was not scrolled by the reader.
+  const isResized = reading.text.current?.clientWidth !== reading.width;
+  if (view && (isResized || Math.abs(view.scrollTop - reading.settled) <= 1)) return reading.place;
   if (!view || view.scrollTop < 1) return null;
   const { top } = view.getBoundingClientRect();
   const sections = [...(reading.text.current?.children ?? [])];
@@ -117,6 +120,7 @@ export function restorePlace(reading: DocReading): void {
   const { place } = reading;
   const view = reading.view.current;
   if (!view) return;
+  reading.width = reading.text.current?.clientWidth;
   if (isPaged(reading)) {
     restorePage(reading);
     return;
@@ -155,7 +159,7 @@ export function lookAround(reading: DocReading): void {
   }
   if (Math.abs(view.scrollTop - reading.settled) > 1) {
     reading.place = placeAtTop(reading);
-    reading.settled = -1;
+    reading.settled = -Infinity;
   }
   const { top, height } = view.getBoundingClientRect();
   const line = top + Math.min(height / 3, PLACE + 10);

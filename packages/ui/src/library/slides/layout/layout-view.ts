@@ -39,8 +39,8 @@ function decorationHtml(context: Context): string {
   return `<div class="pptx-decoration">${shapes.join('')}</div>`;
 }
 
-/** A slide as it looks in the deck, with its notes below. Its text is in the order of the text view. */
-export function slideLayout(deck: Deck, slide: Slide): string {
+/** A slide as it looks in the deck, with the HTML of its caption and its notes below. Its text is in the order of the text view. */
+export function slideLayout(deck: Deck, slide: Slide, caption: string): string {
   const context = createContext(deck, slide);
   const decoration = decorationHtml(context);
   const shapes = children(shapeTree(slide))
@@ -57,5 +57,5 @@ export function slideLayout(deck: Deck, slide: Slide): string {
   );
   const canvas = `<div class="pptx-face" style="${backgroundCss(context)}"></div>${shapes.join('')}${decoration}`;
   const notes = notesHtml(deck, slide);
-  return `<div class="doc-sheet pptx-slide" style="${style}">${canvas}</div>${notes && `<blockquote class="pptx-notes"><b>${tx('备注')}</b><br>${notes}</blockquote>`}`;
+  return `<div class="doc-sheet pptx-slide" style="${style}">${canvas}</div>${caption}${notes && `<blockquote class="pptx-notes"><b>${tx('备注')}</b><br>${notes}</blockquote>`}`;
 }

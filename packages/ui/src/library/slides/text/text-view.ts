@@ -52,11 +52,11 @@ export function notesHtml(deck: Deck, slide: Slide): string {
   return notes ? textLines(notes.body, notes.rels).join('<br>') : '';
 }
 
-/** A slide as a piece of an article: its title, the rest in the deck's order, then the notes. */
-export function slideArticle(deck: Deck, slide: Slide): string {
+/** A slide as a piece of an article: the HTML of its caption, its title, the rest in the deck's order, then the notes. */
+export function slideArticle(deck: Deck, slide: Slide, caption: string): string {
   const shapes = shapesOf(shapeTree(slide)).filter((shape) => !isFurniture(shape));
   const ordered = [...shapes.filter(isTitle), ...shapes.filter((shape) => !isTitle(shape))];
   const txt = notesHtml(deck, slide);
   const notes = txt && tx('<blockquote><p><b>备注</b></p><p>{txt}</p></blockquote>', { txt });
-  return ordered.map((shape) => shapeHtml(shape, deck, slide)).join('') + notes;
+  return caption + ordered.map((shape) => shapeHtml(shape, deck, slide)).join('') + notes;
 }
