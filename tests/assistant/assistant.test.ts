@@ -62,7 +62,6 @@ it('makes cards from pages of a PDF, each of which jumps to its sentence, and on
     { tools: [call('read_page', { page: 3, to: 5 }), call('search_source', { query: 'freezing POINT' })] },
     { tools: titles.map((title, at) => call('create_card', { title, quote: sentences[at], page: 3 + at })) },
     'Three cards.',
-    'Fine.',
   );
   await say(page, 'make cards from pages 3 to 5');
   await answered(page, 'Three cards.');
@@ -77,6 +76,11 @@ it('makes cards from pages of a PDF, each of which jumps to its sentence, and on
   ]);
   expect(found).toContain('page 4');
   expect(cards()).toHaveLength(1);
+
+  model.reply({ tools: [call('app_rename_source', { source: 'sea.pdf', name: 'ocean' })] }, 'Renamed.');
+  await say(page, 'call it ocean');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await answered(page, 'Renamed.');
 
   await row(page, 'Salt').getByText('Salt').click();
   await row(page, 'Salt').getByTitle('See this place in the source').click();
@@ -97,8 +101,9 @@ it('makes cards from pages of a PDF, each of which jumps to its sentence, and on
     );
   }
 
+  model.reply('Fine.');
   await say(page, 'thanks');
-  expect((await model.request(3)).last).toContain('2 of your proposals were applied. Proposals not taken (1): Salt.');
+  expect((await model.request(5)).last).toContain('2 of your proposals were applied. Proposals not taken (1): Salt.');
   await undo(page);
   await vi.waitFor(() => expect(cards()).toHaveLength(1), patient);
 });
@@ -155,10 +160,7 @@ it('gives a withdrawn message back with its chips, and stays in its own collecti
   await page.locator('.assistant-chip.offered').click();
   await say(page, '/expl');
   await say(page, 'briefly');
-  await page
-    .locator('.queue-bar')
-    .getByRole('button', { name: /Take back|Withdraw|Edit/ })
-    .click();
+  await page.getByRole('button', { name: 'Take back and edit' }).click();
   await expect.poll(() => page.locator('.assistant-chip:not(.offered)').allInnerTexts()).toEqual(['Explain', 'Alpha']);
 
   const place = { screen: 'set', set: 'Other', source: null, map: null, view: 'map' };

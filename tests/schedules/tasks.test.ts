@@ -22,8 +22,11 @@ async function start(files?: Files) {
 const fallDue = (page: Page, fields: Partial<ScheduledTask> = {}) =>
   page.evaluate(async (fields) => {
     const { schedules } = window.kq;
-    await schedules.save({ name: 'Once', prompt: 'Look', spec: { kind: 'once', at: Date.now() + 500 }, ...fields });
-    await new Promise((resolve) => setTimeout(resolve, 550));
+    let task: Partial<ScheduledTask> = { name: 'Once', prompt: 'Look', ...fields };
+    // On a busy machine the moment may have passed before the task is saved, which switches it off.
+    for (let lead = 500; !task.next; lead *= 2)
+      task = await schedules.save({ ...task, enabled: true, spec: { kind: 'once', at: Date.now() + lead } });
+    await new Promise((resolve) => setTimeout(resolve, task.next! - Date.now() + 50));
     schedules.onDue(() => {})();
   }, fields);
 
@@ -80,8 +83,7 @@ it('loads no chat code without a task, and loses none that falls due while the p
   await page.route(/run-task/, () => {});
   await fallDue(page);
   await lastRunIs(page, { status: 'running' });
-  await page.evaluate(() => void location.reload());
-  await page.waitForEvent('load');
+  await page.reload();
   await page.unroute(/run-task/);
   await page.reload();
   await lastRunIs(page, { status: 'ok' });
@@ -153,12 +155,12 @@ it('notifies of a reminder and of the end of a run, by a toast where it may not'
     Object.assign(window, { Notification: Recorded });
   });
   await fallDue(page, { mode: 'thread', chat: 'deleted' });
-  const shown = await page.waitForFunction(() => Reflect.get(window, 'shown'));
+  const shown = await page.waitForFunction(() => (window as unknown as { shown: Notification }).shown);
   expect(await shown.evaluate(({ title, body }: Notification) => [title, body])).toEqual([
     'Scheduled task "Once" is done',
     'All quiet.',
   ]);
-  await shown.evaluate((notification) => notification.onclick());
+  await shown.evaluate((notification) => notification.onclick?.(new Event('click')));
   await answered(page, 'All quiet.');
   expect((await tasks(page))[0]!.chat).not.toBe('deleted');
 

@@ -227,3 +227,17 @@ it('edits a map that the agent made', async () => {
   await composer(page).waitFor({ state: 'detached' });
   await page.locator('.doc-section').getByText('hunt by ear').first().waitFor();
 });
+
+it('shows a map beside the chat when the agent opens one', async () => {
+  await using garden = await startInGarden();
+  const { page, model } = garden;
+  const tools = [
+    { name: 'app_create_set', args: { name: 'Roses' } },
+    { name: 'app_add_cards', args: { set: 'Roses', cards: [{ title: 'Damask' }] } },
+    { name: 'app_open', args: { set: 'Roses', map: 'Overview' } },
+  ];
+  model.reply({ tools }, 'Have a look.');
+  await say(page, 'Map the roses');
+  await answered(page, 'Have a look.');
+  await shown(page).locator('.map-node', { hasText: 'Damask' }).waitFor();
+});

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
+import { folderWith } from '../harness/folder.ts';
 import { startApplication } from '../harness/index.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 import { call, playParts, taskOf } from './parts.ts';
@@ -26,12 +27,17 @@ async function openGarden(page: Page): Promise<void> {
   await page.locator('.vibe-row.on', { hasText: 'Garden' }).waitFor();
 }
 
-async function start(perm: string) {
+async function start(perm: string, answers?: string[][]) {
   const model = await startFakeModel();
   onTestFinished(model.close);
   const project = repositoryWith({ 'plan.txt': 'roses\n' });
   const chat = { id: 'garden', title: 'Garden', project, perm, created: '2026-01-01T00:00:00.000Z', messages: [] };
-  const app = await startApplication({ env: model.env, language: 'en', files: { [CHAT]: JSON.stringify(chat) } });
+  const app = await startApplication({
+    env: model.env,
+    language: 'en',
+    answers,
+    files: { [CHAT]: JSON.stringify(chat) },
+  });
   await openGarden(app.page);
   return { app, model, project, page: app.page };
 }
@@ -137,6 +143,20 @@ it('goes on with its library tools when its window closes, and after the last on
   await expect.poll(() => app.output(), PATIENT).toContain('goes on in the background');
   last.open();
   await expect.poll(() => readFileSync(app.sandbox.path(CHAT), 'utf8'), PATIENT).toContain('"text":"It is filed."');
+});
+
+it('keeps its hands off another library that the user opens meanwhile', async () => {
+  const { page, model } = await start('bypass', [[folderWith()]]);
+  const held = gate();
+  playParts(model, {
+    main: [call('task', { title: 'File', prompt: 'file', background: true }), 'It is at it.'],
+    file: [{ after: held, ...call('app_create_set', { name: 'Roses' }) }, never],
+  });
+  await say(page, 'File the roses');
+  await answered(page, 'It is at it.');
+  await page.evaluate(() => window.kq.chooseVault());
+  held.open();
+  await expect.poll(() => model.requests.at(-1)!.last, PATIENT).toContain('has opened another library');
 });
 
 it('outlives a script that loops or eats memory without end', async () => {

@@ -5,6 +5,12 @@ const subagents = () => import('@lumivane/ai/subagents');
 const workflows = () => import('@lumivane/ai/workflows');
 const wireId = async (sid: string) => (await import('@lumivane/ai/turn')).wireSessionId(sid);
 
+/** Ends all work that a conversation has handed out, and waits for that. */
+export async function stopDelegated(sid: string): Promise<void> {
+  const [{ stopSubs }, { stopWorkflows }, id] = await Promise.all([subagents(), workflows(), wireId(sid)]);
+  await Promise.all([stopSubs(id), stopWorkflows(sid)]);
+}
+
 /** What the views ask about subagents and workflow runs. */
 export function registerDelegationRequests(): void {
   handle('agent:stopSub', async (_, sid, call) => (await subagents()).stopSub(await wireId(sid), call));

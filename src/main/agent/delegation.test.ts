@@ -153,6 +153,15 @@ describe('a subagent', () => {
     await soon(() => continued.aborted);
     expect([chat.reports().length, await chat.ask('delegated')]).toEqual([1, { subs: [], runs: [] }]);
   });
+
+  it('in the background has stopped before files are rewound', async () => {
+    const chat = await openChat();
+    playParts(model, { main: [task('a', { background: true }), 'ok'], a: [write('a.txt'), never] });
+    await chat.say();
+    await soon(() => requestsOf('a')[1]);
+    await chat.ask('rewindFiles', ['go']);
+    expect([chat.has('a.txt'), await chat.ask('delegated')]).toEqual([false, { subs: [], runs: [] }]);
+  });
 });
 
 describe('a workflow', () => {

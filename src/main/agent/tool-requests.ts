@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { BareInfo } from '@lumivane/core/channels';
 import { getFolder } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
+import { stopDelegated } from './delegation-requests.ts';
 
 const CHECKPOINT_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
 
@@ -30,7 +31,7 @@ export function registerToolRequests(): void {
   handle('agent:turnFiles', async (_, sid, turn) => (await checkpoints()).checkpoints.changed(sid, turn));
   handle('agent:turnDiff', async (_, ...asked) => (await checkpoints()).turnDiff(...asked));
   handle('agent:rewindFiles', async (_, sid, turns) => {
-    await (await import('@lumivane/ai/workflows')).stopWorkflows(sid);
+    await stopDelegated(sid);
     return (await checkpoints()).checkpoints.rewind(sid, turns);
   });
 

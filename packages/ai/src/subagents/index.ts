@@ -5,6 +5,7 @@ export {
   relayToSubs,
   runningSubs,
   stopSub,
+  stopSubs,
   takeSubRuns,
   withdrawRelay,
 } from './registry.ts';

@@ -53,6 +53,13 @@ export function stopSub(sessionId: string, call: string): boolean {
   return task !== undefined;
 }
 
+/** Once this resolves, none of the conversation's subagents changes anything any more. */
+export async function stopSubs(sessionId: string): Promise<void> {
+  const runs = running(sessionId).flatMap((task) => task.running ?? []);
+  for (const { stop } of runs) stop.abort();
+  await Promise.allSettled(runs.map(({ report }) => report));
+}
+
 /** Stops all subagents of a conversation and forgets them. */
 export function forgetSubs(sessionId: string): void {
   for (const task of running(sessionId)) task.running?.stop.abort();

@@ -51,7 +51,10 @@ it('asks with full paths, and insists for an outside agent where they lead to a 
 
 it('scales the picture of a wide window down, and tells its real size', async () => {
   const create = { width: 3200, height: 400, channels: 3, background: 'white' } as const;
-  const window = { capture: () => sharp({ create }).png().toBuffer() } as unknown as AppWindow;
+  const window = {
+    isDestroyed: () => false,
+    capture: () => sharp({ create }).png().toBuffer(),
+  } as unknown as AppWindow;
   const [text, image] = await execAppTool(window, appToolDecl('app_screenshot')!, {}, undefined, {} as AppToolOptions);
   expect(text).toEqual({ type: 'text', text: 'Window 3200×400' });
   const png = Buffer.from(image?.type === 'image' ? image.data : '', 'base64');

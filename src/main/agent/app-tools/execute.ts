@@ -4,6 +4,7 @@ import type { ImageBlock, TextBlock } from '@lumivane/ai/messages';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { orAnotherWindow } from '../../window-list/index.ts';
+import { argumentsText } from '../config/index.ts';
 import { replyContent, runInRenderer } from '../page-calls/index.ts';
 import { importNeedsConfirm, importPaths, readImports } from './imports.ts';
 
@@ -21,8 +22,6 @@ export interface AppToolOptions {
 }
 
 const SCREENSHOT_WIDTH = 1600;
-const MAX_DETAIL = 1500;
-const MAX_EXTERNAL_DETAIL = 8000;
 
 async function screenshot(window: AppWindow): Promise<Content> {
   const [{ default: sharp }, captured] = await Promise.all([import('sharp'), window.capture()]);
@@ -32,14 +31,6 @@ async function screenshot(window: AppWindow): Promise<Content> {
     { type: 'text', text: mt(`窗口 ${width}×${height}`, `Window ${width}×${height}`) },
     { type: 'image', data: png.toString('base64'), mimeType: 'image/png' },
   ];
-}
-
-function argumentsDetail(args: Args, external = false): string {
-  const json = JSON.stringify(args, null, 2);
-  const [limit, n] = [external ? MAX_EXTERNAL_DETAIL : MAX_DETAIL, json.length];
-  if (n <= limit) return json;
-  const rest = mt(`（共 ${n} 字，后面的没有显示）`, ` (${n} characters in total; the rest is not shown)`);
-  return `${json.slice(0, limit)}\n…${external ? rest : ''}`;
 }
 
 const sensitiveWarning = (paths: string[]): string =>
@@ -72,7 +63,7 @@ export async function execAppTool(
   const title = decl.write?.(args);
   if (title) {
     const confirm = sensitive.length > 0;
-    const detail = (confirm ? sensitiveWarning(sensitive) : '') + argumentsDetail(args, external);
+    const detail = (confirm ? sensitiveWarning(sensitive) : '') + argumentsText(args, external);
     await approve({ tool: decl.name, title, detail }, args, confirm);
   }
 

@@ -1,3 +1,4 @@
 export { isVibeSid as isVibe } from '@lumivane/ai/plan';
+export { argumentsText } from './card-text.ts';
 export { configs, guardSetting, kernelName, modelKind, winOf } from './conversations.ts';
 export { approveCall, permGuard, planTools } from './permissions.ts';

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { textOf, type UserMessage, userMessage } from '@lumivane/ai/messages';
 import { runMetrics, withSubs } from '@lumivane/ai/metrics';
-import { relayToSubs, takeSubRuns, withdrawRelay } from '@lumivane/ai/subagents';
+import { errorText, relayToSubs, takeSubRuns, withdrawRelay } from '@lumivane/ai/subagents';
 import { type Loop, type LoopSetup, wireSessionId } from '@lumivane/ai/turn';
 import { tx } from '@lumivane/core/i18n';
 import { repairHistory, safeImage } from '../../images/index.ts';
@@ -22,8 +22,6 @@ const whileRunning: ((turn: Turn) => (() => void) | undefined)[] = [
     return root ? watchProject(window, sid, root) : undefined;
   },
 ];
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** In Zarize a slash and a name call a skill. */
 const expanded = async (sid: string, text: string) => (isVibe(sid) ? withSkill(text, configs.get(sid)?.root) : text);
@@ -58,7 +56,7 @@ function sendMetrics(turn: Turn, loop: Loop, since: number): void {
     alog(turn.sid, 'run-metrics', ...details);
     turn.emit({ type: 'run_metrics', m });
   } catch (error) {
-    alog(turn.sid, 'run-metrics-failed', messageOf(error).slice(0, 200));
+    alog(turn.sid, 'run-metrics-failed', errorText(error).slice(0, 200));
   }
 }
 
@@ -70,8 +68,8 @@ async function run(turn: Turn, loop: Loop, message: UserMessage): Promise<void> 
     await loop.run(message);
     sendMetrics(turn, loop, message.timestamp);
   } catch (error) {
-    alog(turn.sid, 'turn-threw', messageOf(error).slice(0, 400));
-    turn.emit(aiErrorEvent(messageOf(error), kernelName(turn.sid)));
+    alog(turn.sid, 'turn-threw', errorText(error).slice(0, 400));
+    turn.emit(aiErrorEvent(errorText(error), kernelName(turn.sid)));
   }
 }
 
@@ -82,7 +80,7 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   const prepared = signal.aborted
     ? undefined
     : await Promise.race([prepare(turn, request), stopped]).catch((error) => {
-        alog(sid, 'session-failed', messageOf(error).slice(0, 400));
+        alog(sid, 'session-failed', errorText(error).slice(0, 400));
         throw error;
       });
   if (!prepared || signal.aborted) {

@@ -1,15 +1,13 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { TASK_TOOL } from '@lumivane/ai/plan';
 import { taskTools } from '@lumivane/ai/subagents';
-import { approveCall } from '../config/index.ts';
+import { approveCall, argumentsText } from '../config/index.ts';
 import { agentSend, type Delegator, notifier, subCtx } from './context.ts';
 
 export { namesIn, readDefinition } from './agent-files.ts';
 export { agentSend, type Delegator, notifier, subCtx } from './context.ts';
 
 type Args = Record<string, unknown>;
-
-const MAX_CARD_ARGUMENTS = 1500;
 
 /** Puts the guard before a tool that hands work out. It runs with the very arguments that `resolve` gave for the card. */
 export function guardTask(
@@ -27,10 +25,7 @@ export function guardTask(
   return { ...tool, execute };
 }
 
-async function asSent(input: Args) {
-  const json = JSON.stringify(input, null, 2);
-  return { input, detail: json.length > MAX_CARD_ARGUMENTS ? `${json.slice(0, MAX_CARD_ARGUMENTS)}\n…` : json };
-}
+const asSent = async (input: Args) => ({ input, detail: argumentsText(input) });
 
 export async function taskToolsFor(delegator: Delegator): Promise<AgentTool[]> {
   const send = agentSend(delegator);

@@ -4,14 +4,14 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { sandboxSettings } from '../../commands/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { askDecision } from '../approvals/index.ts';
-import { approveCall, permGuard } from '../config/index.ts';
+import { approveCall, argumentsText, permGuard } from '../config/index.ts';
 import { commandTools } from './commands.ts';
 import { fileTools } from './files.ts';
 import { guideTools } from './guide.ts';
 import { progressTools } from './progress.ts';
 import { scheduleTools } from './schedules.ts';
 import { searchTools } from './search.ts';
-import { type CardText, cardOf, type MainTool, type ToolContext, type ToolScope } from './tool.ts';
+import { cardOf, type MainTool, type ToolContext, type ToolScope } from './tool.ts';
 import { webTools } from './web.ts';
 
 /** One line for each topic. They are made on demand, because their texts follow the interface language. */
@@ -26,7 +26,6 @@ const topics: (() => MainTool[])[] = [
   progressTools,
 ];
 
-const MAX_CARD_ARGUMENTS = 1500;
 const PLACE_ARGUMENTS = ['path', 'file_path', 'dir', 'directory', 'cwd', 'workdir'];
 
 /** Conversations whose user has allowed all commands to leave the sandbox. */
@@ -38,11 +37,6 @@ type Args = Record<string, unknown>;
 export function mainTools(plan?: SystemPlanInput): MainTool[] {
   const isOn = mainToolOn(plan?.bare);
   return topics.flatMap((topic) => topic()).filter(({ name, when }) => isOn(name) && (!when || (plan && when(plan))));
-}
-
-function argumentsCard({ label }: MainTool, args: Args): CardText {
-  const json = JSON.stringify(args, null, 2);
-  return { title: label, detail: json.length > MAX_CARD_ARGUMENTS ? `${json.slice(0, MAX_CARD_ARGUMENTS)}\n…` : json };
 }
 
 async function approveEscape(tool: MainTool, args: Args, { window, sid, asker, signal }: ToolContext): Promise<void> {
@@ -66,7 +60,7 @@ async function admit(tool: MainTool, args: Args, context: ToolContext): Promise<
   const sandbox = tool.name === 'bash' ? sandboxSettings() : undefined;
   if (sandbox?.on && args.disable_sandbox) return approveEscape(tool, args, context).then(() => undefined);
 
-  const text = (await tool.approval?.(args, context.root)) ?? argumentsCard(tool, args);
+  const text = (await tool.approval?.(args, context.root)) ?? { title: tool.label, detail: argumentsText(args) };
   const scope = asker?.run ? `${asker.run}#${asker.label}` : asker?.label;
   const { confirm } = tool;
   await approveCall(sid, call, { ...cardOf(tool.name, text, asker), hard: confirm }, signal, { root, scope, confirm });

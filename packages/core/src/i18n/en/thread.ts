@@ -112,6 +112,8 @@ export default {
   正在整理脑图: 'Arranging the mind map',
   已移动节点: 'Proposed moving a node',
   已删除节点: 'Proposed deleting a node',
+  '对书库的改动不会跟着回退；请用撤销按钮。': 'Changes to the library are not rewound; use the Undo button for those.',
+  '还没应用的 {n} 项提议会全部放弃。': 'All proposals that still wait ({n}) are discarded.',
   '{done}（仅提议）': '{done}',
   '它的工作副本还留在 {root}，分支 {branch}': 'Its working copy is still at {root}, on the branch {branch}',
   正在生成图片: 'Generating a picture',

@@ -105,7 +105,7 @@ export function fakeHost(file: object | string = SAVED) {
       agent: { ...agent, on, onFiles: (files: never) => on({ files }), sync },
     };
     const { useAppStore } = await import('../../frame/app/index.ts');
-    useAppStore.setState({ platform, vault: {} } as never);
+    useAppStore.setState({ platform, vault: { subscribe: () => () => {} } } as never);
     const chat = await import('./index.ts');
     const { wireAgentBridge } = await import('./bridge/wire.ts');
     pages.add(handlers);

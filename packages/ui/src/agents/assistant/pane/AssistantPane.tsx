@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
-import { History, KeyRound, SquarePen } from 'lucide-react';
+import { History, SquarePen } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { openSettings, useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { newChat, useChatStore, useSession } from '../../chat/index.ts';
 import { ChatViews, ContextRing, EnginePicker, QueueBar, useFileDrop } from '../../composer/index.ts';
-import { useAiStatus } from '../../models/index.ts';
+import { NoModelWelcome, useAiStatus } from '../../models/index.ts';
 import { BgTaskBar, ChatThread, openContextInspector } from '../../thread/index.ts';
 import { AssistantComposer } from '../composer/AssistantComposer.tsx';
 import { setExtras } from '../composer/extras.ts';
@@ -18,14 +18,10 @@ import './assistant.css';
 function Welcome({ sessionKey }: { sessionKey: string }) {
   if (useAiStatus()?.available.length === 0) {
     return (
-      <div className="assistant-welcome">
-        <h2>{tx('先接入一个模型')}</h2>
-        <p>{tx('助手能陪你读原文、做卡片。它用的是你自己的模型：填一个 API 密钥，或者用订阅登录。')}</p>
-        <button type="button" className="btn p" onClick={() => openSettings('ai')}>
-          <KeyRound size={15} aria-hidden />
-          {tx('设置模型')}
-        </button>
-      </div>
+      <NoModelWelcome
+        className="assistant-welcome"
+        text={tx('助手能陪你读原文、做卡片。它用的是你自己的模型：填一个 API 密钥，或者用订阅登录。')}
+      />
     );
   }
   return (

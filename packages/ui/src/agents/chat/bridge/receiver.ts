@@ -2,6 +2,7 @@ import type { AgentEvent, Approval, Decision } from '@lumivane/core/channels';
 import { onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from '../cards/approvals.ts';
+import { followMovedSources } from '../changes/moved-sources.ts';
 import { reviewProposals } from '../changes/review.ts';
 import { applyAgentEvent, belongsToTurn, isPiece } from '../events/apply.ts';
 import { followDeletion } from '../files/delete.ts';
@@ -94,6 +95,7 @@ export function startReceiver() {
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);
   followDelegations();
+  followMovedSources();
   useChatStore.subscribe(rememberShownChat);
   rememberShownChat();
 

@@ -182,6 +182,6 @@ it('carries no conversation into another library', async () => {
   const host = fakeHost();
   const page = await host.openChat();
   const saving = page.saveChat(KEY);
-  page.useAppStore.setState({ vault: {} as never });
+  page.useAppStore.setState({ vault: { subscribe: () => () => {} } as never });
   expect([await saving, page.useChatStore.getState().sessions]).toEqual([false, {}]);
 });

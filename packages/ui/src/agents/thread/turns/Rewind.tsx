@@ -1,9 +1,11 @@
+import { appToolDecl } from '@lumivane/ai/library-tools';
 import { tx } from '@lumivane/core/i18n';
 import { Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { IconButton, Modal } from '../../../kit/controls/index.ts';
 import { type ChatMessage, rewindChat, sessionOf, useSession } from '../../chat/index.ts';
+import { allCalls } from '../panel/digest.ts';
 import { pathInProject } from '../paths.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { useAnswer } from '../use-answer.ts';
@@ -30,6 +32,14 @@ function Choice(props: {
   );
 }
 
+const PROPOSING_TOOLS = ['create_card', 'update_card', 'move_node', 'delete_node'];
+
+/** A workflow's workers leave no calls in the conversation, so it may have. */
+const changedLibrary = (messages: ChatMessage[]): boolean =>
+  allCalls(messages.flatMap(({ tools }) => tools)).some(
+    ({ name, status, wf }) => status === 'ok' && (wf || appToolDecl(name)?.write || PROPOSING_TOOLS.includes(name)),
+  );
+
 function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps & { onClose: () => void }) {
   const found = useAnswer(sessionKey, () =>
     filesOfTurns(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
@@ -42,7 +52,7 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   const files = found?.value ?? [];
   const code = wantsFiles && files.length > 0;
   const error = failure ?? found?.error;
-  const root = sessionOf(sessionKey).project;
+  const { project: root, messages, ops } = sessionOf(sessionKey);
 
   const rewind = async () => {
     setBusy(true);
@@ -89,6 +99,10 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
       <p className="rewind-limit">
         {tx('只能恢复 AI 直接写入或修改的文件。命令做过的事（安装、删除、提交等）不会撤销。')}
       </p>
+      {changedLibrary(messages.slice(index)) && (
+        <p className="rewind-limit">{tx('对书库的改动不会跟着回退；请用撤销按钮。')}</p>
+      )}
+      {chat && ops && <p className="rewind-limit">{tx('还没应用的 {n} 项提议会全部放弃。', { n: ops.length })}</p>}
       {error !== undefined && (
         <p className="rewind-error" role="alert">
           {cleanErrorText(error)}

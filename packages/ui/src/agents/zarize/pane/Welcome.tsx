@@ -1,9 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
-import { Bug, ChartColumn, Compass, FlaskConical, FolderOpen, KeyRound, PanelsTopLeft } from 'lucide-react';
-import { type Icon, openSettings } from '../../../frame/app/index.ts';
+import { Bug, ChartColumn, Compass, FlaskConical, FolderOpen, PanelsTopLeft } from 'lucide-react';
+import type { Icon } from '../../../frame/app/index.ts';
 import { useSession } from '../../chat/index.ts';
 import { attempt, focusComposer, isBlank, setDraftText, useDraft } from '../../composer/index.ts';
-import { useAiStatus } from '../../models/index.ts';
+import { NoModelWelcome, useAiStatus } from '../../models/index.ts';
 import { chooseFolderFor } from '../actions.ts';
 import { chosenProject } from '../list/projects.ts';
 import { useProjectName } from './FolderPicker.tsx';
@@ -15,16 +15,12 @@ export function Welcome({ sessionKey }: { sessionKey: string }) {
   const name = useProjectName(sessionKey);
   if (useHasNoModel()) {
     return (
-      <div className="vibe-welcome">
-        <h2>{tx('先接入一个模型')}</h2>
-        <p>
-          {tx('Zarize 能读写文件、运行命令，替你把事情做完。它用的是你自己的模型：填一个 API 密钥，或者用订阅登录。')}
-        </p>
-        <button type="button" className="btn p" onClick={() => openSettings('ai')}>
-          <KeyRound size={15} aria-hidden />
-          {tx('设置模型')}
-        </button>
-      </div>
+      <NoModelWelcome
+        className="vibe-welcome"
+        text={tx(
+          'Zarize 能读写文件、运行命令，替你把事情做完。它用的是你自己的模型：填一个 API 密钥，或者用订阅登录。',
+        )}
+      />
     );
   }
   return (
