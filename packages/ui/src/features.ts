@@ -37,4 +37,5 @@ import './agents/library-tools/register.ts';
 import './agents/skills/register.ts';
 import './agents/schedules/register.ts';
 import './agents/side-pane/register.ts';
+import './library/sync/register.ts';
 import './library/backup/register.ts';

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { decryptStored, encryptString, getFolder, KeychainRefused } from '@lumivane/runtime';
+import { decryptStored, encryptString, getFolder, KeychainRefused, openOutside } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { broadcastChanged, resolvedVaultRoot } from '../library/index.ts';
@@ -29,7 +29,7 @@ export function createSyncService(quietly: (tell: () => void) => void) {
   };
   return createDriver({
     ...host,
-    clouds: createClouds(host),
+    clouds: createClouds(host, openOutside),
     dataFolder,
     root: resolvedVaultRoot,
     missingRoot() {

@@ -77,7 +77,7 @@ export type * from './quick-open.ts';
 export type * from './schedules.ts';
 export type * from './skills.ts';
 export type * from './subagents.ts';
-export type * from './sync.ts';
+export * from './sync.ts';
 export type * from './tex.ts';
 export type * from './unbuilt.ts';
 export type * from './updates.ts';

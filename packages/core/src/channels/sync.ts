@@ -1,6 +1,11 @@
 export type CloudId = 'dropbox' | 'gdrive' | 'onedrive';
 export type SyncProvider = 'webdav' | CloudId;
 
+export const CLOUD_PORT = 53682;
+
+/** Where the browser returns after a sign-in; the user registers it with the cloud. */
+export const cloudRedirect = (id: CloudId): string => `http://localhost:${CLOUD_PORT}/${id}`;
+
 export interface CloudAccount {
   id: string;
   name?: string;

@@ -44,6 +44,8 @@ import sources from './sources.ts';
 import sourcesList from './sources-list.ts';
 import subagents from './subagents.ts';
 import sync from './sync.ts';
+import syncClouds from './sync-clouds.ts';
+import syncSettings from './sync-settings.ts';
 import tex from './tex.ts';
 import thread from './thread.ts';
 import updates from './updates.ts';
@@ -94,6 +96,8 @@ export const english: Record<string, string> = {
   ...chat,
   ...tex,
   ...sync,
+  ...syncSettings,
+  ...syncClouds,
   ...thread,
   ...models,
   ...localModels,

@@ -1,2 +1,1 @@
-export { type SyncGuard, SyncGuardNotice } from './SyncGuardNotice.tsx';
 export { formatSyncTime } from './sync-time.ts';
