@@ -43,7 +43,7 @@ await startUp({
     { name: 'Notion import' },
     { name: 'updater', load: async () => (await import('./updates/index.ts')).registerUpdates },
     { name: 'backup', load: async () => (await import('./backup/index.ts')).registerBackup },
-    { name: 'sync' },
+    { name: 'sync', load: async () => (await import('./sync/index.ts')).registerSync },
     { name: 'browser' },
     { name: 'guest keys' },
     { name: 'frame injection' },

@@ -111,6 +111,8 @@ export class Dav implements Remote {
   async get(path: string): Promise<Uint8Array> {
     const reply = await this.client.ask('GET', this.client.address(path));
     if (reply.status !== 200) throw downloadFailed(reply, path);
+    // A web page is either the file itself or a sign-in page, for which asking again fails.
+    if (!succeeded(reply)) await this.client.stat(path);
     return reply.body;
   }
 

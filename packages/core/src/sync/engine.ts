@@ -1,6 +1,7 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
-import { type FilePorts, fileSteps, isOvertaken } from './files.ts';
+import { baseName } from '../library/index.ts';
+import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { isMap } from './merge.ts';
 import { type Entry, guardFor, inTheWay, joinTrees, type Plan, planFor, type Side } from './plan.ts';
 import { inParallel } from './pool.ts';
@@ -23,7 +24,13 @@ const SIDES: Side[] = ['local', 'remote'];
 /** How often a run lists both sides while files keep changing under its hands. */
 const ROUNDS = 3;
 const CHECKPOINT_EVERY = 3000;
-const MOST_FAILURES = 20;
+/** So many refusals are the server's doing, not that of single files. */
+const MOST_REFUSALS = 20;
+/** Few at a time, so that a run that is cut has finished some of them. */
+const LARGE_AT_ONCE = 3;
+const TOO_LARGE = 413;
+
+const sizeOf = ({ local, remote }: Entry) => Math.max(local?.stat.size ?? 0, remote?.stat.size ?? 0);
 
 /** A name that is refused or a file that is too large keeps no other file from being synced. */
 function concernsOneFile(error: unknown): boolean {
@@ -63,25 +70,31 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     nextCheckpoint = now() + CHECKPOINT_EVERY;
   }
 
-  const failures: unknown[] = [];
+  const failures = new Map<Entry, unknown>();
+  let refusals = 0;
   let overtaken = new Set<Entry>();
+
+  function noteFailure(entry: Entry, error: unknown): void {
+    if (!concernsOneFile(error)) throw error;
+    failures.set(entry, error);
+    if ((statusOf(error) ?? TOO_LARGE) !== TOO_LARGE && ++refusals >= MOST_REFUSALS) throw error;
+  }
 
   /** Gives a function that works through some of the phase's entries. */
   function phase(name: SyncProgress['phase'], total: number) {
     let done = 0;
-    return <Item>(items: readonly Item[], entryOf: (item: Item) => Entry, step: (item: Item) => Promise<void>) =>
-      inParallel(items, dav.concurrency ?? 4, async (item) => {
+    return (entries: readonly Entry[], step: (entry: Entry) => Promise<void>, most = dav.concurrency ?? 4) =>
+      inParallel(entries, most, async (entry) => {
         try {
-          await step(item);
+          await step(entry);
         } catch (error) {
-          if (isOvertaken(error)) overtaken.add(entryOf(item));
-          else if (!concernsOneFile(error) || failures.push(error) >= MOST_FAILURES) throw error;
+          if (isOvertaken(error)) overtaken.add(entry);
+          else noteFailure(entry, error);
         }
         onProgress?.({ phase: name, done: ++done, total });
         if (now() >= nextCheckpoint) await checkpoint();
       });
   }
-  const itself = (entry: Entry) => entry;
 
   async function survey(): Promise<Entry[]> {
     const listing = (done: number) => onProgress?.({ phase: 'scan', done, total: 0 });
@@ -90,7 +103,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const { entries, unusable } = joinTrees(here, await dav.walk(listing), records);
     for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
     const doubtful = entries.filter(({ record, local, remote }) => record && (local?.changed || remote?.changed));
-    await phase('compare', doubtful.length)(doubtful, itself, steps.compare);
+    await phase('compare', doubtful.length)(doubtful, steps.compare);
     return entries;
   }
 
@@ -121,20 +134,22 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
     const erase = (entry: Entry) =>
       entry.local ? steps.deleteLocal(entry) : steps.deleteRemote(entry, first.has(entry));
-    await phase('delete', first.size)([...first], itself, erase);
+    await phase('delete', first.size)([...first], erase);
 
-    // A device that syncs meanwhile must not get a map before the cards that it shows.
-    const { rest = [], maps = [] } = Object.groupBy(plan.copies, ({ entry }) => (isMap(entry.key) ? 'maps' : 'rest'));
-    const transfer = phase('transfer', plan.copies.length);
-    for (const copies of [rest, maps])
-      await transfer(
-        copies,
-        ({ entry }) => entry,
-        ({ entry, action }) => steps[action](entry),
-      );
+    // A device that syncs meanwhile must not get a map before the cards that it shows, and no note waits for a film.
+    const actions = new Map(plan.copies.map(({ entry, action }) => [entry, action]));
+    const turnOf = (entry: Entry) => (sizeOf(entry) > LARGE ? 'large' : isMap(entry.key) ? 'maps' : 'rest');
+    const { rest = [], maps = [], large = [] } = Object.groupBy(actions.keys(), turnOf);
+    const transfer = phase('transfer', actions.size);
+    const copy = (entry: Entry) => steps[actions.get(entry)!](entry);
+    await transfer(rest, copy);
+    await transfer(maps, copy);
+    await transfer(large, copy, LARGE_AT_ONCE);
 
     // A deletion may be the half of a move whose other half has just failed.
-    if (failures.length === 0) await phase('delete', last.length)(last, itself, erase);
+    const unfinished = new Set([...failures.keys()].flatMap((one) => [sizeOf(one), baseName(one.key)]));
+    const due = last.filter((entry) => !unfinished.has(sizeOf(entry)) && !unfinished.has(baseName(entry.key)));
+    await phase('delete', due.length)(due, erase);
   }
 
   /** A new file that is refused as existing, beside one whose name differs only in case. */
@@ -155,7 +170,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       const plan = await guardedPlan(entries.filter((entry) => !overtaken.has(entry)));
       for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
       await carryOut(plan);
-      if (failures.length > 0) throw failures[0];
+      if (failures.size > 0) throw failures.values().next().value;
       if (overtaken.size > 0) dropCaseClashes(entries);
       const [unsettled] = overtaken;
       if (!unsettled) return;

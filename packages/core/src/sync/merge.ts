@@ -1,6 +1,15 @@
-import { mapToJson, parseCard, parseJson, parseMapJson } from '../formats/index.ts';
+import {
+  isRecord,
+  mapToJson,
+  parseCard,
+  parseJson,
+  parseMapJson,
+  parseSetMeta,
+  SET_FILE,
+  setMetaToJson,
+} from '../formats/index.ts';
 import { inkText, mergeableInk, mergeInkDoc } from '../ink/index.ts';
-import { mergeMap3 } from '../library/index.ts';
+import { mergeMap3, parentOf } from '../library/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { textMergeable } from './paths.ts';
 
@@ -12,9 +21,10 @@ type TextMerge = { text: string; conflicts: number } | null;
 
 const isCard = (path: string) => /\/cards\/[^/]+\.md$/.test(path);
 export const isMap = (path: string): boolean => /\/maps\/[^/]+\.map\.json$/.test(path);
+const isSetFile = (path: string) => path.endsWith(`/${SET_FILE}`);
 
 /** The paths whose last agreed version a merge needs. */
-export const needsBase = (path: string): boolean => textMergeable(path) || isMap(path);
+export const needsBase = (path: string): boolean => textMergeable(path) || isMap(path) || isSetFile(path);
 
 /** Null for another encoding, which decoding would destroy. A byte-order mark stays. */
 function decode(bytes: Uint8Array): string | null {
@@ -48,6 +58,36 @@ function mergeMap(path: string, texts: Texts, preferSecond: boolean): TextMerge 
   return { text: mapToJson(mergeMap3(base, other, preferred, true)), conflicts: 1 };
 }
 
+/** Merely opening a set changes its file. Field by field; the preferred side's where both changed one. */
+function mergeSetFile(path: string, texts: Texts, preferSecond: boolean): TextMerge {
+  const [base, mine, theirs] = texts.map((text) => parseSetMeta(text, parentOf(path)));
+  if (!base || !mine || !theirs) return null;
+  let conflicts = 0;
+  const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+  function merge(was: unknown, own: unknown, other: unknown): unknown {
+    if (isSame(was, other) || isSame(own, other)) return own;
+    if (isSame(was, own)) return other;
+    if (isRecord(own) && isRecord(other)) {
+      const keys = Object.keys({ ...own, ...other });
+      return Object.fromEntries(
+        keys.map((key) => [key, merge(isRecord(was) ? was[key] : undefined, own[key], other[key])]),
+      );
+    }
+    conflicts++;
+    return preferSecond ? other : own;
+  }
+  const [opened] = [mine.opened, theirs.opened].filter(Boolean).sort().reverse();
+  const merged = merge(base, { ...mine, opened }, { ...theirs, opened }) as typeof base;
+  return { text: setMetaToJson(merged), conflicts };
+}
+
+function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMerge {
+  const prefer = preferSecond ? 'theirs' : 'mine';
+  if (isMap(path)) return mergeMap(path, texts, preferSecond);
+  if (isSetFile(path)) return mergeSetFile(path, texts, preferSecond);
+  return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
+}
+
 /** One content with the changes of both sides, or null where there is none. */
 export function mergeSyncedFile(
   path: string,
@@ -67,13 +107,7 @@ export function mergeSyncedFile(
 
   const agreed = decode(base);
   if (agreed === null) return null;
-  const texts: Texts = [agreed, mine, theirs];
-  const prefer = preferSecond ? 'theirs' : 'mine';
-  const merged = isMap(path)
-    ? mergeMap(path, texts, preferSecond)
-    : isCard(path)
-      ? mergeCard(texts, prefer)
-      : mergeText3(...texts, prefer);
+  const merged = mergeByKind(path, [agreed, mine, theirs], preferSecond);
   if (!merged) return null;
   return merged.conflicts > 0 ? { data: encode(merged.text), partial: true } : encode(merged.text);
 }

@@ -1,0 +1,92 @@
+import { expect, it } from 'vitest';
+import { simulatedDevice } from './simulated-device.ts';
+import { type Faults, simulatedServer } from './simulated-server.ts';
+
+const cards = (set: string, count: number) =>
+  Object.fromEntries(Array.from({ length: count }, (_, n) => [`${set}/cards/${n}.md`, `${set} ${n}\n`]));
+const LIBRARY = { 'A/.set.json': '{"name":"A"}', ...cards('A', 8), ...cards('B', 3) };
+
+/** Two devices that both hold the library. */
+async function inStep(faults: Faults = {}) {
+  let time = Date.UTC(2026, 0, 1);
+  const now = () => (time += 10_000);
+  const server = simulatedServer(faults, now);
+  const [one, other] = [simulatedDevice({ server, now }), simulatedDevice({ server, now })];
+  for (const [path, text] of Object.entries(LIBRARY)) one.save(path, text);
+  await one.sync();
+  await other.sync();
+  return { server, one, other };
+}
+
+it.each([
+  ['hidesDotFiles', /对不上/],
+  ['signInPage', /网页/],
+  ['cutsListings', /读不到网盘上的同步文件夹/],
+  ['full', /网盘满了/],
+] as const)('stops with a reason and deletes nothing when the server begins to fail: %s', async (fault, reason) => {
+  const { server, one } = await inStep();
+  one.files.set('C/moved.md', one.files.get('A/cards/0.md')!);
+  if (fault !== 'hidesDotFiles') one.files.delete('A/cards/0.md');
+  const [here, there] = [one.texts(), [...server.files.keys()]];
+  server.faults[fault] = true;
+  await expect(one.sync()).rejects.toThrow(reason);
+  expect(one.texts()).toEqual(here);
+  expect([...server.files.keys()]).toEqual(expect.arrayContaining(there));
+});
+
+it.each(['local', 'remote'] as const)('asks before the %s side is emptied, and restores or deletes', async (where) => {
+  const { server, one } = await inStep();
+  const lose = () => (where === 'local' ? server.empty() : one.files.clear());
+  const counts = () => [one.files.size, server.files.size];
+  const groups = [
+    { name: 'A', n: 9 },
+    { name: 'B', n: 3 },
+  ];
+  lose();
+  await expect(one.sync()).rejects.toMatchObject({ where, n: 12, total: 12, groups });
+  expect(counts().sort()).toEqual([0, 12]);
+
+  // What a restore that was killed has not yet brought back is not deleted by the next run.
+  await expect(one.sync({ resolve: 'restore', cut: { after: 22, by: 'kill' } })).rejects.toThrow('Killed');
+  await one.sync();
+  expect([one.texts(), server.files.size]).toEqual([LIBRARY, 12]);
+
+  lose();
+  await expect(one.sync({ resolve: 'delete', asked: { where, n: 11 } })).rejects.toMatchObject({ n: 12 });
+  await one.sync({ resolve: 'delete', asked: { where, n: 12 } });
+  expect([...counts(), one.trash.length]).toEqual([0, 0, where === 'local' ? 12 : 0]);
+});
+
+it('does not ask about a set that was only renamed', async () => {
+  const { one, other } = await inStep();
+  for (const [path, file] of [...one.files]) if (one.files.delete(path)) one.files.set(`New ${path}`, file);
+  await one.sync();
+  await other.sync();
+  expect(other.texts()).toEqual(one.texts());
+});
+
+it('syncs all else beside files that are too large, but not the deletion that is half of their move', async () => {
+  const { server, one, other } = await inStep();
+  const film = (n: number) => `${'x'.repeat(200)}${n}`;
+  one.save('A/film', film(100));
+  await one.sync();
+  server.faults.sizeLimit = 100;
+  for (let n = 0; n < 60; n++) one.save(`A/${n}.film`, film(n));
+  one.save('B/renamed', film(100));
+  one.files.delete('A/film');
+  one.files.delete('B/cards/1.md');
+  one.save('B/new.md', 'new');
+  await expect(one.sync()).rejects.toThrow('413');
+  await other.sync();
+  expect(['A/film', 'B/new.md', 'B/cards/1.md'].map((path) => other.files.has(path))).toEqual([true, true, false]);
+});
+
+it('lets a change beat a deletion, and takes composed and decomposed names for one', async () => {
+  const { one, other } = await inStep();
+  one.files.delete('B/cards/0.md');
+  other.save('B/cards/0.md', 'changed');
+  one.save('B/é.md'.normalize('NFC'), 'a\n');
+  other.save('B/é.md'.normalize('NFD'), 'a\nb\n');
+  for (const device of [one, other, one]) await device.sync();
+  expect(one.texts()).toEqual({ ...LIBRARY, 'B/cards/0.md': 'changed', 'B/é.md': 'a\nb\n' });
+});

@@ -1,0 +1,51 @@
+import { expect, it } from 'vitest';
+import { mergeSyncedFile } from './merge.ts';
+
+const bytes = (content: string | object) =>
+  content instanceof Uint8Array
+    ? content
+    : new TextEncoder().encode(typeof content === 'string' ? content : JSON.stringify(content));
+const text = (data: Uint8Array) => new TextDecoder('utf-8', { ignoreBOM: true }).decode(data);
+
+function merge(path: string, base: string | object | null, mine: string | object, theirs: string | object) {
+  const merged = mergeSyncedFile(path, bytes(mine), bytes(theirs), false, base === null ? null : bytes(base));
+  return merged instanceof Uint8Array ? text(merged) : merged && { partial: text(merged.data) };
+}
+
+const card = (day: number, title: string, note: string) =>
+  `---\nid: c\nkind: topic\ntitle: ${title}\ncreated: 2026-01-01\nupdated: 2026-01-0${day}\n---\n\n${note}\n`;
+const GB18030 = new Uint8Array([0xd6, 0xd0, 10, 97, 10, 98]);
+
+it.each([
+  ['other lines, with a byte-order mark', 'a.md', '\ufeffa\nb\nc', '\ufeffA\nb\nc', '\ufeffa\nb\nC', '\ufeffA\nb\nC'],
+  ['one line', 'a.md', 'a\nb\nc', 'mine\nb\nc', 'theirs\nb\nC', { partial: 'mine\nb\nC' }],
+  ['a journal without a base', 'a.md', null, 'a\n', 'a\nb\n', 'a\nb\n'],
+  ['two endings without a base', 'a.md', null, 'a\nc', 'a\nb', null],
+  ['another encoding', 'a.txt', 'x\na\nb', GB18030, 'x\na\nB', null],
+  ['a card', 'S/cards/c.md', card(1, 'T', 'n'), card(2, 'New', 'n'), card(3, 'T', 'more'), card(3, 'New', 'more')],
+  ['JSON', 'a.json', '[\n1,\n2,\n3]', '[\n0,\n2,\n3]', '[\n1,\n2,\n4]', null],
+  ['broken ink', 'a.inkcanvas', null, '{"ink":[]}', '{"ink":[', null],
+])('merges %s', (_, path, base, mine, theirs, merged) => {
+  expect(merge(path, base, mine, theirs)).toEqual(merged);
+});
+
+it('keeps the nodes that both devices added to a map', () => {
+  const map = (...ids: string[]) => ({
+    id: 'm',
+    title: 'M',
+    root: { node: 'r', card: 'r', children: ids.map((id) => ({ node: id, card: id, children: [] })) },
+  });
+  const merged = JSON.parse(
+    merge('S/maps/m.map.json', map('a', 'b'), map('b', 'a', 'c'), map('a', 'b', 'd')) as string,
+  );
+  expect(merged.root.children.map(({ node }: { node: string }) => node).sort()).toEqual(['a', 'b', 'c', 'd']);
+});
+
+it('makes no conflict of a set that both devices opened, but of one that both renamed', () => {
+  const base = { name: 'S', created: '1', opened: '1' };
+  const mine = { ...base, opened: '3', sourceAdded: { a: '2' } };
+  const theirs = { ...base, name: 'New', opened: '2', sourceAdded: { b: '2' } };
+  const both = { ...theirs, opened: '3', sourceAdded: { a: '2', b: '2' } };
+  expect(JSON.parse(merge('S/.set.json', base, mine, theirs) as string)).toEqual(both);
+  expect(merge('S/.set.json', base, { ...mine, name: 'Mine' }, theirs)).toHaveProperty('partial');
+});

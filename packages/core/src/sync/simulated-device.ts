@@ -1,0 +1,122 @@
+import { Dav } from './dav.ts';
+import { type SyncOptions, syncOnce } from './engine.ts';
+import type { Local, LocalStat } from './local.ts';
+import { mergeSyncedFile, needsBase } from './merge.ts';
+import type { WebRequest } from './remote.ts';
+import { SERVER, type SimulatedServer } from './simulated-server.ts';
+import { SyncAbort, type SyncResult, type SyncState } from './state.ts';
+
+export interface Surroundings {
+  server: SimulatedServer;
+  now(): number;
+  /** Comes before and after every operation, so that others can get in between. */
+  pause?(): Promise<void>;
+}
+
+/** After so many operations the network fails, or the process is killed and only its checkpoints remain. */
+export interface Cut {
+  after: number;
+  by: 'network' | 'kill';
+}
+
+const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
+const unused = () => Promise.reject(new Error('No simulated file is large'));
+
+function digest(bytes: Uint8Array): string {
+  const half = (factor: number) => bytes.reduce((sum, byte) => Math.imul(sum ^ byte, factor), 0x811c9dc5) >>> 0;
+  return [half(0x01000193), half(0x5bd1e995)].map((part) => part.toString(16).padStart(8, '0')).join('');
+}
+
+/** A computer with a library of texts in memory, for tests. It runs the real engine and WebDAV client. */
+export function simulatedDevice({ server, now, pause }: Surroundings) {
+  const files = new Map<string, { text: string; mtime: number }>();
+  const trash: string[] = [];
+  const bases = new Map<string, Uint8Array>();
+
+  const bytesOf = (path: string) => (files.has(path) ? new TextEncoder().encode(files.get(path)!.text) : null);
+  const statOf = (path: string): LocalStat | null =>
+    files.has(path) ? { size: bytesOf(path)!.length, mtime: files.get(path)!.mtime } : null;
+  const isAs = (path: string, expected: LocalStat | null) =>
+    statOf(path)?.size === expected?.size && statOf(path)?.mtime === expected?.mtime;
+  const save = (path: string, text: string) => void files.set(path, { text, mtime: now() });
+
+  function takeAway(path: string, expected: LocalStat, keep: boolean): boolean {
+    if (!files.has(path)) return true;
+    if (!isAs(path, expected)) return false;
+    if (keep) trash.push(files.get(path)!.text);
+    return files.delete(path);
+  }
+
+  function ports(cut?: Cut) {
+    let operations = 0;
+    const isCut = (by: Cut['by']) => cut?.by === by && operations > cut.after;
+    async function step<T>(act: () => T): Promise<T> {
+      await pause?.();
+      operations++;
+      if (isCut('kill')) throw new Error('Killed');
+      const result = act();
+      await pause?.();
+      return result;
+    }
+    const request: WebRequest = (call) =>
+      step(() => {
+        if (!isCut('network')) return server.answer(call);
+        // The request is lost on its way, or only its reply.
+        if (operations % 2) server.cutOff(call);
+        else server.answer(call);
+        throw new Error('No network');
+      });
+    const added = new Map<string, Uint8Array>();
+    const local: Local = {
+      walk: () => step(() => new Map(Array.from(files.keys(), (path) => [path, statOf(path)!]))),
+      read: (path) => step(() => bytesOf(path)),
+      hash: (path) => step(() => (files.has(path) ? digest(bytesOf(path)!) : null)),
+      digest,
+      isGone: (path) => step(() => !files.has(path)),
+      write: (path, content, expected, keepFormer) =>
+        step(() => {
+          if (!isAs(path, expected)) return null;
+          if (expected && keepFormer) trash.push(files.get(path)!.text);
+          save(path, decode(content as Uint8Array));
+          return statOf(path);
+        }),
+      trash: (path, expected) => step(() => takeAway(path, expected, true)),
+      remove: (path, expected) => step(() => takeAway(path, expected, false)),
+      download: unused,
+      discard: unused,
+      uploader: () => unused,
+      bases: {
+        get: (hash) => step(() => added.get(hash) ?? bases.get(hash) ?? null),
+        add: (hash, bytes) => void added.set(hash, bytes),
+        flush: () => step(() => added.forEach((bytes, hash) => void bases.set(hash, bytes))),
+      },
+    };
+    return { local, dav: new Dav(request, SERVER), step };
+  }
+
+  const device = {
+    files,
+    trash,
+    save,
+    state: { files: {} } as SyncState,
+    texts: () => Object.fromEntries(Array.from(files, ([path, { text }]) => [path, text])),
+
+    async sync({ cut, ...options }: { cut?: Cut } & Pick<SyncOptions, 'resolve' | 'asked'> = {}): Promise<SyncResult> {
+      const { local, dav, step } = ports(cut);
+      const store = (state: SyncState) => step(() => void Object.assign(device, { state }));
+      try {
+        const merging = { merge: mergeSyncedFile, keepBase: needsBase };
+        const given = { local, dav, now, state: device.state, remoteName: 'Server', onCheckpoint: store };
+        const { result, state } = await syncOnce({ ...given, ...merging, ...options });
+        await store(state);
+        return result;
+      } catch (error) {
+        if (error instanceof SyncAbort) await store(error.state);
+        throw error;
+      }
+    },
+  };
+  return device;
+}
+
+export type SimulatedDevice = ReturnType<typeof simulatedDevice>;

@@ -1,0 +1,137 @@
+import { expect, it } from 'vitest';
+import { type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
+import { type Faults, simulatedServer } from './simulated-server.ts';
+import { MassDeleteError } from './state.ts';
+
+const STEPS = 3000;
+const SEEDS = Array.from({ length: Number(process.env.SYNC_SEEDS ?? 2) }, (_, index) => index + 1);
+const NAMES = ['A/a.md', 'A/b.md', 'A/deep/c d.md', 'A/e.txt', '书/一.md', '书/二.md', '书/.hidden.json', '书/x.bin'];
+const PASSING: (keyof Faults)[] = ['signInPage', 'cutsListings', 'full', 'hidesDotFiles'];
+/** What a run may fail with here. */
+const EXPECTED = /Killed|No network|网页|网盘满了|（207）|以点开头|还在变/;
+
+const wordsIn = (texts: Iterable<string>) => new Set([...texts].flatMap((text) => text.match(/w\d+;/g) ?? []));
+
+/** Three people write, rename and delete while their devices sync side by side. Gives the words that went missing. */
+async function simulate(seed: number, faults: Faults, prepare?: (device: SimulatedDevice) => void) {
+  let [state, time, words, conflicts] = [seed * 7919, Date.UTC(2026, 0, 1), 0, 0];
+  const random = (below: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
+  const pick = <T>(items: readonly T[]) => items[random(items.length)]!;
+  const now = () => ++time;
+  const pause = async (most = random(30) === 0 ? 400 : 6) => {
+    for (let turns = random(most); turns > 0; turns--) await null;
+  };
+  const server = simulatedServer({ ...faults }, now);
+  const devices = [1, 2, 3].map(() => simulatedDevice({ server, now, pause }));
+  for (const device of devices) prepare?.(device);
+  /** Saved, and not deleted by anybody who had them before their eyes. */
+  const owed = new Set<string>();
+  const release = (text: string) => wordsIn([text]).forEach((word) => void owed.delete(word));
+  const running = new Map<SimulatedDevice, Promise<unknown>>();
+
+  function edit({ files, save }: SimulatedDevice, path: string): void {
+    const lines = files.get(path)?.text.split('\n') ?? [];
+    const word = `w${String(++words).padStart(5, '0')};`;
+    owed.add(word);
+    release(lines.splice(random(lines.length + 1), random(3) === 0 ? 1 : 0, word).join());
+    save(path, lines.join('\n'));
+  }
+
+  function rename({ files }: SimulatedDevice, from: string, to: string): void {
+    if (!files.has(from) || files.has(to)) return;
+    files.set(to, files.get(from)!);
+    files.delete(from);
+  }
+
+  function remove({ files }: SimulatedDevice, path: string): void {
+    release(files.get(path)?.text ?? '');
+    files.delete(path);
+  }
+
+  async function sync(device: SimulatedDevice, cut?: Parameters<SimulatedDevice['sync']>[0]): Promise<boolean> {
+    try {
+      const result = await device.sync(cut).catch((error) => {
+        if (!(error instanceof MassDeleteError)) throw error;
+        return device.sync({ ...cut, resolve: pick(['restore', 'delete'] as const), asked: error });
+      });
+      conflicts += result.conflicts.length;
+      return result.uploaded + result.changed.length + result.deletedRemote === 0;
+    } catch (error) {
+      if (!EXPECTED.test((error as Error).message) && !/太多了/.test((error as Error).message)) throw error;
+      return false;
+    }
+  }
+
+  const somePath = () => `${pick(['', '', 'more/'])}${pick(NAMES)}`;
+  for (let step = 0; step < STEPS; step++) {
+    const [device, roll] = [pick(devices), random(100)];
+    if (roll < 40) edit(device, somePath());
+    else if (roll < 48) rename(device, somePath(), somePath());
+    else if (roll < 52) remove(device, somePath());
+    else if (roll < 55) remove(device, pick([...device.files.keys(), '']));
+    else if (roll < 56) server.faults[pick(PASSING)] = true;
+    else if (roll < 66) for (const fault of PASSING) server.faults[fault] = false;
+    else if (!running.has(device)) {
+      const cut = random(3) === 0 ? { after: random(60), by: pick(['network', 'kill'] as const) } : undefined;
+      running.set(
+        device,
+        sync(device, { cut }).then(() => running.delete(device)),
+      );
+    }
+    time += pick([0, 0, 0, 50, 700, running.size > 0 ? 0 : 30_000]);
+    await pause(pick([10, 300, 3000]));
+  }
+  await Promise.all(running.values());
+
+  for (const fault of PASSING) server.faults[fault] = false;
+  for (let round = 0, quiet = 0; quiet < devices.length; round++) {
+    expect(round, 'runs until all is quiet').toBeLessThan(30);
+    time += 100_000;
+    quiet = (await sync(devices[round % devices.length]!)) ? quiet + 1 : 0;
+  }
+  const [first, ...others] = devices.map((device) => device.texts());
+  for (const other of others) expect(other).toEqual(first);
+  const lines = Object.values(first!).flatMap((text) => text.split('\n'));
+  expect(
+    lines.filter((line) => !/^w\d+;$/.test(line)),
+    'broken lines',
+  ).toEqual([]);
+  expect(conflicts).toBeGreaterThan(20);
+
+  const [kept, trashed] = [wordsIn(lines), wordsIn(devices.flatMap(({ trash }) => trash))];
+  const missing = [...owed].filter((word) => !kept.has(word));
+  return {
+    onlyInTrash: missing.filter((word) => trashed.has(word)),
+    lost: missing.filter((word) => !trashed.has(word)),
+  };
+}
+
+const SERVERS: Record<string, Faults> = {
+  'keeps to the rules': {},
+  'has weak tags': { weakTags: true },
+  'ignores conditions and keeps half uploads': { ignoresConditions: true, keepsHalves: true },
+  'has no tags and ignores conditions': { noTags: true, ignoresConditions: true },
+};
+
+it.each(Object.keys(SERVERS))(
+  'keeps every word and ends equal on a server that %s',
+  { timeout: 600_000 },
+  async (name) => {
+    for (const seed of SEEDS) {
+      const { onlyInTrash, lost } = await simulate(seed, SERVERS[name]!);
+      expect({ seed, lost }).toEqual({ seed, lost: [] });
+      // Two uploads of one size in one second look alike without tags: there the trash is the last resort.
+      if (!SERVERS[name]!.noTags) expect({ seed, onlyInTrash }).toEqual({ seed, onlyInTrash: [] });
+    }
+  },
+);
+
+it('notices when devices trust conditions that the server ignores', { timeout: 600_000 }, async () => {
+  const { onlyInTrash } = await simulate(1, { ignoresConditions: true }, (device) => {
+    device.state.server = { conditional: true };
+  });
+  expect(onlyInTrash).not.toEqual([]);
+});

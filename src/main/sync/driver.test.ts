@@ -1,0 +1,149 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type CloudRemote, StatusError } from '@lumivane/core/sync';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { CloudAccess } from './cloud-access.ts';
+import { createDriver } from './driver.ts';
+import { createSecrets } from './secrets.ts';
+import { createSettings } from './settings.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+/** A driver over a library of two files, signed in to a cloud drive that keeps what it is given. */
+async function setUp({ auto = false } = {}) {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.now() });
+  const dataFolder = mkdtempSync(join(tmpdir(), 'sync-'));
+  const library = { root: join(dataFolder, 'library') };
+  mkdirSync(library.root);
+  for (const name of ['a.md', 'b.md']) writeFileSync(join(library.root, name), name);
+  let config: Record<string, unknown> = {
+    sync: { provider: 'dropbox', auto, clouds: { dropbox: { clientId: 'id', account: { id: 'me' } } } },
+  };
+  const settings = createSettings(
+    () => config,
+    (next) => void (config = next),
+  );
+  const decrypt = vi.fn(async (): Promise<string | null> => 'secret');
+  const secrets = createSecrets(dataFolder, { encrypt: async (text) => Buffer.from(text), decrypt });
+  await secrets.saveToken('dropbox', 'token');
+
+  const stat = { size: 4, mtime: 0, etag: 'tag' };
+  const stored = new Map<string, typeof stat>();
+  const drive = {
+    concurrency: 1,
+    walk: vi.fn(async () => new Map(stored)),
+    get: async () => Buffer.from('sent'),
+    put: vi.fn(async (path: string) => stored.set(path, stat).get(path)),
+    waitChange: vi.fn(() => new Promise<boolean>(() => {})),
+  };
+  const remote = vi.fn(async () => drive as unknown as CloudRemote);
+  const clouds = { name: () => 'Drive', hasBuiltinClient: () => false, isConnecting: () => false, forget() {}, remote };
+  const tellWindows = vi.fn();
+  const driver = createDriver({
+    ...{ settings, secrets, dataFolder, tellWindows },
+    clouds: clouds as unknown as CloudAccess,
+    request: () => Promise.reject(new Error('No network')),
+    changed() {},
+    root: () => library.root,
+    missingRoot: () => null,
+  });
+  const states = () => JSON.parse(readFileSync(join(dataFolder, 'sync-state.json'), 'utf8'));
+  /** Lets time pass, and waits for the run that this starts. */
+  async function pass(milliseconds: number): Promise<void> {
+    await vi.advanceTimersByTimeAsync(milliseconds);
+    while (driver.syncing()) await new Promise(setImmediate);
+  }
+  return { driver, drive, stored, remote, decrypt, library, tellWindows, states, pass };
+}
+
+it('asks the keychain only for a run, and flags only a password that can never be read', async () => {
+  const { driver, decrypt } = await setUp();
+  await driver.configure({ provider: 'webdav', url: ' http://dav ', user: 'me', folder: '//' });
+  await expect(driver.syncNow()).rejects.toThrow('还没有设置网盘');
+  await driver.configure({ password: 'secret' });
+  expect(await driver.status()).toMatchObject({ url: 'http://dav', folder: 'lumivane', hasPassword: true });
+  expect(decrypt).not.toHaveBeenCalled();
+
+  decrypt.mockRejectedValueOnce(new Error('Locked')).mockResolvedValueOnce(null);
+  await expect(driver.syncNow()).rejects.toThrow('Locked');
+  expect(await driver.status()).toMatchObject({ hasPassword: true, authFailed: false, last: { error: 'Locked' } });
+  await expect(driver.syncNow()).rejects.toMatchObject({ status: 401 });
+  expect((await driver.status()).authFailed).toBe(true);
+  await driver.configure({ password: 'again' });
+  expect((await driver.status()).authFailed).toBe(false);
+});
+
+it('answers any number of requests during a run with one more run', async () => {
+  const { driver, drive, pass } = await setUp();
+  await Promise.all([driver.syncNow(), driver.syncNow(), driver.syncNow()]);
+  for (const time of [1000, 60_000]) await pass(time);
+  expect(drive.walk).toHaveBeenCalledTimes(2);
+});
+
+it('runs after a quiet period, in spite of steady writing, and when the drive reports a change', async () => {
+  const { driver, drive, pass } = await setUp({ auto: true });
+  const change = Promise.withResolvers<boolean>();
+  drive.waitChange.mockReturnValueOnce(change.promise);
+  const runs = () => drive.walk.mock.calls.length;
+  driver.syncSoon();
+  await pass(4999);
+  expect(runs()).toBe(0);
+  await pass(1);
+  for (let second = 0; second < 60; second++) {
+    driver.syncSoon();
+    await pass(1000);
+  }
+  expect(runs()).toBe(5);
+  change.resolve(true);
+  await pass(0);
+  expect([runs(), drive.waitChange.mock.calls.length]).toEqual([6, 2]);
+});
+
+it.each([
+  [429, { uploaded: 1, error: expect.stringContaining('已同步 1 个文件') }, 3],
+  [503, { uploaded: 0, error: 'Refused' }, 3],
+  [401, { uploaded: 0, error: 'Refused' }, 2],
+])('keeps what was done before a %d, and tries again where that can help', async (status, last, uploads) => {
+  const { driver, drive, states, pass } = await setUp();
+  drive.put.mockImplementationOnce(drive.put.getMockImplementation()!);
+  drive.put.mockRejectedValueOnce(new StatusError('Refused', status));
+  await driver.syncNow().catch(() => {});
+  const expired = status === 401;
+  expect(await driver.status()).toMatchObject({ last: { ok: false, ...last }, clouds: { dropbox: { expired } } });
+  expect(Object.values<{ files: object }>(states()).map(({ files }) => Object.keys(files).length)).toEqual([1]);
+  await pass(900_000);
+  expect(drive.put).toHaveBeenCalledTimes(uploads);
+});
+
+it('starts afresh in another folder, and tells the windows of new sets', async () => {
+  const { driver, stored, tellWindows } = await setUp();
+  await driver.syncNow();
+  await driver.configure({ folder: '/other/' });
+  stored.clear();
+  stored.set('Set/.set.json', { size: 4, mtime: 0, etag: 'tag' });
+  await driver.syncNow();
+  expect((await driver.status()).last).toMatchObject({ ok: true, uploaded: 2, deleted: 0 });
+  expect(tellWindows.mock.calls).toEqual([[['Set/.set.json', 'Set']]]);
+});
+
+it('shows no other library to a remote that was made before the switch', async () => {
+  const { driver, drive, remote, library, states, pass } = await setUp();
+  remote.mockImplementationOnce(async () => {
+    library.root = mkdtempSync(join(tmpdir(), 'sync-'));
+    return drive as unknown as CloudRemote;
+  });
+  await driver.syncNow();
+  expect(drive.walk).not.toHaveBeenCalled();
+  await pass(1000);
+  expect(Object.keys(states())).toEqual([`${library.root}|dropbox|me|lumivane`]);
+});
+
+it('does not undo a disconnect that comes during a run', async () => {
+  const { driver, drive, states } = await setUp();
+  await driver.syncNow();
+  drive.walk.mockImplementationOnce(() => driver.disconnect().then(drive.walk));
+  await driver.syncNow();
+  expect(states()).toEqual({});
+  expect((await driver.status()).clouds.dropbox.connected).toBe(false);
+});

@@ -1,0 +1,96 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { syncTrashPath } from '@lumivane/core/sync';
+import { expect, it } from 'vitest';
+import { pruneSyncTrash } from './folders.ts';
+import { nodeLocal } from './local.ts';
+
+const bytes = Buffer.from('theirs');
+
+function library(...paths: string[]) {
+  const home = mkdtempSync(join(tmpdir(), 'sync-'));
+  const root = join(home, 'library');
+  for (const path of paths) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), path);
+  }
+  return { home, root, local: nodeLocal(root) };
+}
+
+it('neither lists nor writes what lies outside the library or belongs to this device', async () => {
+  const own = [
+    '.trash/a',
+    '.sync/a',
+    '.vibe/.ai/chats/a',
+    '.vibe/files/a',
+    '.bots-local/a',
+    'S/node_modules/a',
+    'a.partial',
+  ];
+  const synced = ['.bots/a', '.vibe-projects/a', 'S/.semantic/a', 'S/.set.json'];
+  const { home, root, local } = library(...own, ...synced, '../outside/secret');
+  symlinkSync(join(home, 'outside'), join(root, 'S/link'));
+  expect([...(await local.walk()).keys()].sort()).toEqual(synced);
+  for (const path of ['../outside/x', 'S//x', 'S/./x', '/x', 'S/link/x', 'S/link/deep/x', 'S/link'])
+    await expect(local.write(path, bytes, null), path).rejects.toThrow(/路径越界|链接/);
+  expect(await local.read('S/link/secret')).toBeNull();
+  expect(readdirSync(join(home, 'outside'))).toEqual(['secret']);
+});
+
+it('leaves a file alone that was edited or made since the walk', async () => {
+  const { root, local } = library('S/a.md');
+  const walked = (await local.walk()).get('S/a.md')!;
+  writeFileSync(join(root, 'S/a.md'), 'just typed');
+  const outcomes = [
+    local.write('S/a.md', bytes, walked),
+    local.write('S/a.md', bytes, null),
+    local.trash('S/a.md', walked),
+  ];
+  expect(await Promise.all(outcomes)).toEqual([null, null, false]);
+  expect(readFileSync(join(root, 'S/a.md'), 'utf8')).toBe('just typed');
+});
+
+it('keeps what it replaces or deletes for thirty days', async () => {
+  const { root, local } = library('S/a.md', syncTrashPath('old.md', Date.now() - 31 * 86_400_000));
+  const written = await local.write('S/a.md', bytes, (await local.walk()).get('S/a.md')!, true);
+  await local.trash('S/a.md', written!);
+  await pruneSyncTrash(root);
+  const kept = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).sort()).toEqual([
+    'S/a.md',
+    'theirs',
+  ]);
+  expect(readdirSync(root)).toEqual(['.sync']);
+});
+
+it('takes a disk that goes away in mid-run for no deletion, and does not make its folder anew', async () => {
+  const { home, root, local } = library('S/a.md');
+  await local.walk();
+  renameSync(root, join(home, 'away'));
+  await expect(local.isGone('S/a.md')).rejects.toThrow('书库位置已改变');
+  await expect(local.write('T/b.md', bytes, null)).rejects.toThrow('书库位置已改变');
+  await expect(nodeLocal(root).walk()).rejects.toThrow('ENOENT');
+  expect(existsSync(root)).toBe(false);
+});
+
+it('finds agreed versions again after their packs were gathered', async () => {
+  const { root, local } = library('a');
+  const versions = Array.from({ length: 60 }, (_, n) => Buffer.from(`version\n${n}`));
+  const hashes = versions.map(local.digest);
+  for (const [n, version] of versions.entries()) {
+    local.bases.add(hashes[n]!, version);
+    await local.bases.flush();
+  }
+  await local.bases.flush(new Set(hashes.slice(1)));
+  expect(await Promise.all(hashes.map(nodeLocal(root).bases.get))).toEqual([null, ...versions.slice(1)]);
+});

@@ -1,0 +1,35 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { webRequest } from './web-request.ts';
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  onTestFinished(() => server.close().closeAllConnections());
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+it('follows redirects with the body, and shows the password to no other server', async () => {
+  const echo: RequestListener = (request, reply) =>
+    request.pipe(reply.setHeader('seen', request.headers.authorization ?? ''));
+  const other = await serve(echo);
+  const url = await serve((request, reply) =>
+    request.url === '/echo'
+      ? echo(request, reply)
+      : reply.writeHead(307, { location: request.url === '/near' ? '/echo' : other }).end(),
+  );
+  const put = (path: string) =>
+    webRequest({ method: 'PUT', url: url + path, headers: { Authorization: 'secret' }, body: '字' });
+  expect(await put('/near')).toMatchObject({ headers: { seen: 'secret' }, body: Buffer.from('字') });
+  expect(await put('/far')).toMatchObject({ headers: { seen: '' }, body: Buffer.from('字') });
+});
+
+it.each<[string, RequestListener, number, string]>([
+  ['never comes', () => {}, 100, '网络超时'],
+  ['stalls', (_, reply) => reply.write('half'), 100, '网络超时'],
+  ['is cut', (_, reply) => reply.write('half', () => reply.destroy()), 20_000, '连不上网盘：ECONNRESET'],
+])('fails for a reply that %s', async (_, listener, timeout, message) => {
+  await expect(webRequest({ method: 'GET', url: await serve(listener), timeout })).rejects.toThrow(message);
+});
