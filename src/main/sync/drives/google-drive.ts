@@ -177,7 +177,8 @@ export class GoogleDriveRemote implements CloudRemote {
     do {
       type Page = { files: DriveFile[]; nextPageToken?: string };
       const page = await this.getJson<Page>('files', pageToken ? { ...query, pageToken } : query, 'files');
-      onProgress?.(files.push(...page.files));
+      files.push(...page.files);
+      onProgress?.(files.length);
       pageToken = page.nextPageToken;
     } while (pageToken);
     for (const [path, file] of byPath(files, this.rootId)) {

@@ -33,7 +33,6 @@ export default {
   // The connection
   服务器地址: 'Server address',
   账号: 'Account',
-  密码: 'Password',
   网盘上的文件夹: 'Folder on the drive',
   '已保存，不改就留空': 'Saved; leave empty to keep it',
   '有的网盘要用「应用密码」': 'Some services want an app password',

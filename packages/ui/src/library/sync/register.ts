@@ -11,4 +11,4 @@ registerSettingsSection({
   component: lazy(() => import('./SyncSection.tsx')),
   when: ({ platform }) => platform?.shell === 'desktop',
 });
-registerStartStep('later', ({ sync }) => sync?.onChanged(async () => (await import('./notices.ts')).tellOfRun(sync)));
+registerStartStep('ready', ({ sync }) => sync?.onChanged(async () => (await import('./notices.ts')).tellOfRun(sync)));

@@ -1,6 +1,7 @@
 import { renderToString } from 'react-dom/server';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { formatSyncTime, SyncGuardNotice } from './index.ts';
+import { SyncGuardNotice } from './SyncGuardNotice.tsx';
+import { formatSyncTime } from './sync-time.ts';
 
 beforeEach(() => vi.useFakeTimers({ now: new Date(2026, 5, 20, 10, 0) }));
 afterEach(() => vi.useRealTimers());

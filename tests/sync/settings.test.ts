@@ -1,0 +1,38 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { startApplication } from '../harness/index.ts';
+import { startDav } from '../harness/webdav.ts';
+
+it('connects a server in the settings, and asks there when its folder has been emptied', async (context) => {
+  await using server = await startDav(context);
+  const files = { 'data/Library/读书/.set.json': '{"name":"读书"}', 'data/Library/读书/sources/a.md': '多年的笔记' };
+  const { page } = await startApplication({ language: 'en', files });
+  const press = (name: string) => page.getByRole('button', { name }).click();
+  const openPage = () => press('Settings').then(() => page.getByText('Sync and backup', { exact: true }).click());
+  const uploaded = () => readFileSync(join(server.folder, '读书/sources/a.md'), 'utf8');
+  await openPage();
+  await page.getByLabel('Sync with').selectOption('Dropbox');
+  await press('Connect Dropbox');
+  await page.getByText('No Dropbox app ID yet').waitFor();
+
+  await page.getByLabel('Sync with').selectOption('WebDAV');
+  await page.getByLabel('Server address').fill(server.settings.url);
+  await page.getByLabel('Account').fill(server.settings.user);
+  await page.getByLabel('Password').fill('wrong');
+  await press('Save and sync');
+  await page.getByText('refused the account or password').waitFor();
+  await page.getByLabel('Password').fill(server.settings.password);
+  await page.keyboard.press('Enter');
+  await page.getByText('Last synced').waitFor();
+  expect(uploaded()).toBe('多年的笔记');
+
+  await page.keyboard.press('Escape');
+  rmSync(server.folder, { recursive: true });
+  await page.evaluate(() => window.kq.sync.now().catch(() => {}));
+  await page.getByText('Sync has stopped').waitFor();
+  await openPage();
+  await page.locator('.sync-guard .btn.p').click();
+  await page.getByText('Last synced').waitFor();
+  expect(uploaded()).toBe('多年的笔记');
+});
