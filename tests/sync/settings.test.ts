@@ -9,7 +9,11 @@ it('connects a server in the settings, and asks there when its folder has been e
   const files = { 'data/Library/读书/.set.json': '{"name":"读书"}', 'data/Library/读书/sources/a.md': '多年的笔记' };
   const { page } = await startApplication({ language: 'en', files });
   const press = (name: string) => page.getByRole('button', { name }).click();
-  const openPage = () => press('Settings').then(() => page.getByText('Sync and backup', { exact: true }).click());
+  const openPage = () =>
+    page
+      .getByRole('button', { name: /^Settings/ })
+      .click()
+      .then(() => page.getByText('Sync and backup', { exact: true }).click());
   const uploaded = () => readFileSync(join(server.folder, '读书/sources/a.md'), 'utf8');
   await openPage();
   await page.getByLabel('Sync with').selectOption('Dropbox');
