@@ -13,7 +13,7 @@ it('connects a server in the settings, and asks there when its folder has been e
     page
       .getByRole('button', { name: /^Settings/ })
       .click()
-      .then(() => page.getByText('Sync and backup', { exact: true }).click());
+      .then(() => page.getByRole('button', { name: 'Sync and backup', exact: true }).click());
   const uploaded = () => readFileSync(join(server.folder, '读书/sources/a.md'), 'utf8');
   await openPage();
   await page.getByLabel('Sync with').selectOption('Dropbox');
