@@ -23,6 +23,7 @@ import './library/exporting/register.ts';
 import './library/card-fonts/register.ts';
 import './library/image-viewer/register.ts';
 import './library/sources/register.ts';
+import './library/practice/register.ts';
 import './library/shelf/register.ts';
 import './library/set-views/register.ts';
 import './frame/updates/register.ts';

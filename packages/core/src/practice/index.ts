@@ -1,9 +1,15 @@
+export { hintFactor, isPicked, optionsOf, rightOption, standardAnswer } from './answers.ts';
 export { cardQuoteItem, excerptUsable, weakestCards } from './cards.ts';
+export { logText, practiceFolder } from './files.ts';
+export { type AnswerImage, type Complete, gradeAnswer } from './grader.ts';
 export { pickFragments } from './pick-fragments.ts';
 export { pickQuestion, subjectOf } from './pick-question.ts';
 export { type PrereqGraph, prereqOrder } from './prerequisites.ts';
-export { PLACING_ANSWERS, rateAnswer, START_RATING, TIER_RATING, tierOf } from './rating.ts';
+export { fragmentsPrompt, type Material, mapsOutline, type Prompt, questionsPrompt, quotesPrompt } from './prompts.ts';
+export { CORRECT, PLACING_ANSWERS, rateAnswer, START_RATING, TIER_RATING, tierOf, tierOfItem } from './rating.ts';
 export type * from './records.ts';
+export { fragmentItemsFrom, parseJsonArray, questionItemsFrom, quoteItemsFrom } from './replies.ts';
 export { type SessionReport, type SubjectReport, sessionReport } from './report.ts';
 export { type CardSchedule, scheduleCard } from './schedule.ts';
+export { type Pool, SetPractice, uniqueItems } from './set-practice.ts';
 export { foldPracticeLog, type ItemRecord, type PracticeState } from './state.ts';

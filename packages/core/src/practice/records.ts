@@ -24,6 +24,25 @@ export interface PracticeItem {
   options?: string[];
   answer?: unknown;
   explain?: string;
+  /** From the slightest to the plainest. */
+  hints?: string[];
+}
+
+/** A page or section of a source, as it is offered to the model. */
+export interface Passage {
+  path: string;
+  /** A PDF's page from 1, a document's section from 0. */
+  unit: number;
+  label: string;
+  text: string;
+}
+
+export interface Grade {
+  verdict: 'correct' | 'partial' | 'wrong';
+  /** From 0 to 1. */
+  score: number;
+  category?: string;
+  feedback: string;
 }
 
 type Change = [before: number, after: number];

@@ -1,5 +1,5 @@
 /** What some settings are for, beyond what the page can see for itself. They are hidden until it is there. */
-export type Awaited = 'coding' | 'practice feed';
+export type Awaited = 'coding';
 
 const there = new Set<Awaited>();
 

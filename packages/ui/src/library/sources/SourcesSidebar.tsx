@@ -3,7 +3,7 @@ import type { SetEntry } from '@lumivane/core/library';
 import { ArrowDownWideNarrow, FileDown, Plus } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import { ErrorBoundary, IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { canRead } from '../reading/index.ts';
 import { moveFocus } from './arrow-keys.ts';
 import { FolderRow } from './FolderRow.tsx';
@@ -13,6 +13,7 @@ import { orderedSources, type SourceSort, sidebarRows, sourceSort } from './list
 import { SourceDialogs } from './SourceDialogs.tsx';
 import { SourceRow } from './SourceRow.tsx';
 import { createFolder, nameSomething } from './sidebar-commands.ts';
+import { sidebarSections } from './sidebar-sections.ts';
 import { askName, useSidebarState } from './sidebar-state.ts';
 import { askAboutSource } from './source-dialog.ts';
 
@@ -106,6 +107,11 @@ function SourcesOf({ set }: { set: SetEntry }) {
         )}
         {rows.length === 0 && !naming && <p className="source-none">{tx('把文件拖进来，或点上面的按钮导入。')}</p>}
       </div>
+      {sidebarSections.map((section) => (
+        <ErrorBoundary key={section.id} label={section.label()}>
+          <section.component set={set.id} />
+        </ErrorBoundary>
+      ))}
       {menu && <PopupMenu {...menu} onClose={() => setMenu(null)} />}
       <SourceDialogs />
     </section>

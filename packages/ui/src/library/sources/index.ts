@@ -5,5 +5,6 @@ export { followSource, followSources } from './follow-source.ts';
 export { importReadable, isReadable, pickAndImport, refuseUnreadable } from './import-readable.ts';
 export { KindIcon } from './kind-icon.tsx';
 export { orderedSources, sourceSort } from './list-order.ts';
+export { registerSidebarSection } from './sidebar-sections.ts';
 export { askAboutSource, useSourceDialog } from './source-dialog.ts';
 export { sourceName } from './source-name.ts';

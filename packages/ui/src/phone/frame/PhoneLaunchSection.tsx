@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { PickerRow, Section, SwitchRow } from '../../kit/controls/index.ts';
-import { ALL_SETS, startFlag, startSet } from './practice-start.ts';
+import { ALL_SETS } from '../../library/practice/index.ts';
+import { startFlag, startSet } from './practice-start.ts';
 
 /** What the phone app shows first. */
 export function PhoneLaunchSection() {

@@ -1,4 +1,4 @@
 export { PhoneModeBar } from './PhoneModeBar.tsx';
 export { PhoneSettingsIndex } from './PhoneSettingsIndex.tsx';
-export { ALL_SETS, lastFeedSet, resumePracticeFeed, startFlag, startSet } from './practice-start.ts';
+export { resumePracticeFeed, startFlag, startSet } from './practice-start.ts';
 export { type OverlayGeometry, overlayGeometry, phoneWebCover } from './web-cover.ts';

@@ -4,7 +4,8 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { registerMode, useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
-import { ALL_SETS, lastFeedSet, PhoneModeBar, resumePracticeFeed, startFlag, startSet } from './index.ts';
+import { ALL_SETS, lastFeedSet } from '../../library/practice/index.ts';
+import { PhoneModeBar, resumePracticeFeed, startFlag, startSet } from './index.ts';
 
 const vault = new Vault(new MemoryFS(), false);
 beforeAll(async () => {

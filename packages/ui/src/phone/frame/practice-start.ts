@@ -1,15 +1,11 @@
 import type { Vault } from '@lumivane/core/library';
 import { preference } from '../../kit/preferences/index.ts';
-
-/** Stands for the feed over the whole library. */
-export const ALL_SETS = '*';
+import { ALL_SETS, lastFeedSet } from '../../library/practice/index.ts';
 
 /** `1` opens the practice feed at start. */
 export const startFlag = preference('phone-start', '0');
 /** The set of that feed: none for that of the last feed, `ALL_SETS`, or a set's id. */
 export const startSet = preference('phone-start-set', '');
-/** The set of the last feed, or `ALL_SETS`; kept by the feed. */
-export const lastFeedSet = preference('phone-feed-set', '');
 
 /** The practice feed that a phone opens at start, given the set of the last visit. */
 export function resumePracticeFeed(vault: Vault, lastSet: string | null): { set: string; all: boolean } | null {

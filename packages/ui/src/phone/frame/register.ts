@@ -2,7 +2,6 @@ import './phone.css';
 import { tx } from '@lumivane/core/i18n';
 import { registerPhoneStart, registerSettingsSection, registerView, setSettingsIndex } from '../../frame/app/index.ts';
 import { lazy } from '../../kit/controls/index.ts';
-import { hasFeature } from '../../settings/index.ts';
 import { PhoneModeBar } from './PhoneModeBar.tsx';
 import { PhoneSettingsIndex } from './PhoneSettingsIndex.tsx';
 import { resumePracticeFeed, startFlag } from './practice-start.ts';
@@ -20,5 +19,5 @@ registerSettingsSection({
   id: 'PhoneLaunchSection',
   order: 50,
   component: lazy(async () => ({ default: (await import('./PhoneLaunchSection.tsx')).PhoneLaunchSection })),
-  when: ({ platform }) => platform?.shell === 'mobile' && !platform.viaRemote && hasFeature('practice feed'),
+  when: ({ platform }) => platform?.shell === 'mobile' && !platform.viaRemote,
 });

@@ -1,0 +1,1 @@
+export { ALL_SETS, lastFeedSet } from './feed-set.ts';
