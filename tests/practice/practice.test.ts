@@ -30,7 +30,7 @@ it('has questions made from cards and plays a match to its report; unusable repl
 
   const play = {
     async Refraction() {
-      for (const key of ['Enter', '?', 'b', 'Enter']) await keyboard.press(key);
+      for (const key of ['Enter', '?', 'c', 'ArrowUp', 'Enter']) await keyboard.press(key);
       await page.locator('.match-verdict', { hasText: /Correct.*counts 80%/ }).waitFor();
     },
     async Reflection() {
@@ -123,7 +123,8 @@ it('feeds excerpts and fragments made from cards and sources, and remembers what
   await button(page, 'Write new fragments').click();
   await page.getByText('New fragments: 1').waitFor();
   expect(model.requests[2]!.last).not.toContain('Too short.');
-  await keyboard.press('j');
+  await shown.hover();
+  await page.mouse.wheel(0, 60);
   await shown.getByText('lens.pdf, page 2').waitFor();
   await keyboard.press('o');
   await page.locator('.practice').waitFor({ state: 'detached' });

@@ -11,6 +11,7 @@ import { generateItems, generateQuotes } from '../making/generate.ts';
 import { logPracticeEvent, practiceOf, practiceOfItem, usePracticeStore, visibleItems } from '../practice-store.ts';
 import { takeFocus, usePracticeKeys } from '../use-keys.ts';
 import { FragmentCard } from './FragmentCard.tsx';
+import { useWheelTurning } from './use-wheel-turning.ts';
 
 /** So many fragments wait below the one that shows. */
 const AHEAD = 2;
@@ -50,30 +51,31 @@ export function FeedView({ shown }: { shown: string }) {
         <IconButton label={tx('只看收藏')} pressed={starredOnly} onClick={() => setStarredOnly(!starredOnly)}>
           <Star size={16} fill={starredOnly ? 'currentColor' : 'none'} aria-hidden />
         </IconButton>
-        <span />
-        {canGenerate && practice.cardsNeedingQuotes().length > 0 && (
-          <button
-            type="button"
-            className="btn s"
-            title={tx('让模型把摘录整理成单独也读得懂的片段')}
-            disabled={generating !== null}
-            onClick={() => void make(generateQuotes(practice), (n) => tx('整理了 {n} 张卡片', { n }))}
-          >
-            <Quote size={14} aria-hidden />
-            {tx('整理原文卡')}
-          </button>
-        )}
-        {canGenerate && (
-          <button
-            type="button"
-            className="btn s"
-            disabled={generating !== null}
-            onClick={() => void make(generateItems(practice, 'fragment'), (n) => tx('新写了 {n} 条片段', { n }))}
-          >
-            <Sparkles size={15} aria-hidden />
-            {tx('写新片段')}
-          </button>
-        )}
+        <div className="feed-making">
+          {canGenerate && practice.cardsNeedingQuotes().length > 0 && (
+            <button
+              type="button"
+              className="btn s"
+              title={tx('让模型把摘录整理成单独也读得懂的片段')}
+              disabled={generating !== null}
+              onClick={() => void make(generateQuotes(practice), (n) => tx('整理了 {n} 张卡片', { n }))}
+            >
+              <Quote size={14} aria-hidden />
+              {tx('整理原文卡')}
+            </button>
+          )}
+          {canGenerate && (
+            <button
+              type="button"
+              className="btn s"
+              disabled={generating !== null}
+              onClick={() => void make(generateItems(practice, 'fragment'), (n) => tx('新写了 {n} 条片段', { n }))}
+            >
+              <Sparkles size={15} aria-hidden />
+              {tx('写新片段')}
+            </button>
+          )}
+        </div>
       </div>
       <Reel key={`${starredOnly} ${round}`} starredOnly={starredOnly} onShow={setCurrent} onRestart={restart} />
     </div>
@@ -128,12 +130,17 @@ function Reel({ starredOnly, onShow, onRestart }: ReelProps) {
     reel.current?.scrollTo({ top: to * reel.current.clientHeight, behavior: reduceMotion() ? 'instant' : 'smooth' });
   };
   /** A long fragment is read to its end first. */
-  const scroll = (step: 1 | -1) => () => {
+  const unreadText = (step: 1 | -1) => {
     const text = heading.current === null ? reel.current?.children[index]?.querySelector('.feed-text') : undefined;
     const room = !text ? 0 : step < 0 ? text.scrollTop : text.scrollHeight - text.clientHeight - text.scrollTop;
-    if (text && room > 1) text.scrollBy({ top: step * text.clientHeight * 0.8 });
+    return room > 1 ? text : undefined;
+  };
+  const scroll = (step: 1 | -1) => () => {
+    const text = unreadText(step);
+    if (text) text.scrollBy({ top: step * text.clientHeight * 0.8 });
     else turn(step);
   };
+  useWheelTurning(reel, unreadText, turn);
   const [down, up] = [scroll(1), scroll(-1)];
   const keys = { arrowdown: down, pagedown: down, j: down, ' ': down, arrowup: up, pageup: up, k: up };
   const atEnd = id === undefined && fragments.length > 0;
@@ -151,7 +158,7 @@ function Reel({ starredOnly, onShow, onRestart }: ReelProps) {
         }}
       >
         {[...fragments, undefined].map((item, place) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the browser keeps to the slide it snapped to, wherever that moves
+          // Keyed by place: the browser follows the slide that it snapped to, and new fragments would push the end away.
           <div key={place} className="feed-slide" inert={place !== index}>
             {!item ? (
               <FeedEnd empty={place === 0} starredOnly={starredOnly} onRestart={onRestart} />

@@ -28,7 +28,10 @@ export function AnswerForm({ practice, asking }: AnswerFormProps) {
   const optionKeys = (picking ? optionsOf(it) : []).flatMap((_, index) =>
     [String(index + 1), optionLetter(index).toLowerCase()].map((key) => [key, () => edit({ picked: index })]),
   );
-  usePracticeKeys({ enter: submit, '?': hint, ...Object.fromEntries(optionKeys) });
+  const count = optionsOf(it).length;
+  const move = (step: number) => () => edit({ picked: ((picked ?? (step > 0 ? -1 : 0)) + step + count) % count });
+  const arrows = picking && count > 0 && { arrowdown: move(1), arrowup: move(-1) };
+  usePracticeKeys({ enter: submit, '?': hint, ...arrows, ...Object.fromEntries(optionKeys) });
 
   return (
     <>
