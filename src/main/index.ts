@@ -56,7 +56,7 @@ await startUp({
     { name: 'outside agents' },
     { name: 'bots' },
     { name: 'computer use' },
-    { name: 'semantic search' },
+    { name: 'semantic search', load: async () => (await import('./semantic/index.ts')).registerSemantic },
     { name: 'music' },
     { name: 'desktop entry', load: async () => (await import('./desktop-entry/index.ts')).registerDesktopEntry },
     { name: 'background mode', load: async () => () => registerBackground(() => void createWindow()) },

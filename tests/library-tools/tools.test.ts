@@ -58,7 +58,7 @@ const EVERY_TOOL: Call[] = [
   ['app_read_cards', { set, cards: ['Neck', 'Nec'] }, /"Neck"\nExcerpt: turn their heads\nMerged part 1: They hunt by ear \(Barn owls\.md\)\nMerged part 2: Second .*\nNote: Fourteen bones\nSource: Barn owls\.md section 1\nMaps: Overview\n\n## Nec\nCard "Nec" not found\. Cards whose title contains "Nec": card:\w+ "Neck"$/],
   ['app_find_cards', { query: 'OWL', tag: 'night' }, /^1 card.*\n- card:\w+ 「Owl」 #night \(collection Birds\)$/],
   ['app_find_cards', { set, source: 'barn' }, /^1 card.*\n.*「Neck」/],
-  ['app_search_notes', { query: 'young nest one', mode: 'semantic' }, /best first:\n.*「Owlet」.*\n {2}A young one\n.*source owlets\.txt.*leave the nest/s],
+  ['app_search_notes', { query: 'young nest one', mode: 'semantic' }, /^Search mode: Keywords（Semantic search is off.*card:\S+ 「Owlet」\n {3}A young one\n.*note:sources\/owlets\.txt.*leave the nest/s],
   ['app_move_node', { set, node: 'Owl', parent_node: 'Birds', position: 2 }, /Moved node:\w+ 「Owl」 under/],
   ['app_map_outline', { set }, /「Birds」\n {2}-.*「Owlet」 \(blue\)\n {2}-.*「Owl」\n {4}-.*「Neck」.*\n {2}-.*「Mouse」/],
   ['app_relate', relate({ op: 'add', from: 'Owl', to: 'Owlet', type: 'Child' }, { op: 'new_relation_card', title: 'prey' }, { op: 'add', from: 'Mouse', to: 'Owl', type: 'prey' }), /"Owlet" is the child of "Owl"/],

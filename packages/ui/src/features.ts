@@ -40,3 +40,4 @@ import './agents/schedules/register.ts';
 import './agents/side-pane/register.ts';
 import './library/sync/register.ts';
 import './library/backup/register.ts';
+import './library/search/register.ts';

@@ -6,5 +6,8 @@ export { BUILD, hostOutdated, installTapRescue, parseBuild } from './kit/boot/in
 export { installHaptics } from './kit/controls/index.ts';
 export { QuickOpenRoot as QuickMd, QuickOpenRoot as QuickOpen } from './library/quick-open/index.ts';
 
+/** For the hidden window that reads documents for the search. */
+export const loadSearch = () => import('./library/search/index.ts');
+
 // At once, so that the first thing painted already has the chosen look.
 installAppearance();

@@ -6,6 +6,7 @@ import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { inOrder, makeFolder, setAside } from '../save/index.ts';
 import { markOwn, watchSources } from '../watching/index.ts';
+import { isUnseen } from '../window-list/index.ts';
 import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
@@ -103,7 +104,7 @@ async function choose(sender: Sender): Promise<string | null> {
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
   watchLibrary(root);
-  for (const other of allWindows()) if (other.id !== sender.page && other.role !== 'uihost') reloadWhenSaved(other);
+  for (const other of allWindows()) if (other.id !== sender.page && !isUnseen(other)) reloadWhenSaved(other);
   rootNews.tell(root);
   return root;
 }

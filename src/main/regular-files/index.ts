@@ -1,4 +1,4 @@
-import { constants, type Stats } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readFileSync, readSync, type Stats } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { mt } from '@lumivane/core/i18n';
 
@@ -28,4 +28,37 @@ export async function openRegular(place: string): Promise<{ file: FileHandle; si
 export async function readRegular(place: string): Promise<Buffer> {
   await using file = (await openRegular(place)).file;
   return await file.readFile();
+}
+
+/** Milliseconds for which one request may hold the process. */
+const SLICE = 10;
+
+function readRegularNow(place: string): Buffer | null {
+  let file: number | undefined;
+  try {
+    file = openSync(place, WITHOUT_WAITING);
+    const info = fstatSync(file);
+    if (!info.isFile()) return null;
+    const bytes = Buffer.allocUnsafe(info.size + 1);
+    const size = readSync(file, bytes, 0, bytes.length, 0);
+    return size === info.size ? bytes.subarray(0, size) : readFileSync(file);
+  } catch {
+    return null;
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
+
+/**
+ * Reads many small files; null for each that can't be read. From the system's cache that is several times faster
+ * without the thread pool; on a slow disk the slice is soon used up, and the pool reads the rest side by side.
+ */
+export function readMany(places: (string | null)[]): Promise<(Buffer | null)[]> {
+  const until = performance.now() + SLICE;
+  return Promise.all(
+    places.map((place) => {
+      if (place === null) return null;
+      return performance.now() < until ? readRegularNow(place) : readRegular(place).catch(() => null);
+    }),
+  );
 }

@@ -5,6 +5,7 @@ import { handle } from '../channels/index.ts';
 import { loadConfig } from '../config/index.ts';
 import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
 import type { Driver } from './driver.ts';
+import { deviceName } from './settings.ts';
 
 const FIRST_RUN = 8000;
 const CHECK_EVERY = 60_000;
@@ -37,6 +38,9 @@ async function withStatus(act?: (driver: Driver) => Promise<void>) {
   await act?.(loaded);
   return loaded.status();
 }
+
+/** The name by which other computers know this one. */
+export const thisDevice = (): string => deviceName(loadConfig().sync ?? {});
 
 export function registerSync(): void {
   handle('sync:status', () => withStatus());

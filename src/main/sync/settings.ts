@@ -41,7 +41,8 @@ export function settingsIn({ provider, url, user, folder, auto, everyMin, device
   return found;
 }
 
-export const deviceName = ({ device }: SyncSettings): string => device || hostname().replace(/\.local$/, '') || 'Mac';
+export const deviceName = ({ device }: Pick<SyncSettings, 'device'>): string =>
+  device || hostname().replace(/\.local$/, '') || 'Mac';
 
 /** The key `sync` of the settings file, which is read at every use. */
 export function createSettings(load: () => Record<string, unknown>, save: (record: Record<string, unknown>) => void) {

@@ -3,9 +3,12 @@ import { sendTo } from '../channels/index.ts';
 
 /**
  * What a window is for. `uihost` is the hidden library window in which bots run library tools, `phone` the stand-in for
- * a phone's page.
+ * a phone's page, `service` the hidden window that reads documents for the search.
  */
-export type WindowRole = 'library' | 'uihost' | 'quick' | 'phone';
+export type WindowRole = 'library' | 'uihost' | 'service' | 'quick' | 'phone';
+
+/** Whether it only works for others, and nobody ever sees it. */
+export const isUnseen = ({ role }: AppWindow): boolean => role === 'uihost' || role === 'service';
 
 /** The user's own library windows, hidden ones too. Background mode is about these. */
 export const realWindows = (): AppWindow[] =>
@@ -13,7 +16,7 @@ export const realWindows = (): AppWindow[] =>
 
 /** Every window that shows something to somebody; conversations are mirrored between these. */
 export const openWindows = (): AppWindow[] =>
-  allWindows().filter((window) => !window.isDestroyed() && window.role !== 'uihost');
+  allWindows().filter((window) => !window.isDestroyed() && !isUnseen(window));
 
 interface Helpers {
   /** Whether one of these still shows something to the user. */
@@ -33,7 +36,7 @@ export function checkLastWindow(): void {
   if (process.platform === 'darwin') return;
   if (openWindows().length > 0 || helpers.some((group) => group.inUse())) return;
   for (const group of helpers) group.close();
-  for (const window of allWindows()) if (window.role === 'uihost') window.destroy();
+  for (const window of allWindows()) if (isUnseen(window)) window.destroy();
 }
 
 function announceCount(): void {
@@ -41,7 +44,7 @@ function announceCount(): void {
   for (const window of windows) sendTo(window, 'chat:windows', windows.length);
 }
 
-/** Counts a window among the open ones. Every kind of window but `uihost` comes here when it is made. */
+/** Counts a window among the open ones. Every window that can be seen comes here when it is made. */
 export function countWindow(window: AppWindow): void {
   window.on('loaded', announceCount);
   window.on('closed', () => {

@@ -22,16 +22,19 @@ export const searchNotes = appTool({
   label: () => tx('搜索笔记'),
   description: () =>
     mt(
-      '在卡片、Markdown 和纯文本原文里找一个话题，最相关的在前，附上命中的片段。按词匹配，有一个词对上就算，所以可以多给几个同义词，用空格分开。PDF 和其他文档只匹配文件名，正文用 app_read_source 的 find 去找。',
-      'Look for a topic in cards and in Markdown and plain-text sources, best first, with the matching passage. It matches words, and one word is enough, so give several synonyms separated by blanks. PDFs and other documents match by file name only: search inside one with find of app_read_source.',
+      '在整个书库里找一个话题：卡片，和 PDF、Word、电子书、笔记等原文的正文。最相关的在前，附上命中的片段和出处。按关键词匹配，有一个词对上就算；用户打开了「按意思搜」时也按意思匹配。',
+      'Look for a topic in the whole library: in cards, and in the text of PDFs, Word files, e-books, notes and other sources. Best first, with the matching passage and where it stands. It matches keywords, of which one is enough, and meaning too when the user has turned semantic search on.',
     ),
   parameters: () =>
     parameters(
-      { query: text(mt('几个关键词', 'A few keywords')) },
+      { query: text(mt('几个关键词，或一句话', 'A few keywords, or a sentence')) },
       {
         set: everywhere(),
-        limit: limit(),
-        mode: choice(['hybrid', 'semantic', 'keyword'], mt('目前都按词匹配', 'At present all of them match words')),
+        limit: number(mt('最多几条，默认 10，最多 30', 'Most results: 10 by default, 30 at most')),
+        mode: choice(
+          ['hybrid', 'semantic', 'keyword'],
+          mt('默认 hybrid：按意思和关键词一起', 'hybrid by default: meaning and keywords together'),
+        ),
       },
     ),
   detail: ({ query, set }) => dotted(query, set),

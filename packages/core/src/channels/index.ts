@@ -11,6 +11,7 @@ import type { PageToolEvents, PageToolRequests } from './page-tools.ts';
 import type { ProjectFileEvents, ProjectFileRequests } from './project-files.ts';
 import type { QuickOpenEvents, QuickOpenRequests } from './quick-open.ts';
 import type { ScheduleEvents, ScheduleRequests } from './schedules.ts';
+import type { SemanticEvents, SemanticRequests } from './semantic.ts';
 import type { SkillRequests } from './skills.ts';
 import type { SubagentRequests } from './subagents.ts';
 import type { SyncEvents, SyncRequests } from './sync.ts';
@@ -42,6 +43,7 @@ export interface Requests
     TexRequests,
     SyncRequests,
     BackupRequests,
+    SemanticRequests,
     UnbuiltRequests {}
 
 /** Every message that the main process sends to pages: channel name to its arguments. */
@@ -61,6 +63,7 @@ export interface Events
     KernelEvents,
     SyncEvents,
     BackupEvents,
+    SemanticEvents,
     UnbuiltEvents {}
 
 export type * from './agent.ts';
@@ -75,6 +78,7 @@ export type * from './models.ts';
 export type * from './project-files.ts';
 export type * from './quick-open.ts';
 export type * from './schedules.ts';
+export type * from './semantic.ts';
 export type * from './skills.ts';
 export type * from './subagents.ts';
 export * from './sync.ts';

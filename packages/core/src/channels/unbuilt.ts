@@ -22,8 +22,6 @@ export interface UnbuiltRequests {
   [channel: `music:${string}`]: Loose;
   [channel: `notion:${string}`]: Loose;
   [channel: `remote:${string}`]: Loose;
-  [channel: `sempdf:${string}`]: Loose;
-  [channel: `semantic:${string}`]: Loose;
   [channel: `shortcuts:${string}`]: Loose;
   [channel: `terminal:${string}`]: Loose;
   [channel: `web:${string}`]: Loose;
@@ -38,8 +36,6 @@ export interface UnbuiltEvents {
   'ext:cli-turn': [request: unknown];
   'browser:chromeLoginStatus': [status: string];
   'browser:popup': [url: string, opener?: number];
-  'sempdf:job': [jobId: string, job: unknown];
-  'semantic:status': [status: unknown];
   'downloads:changed': [started?: unknown];
   'grab:changed': [page: number, count: number];
   'grab:install': [progress: { stage: string; received: number; total: number }];

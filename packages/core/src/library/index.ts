@@ -32,5 +32,6 @@ export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { baseName, extOf, joinPath, parentOf } from './paths.ts';
 export { mergeRuns, type Run } from './runs.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';
+export { scanSources } from './source-scan.ts';
 export type { ListEntry, Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
 export { Vault } from './vault.ts';

@@ -69,7 +69,7 @@ export class TextReader {
  * What lies in the folder. A failed request looks like an empty folder, so an empty answer is asked for again: too
  * much would be given up for it.
  */
-export async function listWell(fs: VaultFS, folder: string): Promise<ListEntry[]> {
+export async function listWell(fs: Pick<VaultFS, 'list'>, folder: string): Promise<ListEntry[]> {
   const entries = await fs.list(folder);
   return entries.length > 0 ? entries : fs.list(folder);
 }

@@ -25,9 +25,9 @@ export function sourceAt(set: string, path: string): SourceEntry | undefined {
 
 /** What lies below the set's `sources`, with the folders that the set file names. */
 export async function scanSources(
-  fs: VaultFS,
+  fs: Pick<VaultFS, 'list'>,
   set: string,
-  meta: SetMeta,
+  meta: Pick<SetMeta, 'sourceFolders'>,
 ): Promise<Pick<SetEntry, 'sources' | 'folders'>> {
   const sources: SourceEntry[] = [];
   const folders = [...(meta.sourceFolders ?? [])];

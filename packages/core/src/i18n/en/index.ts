@@ -32,6 +32,7 @@ import quickOpen from './quick-open.ts';
 import reader from './reader.ts';
 import relationView from './relation-view.ts';
 import schedules from './schedules.ts';
+import search from './search.ts';
 import sessions from './sessions.ts';
 import settings from './settings.ts';
 import shelf from './shelf.ts';
@@ -92,6 +93,7 @@ export const english: Record<string, string> = {
   ...exporting,
   ...practice,
   ...ink,
+  ...search,
   ...sessions,
   ...chat,
   ...tex,

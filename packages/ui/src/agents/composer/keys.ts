@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import { isSendKey } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
+import { matchShortcut } from '../../kit/shortcuts/index.ts';
 
 /** A steer reaches the model within the running turn, a follow-up after it. */
 export type SendMode = 'steer' | 'followUp';
@@ -35,8 +36,9 @@ function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): ((
   return undefined;
 }
 
-/** No key that is typed into the composer reaches the page's shortcuts. */
+/** No key that is typed into the composer reaches the page's shortcuts, but for those that open search and settings. */
 export function composerKeyDown(event: KeyboardEvent, composer: ComposerKeys): void {
+  if (['search', 'settings'].some((id) => matchShortcut(event.nativeEvent, id))) return;
   event.stopPropagation();
   const action = actionOf(event, composer);
   if (!action) return;

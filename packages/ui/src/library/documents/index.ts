@@ -1,4 +1,4 @@
-export { type DocConverter, registerConverter } from './converters/registry.ts';
+export { converterFor, type DocConverter, registerConverter } from './converters/registry.ts';
 export { requireText, textOfFile } from './converters/text-of-file.ts';
 export { loadSourceDoc } from './document/load-source.ts';
 export type { DocSection, SourceDoc, TocItem } from './document/source-doc.ts';
@@ -8,6 +8,7 @@ export { contentsOf, nestContents } from './sections/contents.ts';
 export { cleanedText, docFromHtml, linkInside } from './sections/from-html.ts';
 export { type DocPart, docFromParts } from './sections/from-parts.ts';
 export { idPrefix, makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
+export { isBlock } from './text/blocks.ts';
 export { selectionToMarkdown } from './text/selection-markdown.ts';
 export { typography } from './typography/typography.ts';
 

@@ -8,6 +8,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { changeCard, changeTags, saveCardTitle, TagChips } from '../cards/index.ts';
 import { useRecognition } from '../pdf/index.ts';
 import { CardRelations } from '../relations/index.ts';
+import { RelatedCards } from '../search/index.ts';
 import { CardImage } from './CardImage.tsx';
 import { CardPlaces } from './CardPlaces.tsx';
 import { CardTextField } from './CardTextField.tsx';
@@ -64,6 +65,7 @@ export default function CardEditor({ card }: { card: Card }) {
       <TagChips tags={tags} onChange={(change) => void changeTags(key, change)} />
       <CardPlaces card={card} />
       <CardRelations card={card} />
+      <RelatedCards card={key} />
     </div>
   );
 }

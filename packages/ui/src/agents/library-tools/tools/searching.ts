@@ -1,15 +1,14 @@
 import type { Card } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
-import type { SourceEntry } from '@lumivane/core/library';
-import { decodeText } from '@lumivane/core/text';
-import { type Args, library, setName, setOf } from '../library.ts';
+import type { SearchMode } from '@lumivane/core/semantic';
+import { searchNotesText } from '../../../library/search/index.ts';
+import { type Args, library, setName } from '../library.ts';
 import { givenSet } from '../lookups.ts';
 import { cardBrief } from '../texts.ts';
-import { countArg, cut, firstOf, lines, requiredArg, textArg } from '../wording.ts';
+import { countArg, cut, firstOf, lines, textArg } from '../wording.ts';
 
 const DEFAULT_LIMIT = 20;
 const MOST_RESULTS = 200;
-const FILES_AT_ONCE = 16;
 const BEFORE = 40;
 const PASSAGE = 160;
 
@@ -23,9 +22,6 @@ const holds = (card: Card, word: RegExp): boolean =>
   word.test(card.note) ||
   card.tags.some((tag) => word.test(tag)) ||
   (card.parts?.some(({ excerpt }) => word.test(excerpt ?? '')) ?? false);
-
-const bodyOf = ({ excerpt, parts = [], note, tags }: Card): string =>
-  lines(excerpt, ...parts.map((part) => part.excerpt), note, tags.map((tag) => `#${tag}`).join(' '));
 
 /** The text around a place in it. */
 export function passage(text: string, at: number): string {
@@ -68,75 +64,11 @@ export function findCardsText(args: Args): string {
   );
 }
 
-/** The words of a query. Chinese has no blanks between them, so its phrases also count by their words. */
-function wordsOf(query: string): string[] {
-  const phrases = query.split(/\s+/);
-  const segments = [...new Intl.Segmenter('zh', { granularity: 'word' }).segment(query)];
-  const inner = segments
-    .filter(({ isWordLike, segment }) => isWordLike && segment.length > 1)
-    .map(({ segment }) => segment);
-  return [...new Set([...phrases, ...inner].map((word) => word.toLowerCase()))];
-}
+const MODES: SearchMode[] = ['hybrid', 'semantic', 'keyword'];
 
-interface Hit {
-  /** For each word 2 when the title holds it, 1 when only the text does, else 0. */
-  weights: number[];
-  line(): string;
-}
-
-function match(words: RegExp[], title: string, body: string, heading: () => string): Hit[] {
-  const places = words.map((word) => body.search(word));
-  const weights = words.map((word, at) => (word.test(title) ? 2 : Number(places[at] !== -1)));
-  if (!weights.some(Boolean)) return [];
-  const first = places.find((place) => place !== -1);
-  const text = first === undefined ? '' : `\n  ${passage(body, first)}`;
-  return [{ weights, line: () => heading() + text }];
-}
-
-async function sourceHits(source: SourceEntry, words: RegExp[]): Promise<Hit[]> {
-  const { set, path, name, kind } = source;
-  const isText = kind === 'md' || kind === 'text';
-  const bytes =
-    isText &&
-    (await library()
-      .readSource(set, path)
-      .catch(() => null));
-  return match(words, name, bytes ? decodeText(bytes) : '', () => mt('- 原文 ', '- source ') + name + inSet(set));
-}
-
-export async function searchNotes(args: Args): Promise<string> {
-  const vault = library();
-  const set = givenSet(args.set);
-  const words = wordsOf(requiredArg(args.query, 'query')).map(pattern);
-  const cards = vault.allCards().filter((card) => set === undefined || card.set === set);
-  const sources = (set === undefined ? [...vault.sets.values()] : [setOf(set)]).flatMap((one) => one.sources);
-
-  const hits = cards
-    .filter((card) => words.some((word) => holds(card, word)))
-    .flatMap((card) => match(words, card.title ?? '', bodyOf(card), () => cardLine(card, true)));
-  for (let at = 0; at < sources.length; at += FILES_AT_ONCE) {
-    const batch = sources.slice(at, at + FILES_AT_ONCE).map((source) => sourceHits(source, words));
-    hits.push(...(await Promise.all(batch)).flat());
-  }
-  if (hits.length === 0)
-    return mt(
-      '没有找到。搜索是按词匹配的：试试别的说法或另一种语言。',
-      'Nothing found. The search matches words: try other wordings, or another language.',
-    );
-
-  // Inverse document frequency: a rare word says more than a common one.
-  const total = cards.length + sources.length;
-  const rarity = words.map((_, at) => Math.log(1 + total / (1 + hits.filter(({ weights }) => weights[at]).length)));
-  const ranked = hits
-    .map((hit) => ({ hit, score: hit.weights.reduce((sum, weight, at) => sum + weight * rarity[at]!, 0) }))
-    .sort((a, b) => b.score - a.score)
-    .slice(0, limitOf(args));
-  return lines(
-    mt(`找到 ${hits.length} 条，最相关的在前：`, `${hits.length} result(s), best first:`),
-    ...firstOf(
-      ranked.map(({ hit }) => hit.line()),
-      MOST_RESULTS,
-      hits.length,
-    ),
-  );
-}
+export const searchNotes = (args: Args): Promise<string> =>
+  searchNotesText(textArg(args.query), {
+    set: givenSet(args.set),
+    k: Number.isFinite(Number(args.limit ?? Number.NaN)) ? Number(args.limit) : undefined,
+    mode: MODES.find((mode) => mode === args.mode),
+  });

@@ -1,0 +1,64 @@
+import { parseCard } from '../formats/index.ts';
+import { joinPath, type SourceEntry, scanSources, type VaultFS } from '../library/index.ts';
+import { decodeText } from '../text/index.ts';
+import type { Pace } from './engine.ts';
+import { cardImageItems, cardItems, type IndexItem, isNoteLike, needsReader, noteItems, noteText } from './items.ts';
+
+export type ReadingFS = Pick<VaultFS, 'list' | 'readText' | 'readTexts' | 'readBinary'>;
+
+export interface ChunkOptions {
+  /** The items of files that were read before, by library path; what is read now is added. */
+  known: Map<string, IndexItem[]>;
+  /** Told of a source that only a reader can read, and that is not known. */
+  onDocument(source: SourceEntry): void;
+  pace: Pace;
+}
+
+const CARDS_AT_ONCE = 64;
+const byName = new Intl.Collator();
+
+/** Takes the items one by one, with room for other work between them. */
+export async function gather(items: Iterable<IndexItem>, pace: Pace): Promise<IndexItem[]> {
+  const all: IndexItem[] = [];
+  for (const item of items) {
+    all.push(item);
+    await pace();
+  }
+  return all;
+}
+
+async function readCards(fs: ReadingFS, set: string, { known, pace }: ChunkOptions): Promise<string[]> {
+  const paths = (await fs.list(joinPath(set, 'cards')))
+    .flatMap(({ name, dir }) => (!dir && name.endsWith('.md') && !name.startsWith('.') ? name : []))
+    .sort(byName.compare)
+    .map((name) => `${set}/cards/${name}`);
+  const missing = paths.filter((path) => !known.has(path));
+  for (let from = 0; from < missing.length; from += CARDS_AT_ONCE) {
+    await pace();
+    const batch = missing.slice(from, from + CARDS_AT_ONCE);
+    const texts = await (fs.readTexts?.(batch) ?? Promise.all(batch.map((path) => fs.readText(path))));
+    for (const [at, text] of texts.entries()) {
+      if (text === null) continue;
+      const card = parseCard(text, set);
+      known.set(batch[at]!, card ? [...cardItems(card), ...cardImageItems(card)] : []);
+      await pace();
+    }
+  }
+  return paths;
+}
+
+/** The items of a set's cards and sources, and the sources whose text is not among them. */
+export async function setChunks(fs: ReadingFS, set: string, options: ChunkOptions) {
+  const { known, onDocument, pace } = options;
+  const paths = await readCards(fs, set, options);
+  const unread = new Set<string>();
+  for (const source of (await scanSources(fs, set, {})).sources) {
+    const path = joinPath(set, source.path);
+    paths.push(path);
+    if (!known.has(path) && needsReader(source.kind)) onDocument(source);
+    const bytes = !known.has(path) && isNoteLike(source.kind) && (await fs.readBinary(path));
+    if (bytes) known.set(path, await gather(noteItems(source, noteText(source.kind, decodeText(bytes))), pace));
+    if (!known.has(path)) unread.add(source.path);
+  }
+  return { items: paths.flatMap((path) => known.get(path) ?? []), unread };
+}

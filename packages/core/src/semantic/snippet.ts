@@ -1,0 +1,42 @@
+import type { IndexItem, ItemPlace } from './items.ts';
+
+const LENGTH = 240;
+const BEFORE = 30;
+const MOST_MATCHES = 60;
+
+/** Where most of the query stands close together. */
+function bestMatch(text: string, words: RegExp): { at: number; weight: number } | undefined {
+  const matches = text.matchAll(words).take(MOST_MATCHES).toArray();
+  let best: { at: number; weight: number } | undefined;
+  for (const [first, { index }] of matches.entries()) {
+    const near = new Set<string>();
+    for (let at = first; at < matches.length && matches[at]!.index < index + 2 * BEFORE; at++)
+      near.add(matches[at]![0].toLowerCase());
+    const weight = [...near].join('').length;
+    if (!best || weight > best.weight) best = { at: index, weight };
+  }
+  return best;
+}
+
+/** The beginning of an item's text, or the passage with the words, begun within their line. */
+export function snippet({ text, extra = '' }: IndexItem, words?: RegExp | null): string {
+  const whole = extra ? `${text}\n${extra}` : text;
+  const found = words && bestMatch(whole, words);
+  if (!found) return text.slice(0, LENGTH).toWellFormed();
+  const line = whole.lastIndexOf('\n', found.at) + 1;
+  if (found.at - line <= BEFORE) return whole.slice(line, line + LENGTH).toWellFormed();
+  const near = found.at - BEFORE;
+  const from = near + whole.slice(near, found.at).search(/[\s，。；、]/) + 1;
+  return `…${whole.slice(from, from + LENGTH).toWellFormed()}`;
+}
+
+export const placeOf = ({ set, kind, modality, card, source, page, section, title }: ItemPlace): ItemPlace => ({
+  set,
+  kind,
+  ...(modality && { modality }),
+  ...(card && { card }),
+  ...(source && { source }),
+  ...(page && { page }),
+  ...(section && { section }),
+  title,
+});

@@ -1,0 +1,68 @@
+const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー';
+const RUN = new RegExp(`[${CJK}]+`, 'gu');
+/** An apostrophe ends a word, and the `s` after it is too short to count. */
+const WORD = /[\p{L}\p{M}\p{N}]+/gu;
+const SHORT_SYLLABLE = /^[^aeiou]*[aeiou][^aeiouwxy]$/;
+
+/** Without accents and the endings of English plurals and verbs: the first step of Porter's algorithm. */
+function stemOf(word: string): string {
+  if (!/[\p{Script=Latin}\p{Script=Greek}]/u.test(word)) return word;
+  let stem = word.normalize('NFD').replace(/\p{M}/gu, '');
+  if (stem.length < 4 || stem.length > 40) return stem;
+  stem = stem
+    .replace(/(?<=..)ie[sd]$/, 'y')
+    .replace(/(?<=ss|x|ch|sh)es$/, '')
+    .replace(/(?<![sui])s$/, '');
+  const [, verb] = /^(.*[aeiouy].*?)(?:ing|(?<!e)ed)$/.exec(stem) ?? [];
+  if (verb && verb.length > 2)
+    stem = SHORT_SYLLABLE.test(verb) ? `${verb}e` : verb.replace(/(?<=..)([^aeiouflsz])\1$/, '$1');
+  return stem.length > 5 ? stem.replace(/e$/, '') : stem;
+}
+
+const stems = new Map<string, string>();
+const MOST_STEMS = 100_000;
+
+function knownStem(word: string): string {
+  let stem = stems.get(word);
+  if (stem === undefined) {
+    if (stems.size === MOST_STEMS) stems.clear();
+    stem = stemOf(word);
+    stems.set(word, stem);
+  }
+  return stem;
+}
+
+function addPairs(run: string, tokens: string[]): void {
+  const characters = /[\ud800-\udbff]/.test(run) ? [...run] : run;
+  if (characters.length === 1) tokens.push(run);
+  for (let at = 1; at < characters.length; at++) tokens.push(characters[at - 1]! + characters[at]!);
+}
+
+/** TeX commands, then the pairs of Chinese, Japanese and Korean characters, then the other words with their stems. */
+export function tokenize(text: string): string[] {
+  const tokens: string[] = [];
+  let rest = text.normalize('NFKC');
+  if (rest.includes('\\')) {
+    for (const command of text.match(/\\[A-Za-z]{2,}/g) ?? []) tokens.push(command.toLowerCase());
+    rest = rest.replace(/\\[A-Za-z]+/g, ' ');
+  }
+  rest = rest.replace(RUN, (run) => {
+    addPairs(run, tokens);
+    return ' ';
+  });
+  for (const word of rest.toLowerCase().match(WORD) ?? []) {
+    if (word.length < 2 && !/\p{N}/u.test(word)) continue;
+    const stem = knownStem(word);
+    tokens.push(word);
+    if (stem !== word) tokens.push(stem);
+  }
+  return tokens;
+}
+
+/** Finds the words of a query in a text as it is written, for showing them; null when it has none. */
+export function wordPattern(query: string): RegExp | null {
+  const phrases = query.normalize('NFKC').match(RUN) ?? [];
+  const words = [...new Set([...phrases, ...tokenize(query)])].sort((a, b) => b.length - a.length).slice(0, 60);
+  const sources = words.map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word.replace('\\', '\\\\')));
+  return words.length > 0 ? new RegExp(sources.join('|'), 'gi') : null;
+}

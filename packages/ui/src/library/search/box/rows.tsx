@@ -1,0 +1,70 @@
+import { tx } from '@lumivane/core/i18n';
+import { baseName, sourceKindOf, type Vault } from '@lumivane/core/library';
+import type { SemHit } from '@lumivane/core/semantic';
+import { Library, StickyNote } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { KindIcon, sourceName } from '../../sources/index.ts';
+import { hitDisplay, openHit, showSet } from '../hits.ts';
+import { previewText } from '../preview.ts';
+
+export interface ResultRow {
+  id: string;
+  icon: ReactNode;
+  title: string;
+  text?: string;
+  where: string;
+  open(): void;
+}
+
+const MOST_NAMES = 4;
+
+/** Sets and sources by their names, which also finds those that have no text. */
+export function namedRows(vault: Vault, query: string, only: string | undefined): ResultRow[] {
+  const words = query.toLowerCase().split(/\s+/);
+  const fits = (name: string) => words.every((word) => name.toLowerCase().includes(word));
+  const rows: ResultRow[] = [];
+  if (!query) return rows;
+  for (const { id, meta, sources } of vault.sets.values()) {
+    if (only !== undefined && id !== only) continue;
+    if (only === undefined && fits(meta.name))
+      rows.push({
+        id,
+        icon: <Library size={15} aria-hidden />,
+        title: meta.name,
+        where: tx('集合'),
+        open: () => showSet(id),
+      });
+    for (const source of sources.filter(({ name }) => fits(name))) {
+      const open = () => {
+        showSet(id);
+        useAppStore.getState().openSource(source.path);
+      };
+      rows.push({
+        id: `${id}/${source.path}`,
+        icon: <KindIcon kind={source.kind} />,
+        title: sourceName(source),
+        where: meta.name,
+        open,
+      });
+    }
+  }
+  return rows.sort((a, b) => a.title.length - b.title.length).slice(0, MOST_NAMES);
+}
+
+export function hitRows(hits: SemHit[]): ResultRow[] {
+  return hits.flatMap((hit) => {
+    const { title, text, where, exists } = hitDisplay(hit);
+    if (!exists) return [];
+    const kind = sourceKindOf(baseName(hit.item.source ?? ''));
+    const passage = previewText(hit.item.preview) || text;
+    return {
+      id: hit.id,
+      icon: kind ? <KindIcon kind={kind} /> : <StickyNote size={15} aria-hidden />,
+      title: title || passage,
+      ...(title && passage !== title && { text: passage }),
+      where,
+      open: () => openHit(hit),
+    };
+  });
+}

@@ -1,0 +1,64 @@
+import type { SearchAnswer, SearchOptions } from '@lumivane/core/channels';
+import type { SearchMode } from '@lumivane/core/semantic';
+import { useEffect, useState } from 'react';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { searchLibrary } from '../search-library.ts';
+import { translateQuery } from '../translate-query.ts';
+
+export interface Found {
+  /** What it is the answer to. */
+  query: string;
+  answer?: SearchAnswer;
+  error?: string;
+  /** A better answer is on its way. */
+  more?: boolean;
+}
+
+const HITS = 40;
+/** Milliseconds without typing before the model, and then a translation, are asked for. */
+const PAUSE = { meaning: 180, translation: 600, reading: 400 };
+
+const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** Ever better answers: by keywords at once, then by meaning, then with the query's translations. */
+async function* answers(query: string, mode: SearchMode, set: string | undefined, isWanted: () => boolean) {
+  const ask = (more: SearchOptions) => searchLibrary(query, { mode, set, k: HITS, quick: true, ...more });
+  if (mode !== 'keyword') {
+    yield { answer: await ask({ mode: 'keyword' }), more: true };
+    await sleep(PAUSE.meaning);
+    if (!isWanted()) return;
+  }
+  for (let alt: string[] = []; isWanted(); ) {
+    const answer = await ask({ alt });
+    yield { answer };
+    const translates = alt.length === 0 && answer.cross.length > 0;
+    if (!translates && !answer.partial) return;
+    await sleep(translates ? PAUSE.translation : PAUSE.reading);
+    if (translates && isWanted()) {
+      const translations = await Promise.all(answer.cross.map((lang) => translateQuery(query, lang)));
+      alt = translations.filter((text) => text !== null);
+      if (alt.length === 0 && !answer.partial) return;
+    }
+  }
+}
+
+export function useSearch(query: string, mode: SearchMode, set: string | undefined): Found {
+  const rev = useAppStore((app) => app.rev);
+  const [found, setFound] = useState<Found>({ query: '' });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it searches again when the library changes
+  useEffect(() => {
+    let wanted = true;
+    async function search(): Promise<void> {
+      for await (const step of answers(query, mode, set, () => wanted)) {
+        if (!wanted) return;
+        setFound({ query, ...step });
+      }
+    }
+    if (query) search().catch((error) => wanted && setFound({ query, error: cleanErrorText(error) }));
+    else setFound({ query });
+    return () => {
+      wanted = false;
+    };
+  }, [query, mode, set, rev]);
+  return found;
+}

@@ -1,0 +1,71 @@
+import { tx } from '@lumivane/core/i18n';
+import { baseName } from '@lumivane/core/library';
+import type { SemHit } from '@lumivane/core/semantic';
+import { nextNonce, setAppMode, useAppStore } from '../../frame/app/index.ts';
+import { isNarrow } from '../../kit/appearance/index.ts';
+import { previewText, quoteOfPreview } from './preview.ts';
+
+export interface HitDisplay {
+  kind: string;
+  title: string;
+  text: string;
+  where: string;
+  /** False when its card or source is gone since it was indexed. */
+  exists: boolean;
+}
+
+const dotted = (...parts: (string | undefined)[]): string => parts.filter(Boolean).join(' · ');
+
+export const setName = (set: string): string => useAppStore.getState().vault?.sets.get(set)?.meta.name || set;
+
+export function hitDisplay({ item }: SemHit): HitDisplay {
+  const { vault } = useAppStore.getState();
+  const set = setName(item.set);
+  if (item.card) {
+    const card = vault?.card(item.card);
+    const page = card?.anchor?.type === 'pdf' ? ` p.${card.anchor.page}` : '';
+    return {
+      kind: tx('卡片'),
+      title: card?.title || item.title,
+      text: previewText(card ? `${card.excerpt ?? ''} ${card.note}` : item.preview),
+      where: dotted(set, card?.source && baseName(card.source) + page),
+      exists: card !== undefined,
+    };
+  }
+  const name = baseName(item.source ?? '');
+  const exists = vault?.sets.get(item.set)?.sources.some(({ path }) => path === item.source) ?? false;
+  const text = previewText(item.preview);
+  if (!item.page) return { kind: tx('笔记'), title: item.section ?? name, text, where: dotted(set, name), exists };
+  const shown = text || (item.modality === 'image' ? tx('（这一页按图对上）') : '');
+  return { kind: tx('原文页'), title: name, text: shown, where: dotted(set, `p.${item.page}`), exists };
+}
+
+/** Brings a set to the front, from whatever the window shows. */
+export function showSet(set: string): void {
+  const { mode, patch, openSet } = useAppStore.getState();
+  patch({ searchOpen: false, settingsOpen: false });
+  if (mode !== 'reading') setAppMode('reading');
+  openSet(set);
+}
+
+function showCard(key: string): void {
+  useAppStore.getState().focusCard(key);
+  const { vault, node, view, patch, jumpTo } = useAppStore.getState();
+  const card = vault?.card(key);
+  if (node !== null) patch({ reveal: { node, nonce: nextNonce(), zoom: true } });
+  const hasSource = vault?.sets.get(card?.set ?? '')?.sources.some(({ path }) => path === card?.source);
+  if (hasSource) jumpTo(key);
+  else {
+    const mapIsHidden = node !== null && view === 'read' && !isNarrow();
+    patch({ inspectorOpen: true, inspectorTab: 'card', ...(mapIsHidden && { view: 'split' }) });
+  }
+}
+
+/** Shows a hit in the library. The readers look for the quote themselves, in every section. */
+export function openHit({ item: { set, card, source, page, preview } }: SemHit): void {
+  if (!card && !source) return;
+  showSet(set);
+  const quote = quoteOfPreview(preview);
+  if (card) showCard(card);
+  else useAppStore.getState().jumpToPlace(set, source!, page ? { page, quote } : { section: 0, quote });
+}

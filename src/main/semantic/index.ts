@@ -1,0 +1,38 @@
+import type { SemCfg } from '@lumivane/core/channels';
+import { handle } from '../channels/index.ts';
+import { loadConfig } from '../config/index.ts';
+import type { SemanticService } from './service.ts';
+
+/** Milliseconds after the start, so that neither competes with the opening window. */
+const RESUME_DOWNLOAD = 5000;
+const FIRST_PASS = 15_000;
+
+let loading: Promise<SemanticService> | undefined;
+
+function service(): Promise<SemanticService> {
+  loading ??= import('./service.ts').then(({ createSemanticService }) => createSemanticService());
+  return loading;
+}
+
+/** For a phone: the vector of its query, or null while there is no model. */
+export const semanticQueryVector = async (query: string) => (await service()).semanticQueryVector(query);
+export const semanticWarm = async (): Promise<void> => (await service()).semanticWarm();
+
+export function registerSemantic(): void {
+  handle('semantic:status', async () => (await service()).status());
+  handle('semantic:enable', async (_, on) => (await service()).enable(on === true));
+  handle('semantic:download', async () => (await service()).download());
+  handle('semantic:cancel', async () => (await service()).cancel());
+  handle('semantic:remove', async () => (await service()).remove());
+  handle('semantic:images', async (_, on) => (await service()).setImages(on === true));
+  handle('semantic:reindex', async () => (await service()).reindex());
+  handle('semantic:warm', semanticWarm);
+  handle('semantic:search', async (_, query, options) =>
+    (await service()).semanticSearch(String(query), options ?? {}),
+  );
+  handle('semantic:related', async (_, target, k) => (await service()).semanticRelated(target, k));
+  handle('sempdf:done', async (sender, id, result) => (await service()).pdfDone(sender, id, result));
+  if (!(loadConfig().semantic as SemCfg | undefined)?.enabled) return;
+  const resume = async () => (await service()).resume(FIRST_PASS - RESUME_DOWNLOAD);
+  setTimeout(() => resume().catch(console.error), RESUME_DOWNLOAD).unref();
+}

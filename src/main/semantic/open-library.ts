@@ -1,0 +1,96 @@
+import { join } from 'node:path';
+import type { SemStatus } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { joinPath, type SourceEntry } from '@lumivane/core/library';
+import { gather, noteItems, pageItems } from '@lumivane/core/semantic';
+import type { Documents } from './documents.ts';
+import type { EmbedHelper } from './embed-helper.ts';
+import { createSetEmbedder } from './embed-set.ts';
+import { createPace, libraryFiles } from './library-files.ts';
+import { createLibraryIndex } from './library-index.ts';
+import { createPasses } from './passes.ts';
+import { createPictures } from './pictures.ts';
+
+export interface LibraryPorts {
+  /** The folder of the caches. */
+  cache: string;
+  status: SemStatus;
+  changed(): void;
+  documents: Documents;
+  helper: Pick<EmbedHelper, 'ensure' | 'texts' | 'images'>;
+  device(): string;
+  /** A shard or its manifest was written into the library. */
+  wrote(path: string): void;
+}
+
+/** The index of the library at `root`, and the passes that embed it. */
+export function openLibrary(root: string, { cache, status, changed, documents, helper, device, wrote }: LibraryPorts) {
+  const [files, pace] = [libraryFiles(root), createPace()];
+  const write = (path: string, content: string | Uint8Array) =>
+    files.writeBinary(path, content).then(() => wrote(path));
+  const fs = { ...files, writeText: write, writeBinary: write };
+  /** The set whose failure the status shows. */
+  let failedSet: string | undefined;
+
+  async function readDocument(source: SourceEntry) {
+    const path = joinPath(source.set, source.path);
+    const items =
+      source.kind === 'pdf'
+        ? pageItems(source, await documents.pdfPages(path, fs.place(path)))
+        : noteItems(source, await documents.documentText(path, fs.place(path)));
+    return gather(items, pace);
+  }
+
+  function failed(set: string, error: unknown): void {
+    failedSet = set;
+    status.error = tx('「{set}」建索引失败：{message}', { set, message: (error as Error).message });
+    console.warn('[semantic]', status.error);
+    changed();
+  }
+
+  const index = createLibraryIndex({
+    fs,
+    readDocument,
+    wantsVectors: () => status.enabled,
+    changed() {
+      status.unreadable = index.unreadable();
+      changed();
+    },
+    failed,
+    pace,
+  });
+  const pictures = createPictures({ helper, place: fs.place, renderPages: documents.renderPages });
+  const embedSet = createSetEmbedder({
+    fs,
+    index,
+    copies: join(cache, 'shards'),
+    device,
+    embedTexts: (texts) => helper.texts(texts),
+    pictures: () => (status.images ? pictures : undefined),
+    fileHash: documents.fileHash,
+    progress(indexing) {
+      status.indexing = indexing;
+      changed();
+    },
+    pace,
+  });
+  const passes = createPasses({
+    index,
+    canEmbed: () => status.enabled && status.installed,
+    async embedSet(set, control) {
+      const done = await embedSet(set, control);
+      if (set === failedSet) [failedSet, status.error] = [undefined, undefined];
+      return done;
+    },
+    began: changed,
+    failed,
+    ended(run) {
+      pictures.tidy();
+      if (run) status.stats.lastRun = run;
+      changed();
+    },
+  });
+  return { root, index, passes };
+}
+
+export type OpenLibrary = ReturnType<typeof openLibrary>;

@@ -1,0 +1,120 @@
+import type { SearchAnswer, SearchOptions, SemStatus } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import {
+  MODEL_KEY,
+  otherWordings,
+  queryInput,
+  type RelatedTarget,
+  rememberVector,
+  type SemHit,
+} from '@lumivane/core/semantic';
+import type { EmbedHelper } from './embed-helper.ts';
+import type { LibraryIndex } from './library-index.ts';
+
+export interface SearchPorts {
+  /** That of the library that is open now. */
+  index(): LibraryIndex;
+  helper: Pick<EmbedHelper, 'ensure' | 'texts'>;
+  status: SemStatus;
+  /** Resolves when it is known whether the model is installed. */
+  examined: Promise<unknown>;
+  changed(): void;
+}
+
+/** Milliseconds that a search waits for the library to be read. */
+const PATIENCE = { typing: 150, otherwise: 20_000 };
+const MOST_HITS = 200;
+const LONGEST_QUERY = 2000;
+
+const countOf = (k: unknown, usual: number): number => Math.min(MOST_HITS, Math.ceil(Number(k)) || usual);
+
+function atMost(ms: number, work: Promise<void>): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, ms);
+  return Promise.race([work, promise]).finally(() => clearTimeout(timer));
+}
+
+/** Answers searches. None fails for want of the model: it goes on by keywords and says why. */
+export function createSearch({ index: currentIndex, helper, status, examined, changed }: SearchPorts) {
+  const vectors = new Map<string, Float32Array>();
+  const hasModel = () => status.enabled && status.installed;
+
+  async function queryVec(query: string): Promise<Float32Array> {
+    const known = vectors.get(query);
+    if (known) return known;
+    const start = performance.now();
+    const [vector] = await helper.texts([queryInput(query)]);
+    if (!vector?.length) throw new Error(tx('模型进程出错'));
+    status.stats.queryMs = Math.round(performance.now() - start);
+    rememberVector(vectors, query, vector);
+    return vector;
+  }
+
+  function whyKeywords(): string {
+    if (!status.enabled) return tx('语义搜索没打开，只用了关键词');
+    return status.installed ? tx('还没有索引，只用了关键词') : tx('模型还没下载好，只用了关键词');
+  }
+
+  async function semanticSearch(asked: string, options: SearchOptions = {}): Promise<SearchAnswer> {
+    const { mode, k, set, cards, quick } = options;
+    const query = asked.trim().slice(0, LONGEST_QUERY);
+    const index = currentIndex();
+    await (quick ? atMost(PATIENCE.typing, index.load()) : atMost(PATIENCE.otherwise, index.settle()));
+    if (mode !== 'keyword') await examined;
+    const start = performance.now();
+    const { engine } = index;
+    const alt = otherWordings(query, options.alt);
+    let found: Float32Array[] = [];
+    let note: string | undefined;
+    if (mode !== 'keyword' && query && hasModel() && engine.vectors > 0) {
+      try {
+        found = [await queryVec(query), ...(await Promise.all(alt.map(queryVec)))];
+      } catch (error) {
+        note = tx('按意思搜失败，只用了关键词：{message}', { message: (error as Error).message });
+      }
+    } else if (mode && mode !== 'keyword') note = whyKeywords();
+    const embedded = performance.now();
+
+    const [vec = null, ...others] = found;
+    const used = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
+    const wordings = alt.map((q, at) => ({ q, vec: others[at] ?? null }));
+    const hits = engine.search(query, vec, { mode: used, k: countOf(k, 20), set, cards, alt: wordings });
+    status.stats.searchMs = Math.round(performance.now() - embedded);
+    changed();
+    return {
+      hits,
+      mode: used,
+      ...(note && { note }),
+      ms: Math.round(performance.now() - start),
+      embedMs: vec ? Math.round(embedded - start) : 0,
+      cross: engine.crossLangs(query),
+      alt,
+      partial: !index.isSettled(),
+      unreadable: status.unreadable.slice(0, 20),
+    };
+  }
+
+  return {
+    semanticSearch,
+
+    async semanticRelated(target: RelatedTarget, k?: number): Promise<SemHit[]> {
+      if (!status.enabled) return [];
+      const index = currentIndex();
+      await index.load();
+      return index.engine.related(target, countOf(k, 10));
+    },
+
+    /** For a phone, which has the shards but no model. */
+    async semanticQueryVector(query: string): Promise<{ modelKey: string; vector: Float32Array } | null> {
+      await examined;
+      return hasModel() && query.trim() ? { modelKey: MODEL_KEY, vector: await queryVec(query.trim()) } : null;
+    },
+
+    /** Reads the library and loads the model while the user types. */
+    async semanticWarm(): Promise<void> {
+      void currentIndex().load();
+      await examined;
+      if (hasModel()) helper.ensure('text').catch(() => {});
+    },
+  };
+}
