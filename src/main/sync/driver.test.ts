@@ -22,7 +22,9 @@ async function setUp({ auto = false } = {}) {
   };
   const settings = createSettings(
     () => config,
-    (next) => void (config = next),
+    (next) => {
+      config = next;
+    },
   );
   const decrypt = vi.fn(async (): Promise<string | null> => 'secret');
   const secrets = createSecrets(dataFolder, { encrypt: async (text) => Buffer.from(text), decrypt });

@@ -46,6 +46,7 @@ function begin(call: WebCall, streamed?: StreamedBody, isRetry = false): Promise
       throw networkError(error);
     }
     let reply: IncomingMessage | undefined;
+    let hasBodyFailed = false;
     request.on('timeout', () => (reply ?? request).destroy(new NetworkError(tx('网络超时'))));
     request.on('response', (response) => {
       reply = response;
@@ -55,12 +56,16 @@ function begin(call: WebCall, streamed?: StreamedBody, isRetry = false): Promise
     });
     request.on('error', (error: NodeJS.ErrnoException) => {
       const wasClosed = request.reusedSocket && (error.code === 'ECONNRESET' || error.code === 'EPIPE');
-      if (reply) return;
+      if (reply || hasBodyFailed) return;
       if (wasClosed && !isRetry && method !== 'POST' && method !== 'PATCH') resolve(begin(call, streamed, true));
       else reject(networkError(error));
     });
     if (!streamed) return void request.end(body);
-    const source = streamed.open().on('error', (error) => request.destroyed || reject(error));
+    const source = streamed.open().on('error', (error) => {
+      if (request.destroyed) return;
+      hasBodyFailed = true;
+      reject(error);
+    });
     pipeline(source, request).catch(() => {});
   });
 }

@@ -209,6 +209,8 @@ export class Dav implements Remote {
       // An account may be allowed in the sync folder, and not above it.
       if (succeeded(reply) || status === 405 || (status === 403 && path.length < this.folder.length)) return;
       const dir = path.slice(this.folder.length + 1);
+      // Some servers refuse the later of two devices that make a folder at the same moment.
+      if (status === 403 && (await this.client.list(dir))) return;
       throw refusal(
         reply,
         dir

@@ -4,11 +4,11 @@ import { type Faults, simulatedServer } from './simulated-server.ts';
 import { MassDeleteError } from './state.ts';
 
 const STEPS = 3000;
-const SEEDS = Array.from({ length: Number(process.env.SYNC_SEEDS ?? 2) }, (_, index) => index + 1);
+const SEEDS = [1, 2];
 const NAMES = ['A/a.md', 'A/b.md', 'A/deep/c d.md', 'A/e.txt', '书/一.md', '书/二.md', '书/.hidden.json', '书/x.bin'];
 const PASSING: (keyof Faults)[] = ['signInPage', 'cutsListings', 'full', 'hidesDotFiles'];
 /** What a run may fail with here. */
-const EXPECTED = /Killed|No network|网页|网盘满了|（207）|以点开头|还在变/;
+const EXPECTED = /Killed|No network|网页|网盘满了|（207）|以点开头|还在变|太多了|读不了本机的文件/;
 
 const wordsIn = (texts: Iterable<string>) => new Set([...texts].flatMap((text) => text.match(/w\d+;/g) ?? []));
 
@@ -60,7 +60,7 @@ async function simulate(seed: number, faults: Faults, prepare?: (device: Simulat
       conflicts += result.conflicts.length;
       return result.uploaded + result.changed.length + result.deletedRemote === 0;
     } catch (error) {
-      if (!EXPECTED.test((error as Error).message) && !/太多了/.test((error as Error).message)) throw error;
+      if (!EXPECTED.test((error as Error).message)) throw error;
       return false;
     }
   }

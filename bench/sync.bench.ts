@@ -1,0 +1,165 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdir, open, readdir, readFile } from 'node:fs/promises';
+import { Agent, type ClientRequest, request } from 'node:http';
+import { dirname, join, relative } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { Dav, mergeSyncedFile, needsBase, type SyncState, syncOnce, type WebRequest } from '@lumivane/core/sync';
+import { nodeLocal } from '../src/main/sync/local.ts';
+import { webRequest } from '../src/main/sync/web-request.ts';
+import { createSandbox } from '../tests/harness/index.ts';
+import { type DavServer, startDav } from '../tests/harness/webdav.ts';
+import { sandboxWithSets } from './libraries.ts';
+import { median, timed } from './measuring.ts';
+
+type Settings = DavServer['settings'];
+const CONNECTIONS = 32;
+const ROUNDS = 3;
+
+async function inParallel<Item>(items: Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
+  const queue = items.values();
+  const worker = async () => {
+    for (const item of queue) await work(item);
+  };
+  await Promise.all(Array.from({ length: CONNECTIONS }, worker));
+}
+
+/** Copies files and nothing else. */
+function plainClient({ url, user, password, folder }: Settings, delay: number) {
+  const agent = new Agent({ keepAlive: true });
+  async function ask(method: string, path: string, body?: Buffer): Promise<Buffer> {
+    if (delay) await sleep(delay);
+    const options = { method, agent, auth: `${user}:${password}`, headers: method === 'PROPFIND' ? { Depth: 1 } : {} };
+    return new Promise((resolve, reject) => {
+      const chunks: Buffer[] = [];
+      const sent: ClientRequest = request(`${url}/${folder}/${encodeURI(path)}`, options, (reply) => {
+        if (reply.statusCode! >= 300) reject(new Error(`${method} ${path}: ${reply.statusCode}`));
+        reply.on('data', (chunk) => chunks.push(chunk)).on('end', () => resolve(Buffer.concat(chunks)));
+      });
+      sent.on('error', reject).end(body);
+    });
+  }
+  return {
+    async up(root: string) {
+      const found = await readdir(root, { recursive: true, withFileTypes: true });
+      const pathsOf = (entries: typeof found) =>
+        entries
+          .map(({ parentPath, name }) => relative(root, join(parentPath, name)))
+          .filter((path) => !path.startsWith('.sync'));
+      const folders = pathsOf(found.filter((entry) => entry.isDirectory()));
+      await ask('MKCOL', '');
+      for (const level of Object.values(Object.groupBy(folders, (path) => path.split('/').length)))
+        await inParallel(level!, (path) => ask('MKCOL', `${path}/`));
+      const files = pathsOf(found.filter((entry) => entry.isFile()));
+      await inParallel(files, async (path) => ask('PUT', path, await readFile(join(root, path))));
+    },
+    async down(root: string) {
+      const files: string[] = [];
+      for (let level = ['']; level.length > 0; ) {
+        const next: string[] = [];
+        await inParallel(level, async (path) => {
+          await mkdir(join(root, path), { recursive: true });
+          const [, ...children] = String(await ask('PROPFIND', path)).matchAll(/<D:href>\/[^/]+\/([^<]*)/g);
+          for (const [, href] of children) (href!.endsWith('/') ? next : files).push(decodeURIComponent(href!));
+        });
+        level = next;
+      }
+      await inParallel(files, async (path) => {
+        const bytes = await ask('GET', path);
+        await using file = await open(join(root, path), 'w');
+        await file.writeFile(bytes);
+        await file.sync();
+      });
+    },
+  };
+}
+
+/** One run, with what it asked of the server and how many files it read. */
+async function run(root: string, settings: Settings, delay = 0, state: SyncState = { files: {} }) {
+  const counts = { requests: 0, reads: 0 };
+  const delayed: WebRequest = async (call) => {
+    counts.requests++;
+    if (delay) await sleep(delay);
+    return webRequest(call);
+  };
+  const local = nodeLocal(root);
+  const counted =
+    <Result>(read: (path: string) => Result) =>
+    (path: string) => {
+      counts.reads++;
+      return read(path);
+    };
+  const outcome = await syncOnce({
+    local: { ...local, read: counted(local.read), hash: counted(local.hash) },
+    dav: new Dav(delayed, settings),
+    ...{ state, remoteName: 'Server', merge: mergeSyncedFile, keepBase: needsBase },
+  });
+  return { ...outcome, ...counts };
+}
+
+export async function peakMemory(roots: string[], settings: Settings): Promise<number> {
+  for (const root of roots) await run(root, settings);
+  return process.resourceUsage().maxRSS / 1024;
+}
+
+/** Of a process of its own that sends one file of this size up and fetches it into another library. */
+async function peakMemoryWith(megabytes: number, settings: Settings): Promise<number> {
+  const sandbox = createSandbox();
+  const [film, other] = [sandbox.path('one/film'), sandbox.path('other')];
+  for (const folder of [dirname(film), other]) mkdirSync(folder);
+  writeFileSync(film, '');
+  truncateSync(film, megabytes * 2 ** 20);
+  const given = JSON.stringify([[dirname(film), other], { ...settings, folder: `film${megabytes}` }]);
+  const script = `import(${JSON.stringify(import.meta.url)}).then((bench) => bench.peakMemory(...${given})).then(console.log)`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script]);
+  execFileSync('cmp', [film, join(other, 'film')]);
+  await sandbox.remove();
+  return Number(stdout);
+}
+
+export default async function* measure() {
+  await using server = await startDav({
+    skip(reason) {
+      throw new Error(String(reason));
+    },
+  });
+  const sandbox = sandboxWithSets(100);
+  let folders = 0;
+  const newFolder = () => {
+    mkdirSync(sandbox.path(`copy${++folders}`));
+    return sandbox.path(`copy${folders}`);
+  };
+
+  for (const delay of [0, 20]) {
+    const times = { up: [] as number[], down: [] as number[], plainUp: [] as number[], plainDown: [] as number[] };
+    for (let round = 0; round < ROUNDS; round++) {
+      const settings = { ...server.settings, folder: `ours${delay}-${round}` };
+      const plain = plainClient({ ...settings, folder: `plain${delay}-${round}` }, delay);
+      times.plainUp.push(await timed(() => plain.up(sandbox.library)));
+      times.up.push(await timed(() => run(sandbox.library, settings, delay)));
+      times.plainDown.push(await timed(() => plain.down(newFolder())));
+      times.down.push(await timed(() => run(newFolder(), settings, delay)));
+    }
+    const row = (name: string, ours: number[], plain: number[]) => ({
+      name,
+      value: median(ours),
+      baseline: median(plain),
+      unit: 'ms',
+      aim: 1.3,
+    });
+    yield row(`10,000 files up, ${delay} ms away`, times.up, times.plainUp);
+    yield row(`down into an empty library, ${delay} ms away`, times.down, times.plainDown);
+  }
+
+  const [root, settings] = [newFolder(), { ...server.settings, folder: 'ours0-0' }];
+  const { result, requests, reads } = await run(root, settings, 0, (await run(root, settings)).state);
+  const found = await readdir(join(dirname(server.folder), settings.folder), { recursive: true, withFileTypes: true });
+  const baseline = found.filter((entry) => entry.isDirectory()).length + 1;
+  yield { name: 'a run without changes', value: result.ms, unit: 'ms' };
+  yield { name: 'its requests, against one a folder', value: requests, baseline, unit: 'requests', aim: 1 };
+  yield { name: 'files that it reads', value: reads, unit: 'files', aim: 0 };
+
+  const [small, large] = [await peakMemoryWith(128, server.settings), await peakMemoryWith(1024, server.settings)];
+  yield { name: 'peak memory for a 1 GB source, against 128 MB', value: large, baseline: small, unit: 'MB', aim: 1.3 };
+}
