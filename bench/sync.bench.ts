@@ -27,7 +27,7 @@ async function inParallel<Item>(items: Item[], work: (item: Item) => Promise<unk
 
 /** Copies files and nothing else. */
 function plainClient({ url, user, password, folder }: Settings, delay: number) {
-  const agent = new Agent({ keepAlive: true });
+  const agent = new Agent({ keepAlive: true, timeout: 2000 });
   async function ask(method: string, path: string, body?: Buffer): Promise<Buffer> {
     if (delay) await sleep(delay);
     const options = { method, agent, auth: `${user}:${password}`, headers: method === 'PROPFIND' ? { Depth: 1 } : {} };

@@ -43,11 +43,26 @@ const fsync = promisify(fs.fsync);
 const fchmod = promisify(fs.fchmod);
 
 /** Some systems and network drives cannot flush a folder; the rename itself is then all there is. */
-async function flushFolder(path: string): Promise<void> {
+async function flushFolderOnce(path: string): Promise<void> {
   const folder = await open(path, 'r').catch(() => null);
   if (folder === null) return;
   await fsync(folder).catch(() => {});
   await close(folder);
+}
+
+const folderFlushes = new Map<string, { running: Promise<void>; next?: Promise<void> }>();
+
+/** Group commit: all who ask during a flush, which may have begun before their rename, share the next one. */
+function flushFolder(path: string): Promise<void> {
+  const flush = folderFlushes.get(path);
+  if (flush) {
+    const again = () => flushFolder(path);
+    flush.next ??= flush.running.then(again, again);
+    return flush.next;
+  }
+  const running = flushFolderOnce(path).finally(() => folderFlushes.delete(path));
+  folderFlushes.set(path, { running });
+  return running;
 }
 
 function flushFolderNow(path: string): void {

@@ -14,7 +14,7 @@ import {
   TIME_GRAIN,
 } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
-import { readRegular } from '../regular-files/index.ts';
+import { readMany } from '../regular-files/index.ts';
 import { inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
 import { downloader, hashFile, isAsExpected, localStat, uploader } from './transfers.ts';
@@ -147,7 +147,7 @@ export function nodeLocal(root: string): Local {
       return files;
     },
 
-    read: (path) => Promise.try(() => readRegular(placeOf(path))).catch(() => null),
+    read: (path) => Promise.try(async () => (await readMany([placeOf(path)]))[0]!).catch(() => null),
     hash: (path) => Promise.try(() => hashFile(placeOf(path))).catch(() => null),
     digest: (bytes) => digest('sha256', bytes),
 

@@ -87,12 +87,12 @@ describe.for(['lighttpd', 'apache2', 'rclone'] as const)('%s', (name) => {
     expect(Object.values(one.contents())).toEqual(expect.arrayContaining(films));
     expect([other.contents(), contentsOf(server.folder)]).toEqual([one.contents(), one.contents()]);
 
-    const methods: string[] = [];
-    await one.sync((call) => (methods.push(call.method), webRequest(call)));
+    const request = vi.fn(webRequest);
+    await one.sync(request);
     const folders = readdirSync(server.folder, { recursive: true, withFileTypes: true }).filter((entry) =>
       entry.isDirectory(),
     );
-    expect(methods).toEqual(Array(folders.length + 1).fill('PROPFIND'));
+    expect(request.mock.calls.map(([{ method }]) => method)).toEqual(Array(folders.length + 1).fill('PROPFIND'));
   });
 
   it('lets no upload or deletion replace a version that it has not seen, nor leave half a file', async (context) => {

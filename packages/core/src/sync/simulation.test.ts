@@ -6,7 +6,7 @@ import { MassDeleteError } from './state.ts';
 const STEPS = 3000;
 const SEEDS = [1, 2];
 const NAMES = ['A/a.md', 'A/b.md', 'A/deep/c d.md', 'A/e.txt', '书/一.md', '书/二.md', '书/.hidden.json', '书/x.bin'];
-const PASSING: (keyof Faults)[] = ['signInPage', 'cutsListings', 'full', 'hidesDotFiles'];
+const PASSING = ['signInPage', 'cutsListings', 'full', 'hidesDotFiles'] as const;
 /** What a run may fail with here. */
 const EXPECTED = /Killed|No network|网页|网盘满了|（207）|以点开头|还在变|太多了|读不了本机的文件/;
 
