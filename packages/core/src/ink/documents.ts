@@ -10,6 +10,8 @@ export interface Stroke {
   size: number;
   /** x, y and pressure of each point, one after another. */
   pts: number[];
+  /** Over a PDF: its page, counted from 1. */
+  page?: number;
   updatedAt?: number;
 }
 
@@ -21,6 +23,8 @@ export interface InkText {
   fs: number;
   /** Markdown. */
   text: string;
+  /** Over a PDF: its page, counted from 1. */
+  page?: number;
   updatedAt?: number;
 }
 
@@ -89,10 +93,12 @@ export interface InkNotebook {
   deleted?: DeletedIds;
 }
 
+export const BOARD_ITEM_KINDS = ['sticky', 'text', 'frame', 'shape', 'image', 'widget', 'html', 'file'] as const;
+
 /** Something on a whiteboard; of two versions of an item the later one holds. */
 export interface BoardItem {
   id: string;
-  kind: string;
+  kind: (typeof BOARD_ITEM_KINDS)[number];
   x: number;
   y: number;
   w: number;
@@ -120,5 +126,7 @@ export interface InkCanvas {
   board?: BoardMeta;
   deleted?: DeletedIds;
 }
+
+export type BoardDoc = InkCanvas;
 
 export type InkDoc = Annotations | InkNotebook | InkCanvas;

@@ -3,12 +3,14 @@ export { requireText, textOfFile } from './converters/text-of-file.ts';
 export { loadSourceDoc } from './document/load-source.ts';
 export type { DocSection, SourceDoc, TocItem } from './document/source-doc.ts';
 export { default as DocReader } from './reader/DocReader.tsx';
+export { findAnchor } from './reader/highlights.ts';
 export { colourCodeBlocks } from './sections/code-blocks.ts';
 export { contentsOf, nestContents } from './sections/contents.ts';
 export { cleanedText, docFromHtml, linkInside } from './sections/from-html.ts';
 export { type DocPart, docFromParts } from './sections/from-parts.ts';
 export { idPrefix, makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
 export { isBlock } from './text/blocks.ts';
+export { SectionText } from './text/section-text.ts';
 export { selectionToMarkdown } from './text/selection-markdown.ts';
 export { typography } from './typography/typography.ts';
 

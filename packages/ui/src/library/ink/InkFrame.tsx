@@ -1,9 +1,10 @@
 import './ink.css';
 import './readers.css';
 import { tx } from '@lumivane/core/i18n';
+import type { SourceEntry } from '@lumivane/core/library';
 import { FileDown, Scan } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { sourceActions } from '../reading/index.ts';
 import { ReadingBar, type ToolbarTool } from '../reading-tools/index.ts';
 import { InkProblem } from './document/InkProblem.tsx';
 import { AreaHint } from './excerpt/AreaExcerpt.tsx';
@@ -11,6 +12,7 @@ import { InkTools } from './tools/InkTools.tsx';
 import { chooseTool, setInkActive, useInkStore } from './tools/store.ts';
 
 interface InkFrameProps {
+  source: SourceEntry;
   view: RefObject<HTMLElement | null>;
   pane?: string;
   /** What stands at the start of the bar. */
@@ -18,24 +20,22 @@ interface InkFrameProps {
   tools: ToolbarTool[];
   areaMode: boolean;
   onAreaMode: (on: boolean) => void;
-  onExport: () => void;
   problem: string | null;
   children: ReactNode;
 }
 
 /** What notebook and canvas have in common: the bar above them and the tools at their foot. */
 export function InkFrame({
+  source,
   view,
   pane,
   heading,
   tools,
   areaMode,
   onAreaMode,
-  onExport,
   problem,
   children,
 }: InkFrameProps) {
-  const canExport = useAppStore((app) => Boolean(app.platform?.exporter));
   // Paper opens with the pen in hand, unless something that is only read may stand beside it.
   useEffect(() => {
     if (pane) return;
@@ -43,12 +43,14 @@ export function InkFrame({
     chooseTool(tool === 'marker' ? tool : 'pen');
     return () => setInkActive(false);
   }, [pane]);
-  const exporting = {
-    id: 'export',
-    icon: <FileDown size={17} aria-hidden />,
-    label: tx('导出 PDF…'),
-    onClick: onExport,
-  };
+  const exporting = sourceActions(source)
+    .filter(({ id }) => id === 'export-ink')
+    .map(({ id, label, run }) => ({
+      id,
+      icon: <FileDown size={17} aria-hidden />,
+      label: label(),
+      onClick: () => void run(source),
+    }));
   const area = {
     id: 'area',
     icon: <Scan size={17} aria-hidden />,
@@ -58,7 +60,7 @@ export function InkFrame({
   };
   return (
     <div className="ink-reader">
-      <ReadingBar view={view} tools={[...(canExport ? [exporting] : []), ...tools, area]}>
+      <ReadingBar view={view} tools={[...exporting, ...tools, area]}>
         {heading}
       </ReadingBar>
       <div className="ink-body">

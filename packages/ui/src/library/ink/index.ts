@@ -3,19 +3,16 @@ import './ink.css';
 export { InkProblem } from './document/InkProblem.tsx';
 export { NewInkDialog } from './document/NewInkDialog.tsx';
 export { readInkText } from './document/read-ink.ts';
-export { type UpdateInk, useInkDoc } from './document/use-ink-doc.ts';
+export { type UpdateInk, useInkDoc, withInkDoc } from './document/use-ink-doc.ts';
 export type { InkChange, InkContent } from './layer/content.ts';
-export { PAGE_BASE } from './layer/content.ts';
+export { PAGE_BASE, strokeRect, TEXT_SIZE, union } from './layer/content.ts';
 export { InkLayer, type InkLayerProps } from './layer/InkLayer.tsx';
 export { drawsWith } from './layer/pointer.ts';
 export { useInkSurface } from './native/use-ink-surface.ts';
 export { INK_BAND_DEFAULTS, InkBand } from './paper/InkBand.tsx';
 export { GapSlider, PaperControls } from './paper/PaperControls.tsx';
-export { isDarkPaper, type Paper, paperBackground, paperColor, paperStyle } from './paper/paper.ts';
-export { drawStrokes, MARKER_OPACITY, renderInkRegion } from './pictures/draw.ts';
+export { isDarkPaper, type Paper, paperBackground, paperColor, paperStyle, SQUARE_STEP } from './paper/paper.ts';
+export { drawStrokes, MARKER_OPACITY, pathOf } from './pictures/draw.ts';
 export { InkTools, useInkToggle } from './tools/InkTools.tsx';
 export { inkColor } from './tools/palette.ts';
 export { setInkActive, useInkStore } from './tools/store.ts';
-
-/** What exports need; it brings the machinery for printing along. */
-export const loadInkMarkup = (): Promise<typeof import('./pictures/markup.ts')> => import('./pictures/markup.ts');

@@ -3,4 +3,6 @@ export { type PageText, pageText, type TextRun, textInRect } from './document/pa
 export { pageJpegBlob, renderPageRegion, stitchCrops } from './document/pictures.ts';
 export { rangesAt, sourceBytes } from './document/source-bytes.ts';
 export { useRecognition } from './excerpt/recognition.ts';
+export { type CardHighlight, highlightsOf } from './pages/highlights.ts';
+export { type PagePiece, pagePieces, pieceHeight } from './pages/pieces.ts';
 export { findQuoteInPdf, type PageRects, type QuoteOnPage } from './quotes/in-pdf.ts';

@@ -74,13 +74,7 @@ function Canvas({ set, source, pane }: ReaderProps) {
     </>
   );
   return (
-    <InkFrame
-      {...{ pane, heading, areaMode, problem }}
-      view={stage}
-      tools={[]}
-      onAreaMode={setAreaMode}
-      onExport={async () => (await import('../export/paper-pdf.ts')).exportCanvasPdf(set, source)}
-    >
+    <InkFrame {...{ source, pane, heading, areaMode, problem }} view={stage} tools={[]} onAreaMode={setAreaMode}>
       <div ref={stage} className="ink-stage" data-tool={tool} style={{ colorScheme: paperStyle(paper, 0).colorScheme }}>
         <div ref={world} className="ink-world">
           <InkMarks marks={marks} unit={INK_UNITS} flashed={flashed} />

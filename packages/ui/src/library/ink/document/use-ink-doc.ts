@@ -79,3 +79,23 @@ export function unsavedInkText(set: string, path: string): string | undefined {
   const file = vault && openFiles.get(vault)?.get(joinPath(set, path))?.file;
   return file?.doc && !file.isSaved ? fileText(file.doc) : undefined;
 }
+
+/** Lends an ink document to work outside of any view; it is the one that the views of that file show. */
+export async function withInkDoc<T extends InkDoc, Result>(
+  set: string,
+  path: string,
+  parse: ParseInk<T>,
+  work: (doc: T, update: UpdateInk<T>) => Result | Promise<Result>,
+): Promise<Result> {
+  const { vault } = useAppStore.getState();
+  if (!vault) throw new Error(tx('还没打开书库'));
+  const { file, subscribe } = open(vault, set, path, parse);
+  const release = subscribe(() => {});
+  try {
+    await file.refresh();
+    if (!file.doc) throw file.failure;
+    return await work(file.doc, (change, label) => file.update(change, label));
+  } finally {
+    release();
+  }
+}

@@ -84,11 +84,7 @@ function Notebook({ set, source, pane }: ReaderProps) {
   const menuPage = pages.find(({ id }) => id === menu?.page);
   const isNear = (index: number) => step > 0 && index >= first - 1 && index <= first + Math.ceil(room.height / step);
   return (
-    <InkFrame
-      {...{ view, pane, heading, tools, areaMode, problem }}
-      onAreaMode={setAreaMode}
-      onExport={async () => (await import('../export/paper-pdf.ts')).exportInkbookPdf(set, source)}
-    >
+    <InkFrame {...{ source, view, pane, heading, tools, areaMode, problem }} onAreaMode={setAreaMode}>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
       <div ref={view} className="read-view ink-pages" tabIndex={0} onScroll={onScroll}>
         <div className="ink-column" style={{ width, paddingTop: MARGIN + pages.length * step }}>

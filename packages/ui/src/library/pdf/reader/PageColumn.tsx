@@ -10,6 +10,7 @@ import {
 } from 'react';
 import type { PdfDocument } from '../document/open.ts';
 import { pageText } from '../document/page-text.ts';
+import { PageInk } from '../ink/PageInk.tsx';
 import { Insert } from '../inserts/Insert.tsx';
 import { drawPage, freeCanvas, removeDrawings, showDrawing } from '../pages/draw.ts';
 import type { CardHighlight } from '../pages/highlights.ts';
@@ -57,6 +58,7 @@ export const PageColumn = memo(function PageColumn(props: PageColumnProps) {
       <div key={count++} className="pdf-slice" data-page={page} style={{ height: tall }}>
         <div className="pdf-sheet" style={{ height, top: -piece.y0 * height }}>
           <HighlightLayer highlights={highlights} flashed={flashed} />
+          <PageInk page={page} width={width} />
         </div>
       </div>
     );

@@ -4,6 +4,7 @@ import type { ReaderProps } from '../../reading/index.ts';
 import { useSearchKey } from '../../reading-tools/index.ts';
 import { PdfDrawer } from '../drawer/PdfDrawer.tsx';
 import { AreaHint } from '../excerpt/AreaLayer.tsx';
+import { PdfInkTools } from '../ink/PdfInkTools.tsx';
 import { useAnnotations } from '../inserts/annotations.ts';
 import { PdfToolbar } from '../toolbar/PdfToolbar.tsx';
 import { useJumps } from './follow-jump.ts';
@@ -43,6 +44,7 @@ function Reading() {
       <div className="read-body pdf-body">
         <PagesView />
         <AreaHint />
+        <PdfInkTools />
         {opening.state !== 'open' && <OpeningState opening={opening} onRetry={opening.retry} />}
         {drawer && (
           <PdfDrawer

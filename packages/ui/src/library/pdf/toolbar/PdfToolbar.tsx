@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Minus, MoveHorizontal, Plus, Scan, Search, TableOfContents } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
+import { useInkToggle } from '../../ink/index.ts';
 import { ReadingBar, type ToolbarTool } from '../../reading-tools/index.ts';
 import { useInsertTools } from '../inserts/tools.tsx';
 import { PAGE } from '../reader/follow-jump.ts';
@@ -45,6 +46,7 @@ export function PdfToolbar() {
       on: drawer === 'search',
       onClick: () => store.setState({ drawer: drawer === 'search' ? null : 'search' }),
     },
+    useInkToggle(),
     {
       id: 'area',
       icon: <Scan size={17} aria-hidden />,

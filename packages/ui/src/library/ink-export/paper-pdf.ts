@@ -3,25 +3,25 @@ import { tx } from '@lumivane/core/i18n';
 import { gapFactor, type InkText, paperSizeFactor, parseInkbook, parseInkCanvas } from '@lumivane/core/ink';
 import type { SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
-import { useAppStore } from '../../../frame/app/index.ts';
-import { joinPdfs, pageToPdf, runExport, withStage } from '../../exporting/index.ts';
-import { INK_UNITS } from '../../reading/index.ts';
-import { readInkText } from '../document/read-ink.ts';
-import { PAGE_BASE, strokeRect, union } from '../layer/content.ts';
-import { isDarkPaper, paperBackground, paperColor, paperStyle, SQUARE_STEP } from '../paper/paper.ts';
-import { inkSvg, inkTextHtml } from '../pictures/markup.ts';
+import { useAppStore } from '../../frame/app/index.ts';
+import { joinPdfs, pageToPdf, runExport, withStage } from '../exporting/index.ts';
+import {
+  isDarkPaper,
+  PAGE_BASE,
+  paperBackground,
+  paperColor,
+  paperStyle,
+  readInkText,
+  SQUARE_STEP,
+  strokeRect,
+  union,
+} from '../ink/index.ts';
+import { INK_UNITS } from '../reading/index.ts';
+import { inkSvg, inkTextHtml, paperSheet } from './markup.ts';
 
 const PIXELS_PER_MM = 96 / 25.4;
 const MARGIN = 0.04;
 const LONGEST_SIDE = 4000;
-
-/** A sheet to be printed. */
-function paperSheet(size: { width: number; height: number }, paper: object, html: string): HTMLElement {
-  const sheet = Object.assign(document.createElement('div'), { innerHTML: html });
-  sheet.style.cssText = `position:relative;overflow:hidden;width:${size.width}px;height:${size.height}px`;
-  Object.assign(sheet.style, paper);
-  return sheet;
-}
 
 async function textOf(set: string, path: string): Promise<string | null> {
   const text = await readInkText(set, path);

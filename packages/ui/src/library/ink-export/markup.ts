@@ -1,10 +1,8 @@
 import type { PageRect } from '@lumivane/core/formats';
 import type { InkText, Stroke } from '@lumivane/core/ink';
-import { cardMdToHtml, finishMarkdown } from '../../../text/markdown/index.ts';
-import { resolveImages } from '../../exporting/index.ts';
-import { TEXT_SIZE } from '../layer/content.ts';
-import { inkColor } from '../tools/palette.ts';
-import { MARKER_OPACITY, pathOf } from './draw.ts';
+import { cardMdToHtml, finishMarkdown } from '../../text/markdown/index.ts';
+import { resolveImages } from '../exporting/index.ts';
+import { inkColor, MARKER_OPACITY, pathOf, TEXT_SIZE } from '../ink/index.ts';
 
 /** Strokes as an SVG element at the top left corner of its container. `viewBox` is in units. */
 export function inkSvg(
@@ -50,4 +48,12 @@ export async function inkTextHtml(
   }
   await Promise.all([finishMarkdown(holder), resolveImages(set, holder)]);
   return holder.innerHTML;
+}
+
+/** A sheet to be printed. */
+export function paperSheet(size: { width: number; height: number }, paper: object, html: string): HTMLElement {
+  const sheet = Object.assign(document.createElement('div'), { innerHTML: html });
+  sheet.style.cssText = `position:relative;overflow:hidden;width:${size.width}px;height:${size.height}px`;
+  Object.assign(sheet.style, paper);
+  return sheet;
 }
