@@ -1,42 +1,8 @@
 import type { Page } from 'playwright-core';
 import { closeAll, openPage } from '../tests/harness/index.ts';
+import { longestFrame, middleOfThree } from './pointer-frames.ts';
 
 const CARDS = 5000;
-
-interface Timed {
-  frames: number[];
-  stopTiming: () => void;
-}
-
-/** The longest time that a page was at work for one frame, while the pressed pointer moves about from a place. */
-async function longestFrame(page: Page, x: number, y: number): Promise<number> {
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.mouse.move(x + 10, y);
-  await page.evaluate(() => {
-    const frames: number[] = [];
-    const painted = new MessageChannel();
-    let began = 0;
-    painted.port1.onmessage = () => {
-      frames.push(performance.now() - began);
-      began = 0;
-    };
-    const onMove = () => {
-      if (began > 0) return;
-      began = performance.now();
-      requestAnimationFrame(() => painted.port2.postMessage(null));
-    };
-    window.addEventListener('pointermove', onMove, true);
-    const stopTiming = () => window.removeEventListener('pointermove', onMove, true);
-    Object.assign(window, { frames, stopTiming } satisfies Timed);
-  });
-  for (let step = 0; step < 150; step++) await page.mouse.move(x + 10 + step * 2, y + 160 * Math.sin(step / 12));
-  return page.evaluate(() => {
-    const { frames, stopTiming } = window as unknown as Timed;
-    stopTiming();
-    return Math.max(...frames);
-  });
-}
 
 /** Carries the card nearest to the middle about, and puts it back. */
 async function dragCard(page: Page): Promise<number> {
@@ -66,11 +32,6 @@ async function dragBox(page: Page): Promise<number> {
   const longest = await longestFrame(page, 500, 400);
   await page.mouse.up();
   return longest;
-}
-
-async function middleOfThree(measure: () => Promise<number>): Promise<number> {
-  const runs = [await measure(), await measure(), await measure()];
-  return runs.toSorted((one, other) => one - other)[1]!;
 }
 
 export default async function* mapBench() {

@@ -1,3 +1,4 @@
+export * from './board.ts';
 export type * from './documents.ts';
 export { canonicalText, inkHash } from './hash.ts';
 export { cutStroke, insidePolygon, strokeHit } from './hit.ts';

@@ -10,7 +10,7 @@ describe('reading ink files', () => {
       later: 1,
       ink,
       gap: 1.5,
-      items: [{ id: 'i', later: 2 }],
+      items: [{ id: 'i', kind: 'text', x: 0, y: 0, w: 1, h: 1, z: 0, updatedAt: 0, data: { later: 2 } }],
       board: { title: 'b' },
       deleted: { x: 5 },
     });

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, newId, parseJson } from '../formats/index.ts';
+import { normalizeBoardItems } from './board.ts';
 import { readDeleted } from './deleted.ts';
 import type { Annotations, InkCanvas, InkNotebook, InkPage, PaperSize } from './documents.ts';
 import { DEFAULT_ASPECT, gapFactor } from './paper.ts';
@@ -29,7 +30,7 @@ export function parseInkCanvas(file: string | null | undefined): InkCanvas {
     bg: text(stored.bg),
     paper: text(stored.paper),
     gap: gap(stored.gap),
-    items: Array.isArray(stored.items) ? list(stored.items) : undefined,
+    items: normalizeBoardItems(stored.items),
     board: isRecord(stored.board) ? stored.board : undefined,
     deleted: readDeleted(stored.deleted),
   }) as unknown as InkCanvas;

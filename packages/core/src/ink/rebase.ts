@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '../formats/index.ts';
+import { mergeTexts } from '../text/index.ts';
 import type { InkDoc } from './documents.ts';
 import { LISTS } from './reconcile.ts';
 import { sameValue } from './same.ts';
@@ -34,6 +35,15 @@ function rebaseList(baseList: unknown, editedList: unknown, ontoList: unknown): 
   return [...first, ...kept, ...last];
 }
 
+/** A board item's data, field by field; of words that both sides typed, none are lost. */
+function rebaseData(base: unknown, edited: unknown, onto: unknown): unknown {
+  if (!isRecord(base) || !isRecord(edited) || !isRecord(onto)) return edited;
+  const data = rebaseRecord(base, edited, onto);
+  const texts = [base.text, edited.text, onto.text];
+  if (!texts.every((text) => typeof text === 'string')) return data;
+  return { ...data, text: mergeTexts(...(texts as [string, string, string])) };
+}
+
 function rebaseRecord(base: JsonRecord, edited: JsonRecord, onto: JsonRecord): JsonRecord {
   if (base === edited) return onto;
   const changed = Object.keys({ ...base, ...edited }).filter((key) => !sameValue(base[key], edited[key]));
@@ -42,6 +52,7 @@ function rebaseRecord(base: JsonRecord, edited: JsonRecord, onto: JsonRecord): J
   for (const key of changed) {
     if (LISTS.includes(key)) result[key] = rebaseList(base[key], edited[key], onto[key]);
     else if (edited[key] === undefined) delete result[key];
+    else if (key === 'data') result.data = rebaseData(base.data, edited.data, onto.data);
     else result[key] = edited[key];
   }
   return result;

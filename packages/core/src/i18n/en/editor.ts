@@ -4,5 +4,5 @@ export default {
   下划线: 'Underline',
   删除线: 'Strikethrough',
   高亮: 'Highlight',
-  输入文字: 'Typing',
+  输入文字: 'Type text',
 } satisfies Record<string, string>;

@@ -3,6 +3,7 @@ import appearance from './appearance.ts';
 import approvals from './approvals.ts';
 import assistant from './assistant.ts';
 import backup from './backup.ts';
+import boards from './boards.ts';
 import cardFonts from './card-fonts.ts';
 import cards from './cards.ts';
 import chat from './chat.ts';
@@ -13,6 +14,7 @@ import documents from './documents.ts';
 import editor from './editor.ts';
 import exporting from './exporting.ts';
 import frame from './frame.ts';
+import guests from './guests.ts';
 import ink from './ink.ts';
 import language from './language.ts';
 import library from './library.ts';
@@ -98,6 +100,7 @@ export const english: Record<string, string> = {
   ...chat,
   ...tex,
   ...sync,
+  ...guests,
   ...syncSettings,
   ...syncClouds,
   ...thread,
@@ -105,6 +108,7 @@ export const english: Record<string, string> = {
   ...localModels,
   ...zarize,
   ...sidePane,
+  ...boards,
   ...libraryTools,
   ...subagents,
 };

@@ -1,10 +1,11 @@
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { createCard } from '@lumivane/core/library';
-import { Copy, Download, LibraryBig } from 'lucide-react';
-import { cleanErrorText, type ImageAction, saveBytes, useAppStore } from '../../frame/app/index.ts';
+import { Copy, Download, LibraryBig, Presentation } from 'lucide-react';
+import { cleanErrorText, type ImageAction, routePageRequest, saveBytes, useAppStore } from '../../frame/app/index.ts';
 import { pictureName } from '../cards/index.ts';
 import { imageBlob, imagePng } from './image-data.ts';
+import { closeImage } from './open-image.ts';
 
 const say = (text: string) => useAppStore.getState().showToast(text);
 
@@ -48,6 +49,17 @@ async function download(image: HTMLImageElement): Promise<boolean> {
   return true;
 }
 
+/** Hands a picture to the whiteboard of the conversation that shows it; tells whether one took it. */
+export async function imageToWhiteboard(image: HTMLImageElement): Promise<boolean> {
+  const conversation = image.closest<HTMLElement>('[data-chat]')?.dataset.chat;
+  const [{ pictureOut, stageForBoard }, blob] = await Promise.all([import('../boards/index.ts'), imageBlob(image)]);
+  const out = pictureOut(image.currentSrc || image.src);
+  const target = stageForBoard({ kind: 'image', blob, name: nameFor(image, blob.type), out });
+  const taken = routePageRequest({ kind: 'whiteboard', target, conversation });
+  if (taken) closeImage();
+  return taken;
+}
+
 const saying =
   (run: (image: HTMLImageElement) => Promise<boolean>) =>
   async (image: HTMLImageElement): Promise<boolean> => {
@@ -64,4 +76,11 @@ export const imageActions = (): ImageAction[] => [
   { id: 'copy', label: tx('复制图片'), icon: <Copy size={15} aria-hidden />, run: saying(copy) },
   { id: 'save', label: tx('存到书库'), icon: <LibraryBig size={15} aria-hidden />, run: saying(saveImageToLibrary) },
   { id: 'download', label: tx('下载图片'), icon: <Download size={15} aria-hidden />, run: saying(download) },
+  {
+    id: 'board',
+    label: tx('放到白板'),
+    icon: <Presentation size={15} aria-hidden />,
+    when: (image) => useAppStore.getState().vault !== null && image.matches('.zarize img:not(.board-picture)'),
+    run: saying(imageToWhiteboard),
+  },
 ];

@@ -1,5 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Blocks, Film, Globe, Link, Presentation, Search } from 'lucide-react';
+import { routePageRequest } from '../../../frame/app/index.ts';
+import { IconButton } from '../../../kit/controls/index.ts';
 import { openPaneTab } from '../../pane-tabs/index.ts';
 import {
   agentBridge,
@@ -12,12 +14,13 @@ import {
   shortPath,
   TodoList,
   usePanelModel,
+  useSeconds,
 } from '../../thread/index.ts';
 import { FileIcon } from '../files/FileIcon.tsx';
 import { openInSidePanel } from '../open.ts';
 import { PaneRow, PaneSection, useFirstItems } from '../rows.tsx';
 import { StateIcon, StopButton } from '../tasks/TaskCard.tsx';
-import { taskTime, useSeconds, useTasks, useTodos } from '../tasks/tasks.ts';
+import { taskTime, useTasks, useTodos } from '../tasks/tasks.ts';
 
 const MOST_ROWS = 6;
 const MOST_TASKS = 4;
@@ -99,15 +102,24 @@ export function OutputsSection({ chatKey }: SectionProps) {
   return (
     <PaneSection title={tx('产出')} count={outputs.length} more={more}>
       {shown.map((item) => (
-        <PaneRow
-          key={item.path ?? item.id}
-          icon={<OutputIcon item={item} />}
-          label={item.title || shortPath(item.path ?? item.url ?? '')}
-          title={item.path ?? item.title}
-          draggable
-          onDragStart={(event) => event.dataTransfer.setData(OUTPUT_DRAG_TYPE, item.id)}
-          onClick={opener(chatKey, item)}
-        />
+        <div key={item.path ?? item.id} className="task-row">
+          <PaneRow
+            icon={<OutputIcon item={item} />}
+            label={item.title || shortPath(item.path ?? item.url ?? '')}
+            title={item.path ?? item.title}
+            draggable
+            onDragStart={(event) => event.dataTransfer.setData(OUTPUT_DRAG_TYPE, item.id)}
+            onClick={opener(chatKey, item)}
+          />
+          {item.kind !== 'board' && (
+            <IconButton
+              label={tx('放到白板')}
+              onClick={() => routePageRequest({ kind: 'whiteboard', target: item.id, conversation: chatKey })}
+            >
+              <Presentation size={14} aria-hidden />
+            </IconButton>
+          )}
+        </div>
       ))}
     </PaneSection>
   );

@@ -21,7 +21,7 @@ export function VibeChatPane({ sessionKey, header, start }: VibeChatPaneProps) {
   if (!loaded) return <div className="vibe-pane" aria-busy="true" />;
   const welcoming = empty && !start;
   return (
-    <div className={welcoming ? 'vibe-pane welcoming' : 'vibe-pane'} {...drop}>
+    <div className={welcoming ? 'vibe-pane welcoming' : 'vibe-pane'} data-chat={sessionKey} {...drop}>
       {header}
       {empty ? (start ?? <Welcome sessionKey={sessionKey} />) : <ChatThread sessionKey={sessionKey} />}
       <ZarizeComposer sessionKey={sessionKey} />

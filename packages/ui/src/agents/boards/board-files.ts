@@ -1,0 +1,19 @@
+import { baseName } from '@lumivane/core/library';
+import { useAppStore } from '../../frame/app/index.ts';
+import { parseLibraryArg } from '../pane-tabs/index.ts';
+
+/** Boards whose file is getting another name; their tabs wait for it. */
+export const renaming = new Set<string>();
+
+/** None for an `arg` that names no board's file. */
+export const boardFile = (arg: string | undefined) =>
+  /\.inkcanvas$/i.test(arg ?? '') ? parseLibraryArg(arg) : undefined;
+
+export const boardTitle = (arg: string): string => baseName(arg).replace(/\.inkcanvas$/i, '');
+
+export function boardExists(arg: string | undefined): boolean {
+  const { vault } = useAppStore.getState();
+  const file = boardFile(arg);
+  if (!vault || !file) return !vault;
+  return renaming.has(arg!) || vault.sets.get(file.set)?.sources.some(({ path }) => path === file.path) === true;
+}

@@ -1,0 +1,112 @@
+import { type BoardDoc, type BoardRect, RESIZE_HANDLES, rectsOverlap } from '@lumivane/core/ink';
+import { type RefObject, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { InkLayer } from '../ink/index.ts';
+import type { Camera } from '../pan-zoom/index.ts';
+import { colorStyle, ItemView, ShapeView } from './ItemView.tsx';
+import { hasHead, inUnits, isLive, placeStyle, stacked, type WidgetComponent } from './items.ts';
+import { type Board, withDrag } from './store.ts';
+import { refreshThumbnails } from './thumbnails.ts';
+
+const REST = 120;
+/** Below this zoom, pages are too small to use. */
+const LIVE_ZOOM = 0.3;
+/** Time for a page to draw itself before its screenshot. */
+const SETTLE = 900;
+
+/** What is in view, as of when the board last came to rest: nothing is drawn anew while it moves. */
+function useSight(camera: Camera, world: RefObject<HTMLElement | null>) {
+  const [sight, setSight] = useState<{ rect: BoardRect; zoom: number }>();
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    const look = () => {
+      // A hidden board keeps its pages running.
+      if (camera.size.w === 0) return;
+      world.current?.style.setProperty('--pixel-size', `${1 / camera.view.zoom}px`);
+      setSight({ rect: inUnits(camera.sight), zoom: camera.view.zoom });
+    };
+    const lookLater = () => {
+      clearTimeout(timer);
+      timer = setTimeout(look, REST);
+    };
+    const observer = new ResizeObserver(lookLater);
+    observer.observe(camera.stage);
+    const stop = camera.listen(lookLater);
+    return () => {
+      stop();
+      observer.disconnect();
+      clearTimeout(timer);
+    };
+  }, [camera, world]);
+  return sight;
+}
+
+interface BoardContentProps {
+  board: Board;
+  doc: BoardDoc;
+  stage: RefObject<HTMLElement | null>;
+  world: RefObject<HTMLElement | null>;
+  Widget: WidgetComponent;
+}
+
+/** All that moves with the board. */
+export function BoardContent({ board, doc, stage, world, Widget }: BoardContentProps) {
+  const { tool, selection, editing, drag, marquee, sketch, spaceHeld } = useStore(board.view);
+  const sight = useSight(board.camera, world);
+  const { items: placed = [] } = withDrag(doc, drag);
+  const items = editing && !placed.some(({ id }) => id === editing.id) ? [...placed, editing] : placed;
+  const ranks = new Map(stacked(items).map(({ id }, rank) => [id, rank]));
+  const selected = new Set(selection);
+  const only = selection.length === 1 && !editing && !marquee ? items.find(({ id }) => selected.has(id)) : undefined;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may uncover an item
+  useEffect(() => {
+    if (drag || marquee) return;
+    const timer = setTimeout(
+      () => board.camera.moving || refreshThumbnails(doc.items ?? [], board.camera.stage),
+      SETTLE,
+    );
+    return () => clearTimeout(timer);
+  }, [board, doc, sight, selection, drag, marquee]);
+
+  return (
+    <>
+      <div className="board-items">
+        {/* In the file's order: a frame that is moved among its siblings loads its page again. */}
+        {items.map((it) => (
+          <ItemView
+            key={it.id}
+            it={it}
+            board={board}
+            rank={ranks.get(it.id)!}
+            selected={selected.has(it.id)}
+            edited={editing?.id === it.id ? editing : undefined}
+            Widget={isLive(it) && sight && sight.zoom >= LIVE_ZOOM && rectsOverlap(sight.rect, it) ? Widget : undefined}
+            interactive={it === only && !drag && !spaceHeld}
+          />
+        ))}
+      </div>
+      <InkLayer
+        set={board.set}
+        ink={doc.ink}
+        texts={doc.texts}
+        stage={stage}
+        paused={tool !== 'pen' || spaceHeld}
+        onEdit={(change, label) => board.update((now) => ({ ...now, ...change(now) }), label)}
+      />
+      {only && (
+        <div className="board-handles" data-head={hasHead(only) || undefined} style={placeStyle(only)}>
+          {RESIZE_HANDLES.map((handle) => (
+            <i key={handle} data-handle={handle} className={handle.length === 2 ? 'board-float' : undefined} />
+          ))}
+        </div>
+      )}
+      {sketch && (
+        <div className="board-item" data-kind="shape" style={{ ...placeStyle(sketch), ...colorStyle(sketch) }}>
+          <ShapeView it={sketch} />
+        </div>
+      )}
+      {marquee && <div className="board-marquee" style={placeStyle(marquee)} />}
+    </>
+  );
+}

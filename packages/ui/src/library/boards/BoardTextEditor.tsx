@@ -1,0 +1,55 @@
+import { tx } from '@lumivane/core/i18n';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useSaveOnLeaving } from '../../frame/app/index.ts';
+import { isComposing } from '../../kit/controls/index.ts';
+
+interface BoardTextEditorProps {
+  initial: string;
+  /** Enter ends the edit. */
+  oneLine?: boolean;
+  /** Called once, with the text and the pixels that it takes in height. */
+  onDone: (text: string, height: number) => void;
+}
+
+export function BoardTextEditor({ initial, oneLine, onDone }: BoardTextEditorProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const done = useRef(false);
+  const finish = () => {
+    if (done.current || !field.current) return;
+    done.current = true;
+    onDone(field.current.value, field.current.offsetHeight);
+  };
+  const typed = useSaveOnLeaving(finish);
+  useLayoutEffect(() => {
+    const area = field.current!;
+    const focus = () => {
+      if (document.activeElement === area) return;
+      area.focus({ preventScroll: true });
+      area.setSelectionRange(area.value.length, area.value.length);
+    };
+    focus();
+    const again = setTimeout(focus);
+    return () => clearTimeout(again);
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    event.stopPropagation();
+    const ends = event.key === 'Escape' || (event.key === 'Enter' && (oneLine || event.metaKey || event.ctrlKey));
+    if (!ends || isComposing(event)) return;
+    event.preventDefault();
+    event.currentTarget.closest<HTMLElement>('.board-stage')?.focus({ preventScroll: true });
+    finish();
+  };
+  return (
+    <textarea
+      ref={field}
+      className="board-editor"
+      aria-label={tx('输入文字')}
+      placeholder={tx('输入文字')}
+      defaultValue={initial}
+      onInput={typed}
+      onBlur={finish}
+      onKeyDown={onKeyDown}
+    />
+  );
+}
