@@ -19,7 +19,7 @@ export type ResizeHandle = (typeof RESIZE_HANDLES)[number];
 const LEAST_STORED_SIDE = 0.005;
 const DEFAULT_SIDE = 0.2;
 /** Room between items that are laid out, enough for a label. */
-const GAP = 0.05;
+const GAP = 0.08;
 const ROW_WIDTH = 1.6;
 
 const finite = (value: unknown, otherwise: number): number => (Number.isFinite(value) ? (value as number) : otherwise);

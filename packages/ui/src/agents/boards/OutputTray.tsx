@@ -59,6 +59,7 @@ export function OutputTray({ chatKey, arg, onClose }: { chatKey: string; arg: st
       {root && (
         <input
           type="search"
+          className="text-input"
           aria-label={tx('查找产出和项目文件')}
           placeholder={tx('查找产出和项目文件')}
           value={query}

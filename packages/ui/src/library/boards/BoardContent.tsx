@@ -6,11 +6,13 @@ import type { Camera } from '../pan-zoom/index.ts';
 import { colorStyle, ItemView, ShapeView } from './ItemView.tsx';
 import { hasHead, inUnits, isLive, placeStyle, stacked, type WidgetComponent } from './items.ts';
 import { type Board, withDrag } from './store.ts';
-import { refreshThumbnails } from './thumbnails.ts';
+import { refreshThumbnails, thumbnailOf, useThumbnails } from './thumbnails.ts';
 
 const REST = 120;
 /** Below this zoom, pages are too small to use. */
 const LIVE_ZOOM = 0.3;
+/** So many run nevertheless, for want of a screenshot. */
+const MOST_WAITING = 4;
 /** Time for a page to draw itself before its screenshot. */
 const SETTLE = 900;
 
@@ -57,6 +59,10 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
   const items = editing && !placed.some(({ id }) => id === editing.id) ? [...placed, editing] : placed;
   const ranks = new Map(stacked(items).map(({ id }, rank) => [id, rank]));
   const selected = new Set(selection);
+  const thumbnails = useThumbnails();
+  const inSight = items.filter((item) => isLive(item) && sight && rectsOverlap(sight.rect, item));
+  const waiting = inSight.filter((item) => !thumbnailOf(item, thumbnails)).slice(0, MOST_WAITING);
+  const running = new Set(sight && sight.zoom >= LIVE_ZOOM ? inSight : waiting);
   const only = selection.length === 1 && !editing && !marquee ? items.find(({ id }) => selected.has(id)) : undefined;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may uncover an item
@@ -67,7 +73,7 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
       SETTLE,
     );
     return () => clearTimeout(timer);
-  }, [board, doc, sight, selection, drag, marquee]);
+  }, [board, doc, sight, thumbnails, selection, drag, marquee]);
 
   return (
     <>
@@ -81,7 +87,7 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
             rank={ranks.get(it.id)!}
             selected={selected.has(it.id)}
             edited={editing?.id === it.id ? editing : undefined}
-            Widget={isLive(it) && sight && sight.zoom >= LIVE_ZOOM && rectsOverlap(sight.rect, it) ? Widget : undefined}
+            Widget={running.has(it) ? Widget : undefined}
             interactive={it === only && !drag && !spaceHeld}
           />
         ))}

@@ -97,7 +97,7 @@ export const exportPicture = (board: Board, title: string): Promise<void> =>
     // Its handles would be in the screenshots.
     view.setState({ selection: [] });
     await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
-    await refreshThumbnails(doc().items ?? [], camera.stage);
+    await refreshThumbnails(doc().items ?? [], camera.stage, true);
     const png = await exportBoardPng(doc(), set, undefined, camera.view.zoom);
     if (png) await saveBytes(`${fileNameOf(title)}.png`, png);
   });

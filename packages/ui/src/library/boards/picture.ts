@@ -117,7 +117,10 @@ function drawItem(context: Context, item: BoardItem, image: HTMLImageElement | n
   const { kind } = item;
   const { color, font } = style;
   if (hasHead(item)) drawItemLabel(context, item, displayName(item), style, isLive(item) ? 1 : 0);
-  if (kind === 'shape') return drawShape(context, item, color(colorVariable(item)));
+  if (kind === 'shape') {
+    drawShape(context, item, color(colorVariable(item)));
+    return;
+  }
   const box = new Path2D();
   box.roundRect(0, 0, w, h, 6);
   const paint = (variable: string, opacity = 1) => {
@@ -136,7 +139,10 @@ function drawItem(context: Context, item: BoardItem, image: HTMLImageElement | n
     context.stroke(box);
   }
   if (kind !== 'text') context.clip(box);
-  if (image) return context.drawImage(image, 0, 0, w, h);
+  if (image) {
+    context.drawImage(image, 0, 0, w, h);
+    return;
+  }
   context.translate(PADDING, 0);
   if (kind === 'sticky' || kind === 'text') write(field(item, 'text'), kind === 'text' ? 17 : 15, '--text');
   else if (isLive(item)) write(field(item, 'fallback'), 14, '--text2');

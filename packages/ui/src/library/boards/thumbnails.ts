@@ -8,6 +8,8 @@ interface Thumbnail {
   /** The item's `updatedAt` when it was taken. */
   sig: number;
   ratio: number;
+  /** How wide the item was on the screen. */
+  width: number;
 }
 
 const MOST_THUMBNAILS = 80;
@@ -53,16 +55,21 @@ export async function captureItemThumb(
   const now = element.getBoundingClientRect();
   if (!url || now.left !== left || now.top !== top || now.width !== width) return false;
   const others = [...useThumbnails.getState()].filter(([id]) => id !== item.id).slice(1 - MOST_THUMBNAILS);
-  useThumbnails.setState(new Map(others).set(item.id, { url, sig: item.updatedAt, ratio: item.w / item.h }), true);
+  useThumbnails.setState(
+    new Map(others).set(item.id, { url, sig: item.updatedAt, ratio: item.w / item.h, width }),
+    true,
+  );
   return true;
 }
 
-/** Captures the running items whose screenshot is missing or out of date, one after another. */
-export async function refreshThumbnails(items: readonly BoardItem[], surface: Element): Promise<void> {
+/** Captures the running items whose screenshot is missing, out of date or too coarse, or with `all` every one, one after another. */
+export async function refreshThumbnails(items: readonly BoardItem[], surface: Element, all = false): Promise<void> {
   const elementOf = ({ id }: BoardItem) => surface.querySelector(`[data-item="${CSS.escape(id)}"]`);
   for (const item of items.filter(isLive)) {
     const element = elementOf(item)?.querySelector('.board-live');
-    if (!element || useThumbnails.getState().get(item.id)?.sig === item.updatedAt) continue;
+    if (!element) continue;
+    const known = useThumbnails.getState().get(item.id);
+    if (!all && known?.sig === item.updatedAt && known.width * 1.25 > element.getBoundingClientRect().width) continue;
     const above = items.flatMap((other) => (other.z > item.z && elementOf(other)) || []);
     await captureItemThumb(item, element, surface, [...document.querySelectorAll(COVERS), ...above]);
   }
