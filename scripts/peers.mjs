@@ -11,6 +11,8 @@ const peers = [
   { program: 'tree', debian: 'tree' },
   { program: 'unzip', debian: 'unzip' },
   { program: 'pdftoppm', debian: 'poppler-utils' },
+  { program: 'Xvfb', debian: 'xvfb' },
+  { program: 'openbox', debian: 'openbox' },
   { program: 'ffmpeg', debian: 'ffmpeg' },
   { program: 'python3', debian: 'python3' },
   { program: 'pdflatex', debian: 'texlive-latex-base' },

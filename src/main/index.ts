@@ -44,7 +44,7 @@ await startUp({
     { name: 'updater', load: async () => (await import('./updates/index.ts')).registerUpdates },
     { name: 'backup', load: async () => (await import('./backup/index.ts')).registerBackup },
     { name: 'sync', load: async () => (await import('./sync/index.ts')).registerSync },
-    { name: 'browser' },
+    { name: 'browser', load: async () => (await import('./browser/index.ts')).registerBrowser },
     { name: 'guest keys' },
     { name: 'frame injection' },
     { name: 'bookmarks import' },

@@ -22,7 +22,18 @@ it('gives a phone nothing that acts on the computer itself', () => {
   const inWindow = Object.keys(platformOf('win32').platform);
   const { platform, channel } = platformOf('win32', { remote: true });
   expect(inWindow.filter((name) => !(name in platform)).sort()).toEqual([
-    ...['botLinks', 'deletePack', 'desktop', 'downloads', 'extAgents', 'features', 'grab', 'guestKeys', 'newWindow'],
+    ...[
+      'botLinks',
+      'deletePack',
+      'desktop',
+      'downloads',
+      'extAgents',
+      'features',
+      'grab',
+      'guestKeys',
+      'guests',
+      'newWindow',
+    ],
     ...['quickMd', 'remoteHost', 'reveal', 'savePack', 'setLang', 'terminal', 'uihost', 'updater', 'winControls'],
     'windowButtonsY',
   ]);

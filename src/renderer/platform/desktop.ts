@@ -88,6 +88,7 @@ function windowPlatform(kq: Api): Platform {
     extAgents: kq.extAgents,
     updater: kq.updater,
     quickMd: kq.quickMd,
+    guests: kq.guests,
     guestKeys: kq.guestKeys,
     terminal: kq.terminal,
     botLinks: kq.botLinks,

@@ -95,6 +95,11 @@ export const capabilities = {
     onSettled: event('ext:settled'),
     onChanged: event('ext:changed'),
   },
+  guests: only(desktop, {
+    ...requests('guest', 'open', 'status', 'order', 'show', 'input', 'painted'),
+    onNews: event('guest:news'),
+    onFrame: event('guest:frame'),
+  }),
   guestKeys: {
     set: request('shortcuts:guest'),
     on: event('shortcut:forward'),

@@ -2,6 +2,7 @@ import type { AgentEvents, AgentRequests } from './agent.ts';
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { BackupEvents, BackupRequests } from './backup.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
+import type { GuestEvents, GuestRequests } from './guests.ts';
 import type { KernelEvents, KernelRequests } from './kernel.ts';
 import type { LanguageRequests } from './language.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
@@ -42,6 +43,7 @@ export interface Requests
     KernelRequests,
     TexRequests,
     SyncRequests,
+    GuestRequests,
     BackupRequests,
     SemanticRequests,
     UnbuiltRequests {}
@@ -62,6 +64,7 @@ export interface Events
     ScheduleEvents,
     KernelEvents,
     SyncEvents,
+    GuestEvents,
     BackupEvents,
     SemanticEvents,
     UnbuiltEvents {}
@@ -70,6 +73,7 @@ export type * from './agent.ts';
 export type * from './approvals.ts';
 export type * from './backup.ts';
 export type * from './chat.ts';
+export type * from './guests.ts';
 export type * from './kernel.ts';
 export type * from './language.ts';
 export type * from './library.ts';

@@ -19,6 +19,8 @@ export function setSwitches(chosen: Switches): void {
 
 export const debugPort = (): number | undefined => switches.debugPort;
 
+export const hostRules = (): string | undefined => switches.hostRules;
+
 export interface LaunchOptions {
   profile: string;
   /** Port of the loopback server. */

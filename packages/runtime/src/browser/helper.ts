@@ -8,27 +8,32 @@ export interface Helper {
   evaluate(expression: string): Promise<unknown>;
 }
 
-const manifest = {
-  manifest_version: 3,
-  name: 'Lumivane',
-  version: '1',
-  permissions: ['idle', 'power', 'system.display'],
-  background: { service_worker: 'worker.js' },
-};
+export interface HelperFiles {
+  manifest: Fields;
+  /** By name. `worker.js` reports through `tell`. */
+  files: Record<string, string>;
+}
 
-const worker = `for (const name of ['onFocusChanged', 'onBoundsChanged'])
+const forWindows: HelperFiles = {
+  manifest: { permissions: ['idle', 'power', 'system.display'] },
+  files: {
+    'worker.js': `for (const name of ['onFocusChanged', 'onBoundsChanged'])
   chrome.windows[name].addListener((value) => globalThis.tell?.(JSON.stringify({ name, value })));
-`;
+`,
+  },
+};
 
 export async function loadHelper(
   protocol: Protocol,
   profile: string,
   hear: (news: { name: string; value: unknown }) => void,
+  { manifest, files } = forWindows,
 ): Promise<Helper> {
   const path = join(profile, 'helper');
   mkdirSync(path, { recursive: true });
-  writeFileSync(join(path, 'manifest.json'), JSON.stringify(manifest));
-  writeFileSync(join(path, 'worker.js'), worker);
+  const common = { manifest_version: 3, name: 'Lumivane', version: '1', background: { service_worker: 'worker.js' } };
+  writeFileSync(join(path, 'manifest.json'), JSON.stringify({ ...common, ...manifest }));
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(path, name), text);
 
   const { id } = await protocol.send('Extensions.loadUnpacked', { path });
   const session = await attachToWorker(protocol, id);

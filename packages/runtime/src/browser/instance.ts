@@ -37,9 +37,12 @@ function prepareProfile(profile: string): void {
 }
 
 /** Starts a browser. It ends by itself when this process does, since its pipe closes then. */
-export function launch(options: LaunchOptions): Instance {
-  prepareProfile(options.profile);
-  const child = spawn(findBrowser(), browserFlags(options), {
+export const launch = (options: LaunchOptions): Instance => launchWith(options.profile, browserFlags(options));
+
+export function launchWith(profile: string, flags: string[], env?: Record<string, string>): Instance {
+  prepareProfile(profile);
+  const child = spawn(findBrowser(), flags, {
+    env: { ...process.env, ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for this process, which then ends the browser in good order.
     detached: process.platform !== 'win32',

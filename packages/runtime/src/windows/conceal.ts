@@ -1,10 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { returnWindow, withdrawWindow } from '../x11/index.ts';
+import { onX11, returnWindow, withdrawWindow } from '../x11/index.ts';
 import type { Page } from './page.ts';
-
-/** Only X11 lets a program take another's window off the desktop; elsewhere a hidden window is a minimised one. */
-const onX11 = () => process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY;
 
 /** Takes the page's window off the desktop while the page goes on; gives what brings it back, where that can be done. */
 export async function concealWindow(page: Page): Promise<(() => Promise<void>) | null> {

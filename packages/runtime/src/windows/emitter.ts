@@ -3,18 +3,19 @@ import type { WindowEvents } from '../types.ts';
 export type Tell = <K extends keyof WindowEvents>(event: K, ...args: WindowEvents[K]) => void;
 type Listener = (...args: unknown[]) => void;
 
-export function windowEvents() {
-  const listeners = new Map<keyof WindowEvents, Set<Listener>>();
-  const tell: Tell = (event, ...args) => {
+/** A listener that throws keeps no other from hearing the event. */
+export function createEmitter<Events extends Record<keyof Events, unknown[]>>() {
+  const listeners = new Map<keyof Events, Set<Listener>>();
+  const tell = <K extends keyof Events>(event: K, ...args: Events[K]) => {
     for (const listener of [...(listeners.get(event) ?? [])]) {
       try {
         listener(...args);
       } catch (error) {
-        console.error(`${event}:`, error);
+        console.error(`${String(event)}:`, error);
       }
     }
   };
-  const on = <K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void) => {
+  const on = <K extends keyof Events>(event: K, listener: (...args: Events[K]) => void) => {
     const set = listeners.get(event) ?? new Set();
     listeners.set(event, set.add(listener as Listener));
     return () => void set.delete(listener as Listener);

@@ -1,4 +1,5 @@
 export { setBridge } from './bridge.ts';
+export { createEmitter } from './emitter.ts';
 export {
   allWindows,
   focusedWindow,
@@ -12,3 +13,4 @@ export { openPage, type Page } from './page.ts';
 export { answerOwnRequests } from './requests.ts';
 export { openStage, stage } from './stage.ts';
 export { isDark, setThemeSource } from './theme.ts';
+export type { OwnWindow } from './window.ts';

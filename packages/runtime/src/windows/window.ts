@@ -2,9 +2,9 @@ import type { ProtocolEvent } from '../browser/index.ts';
 import { guardNavigation } from '../guard/index.ts';
 import { openLine } from '../messages/index.ts';
 import { origins } from '../server/index.ts';
-import type { AppWindow, WindowOptions } from '../types.ts';
+import type { AppWindow, WindowEvents, WindowOptions } from '../types.ts';
 import { bridgeSource } from './bridge.ts';
-import { windowEvents } from './emitter.ts';
+import { createEmitter } from './emitter.ts';
 import { followPage } from './follow.ts';
 import { createFrame, type Frame } from './frame.ts';
 import { openPage, type Page } from './page.ts';
@@ -27,7 +27,7 @@ export interface Surroundings {
 }
 
 export function createWindow(id: number, options: WindowOptions, around: Surroundings): OwnWindow {
-  const { tell, on } = windowEvents();
+  const { tell, on } = createEmitter<WindowEvents>();
   const arrived = Promise.withResolvers<Page>();
   const frame = createFrame(arrived.promise, options, tell);
   const address = `${origins.app}${options.address}`;

@@ -3,12 +3,14 @@ import { createConnection, type Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-/** A connection to the X server, as far as windows have to be found, withdrawn and shown again. */
+/** A connection to the X server, as far as windows have to be found, withdrawn and moved into others. */
 export interface X11 {
   readonly root: number;
   /** Sends a request; the result holds the answer, for requests that have one. */
   ask(opcode: number, detail: number, body: Buffer): Promise<Buffer>;
   tell(opcode: number, detail: number, body: Buffer): void;
+  /** A number for a window that this connection creates. */
+  newId(): number;
   end(): void;
 }
 
@@ -87,18 +89,36 @@ export async function connectX11(display = process.env.DISPLAY ?? ''): Promise<X
   const vendor = setup.readUInt16LE(16);
   const root = setup.readUInt32LE(32 + vendor + ((4 - (vendor % 4)) % 4) + setup[21]! * 8);
 
+  let sent = 0;
+  let ids = 0;
+  /** By the request's number, of which answers repeat the last 16 bits. */
+  const waiting = new Map<number, PromiseWithResolvers<Buffer>>();
   const tell = (opcode: number, detail: number, body: Buffer) => {
     const start = Buffer.from([opcode, detail, 0, 0]);
     start.writeUInt16LE(1 + padded(body).length / 4, 2);
+    sent = (sent + 1) & 0xffff;
     socket.write(Buffer.concat([start, padded(body)]));
   };
-  const ask = async (opcode: number, detail: number, body: Buffer) => {
+  const ask = (opcode: number, detail: number, body: Buffer) => {
+    const answer = Promise.withResolvers<Buffer>();
     tell(opcode, detail, body);
+    if (socket.destroyed) answer.reject(new Error('The X server does not answer.'));
+    else waiting.set(sent, answer);
+    return answer.promise;
+  };
+  const readAnswers = async () => {
     for (;;) {
-      const answer = await read(32);
-      if (answer[0] === 0) throw new Error(`The X server refuses request ${opcode}.`);
-      if (answer[0] === 1) return Buffer.concat([answer, await read(answer.readUInt32LE(4) * 4)]);
+      const head = await read(32);
+      if (head[0]! > 1) continue;
+      const rest = head[0] === 1 ? await read(head.readUInt32LE(4) * 4) : null;
+      const answer = waiting.get(head.readUInt16LE(2));
+      waiting.delete(head.readUInt16LE(2));
+      if (rest) answer?.resolve(Buffer.concat([head, rest]));
+      else answer?.reject(new Error(`The X server refuses request ${head[10]}.`));
     }
   };
-  return { root, ask, tell, end: () => socket.destroy() };
+  readAnswers().catch((error) => {
+    for (const { reject } of waiting.values()) reject(error);
+  });
+  return { root, ask, tell, newId: () => setup.readUInt32LE(4) + ++ids, end: () => socket.destroy() };
 }

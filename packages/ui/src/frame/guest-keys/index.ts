@@ -1,1 +1,1 @@
-export {};
+export { handsBackKey } from './share.ts';

@@ -1,5 +1,5 @@
 import type { Platform } from '../../kit/platform/index.ts';
-import { guestKeyLists, ownBindings } from '../../kit/shortcuts/index.ts';
+import { comboOf, guestKeyLists, ownBindings } from '../../kit/shortcuts/index.ts';
 import { availableModes, useAppStore } from '../app/index.ts';
 
 type ForwardedKey = Parameters<Parameters<NonNullable<Platform['guestKeys']>['on']>[0]>[0];
@@ -12,14 +12,30 @@ function press({ code, key, alt, shift, meta, control, repeat }: ForwardedKey): 
   );
 }
 
+const availableIds = () => availableModes(useAppStore.getState()).map(({ id }) => id);
+
+const listsFor = (modes: string[]) =>
+  guestKeyLists(modes.includes('bot'), modes.includes('music'), modes.includes('browser'));
+
+/** Takes a key that was meant for a page of the browser, if it is one of the application's shortcuts. */
+export function handsBackKey(event: KeyboardEvent): boolean {
+  const { code, key, altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control, repeat } = event;
+  const { all, web, soft } = listsFor(availableIds());
+  const combo = comboOf(event);
+  const isTyping = soft.includes(combo) && (/^[!-/:-~]$/.test(key) || code.startsWith('Numpad'));
+  if (isTyping || !(all.includes(combo) || web.includes(combo))) return false;
+  press({ code, key, alt, shift, meta, control, repeat });
+  return true;
+}
+
 /** Keeps the main process told which keys embedded pages must hand back, while a mode shows such pages. */
 export function shareShortcuts({ guestKeys }: Platform): undefined | (() => void) {
   if (!guestKeys) return undefined;
   let sent = '';
   const send = () => {
-    const modes = availableModes(useAppStore.getState()).map(({ id }) => id);
+    const modes = availableIds();
     if (!modes.includes('browser') && !modes.includes('zarize')) return;
-    const lists = guestKeyLists(modes.includes('bot'), modes.includes('music'), modes.includes('browser'));
+    const lists = listsFor(modes);
     if (JSON.stringify(lists) === sent) return;
     sent = JSON.stringify(lists);
     guestKeys.set(lists).catch((error: unknown) => console.error('[guest keys]', error));

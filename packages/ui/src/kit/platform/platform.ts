@@ -100,6 +100,7 @@ export interface Platform {
   extAgents?: Api['extAgents'];
   extensions?: Api['extensions'];
   grab?: Api['grab'];
+  guests?: Api['guests'];
   guestKeys?: Api['guestKeys'];
   keepAlive?: Api['keepAlive'];
   kernel?: Api['kernel'];

@@ -1,0 +1,203 @@
+import { evaluate, type Fields, type Helper, type Instance, type ProtocolEvent } from '../browser/index.ts';
+import { createEmitter } from '../windows/index.ts';
+import { followFrames } from './frames.ts';
+import { type createHousing, createSurface, type Housing } from './surface.ts';
+import type { Guest, GuestDialog, GuestEvents, GuestScript, GuestSession, GuestState } from './types.ts';
+
+/** What the guests of one browser share. */
+export interface Surroundings {
+  browser: Instance;
+  helper: Helper;
+  session: GuestSession;
+  scripts: ReadonlySet<GuestScript>;
+  housing: ReturnType<typeof createHousing>;
+}
+
+let count = 0;
+
+export const isBlank = (url: string): boolean => url === '' || url.startsWith('about:blank');
+
+export type OwnGuest = ReturnType<typeof createGuest>;
+
+/** Takes over a page that still stands before its first request. */
+export function createGuest(around: Surroundings, targetId: string, sessionId: string, housed: Promise<Housing>) {
+  const { browser, helper } = around;
+  const { tell, on } = createEmitter<GuestEvents>();
+  const send: Guest['send'] = (method, params) => browser.send(method, params, sessionId);
+  const { surface, hearFrame } = createSurface(browser, send, housed, around.housing.frame);
+  const parts = new Set<string>();
+  const state: GuestState = {
+    ...{ url: '', title: '', icon: '', error: '', zoom: 1 },
+    ...{ loading: false, canBack: false, canForward: false, crashed: false },
+  };
+  let isDestroyed = false;
+  let hasLoaded = false;
+  let failure = '';
+  let dialog: GuestDialog | undefined;
+
+  function change(fields: Partial<GuestState>): void {
+    if (Object.entries(fields).every(([name, value]) => state[name as keyof GuestState] === value)) return;
+    Object.assign(state, fields);
+    tell('state');
+  }
+
+  async function readHistory(): Promise<void> {
+    const { currentIndex, entries } = await send('Page.getNavigationHistory');
+    change({ canBack: currentIndex > 0, canForward: currentIndex < entries.length - 1 });
+  }
+
+  async function committed({ url, urlFragment = '', unreachableUrl }: Fields): Promise<void> {
+    if (isBlank(url) && !hasLoaded) return;
+    const error = unreachableUrl ? failure || 'ERR_FAILED' : '';
+    change({ url: unreachableUrl ?? url + urlFragment, error, crashed: false });
+    tell('navigated');
+    // The blank page that every guest begins with is no place to go back to.
+    if (!hasLoaded) send('Page.resetNavigationHistory').catch(() => {});
+    hasLoaded = true;
+    await readHistory();
+  }
+
+  async function readTab(): Promise<void> {
+    const { tabId } = await housed;
+    const ask = `Promise.all([chrome.tabs.get(${tabId}), chrome.tabs.getZoom(${tabId})])`;
+    const [{ title, favIconUrl = '' }, zoom] = (await helper.evaluate(ask)) as [Fields, number];
+    if (hasLoaded) change({ title, icon: favIconUrl, zoom });
+  }
+
+  function closeDialog(): void {
+    const closed = dialog;
+    dialog = undefined;
+    if (closed) tell('dialogClosed', closed);
+  }
+
+  function openDialog({ type, url, message, defaultPrompt = '' }: Fields, part: string): void {
+    const own: GuestDialog = {
+      ...{ kind: type, url, message, preset: defaultPrompt },
+      answer(accept, promptText) {
+        if (dialog === own) browser.send('Page.handleJavaScriptDialog', { accept, promptText }, part).catch(() => {});
+      },
+    };
+    dialog = own;
+    tell('dialog', own);
+  }
+
+  /** Of the page, or of a frame that runs apart from it. */
+  function begin(part: string): Promise<unknown> {
+    parts.add(part);
+    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] };
+    return Promise.allSettled([
+      browser.send('Page.enable', {}, part),
+      browser.send('Page.setInterceptFileChooserDialog', { enabled: true }, part),
+      browser.send('Target.setAutoAttach', attach, part),
+      part === sessionId && send('Inspector.enable'),
+      browser.send('Runtime.runIfWaitingForDebugger', {}, part),
+    ]);
+  }
+
+  async function hearPage({ method, params }: ProtocolEvent): Promise<void> {
+    const isMain = (params.frameId ?? params.frame?.id) === targetId;
+    if (method === 'Page.screencastFrame') hearFrame(params);
+    else if (method === 'Inspector.targetCrashed') change({ crashed: true, loading: false });
+    else if (!isMain) return;
+    else if (method === 'Page.frameStartedLoading') change({ loading: true });
+    else if (method === 'Page.frameNavigated') await Promise.all([committed(params.frame), readTab()]);
+    else if (method === 'Page.frameStoppedLoading') {
+      change({ loading: false });
+      await Promise.all([readHistory(), readTab()]);
+    } else if (method === 'Page.navigatedWithinDocument' && hasLoaded) {
+      change({ url: params.url });
+      await readHistory();
+    }
+  }
+
+  function navigate(url: string): void {
+    change({ loading: true });
+    // It answers only when the load has got somewhere; how it went shows in the state.
+    send('Page.navigate', { url }).catch(() => change({ loading: false }));
+  }
+
+  const guest: Guest = {
+    ...surface,
+    id: ++count,
+    session: around.session,
+    state,
+    send,
+    on,
+    isDestroyed: () => isDestroyed,
+    async load(url) {
+      const address = URL.parse(url);
+      if (!address || !(/^https?:$/.test(address.protocol) || address.href === 'about:blank'))
+        throw new Error(`Not a web address: ${url}`);
+      navigate(address.href);
+    },
+    async go(step) {
+      const { currentIndex, entries } = await send('Page.getNavigationHistory');
+      const entry = entries[currentIndex + step];
+      if (entry) await send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    },
+    reload: async (ignoreCache = false) => void send('Page.reload', { ignoreCache }).catch(() => {}),
+    stop: async () => void (await send('Page.stopLoading')),
+    setZoom: async (factor) => void (await helper.evaluate(`chrome.tabs.setZoom(${(await housed).tabId}, ${+factor})`)),
+    async close() {
+      await surface.dock(null).catch(() => {});
+      await browser.send('Target.closeTarget', { targetId }).catch(() => {});
+    },
+    async evaluate(expression, { world, userGesture } = {}) {
+      const isolated = world && (await send('Page.createIsolatedWorld', { frameId: targetId, worldName: world }));
+      const contextId = isolated ? isolated.executionContextId : undefined;
+      return evaluate(browser, sessionId, expression, { contextId, userGesture });
+    },
+  };
+  const frames = followFrames(browser, guest, around.scripts);
+
+  const own = {
+    guest,
+    targetId,
+    sessionId,
+    frames,
+    tabId: undefined as number | undefined,
+    tell,
+    navigate,
+    start: () => begin(sessionId),
+    hasPart: (part: string) => parts.has(part),
+
+    hear(event: ProtocolEvent): void {
+      const { method, params } = event;
+      const part = event.sessionId!;
+      frames.hear(event);
+      if (method === 'Target.attachedToTarget') void begin(params.sessionId);
+      else if (method === 'Target.detachedFromTarget') parts.delete(params.sessionId);
+      else if (method === 'Page.javascriptDialogOpening') openDialog(params, part);
+      else if (method === 'Page.javascriptDialogClosed') closeDialog();
+      else if (method === 'Page.fileChooserOpened') {
+        const { backendNodeId, mode } = params;
+        const choose = async (files: string[]) =>
+          void (await browser.send('DOM.setFileInputFiles', { files, backendNodeId }, part));
+        tell('fileChooser', { multiple: mode === 'selectMultiple', choose });
+      } else if (part === sessionId) hearPage(event).catch(() => {});
+    },
+
+    hearHelper(name: string, news: Fields): void {
+      if (name === 'tab') readTab().catch(() => {});
+      else if (name === 'zoom') change({ zoom: news.newZoomFactor });
+      else if (name === 'failure' && news.error !== 'net::ERR_ABORTED') {
+        failure = news.error.replace('net::', '');
+        if (state.error) change({ error: failure });
+      } else if (name === 'response') {
+        if (news.type === 'main_frame') failure = '';
+        const named = news.responseHeaders.map(({ name, value = '' }: Fields) => [name.toLowerCase(), value]);
+        const headers = Object.fromEntries(named.reverse());
+        tell('response', { url: news.url, method: news.method, status: news.statusCode, headers });
+      }
+    },
+
+    gone(lost: boolean): void {
+      isDestroyed = true;
+      closeDialog();
+      housed.then(({ docked }) => docked?.dispose()).catch(() => {});
+      tell('closed', lost);
+    },
+  };
+  housed.then(({ tabId }) => (own.tabId = tabId), guest.close);
+  return own;
+}

@@ -1,0 +1,2 @@
+export { startGuests } from './session.ts';
+export type * from './types.ts';

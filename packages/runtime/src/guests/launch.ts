@@ -1,0 +1,109 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  evaluate,
+  type Fields,
+  type Helper,
+  type HelperFiles,
+  hostRules,
+  type Instance,
+  launchWith,
+} from '../browser/index.ts';
+import { keyStorage } from '../keychain/index.ts';
+import { stage } from '../windows/index.ts';
+import type { GuestSession, GuestSessionOptions } from './types.ts';
+
+/** `windowClass` marks the windows of a browser that docks; without it there are none. */
+export async function launchGuestBrowser(options: GuestSessionOptions, windowClass?: string) {
+  const { profile, language, unseen } = options;
+  const { browser: own, offScreen } = await stage;
+  const userAgent: string = (await own.send('Browser.getVersion')).userAgent.replace('HeadlessChrome', 'Chrome');
+  const flags = [
+    '--remote-debugging-pipe',
+    '--enable-unsafe-extension-debugging',
+    `--user-data-dir=${profile}`,
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    // A prerendered or cached page would take a guest's place without its scripts.
+    '--disable-features=FedCm,MediaRouter,OptimizationHints,Prerender2,BackForwardCache',
+    '--disable-blink-features=AutomationControlled',
+    '--disable-background-networking',
+    '--disable-sync',
+    '--disable-breakpad',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-hang-monitor',
+    '--hide-crash-restore-bubble',
+    // The preview would lie in a window that takes no clicks.
+    '--disable-print-preview',
+    ...(language ? [`--accept-lang=${language}`] : []),
+    ...((await keyStorage()) === 'keychain' ? [] : ['--password-store=basic', '--use-mock-keychain']),
+    ...(hostRules() ? [`--host-resolver-rules=${hostRules()}`] : []),
+    ...(windowClass
+      ? [`--class=${windowClass}`, '--ozone-platform=x11']
+      : ['--headless=new', '--screen-info={1920x1200}', `--user-agent=${userAgent}`]),
+    ...(unseen || offScreen ? ['--mute-audio'] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
+  // With an input method of its own it would take the system's away from the application's pages.
+  const browser = launchWith(profile, flags, { GTK_IM_MODULE: 'gtk-im-context-simple', XMODIFIERS: '@im=none' });
+  return { browser, userAgent };
+}
+
+export const guestHelper: HelperFiles = {
+  manifest: {
+    permissions: ['tabs', 'cookies', 'debugger', 'webRequest', 'offscreen', 'clipboardRead', 'clipboardWrite'],
+    host_permissions: ['<all_urls>'],
+  },
+  files: {
+    'worker.js': `const report = (name) => (value) => void globalThis.tell?.(JSON.stringify({ name, value }));
+const urls = ['http://*/*', 'https://*/*'];
+const types = ['main_frame', 'sub_frame', 'media', 'xmlhttprequest', 'object', 'other'];
+chrome.tabs.onUpdated.addListener((tabId, { title, favIconUrl }) => (title || favIconUrl) && report('tab')({ tabId, title, favIconUrl }));
+chrome.tabs.onZoomChange.addListener(report('zoom'));
+chrome.cookies.onChanged.addListener(report('cookie'));
+chrome.webRequest.onResponseStarted.addListener(report('response'), { urls, types }, ['responseHeaders']);
+chrome.webRequest.onErrorOccurred.addListener(report('failure'), { urls, types: ['main_frame'] });
+`,
+    'clipboard.html': '<textarea></textarea><script src="clipboard.js"></script>',
+    'clipboard.js': `function during(command, use) {
+  let result;
+  document['on' + command] = (event) => { event.preventDefault(); result = use(event.clipboardData); };
+  document.querySelector('textarea').focus();
+  document.execCommand(command);
+  return result;
+}
+const read = () => during('paste', (data) => ({ text: data.getData('text/plain'), html: data.getData('text/html') }));
+const write = ({ text, html }) => during('copy', (data) => {
+  data.setData('text/plain', text);
+  if (html) data.setData('text/html', html);
+});
+`,
+  },
+};
+
+/** Only a document of the helper may use the clipboard; it is made on first use. */
+export function ownClipboard(browser: Instance, helper: Helper): NonNullable<GuestSession['clipboard']> {
+  let opened: Promise<string> | undefined;
+  async function open(): Promise<string> {
+    const page = { url: 'clipboard.html', reasons: ['CLIPBOARD'], justification: 'Copy and paste' };
+    const made = `chrome.offscreen.createDocument(${JSON.stringify(page)})`;
+    const url = await helper.evaluate(`${made}.then(() => chrome.runtime.getURL('clipboard.html'))`);
+    const { targetInfos } = await browser.send('Target.getTargets');
+    const { targetId } = targetInfos.find((target: Fields) => target.url === url);
+    return (await browser.send('Target.attachToTarget', { targetId, flatten: true })).sessionId;
+  }
+  async function run(expression: string) {
+    opened ??= open();
+    return evaluate(browser, await opened, expression);
+  }
+  return { read: () => run('read()'), write: (content) => run(`write(${JSON.stringify(content)})`) };
+}
+
+/** Asks until there is an answer, for five seconds at most. */
+export async function until<T>(what: string, find: () => Promise<T | undefined | false>): Promise<T> {
+  for (const end = Date.now() + 5000; Date.now() < end; await sleep(10)) {
+    const found = await find();
+    if (found) return found;
+  }
+  throw new Error(`Waited in vain for ${what}.`);
+}

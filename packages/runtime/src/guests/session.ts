@@ -1,0 +1,186 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { onApp } from '../application/index.ts';
+import { type Fields, hasDisplay, loadHelper, type ProtocolEvent } from '../browser/index.ts';
+import { createEmitter } from '../windows/index.ts';
+import { onX11 } from '../x11/index.ts';
+import { type Dock, openDock } from './dock.ts';
+import { createGuest, isBlank, type OwnGuest, type Surroundings } from './guest.ts';
+import { guestHelper, launchGuestBrowser, ownClipboard } from './launch.ts';
+import { createHousing, type Housing } from './surface.ts';
+import { cookieFromHelper, cookieToSet, followDownloads, followRequests } from './traffic.ts';
+import type { GuestPopup, GuestScript, GuestSession, GuestSessionEvents, GuestSessionOptions } from './types.ts';
+
+/** For how long a blank page that a script opened may wait for its address. */
+const BLANK_POPUP_TIME = 30_000;
+
+/** Starts the browser of one partition. It ends with the application. */
+export async function startGuests(options: GuestSessionOptions): Promise<GuestSession> {
+  await mkdir(options.downloads, { recursive: true });
+  const dock = !options.unseen && hasDisplay() && onX11() ? await openDock().catch(() => undefined) : undefined;
+  const launched = await launchGuestBrowser(options, dock?.windowClass);
+  const { browser } = launched;
+  const stopWaiting = onApp('willQuit', (waitFor) => waitFor(browser.close()));
+  void browser.ended.then(() => {
+    stopWaiting();
+    dock?.end();
+  });
+  try {
+    return await createSession(options, launched, dock);
+  } catch (error) {
+    await browser.close();
+    throw new Error(`${(error as Error).message}\n${(await browser.ended).said}`.trim());
+  }
+}
+
+async function createSession(
+  options: GuestSessionOptions,
+  { browser, userAgent }: Awaited<ReturnType<typeof launchGuestBrowser>>,
+  dock?: Dock,
+): Promise<GuestSession> {
+  const { tell, on } = createEmitter<GuestSessionEvents>();
+  const guests = new Set<OwnGuest>();
+  const scripts = new Set<GuestScript>();
+  const find = (test: (own: OwnGuest) => boolean) => guests.values().find(test);
+  const ofFrame = (id: string) => find(({ targetId, frames }) => targetId === id || frames.has(id));
+  /** By address, what takes over the pages that were asked for. */
+  const expected = new Map<string, (targetId: string, sessionId: string) => void>();
+  /** By target, the pages that are closed as soon as it is known where they lead. */
+  const refused = new Map<string, (url: string) => void>();
+  /** What guests have said that they open. */
+  const announced = new WeakMap<OwnGuest, GuestPopup>();
+
+  const news = ({ name, value }: { name: string; value: unknown }) => {
+    const fields = value as Fields;
+    if (name === 'cookie') tell('cookie', cookieFromHelper(fields.cookie), fields.removed);
+    else find(({ tabId }) => tabId === fields.tabId)?.hearHelper(name, fields);
+  };
+  const requests = followRequests(browser, options, ofFrame, refused);
+  const downloads = followDownloads(browser, options.downloads, ofFrame, (download) => tell('download', download));
+  // Set before the first page: later it would miss those that are open.
+  const [helper] = await Promise.all([
+    loadHelper(browser, options.profile, news, guestHelper),
+    browser.send('Fetch.enable', { handleAuthRequests: true }),
+    browser.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: options.downloads,
+      eventsEnabled: true,
+    }),
+  ]);
+  const housing = createHousing(browser, helper, dock);
+
+  function add(targetId: string, sessionId: string, housed: Promise<Housing>): OwnGuest {
+    const own = createGuest(around, targetId, sessionId, housed);
+    guests.add(own);
+    tell('guest', own.guest);
+    void own.start();
+    return own;
+  }
+
+  const run = (sessionId: string) => browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
+
+  async function greetStranger({ targetId, openerId, url }: Fields, sessionId: string): Promise<void> {
+    const opener = find((own) => own.targetId === openerId);
+    // The opener's word comes over another connection, and may be a moment late.
+    if (opener && !announced.has(opener)) await sleep(50);
+    const popup = (opener && announced.get(opener)) ?? { url, opener: opener?.guest };
+    if (opener) announced.delete(opener);
+    if (opener && options.keepsOpener?.(popup))
+      return tell('popup', add(targetId, sessionId, housing.adopt(targetId)).guest, popup);
+
+    const timer = setTimeout(refuse, BLANK_POPUP_TIME, '').unref();
+    function refuse(url: string): void {
+      clearTimeout(timer);
+      refused.delete(targetId);
+      browser.send('Target.closeTarget', { targetId }).catch(() => {});
+      if (url) tell('newTab', { ...popup, url });
+    }
+    refused.set(targetId, refuse);
+    await run(sessionId);
+    // A web address shows in its first request, which is stopped there.
+    if (!isBlank(popup.url) && !/^https?:/.test(popup.url)) refuse(popup.url);
+  }
+
+  function hearBrowser({ method, params }: ProtocolEvent): void {
+    if (method === 'Target.attachedToTarget' && params.waitingForDebugger) {
+      const { targetInfo, sessionId } = params;
+      const welcome = expected.get(targetInfo.url);
+      expected.delete(targetInfo.url);
+      if (welcome) welcome(targetInfo.targetId, sessionId);
+      else void greetStranger(targetInfo, sessionId);
+    } else if (method === 'Target.detachedFromTarget') {
+      const own = find(({ sessionId }) => sessionId === params.sessionId);
+      if (own && guests.delete(own)) own.gone(false);
+    } else if (method.startsWith('Fetch.')) void requests(method, params);
+    else if (method.startsWith('Browser.download')) downloads.hear(method, params);
+  }
+
+  browser.on((event) => {
+    if (!event.sessionId) return hearBrowser(event);
+    const own = find(({ hasPart }) => hasPart(event.sessionId!));
+    if (own && event.method === 'Page.windowOpen') {
+      const { url, windowFeatures } = event.params;
+      announced.set(own, {
+        opener: own.guest,
+        url,
+        ...(!windowFeatures.includes('toolbar') && { features: windowFeatures }),
+      });
+    } else own?.hear(event);
+  });
+  void browser.ended.then(() => {
+    tell('ended');
+    downloads.interrupt();
+    for (const own of guests) own.gone(true);
+    guests.clear();
+  });
+
+  /** A blank page in a new window; `take` gets it before it runs. */
+  async function openBlank<T>(
+    role: 'pop-up' | 'browser',
+    take: (targetId: string, sessionId: string, housed: Promise<Housing>) => T,
+  ): Promise<[T, Housing]> {
+    const url = `about:blank#${randomUUID()}`;
+    const taken = new Promise<T>((resolve) => expected.set(url, (...ids) => resolve(take(...ids, housed))));
+    const housed = housing.create({ url }, role);
+    return Promise.all([taken, housed]);
+  }
+
+  let measured: Promise<void> | undefined;
+  const session: GuestSession = {
+    partition: options.partition,
+    canDock: dock !== undefined,
+    clipboard: dock ? null : ownClipboard(browser, helper),
+    userAgent,
+    on,
+    close: browser.close,
+    guests: () => Array.from(guests, ({ guest }) => guest),
+    async open(extensionPage) {
+      const [own, { docked }] = await openBlank('pop-up', add);
+      if (docked) {
+        using _ = await own.guest.keepAwake();
+        measured ??= housing.measure(docked, own.sessionId).catch(console.error);
+        await measured;
+      }
+      await own.guest.resize({ width: 1280, height: 800, scale: housing.frame.scale });
+      if (extensionPage?.startsWith('chrome-extension://')) own.navigate(extensionPage);
+      return own.guest;
+    },
+    addScript(script) {
+      scripts.add(script);
+      return () => void scripts.delete(script);
+    },
+    cookies: async () => (await browser.send('Storage.getCookies')).cookies,
+    setCookies: async (cookies) =>
+      void (await browser.send('Storage.setCookies', { cookies: cookies.map(cookieToSet) })),
+    loadExtension: async (path) => (await browser.send('Extensions.loadUnpacked', { path })).id,
+    unloadExtension: async (id) => void (await browser.send('Extensions.uninstall', { id })),
+  };
+  const around: Surroundings = { browser, helper, session, scripts, housing };
+
+  const pages = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] };
+  await browser.send('Target.setAutoAttach', pages);
+  // New tabs land in an ordinary window, which would else appear on the desktop.
+  if (dock) await openBlank('browser', (_, sessionId) => run(sessionId));
+  return session;
+}

@@ -1,0 +1,143 @@
+import { evaluate, type Fields, type Helper, type Instance } from '../browser/index.ts';
+import { type Dock, type DockedWindow, type Insets, insetsOf } from './dock.ts';
+import { until } from './launch.ts';
+import type { Guest } from './types.ts';
+
+export interface Housing {
+  tabId: number;
+  windowId: number;
+  docked?: DockedWindow;
+}
+
+const USUAL_SIZE = { width: 1280, height: 800 };
+const SHARP_AFTER = 200;
+
+/** Gives every guest a window of its own: a tab behind another would not paint. */
+export function createHousing(browser: Instance, helper: Helper, dock?: Dock) {
+  const frame = { insets: { side: 0, top: 0 } as Insets, scale: 1 };
+
+  async function create(what: Fields, role: 'pop-up' | 'browser' = 'pop-up'): Promise<Housing> {
+    const wanted = { type: role === 'pop-up' ? 'popup' : 'normal', ...(dock ? { state: 'minimized' } : USUAL_SIZE) };
+    const made = `chrome.windows.create(${JSON.stringify({ ...wanted, ...what })})`;
+    const run = () => helper.evaluate(`${made}.then(({ id, tabs }) => ({ windowId: id, tabId: tabs[0].id }))`);
+    if (!dock) return (await run()) as Housing;
+    let ids: unknown;
+    const docked = await dock.take(role, async () => (ids = await run()));
+    return { ...(ids as Housing), docked };
+  }
+
+  return {
+    frame,
+    create,
+
+    /** Moves a page that another one opened. It has no tab until it runs. */
+    async adopt(targetId: string): Promise<Housing> {
+      const find = `chrome.debugger.getTargets().then((all) => all.find(({ id }) => id === '${targetId}')?.tabId)`;
+      const inWindow = `${find}.then((id) => chrome.tabs.get(id)).then(({ id }) => id, () => 0)`;
+      return create({ tabId: await until('a popup’s tab', () => helper.evaluate(inWindow)) });
+    },
+
+    /** Finds out on a blank page what the browser draws around one. */
+    async measure(docked: DockedWindow, session: string): Promise<void> {
+      docked.setMinimised(false);
+      docked.resize(901, 701, { side: 0, top: 0 });
+      const sizes = '({ outer: outerWidth, width: innerWidth, height: innerHeight, scale: devicePixelRatio })';
+      const { width, height, scale } = await until('a guest’s size', async () => {
+        const seen = await evaluate(browser, session, sizes);
+        const outer = seen.outer * seen.scale;
+        return Math.abs(outer - 901) < 3 && seen.outer - seen.width < 80 && seen.width <= seen.outer && seen;
+      });
+      Object.assign(frame, { scale, insets: insetsOf(await docked.size(), width * scale, height * scale) });
+    },
+  };
+}
+
+/** The ways in which a guest's pixels get out. */
+export function createSurface(
+  browser: Instance,
+  send: Guest['send'],
+  housed: Promise<Housing>,
+  frame: { insets: Insets; scale: number },
+) {
+  let keepers = 0;
+  let awake: Promise<unknown> = Promise.resolve();
+  let isDense = false;
+  let onFrame: ((params: Fields) => void) | undefined;
+
+  async function setAwake(on: boolean): Promise<void> {
+    const { windowId, docked } = await housed;
+    if (docked) docked.setMinimised(!on);
+    else
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: on ? 'normal' : 'minimized' } });
+    // Not waited for: a page that is loading or shows a dialog answers late.
+    send('Emulation.setFocusEmulationEnabled', { enabled: on }).catch(() => {});
+  }
+  const settle = () => (awake = awake.then(() => setAwake(keepers > 0)).catch(() => {}));
+
+  const screenshot = async (format: string, quality?: number) =>
+    Buffer.from((await send('Page.captureScreenshot', { format, quality, optimizeForSpeed: true })).data, 'base64');
+
+  const surface: Pick<Guest, 'keepAwake' | 'capture' | 'resize' | 'stream' | 'dock'> = {
+    async keepAwake() {
+      await (keepers++ === 0 ? settle() : awake);
+      const release = new DisposableStack();
+      release.defer(() => --keepers === 0 && void settle());
+      return release;
+    },
+
+    async capture(format = 'png', quality) {
+      using _ = await surface.keepAwake();
+      return await screenshot(format, quality);
+    },
+
+    async resize({ width, height, scale, fullScreen }) {
+      const { docked } = await housed;
+      if (docked) {
+        const pixels = (length: number) => Math.max(1, Math.round(length * scale));
+        docked.resize(pixels(width), pixels(height), fullScreen ? { side: 0, top: 0 } : frame.insets);
+        return scale / frame.scale;
+      }
+      isDense = scale > 1;
+      const size = { width: Math.round(width), height: Math.round(height) };
+      send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: scale, mobile: false }).catch(() => {});
+      return 1;
+    },
+
+    /** Frames have single density, which keeps them flowing; a sharp picture follows when all is still. */
+    stream(show) {
+      let last = '';
+      let resting: NodeJS.Timeout | undefined;
+      async function sharpen(): Promise<void> {
+        const before = last;
+        const jpeg = await screenshot('jpeg', 90);
+        if (last === before && onFrame === own) await show(jpeg);
+      }
+      async function own({ data, sessionId }: Fields): Promise<void> {
+        // Taking the sharp picture makes the same frame come again.
+        if (data !== last) {
+          last = data;
+          clearTimeout(resting);
+          if (isDense) resting = setTimeout(() => sharpen().catch(() => {}), SHARP_AFTER);
+          await show(Buffer.from(data, 'base64'));
+        }
+        await send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+      }
+      onFrame = own;
+      const options = { format: 'jpeg', quality: 85, maxFramesInFlight: 2, sendLastFrame: true };
+      send('Page.startScreencast', options).catch(() => {});
+      return () => {
+        clearTimeout(resting);
+        if (onFrame !== own) return;
+        onFrame = undefined;
+        send('Page.stopScreencast').catch(() => {});
+      };
+    },
+
+    async dock(at) {
+      const { docked } = await housed;
+      await (at ? docked?.showAt(at.window, at.place) : docked?.takeOut());
+    },
+  };
+  housed.then(settle, () => {});
+  return { surface, hearFrame: (params: Fields) => onFrame?.(params) };
+}

@@ -1,0 +1,25 @@
+import { tx } from '@lumivane/core/i18n';
+import type { Sender } from '@lumivane/runtime';
+import { handle } from '../channels/index.ts';
+import { viewOf } from './views.ts';
+
+export { CDP_MS, type CdpInput, cdpInput, cdpSend } from './input.ts';
+export { hostGuest, prepareViews, viewOf } from './views.ts';
+
+function ownView({ page }: Sender, guest: number) {
+  const view = viewOf(guest);
+  return view?.window.id === page ? view : undefined;
+}
+
+/** What is said to a guest that has just closed does nothing. */
+export function registerGuests(): void {
+  handle('guest:status', (sender, guest) => {
+    const view = ownView(sender, guest);
+    if (!view) throw new Error(tx('网页已经关了'));
+    return view.status();
+  });
+  handle('guest:order', (sender, guest, order) => ownView(sender, guest)?.order(order));
+  handle('guest:show', (sender, guest, room) => ownView(sender, guest)?.show(room));
+  handle('guest:input', (sender, guest, input) => ownView(sender, guest)?.input(input));
+  handle('guest:painted', (sender, guest) => ownView(sender, guest)?.painted());
+}

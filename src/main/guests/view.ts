@@ -1,0 +1,198 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { GuestInput, GuestNews, GuestOrder, GuestRoom, GuestStatus } from '@lumivane/core/channels';
+import { type AppWindow, showOpenDialog } from '@lumivane/runtime';
+import type { Clipping, Guest, GuestDialog, GuestFrame } from '@lumivane/runtime/guests';
+import { sendTo } from '../channels/index.ts';
+import { cdpInput, cdpSend } from './input.ts';
+
+export const VIEW_WORLD = 'view';
+
+/** A window that paints nothing, such as a minimised one, still gets a frame now and then. */
+const PAINT_PATIENCE = 1000;
+/** For how long a docked page stays above a menu, while its picture is on the way. */
+const HANDOVER = 150;
+const COPY_DELAYS = [30, 600];
+const NOTHING: Clipping = { text: '', html: '' };
+
+export type GuestView = ReturnType<typeof createView>;
+
+/** Joins a guest to the window that shows it. */
+export function createView(guest: Guest, window: AppWindow) {
+  const { clipboard, canDock } = guest.session;
+  const tell = (news: GuestNews) => sendTo(window, 'guest:news', guest.id, news);
+  const dialogs: GuestDialog[] = [];
+  const unpainted: (() => void)[] = [];
+  let room: GuestRoom | null = null;
+  let fullScreen = false;
+  /** The page's CSS pixels in one of the view's, before zoom. */
+  let factor = 1;
+  let awake: Disposable | undefined;
+  let stopStream: (() => void) | undefined;
+  let shown = Promise.resolve();
+  let listFrame: GuestFrame | undefined;
+  let isPasting = false;
+
+  function status(): GuestStatus {
+    const [first] = dialogs;
+    const question = first ? { kind: first.kind, url: first.url, message: first.message, preset: first.preset } : null;
+    return { ...guest.state, fullScreen, question };
+  }
+  const tellStatus = () => tell({ status: status() });
+
+  function paint(jpeg: Uint8Array): Promise<void> {
+    sendTo(window, 'guest:frame', guest.id, jpeg);
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, PAINT_PATIENCE);
+      unpainted.push(() => {
+        clearTimeout(timer);
+        resolve();
+      });
+    });
+  }
+
+  function endStream(): void {
+    stopStream?.();
+    stopStream = undefined;
+  }
+
+  /** A docked page would lie above everything of ours, so a covered one is shown as a picture too. */
+  async function apply(place: GuestRoom | null): Promise<void> {
+    if (!place) {
+      endStream();
+      await guest.dock(null);
+      awake?.[Symbol.dispose]();
+      awake = undefined;
+      return;
+    }
+    awake ??= await guest.keepAwake();
+    factor = await guest.resize({ ...place, fullScreen });
+    if (canDock && !place.covered) {
+      const hasDocked = await guest.dock({ window, place }).then(() => true, console.error);
+      if (hasDocked) return endStream();
+    }
+    if (stopStream) return;
+    const first = Promise.withResolvers<void>();
+    stopStream = guest.stream((jpeg) => paint(jpeg).then(first.resolve));
+    if (canDock) await Promise.race([first.promise, sleep(HANDOVER)]);
+    await guest.dock(null);
+  }
+
+  function show(wanted: GuestRoom | null): Promise<void> {
+    room = wanted;
+    shown = shown.then(() => (room === wanted && !guest.isDestroyed() ? apply(room) : undefined)).catch(console.error);
+    return shown;
+  }
+
+  /** Whatever the page has copied in answer to the user moves on to the system's clipboard. */
+  async function carryClipboard(): Promise<void> {
+    for (const delay of clipboard ? COPY_DELAYS : []) {
+      await sleep(delay);
+      const copied = await clipboard!.read();
+      if (!copied?.text || isPasting) continue;
+      tell({ copied });
+      await clipboard!.write(NOTHING);
+    }
+  }
+
+  async function command(name: string): Promise<void> {
+    await cdpSend(guest, 'Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [name] });
+  }
+
+  async function paste(content: Clipping): Promise<void> {
+    isPasting = true;
+    try {
+      await clipboard?.write(content);
+      await command('paste');
+    } finally {
+      await clipboard?.write(NOTHING);
+      isPasting = false;
+    }
+  }
+
+  async function input(given: GuestInput): Promise<void> {
+    const { mouse, keyEvent, text } = cdpInput(guest);
+    if ('mouse' in given) {
+      const { x, y, dx = 0, dy = 0, kind } = given.mouse;
+      const scale = factor / guest.state.zoom;
+      await mouse({ ...given.mouse, x: x * scale, y: y * scale, dx: dx * scale, dy: dy * scale }, true);
+      if (kind === 'up') carryClipboard().catch(() => {});
+    } else if ('key' in given) {
+      const { kind, key, mods = [] } = given.key;
+      await keyEvent(given.key);
+      if (kind === 'down' && (key === 'Enter' || mods.some((mod) => mod !== 'shift'))) carryClipboard().catch(() => {});
+    } else if ('composing' in given) {
+      const end = given.composing.length;
+      await cdpSend(guest, 'Input.imeSetComposition', {
+        text: given.composing,
+        selectionStart: end,
+        selectionEnd: end,
+      });
+    } else if ('text' in given) await text(given.text);
+    else if ('paste' in given) {
+      await paste(given.paste);
+    } else if ('command' in given) {
+      await command(given.command);
+      carryClipboard().catch(() => {});
+    } else if ('choose' in given) await listFrame?.evaluate(`choose(${Number(given.choose)})`, { userGesture: true });
+    else await guest.evaluate('document.fullscreenElement && document.exitFullscreen()', { world: VIEW_WORLD });
+  }
+
+  async function order(given: GuestOrder): Promise<void> {
+    if ('load' in given) await guest.load(given.load);
+    else if ('go' in given) await guest.go(given.go < 0 ? -1 : 1);
+    else if ('reload' in given) await guest.reload(given.reload.ignoreCache);
+    else if ('stop' in given) await guest.stop();
+    else if ('zoom' in given) await guest.setZoom(given.zoom);
+    else if ('answer' in given) dialogs[0]?.answer(given.answer.accepted, given.answer.text, given.answer.password);
+    else await guest.close();
+  }
+
+  function setFullScreen(on: boolean): void {
+    if (fullScreen === on) return;
+    fullScreen = on;
+    tellStatus();
+    void show(room && { ...room });
+  }
+
+  guest.on('state', tellStatus);
+  guest.on('navigated', () => setFullScreen(false));
+  guest.on('dialog', (dialog) => {
+    dialogs.push(dialog);
+    tellStatus();
+  });
+  guest.on('dialogClosed', (dialog) => {
+    if (dialogs.includes(dialog)) dialogs.splice(dialogs.indexOf(dialog), 1);
+    tellStatus();
+  });
+  guest.on('fileChooser', async ({ multiple, choose }) => {
+    const paths = room ? await showOpenDialog(window, { multiple }) : [];
+    if (paths.length > 0) await choose(paths).catch(console.error);
+  });
+  guest.on('closed', (lost) => {
+    endStream();
+    tell({ closed: { lost } });
+  });
+
+  return {
+    guest,
+    window,
+    status,
+    show,
+    order,
+    /** A page that is stuck or gone takes no input, and that is no error of the view. */
+    input: (given: GuestInput) => input(given).catch(() => {}),
+    painted: () => unpainted.shift()?.(),
+    /** The one that the page waits on. */
+    dialog: (): GuestDialog | undefined => dialogs[0],
+
+    hearScript(text: string, frame: GuestFrame): void {
+      const news = JSON.parse(text);
+      if (news.list) listFrame = frame;
+      const point = news.caret ?? news.at;
+      const scale = guest.state.zoom / factor;
+      if (point) Object.assign(point, { x: point.x * scale, y: point.y * scale });
+      if ('fullScreen' in news) setFullScreen(news.fullScreen);
+      else if (room) tell(news);
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import type { AppWindow } from '@lumivane/runtime';
+import type { Guest, GuestSession } from '@lumivane/runtime/guests';
+import { createView, type GuestView, VIEW_WORLD } from './view.ts';
+import { VIEW_SCRIPT } from './view-script.ts';
+
+const views = new Map<number, GuestView>();
+
+export const viewOf = (guest: number): GuestView | undefined => views.get(guest);
+
+/** Call it before the session's first page, if its guests are to be shown in windows. */
+export function prepareViews(session: GuestSession): void {
+  session.addScript({
+    world: VIEW_WORLD,
+    source: () => VIEW_SCRIPT,
+    onMessage: (text, frame) => views.get(frame.guest.id)?.hearScript(text, frame),
+  });
+}
+
+/** From now on this window's page, and no other, may show and steer the guest, which ends with the window. */
+export function hostGuest(guest: Guest, window: AppWindow): void {
+  if (window.isDestroyed()) return void guest.close();
+  views.set(guest.id, createView(guest, window));
+  const stops = [window.on('closed', guest.close), window.on('crashed', guest.close)];
+  guest.on('closed', () => {
+    views.delete(guest.id);
+    for (const stop of stops) stop();
+  });
+}
