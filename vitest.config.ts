@@ -44,7 +44,8 @@ export default defineConfig({
           include: browserTests,
           globalSetup: setUp('browser-run'),
           setupFiles: setUp('browser-file'),
-          testTimeout: 60_000,
+          // Many start the application several times, and every wait inside has a limit of its own.
+          testTimeout: 120_000,
           hookTimeout: 60_000,
           // A browser keeps about two cores busy.
           maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),

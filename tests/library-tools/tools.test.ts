@@ -106,7 +106,7 @@ it('runs every tool, and takes their changes back', async () => {
   while ((await call('app_undo')).startsWith('Undone'));
   expect(await call('app_undo')).toBe('There is nothing to undo');
   expect(libraryFiles(app)).toEqual(filled);
-}, 120_000);
+});
 
 // biome-ignore format: one call a line
 const MISTAKES: Call[] = [
@@ -152,7 +152,7 @@ it('answers a wrong, empty or ambiguous name with what would do, and touches not
   const before = libraryFiles(app);
   await agent.expectAnswers(MISTAKES);
   expect(libraryFiles(app)).toEqual(before);
-}, 90_000);
+});
 
 it("undoes the user's own edit only when told that it is meant", async () => {
   await using agent = await start();

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -53,6 +53,20 @@ it('sends an attached note to the model, and restores an old version', async () 
   await page.getByRole('menuitem', { name: 'Delete' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(() => page.getByRole('tab').count(), soon).toBe(1);
+});
+
+it('follows a note that is renamed, with its versions', async () => {
+  await using run = await startWithNote();
+  const { app, page, model, stored } = run;
+  await page.keyboard.type('Water at dawn');
+  await expect.poll(stored, soon).toContain('dawn');
+  const args = { set: 'Chat notes', source: 'Quick note.md', name: 'Beds' };
+  model.reply({ tools: [{ name: 'app_rename_source', args }] }, 'Renamed.');
+  await say(mainChat(page), 'Rename it');
+  await answered(mainChat(page), 'Renamed.');
+  await button(page, 'Version history').click();
+  await page.locator('.note-versions .pane-row').nth(1).waitFor();
+  expect([stored(), readdirSync(join(app.sandbox.library, 'Chat notes/.ai/notes'))]).toEqual(['', ['Beds.md']]);
 });
 
 it('keeps what two windows type at once, and what is typed as the window closes', async () => {

@@ -154,7 +154,7 @@ it('keeps its hands off another library that the user opens meanwhile', async ()
   });
   await say(page, 'File the roses');
   await answered(page, 'It is at it.');
-  await page.evaluate(() => window.kq.chooseVault());
+  await page.evaluate(() => window.kq.vault.choose());
   held.open();
   await expect.poll(() => model.requests.at(-1)!.last, PATIENT).toContain('has opened another library');
 });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, rmdir } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
+import { parseStatusZ } from '@lumivane/ai/fingerprints';
 import type { Worktree } from '@lumivane/ai/subagents';
 import { mt, tx } from '@lumivane/core/i18n';
 import { makeFolder, saveFile } from '../../save/index.ts';
@@ -9,6 +10,9 @@ import { gitChanges, gitCommitted } from './changes.ts';
 import { git, gitOut } from './git.ts';
 
 const COPIES = '.lumivane/worktrees/';
+
+/** Merely running a project's tests leaves these. */
+const CACHE = /(^|\/)(node_modules|__pycache__|\.venv|\.\w*_?cache)(\/|$)|\.(pyc|tsbuildinfo)$|\.DS_Store$/;
 
 let lastChange: Promise<unknown> = Promise.resolve();
 
@@ -35,9 +39,16 @@ function refuseLink(path: string): void {
   if (realOf(path) !== path) throw new Error(tx('工作副本不能经过链接：{path}', { path }));
 }
 
+/** A fresh copy has no ignored files, so these too were made by the subagent: a report in `out/`, a local setting. */
+async function holdsIgnoredWork(folder: string): Promise<boolean> {
+  const options = ['--porcelain', '-z', '--untracked-files=all', '--ignored=matching', '--ignore-submodules=dirty'];
+  const status = await gitOut(folder, 'status', ...options);
+  return status === null || parseStatusZ(status, '').some((path) => !CACHE.test(path));
+}
+
 /** Anything that removing the copy and its branch could lose. What can't be inspected counts as work. */
 async function holdsWork(folder: string, branch: string, base: string): Promise<boolean> {
-  if ((await gitChanges(folder, ''))?.length !== 0) return true;
+  if ((await gitChanges(folder, ''))?.length !== 0 || (await holdsIgnoredWork(folder))) return true;
   // Besides the branch, every commit that the copy was ever on: one made on no branch is known only here.
   const visited = (await gitOut(folder, 'rev-list', '--walk-reflogs', 'HEAD', '--'))?.split('\n').filter(Boolean);
   const tips = new Set(['HEAD', `refs/heads/${branch}`, ...(visited ?? [])]);
@@ -64,6 +75,8 @@ export async function makeWorktree(projectRoot: string, id: string): Promise<Wor
   const folder = join(top, COPIES, id);
   const branch = `lumivane/sub-${id}`;
   const subfolder = relative(top, project);
+  // A copy would hold nothing of a project that its repository ignores.
+  if (subfolder && (await gitOut(top, 'check-ignore', '--', `./${subfolder}`))) return null;
   const root = join(folder, subfolder);
   const prefix = subfolder && `${subfolder.split(sep).join('/')}/`;
   const base = await git(top, 'rev-parse', 'HEAD');

@@ -44,10 +44,11 @@ describe('a working copy', () => {
 
   it.each([
     ['a new file that the settings hide', 'git config status.showUntrackedFiles no && echo b > b.txt'],
+    ['a file that git ignores', 'mkdir out && echo b > out/report.txt'],
     ['a commit, then another one checked out', 'echo b > a.txt && git commit -qam b && git checkout -q --detach main'],
     ['a commit on no branch', 'git checkout -q --detach && echo b > a.txt && git commit -qam b && git checkout -q -'],
   ])('is kept with %s', async (_, work) => {
-    const top = repositoryWith({ 'a.txt': 'a' });
+    const top = repositoryWith({ 'a.txt': 'a', '.gitignore': 'out\n' });
     const copy = await copyOf(top);
     shell(copy.root, work);
     expect(await copy.finish()).toMatchObject({
@@ -56,6 +57,15 @@ describe('a working copy', () => {
     });
     expect(branches(top)).toContain('lumivane/sub-a');
     expect(existsSync(copy.root)).toBe(true);
+  });
+
+  it('is removed with nothing but caches in it, and is none for a project that the repository ignores', async () => {
+    const top = repositoryWith({ 'app/a.py': 'a', '.gitignore': '__pycache__\n/private\n' });
+    const copy = await copyOf(join(top, 'app'));
+    shell(copy.root, 'mkdir __pycache__ && touch __pycache__/a.pyc');
+    expect((await copy.finish()).kept).toBe(false);
+    mkdirSync(join(top, 'private/site'), { recursive: true });
+    expect(await makeWorktree(join(top, 'private/site'), 'b')).toBeNull();
   });
 
   it('is none outside a repository, and fails in one without a commit', async () => {

@@ -15,6 +15,7 @@ export default {
   排队中: 'Queued',
   运行中: 'Running',
   未分阶段: 'No phase',
+  '{name} 的工作副本 {id}': 'Working copy {id} of {name}',
   '{n} 个文件': 'Files: {n}',
   '{n} token': '{n} tokens',
   '已完成的 agent 不会重做': 'Agents that are done are not run again',

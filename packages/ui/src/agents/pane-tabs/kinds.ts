@@ -28,6 +28,8 @@ export interface PaneTabKind {
   onlyInCurrentChat?: boolean;
   /** False closes the tab: what it showed is gone. Also asked of tabs that come back after a restart. */
   exists?: (tab: PaneTab) => boolean;
+  /** The new `arg` of what has been renamed or moved; the tab follows it. */
+  movedTo?: (tab: PaneTab) => string | undefined;
   /** After the user has closed the tab or its conversation was deleted. A rejection is shown. */
   onClose?: (tab: PaneTab, chatKey: string) => unknown;
   /** Its tile on the new-tab page. `run` opens a tab, which takes that page's place; a rejection is shown. */

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
 import { ErrorBoundary, panelWidth, ResizableEdge } from '../../kit/controls/index.ts';
-import { paneOf, paneTabKind, removePaneTab, usePaneKinds, usePaneStore } from '../pane-tabs/index.ts';
+import { paneOf, paneTabKind, removePaneTab, updatePaneTab, usePaneKinds, usePaneStore } from '../pane-tabs/index.ts';
 import { ChatPlaceContext, usePlaceOf } from '../thread/index.ts';
 import { KeptTabs } from './KeptTabs.tsx';
 import { Overview } from './overview/Overview.tsx';
@@ -15,8 +15,13 @@ function useExistingTabs(chatKey: string): void {
   const kinds = usePaneKinds((state) => state.kinds);
   useEffect(() => {
     const check = () => {
-      for (const tab of paneOf(chatKey).tabs)
-        if (paneTabKind(tab)?.exists?.(tab) === false) removePaneTab(chatKey, tab.id);
+      for (const tab of paneOf(chatKey).tabs) {
+        const kind = paneTabKind(tab);
+        if (kind?.exists?.(tab) !== false) continue;
+        const arg = kind.movedTo?.(tab);
+        if (arg) updatePaneTab(chatKey, tab.id, { arg });
+        else removePaneTab(chatKey, tab.id);
+      }
     };
     const present = new Set(tabs.map(({ kind }) => kinds[kind]));
     const stops = [...present].map((kind) => kind?.exists && kind.subscribe?.(check));

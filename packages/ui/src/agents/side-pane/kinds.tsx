@@ -11,7 +11,7 @@ import { FileTab } from './files/FileTab.tsx';
 import { TurnTab } from './files/TurnTab.tsx';
 import { mapName } from './maps/open-map.ts';
 import { NewTabPage } from './NewTabPage.tsx';
-import { createQuickNote, noteExists, noteTitle, useNoteRecords } from './notes/notes.ts';
+import { createQuickNote, movedNote, noteExists, noteTitle, useNoteRecords } from './notes/notes.ts';
 import { RecentNotes } from './notes/RecentNotes.tsx';
 import { isSideChat, RecentSideChats, SideChatTab, sideChatTitle } from './side-chats.tsx';
 import { TaskList } from './tasks/TaskList.tsx';
@@ -66,6 +66,7 @@ export function registerOwnKinds(): void {
     label: ({ arg = '', title }) => noteTitle(arg) || title || tx('小笔记'),
     subscribe: following(useAppStore, useNoteRecords),
     exists: ({ arg = '' }) => noteExists(arg),
+    movedTo: ({ arg = '' }) => movedNote(arg),
     view: lazy(() => import('./notes/NoteTab.tsx'), PaneWaiting),
     keep: 6,
     recent: RecentNotes,

@@ -11,7 +11,7 @@ import {
 } from '../pane-tabs/index.ts';
 import { normalizePath, registerChatOpener } from '../thread/index.ts';
 import { openMapInPane } from './maps/open-map.ts';
-import { noteExists } from './notes/notes.ts';
+import { movedNote, noteExists } from './notes/notes.ts';
 
 export interface PaneRequest extends OpenOptions {
   kind: string;
@@ -45,7 +45,8 @@ export function registerOpeners(): void {
     isOnScreen(chatKey) && openInSidePanel({ kind, target, chatKey }) !== undefined;
   registerChatOpener('file', (key, { path }) => open(key, 'file', path));
   registerChatOpener('note', (key, { ref }) => {
-    if (noteExists(ref)) return open(key, 'note', ref);
+    const note = movedNote(ref) ?? ref;
+    if (noteExists(note)) return open(key, 'note', note);
     useAppStore.getState().showToast(tx('文件不在了'));
     return true;
   });

@@ -82,8 +82,9 @@ it('groups changed files by their innermost repository, or else by their folder'
     { path: 'C:/site/lib/deep/c.ts', added: 3 },
     { path: 'C:/site2/d.ts' },
     { path: 'loose' },
+    { path: 'C:/site/.lumivane/worktrees/a1/e.ts' },
   ];
-  const groups = groupByRepo(withoutFolders(files), ['C:\\site\\', 'C:/site/lib']);
+  const groups = groupByRepo(withoutFolders(files), ['C:\\site\\', 'C:/site/lib', 'C:/site/.lumivane/worktrees/a1']);
   expect(
     groups.map(({ name, files, added, removed, counted }) => [name, files.length, added, removed, counted]),
   ).toEqual([
@@ -91,6 +92,7 @@ it('groups changed files by their innermost repository, or else by their folder'
     ['site', 1, 0, 0, false],
     ['site2', 1, 0, 0, false],
     ['loose', 1, 0, 0, false],
+    ['site 的工作副本 a1', 1, 0, 0, false],
   ]);
 });
 

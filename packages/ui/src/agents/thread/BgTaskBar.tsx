@@ -6,6 +6,7 @@ import { fmtDuration } from './numbers.ts';
 import { useOpeners } from './open.ts';
 import { useBgJobs } from './panel/background-jobs.ts';
 import { agentBridge } from './place.ts';
+import { useSeconds } from './use-seconds.ts';
 import './thread.css';
 
 /** Leads to the list of tasks beside a Zarize conversation; plain text where there is none. */
@@ -32,6 +33,7 @@ export function BgTaskBar({ sessionKey }: { sessionKey: string }) {
   const hubTasks = useSession(sessionKey, (session: HubSession) => session.bg) ?? [];
   const jobs = useBgJobs(sessionKey);
   const tasks = [...hubTasks, ...jobs.map(({ id, command }) => ({ id, text: command }))];
+  const now = useSeconds(jobs.length === 1);
   if (tasks.length === 0) return null;
   const only = tasks.length === 1 ? tasks[0] : undefined;
   const stop = () => {
@@ -52,7 +54,7 @@ export function BgTaskBar({ sessionKey }: { sessionKey: string }) {
       />
       {only && jobs[0] && (
         <span className="bg-task-time">
-          {fmtDuration(Math.max(1, Math.round((Date.now() - jobs[0].startedAt) / 1000)) * 1000)}
+          {fmtDuration(Math.max(1, Math.round((now - jobs[0].startedAt) / 1000)) * 1000)}
         </span>
       )}
       <button type="button" className="chat-link" onClick={stop}>

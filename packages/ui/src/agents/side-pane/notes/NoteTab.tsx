@@ -15,7 +15,7 @@ import { currentNoteText } from './context.ts';
 import { loadDraft, type NoteDraft } from './drafts.ts';
 import { NoteHistory } from './NoteHistory.tsx';
 import './notes.css';
-import { headingOf, nameOf, recordNote } from './notes.ts';
+import { headingOf, movedNote, nameOf, recordNote } from './notes.ts';
 
 const downloadNote = (ref: string): Promise<void> =>
   exporting(async () => {
@@ -57,7 +57,8 @@ function Note({ tab, chatKey, hidden, vault, draft, note }: NoteProps) {
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version rises when this window writes the file elsewhere
   useEffect(() => void draft.follow(), [draft, version]);
-  useEffect(() => () => void draft.keepVersion().catch(() => {}), [draft]);
+  // The versions of a renamed note have gone with it.
+  useEffect(() => () => void (movedNote(note) || draft.keepVersion().catch(() => {})), [draft, note]);
 
   const title = headingOf(value) ?? nameOf(note);
   useEffect(() => {

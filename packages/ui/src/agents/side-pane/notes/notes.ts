@@ -39,6 +39,15 @@ export function noteExists(ref: string): boolean {
   );
 }
 
+/** The reference of a note that this window has renamed or moved to another folder. */
+export function movedNote(ref: string): string | undefined {
+  const moves = openVault()?.movedSources;
+  if (!moves?.has(ref) || noteExists(ref)) return undefined;
+  let now = ref;
+  while (moves.has(now)) now = moves.get(now)!;
+  return /\.md$/i.test(now) && noteExists(now) ? now : undefined;
+}
+
 async function readRecord(vault: Vault, ref: string): Promise<NoteRecord> {
   try {
     const stored: object = JSON.parse((await vault.fs.readText(recordPath(ref))) ?? '{}');

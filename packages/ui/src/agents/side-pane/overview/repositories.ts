@@ -1,3 +1,5 @@
+import { tx } from '@lumivane/core/i18n';
+
 export interface CountedFile {
   path: string;
   added?: number;
@@ -20,6 +22,12 @@ const contains = (root: string, path: string): boolean => path === root || path.
 
 export const isCounted = ({ added, removed }: CountedFile): boolean => added !== undefined || removed !== undefined;
 
+/** The folder of a subagent's working copy is named by an id alone. */
+function groupName(root: string): string {
+  const [, name, id] = /([^/]+)\/\.lumivane\/worktrees\/([^/]+)$/.exec(root) ?? [];
+  return name && id ? tx('{name} 的工作副本 {id}', { name, id }) : root.slice(root.lastIndexOf('/') + 1) || '/';
+}
+
 /** Each file goes to the innermost repository that holds it, or else to its own folder. */
 export function groupByRepo<File extends CountedFile>(
   files: readonly File[],
@@ -32,7 +40,7 @@ export function groupByRepo<File extends CountedFile>(
   });
   return [...byRoot].map(([root, own]) => ({
     root,
-    name: root.slice(root.lastIndexOf('/') + 1) || '/',
+    name: groupName(root),
     files: own,
     added: own.reduce((sum, { added = 0 }) => sum + added, 0),
     removed: own.reduce((sum, { removed = 0 }) => sum + removed, 0),

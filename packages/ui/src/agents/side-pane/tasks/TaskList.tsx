@@ -2,10 +2,10 @@ import { tx } from '@lumivane/core/i18n';
 import { ListChecks } from 'lucide-react';
 import { Fragment } from 'react';
 import type { PaneTabProps } from '../../pane-tabs/index.ts';
-import { TodoList } from '../../thread/index.ts';
+import { TodoList, useSeconds } from '../../thread/index.ts';
 import { PaneNotice } from '../rows.tsx';
 import { TaskCard } from './TaskCard.tsx';
-import { useSeconds, useTasks, useTodos } from './tasks.ts';
+import { useTasks, useTodos } from './tasks.ts';
 
 /** The agent's to-dos, and all that runs or ran beside the conversation. */
 export function TaskList({ chatKey, tab: { request } }: PaneTabProps) {

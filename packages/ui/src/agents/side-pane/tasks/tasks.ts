@@ -1,6 +1,6 @@
 import type { Todo } from '@lumivane/core/channels';
 import { langTag, tx } from '@lumivane/core/i18n';
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { useSession } from '../../chat/index.ts';
 import { agentBridge, fmtDuration, type PanelTask, todosOf, usePanelModel } from '../../thread/index.ts';
 
@@ -20,18 +20,6 @@ export function useTodos(chatKey: string): Todo[] {
     return undefined;
   });
   return useMemo(() => (call ? todosOf(call) : []), [call]);
-}
-
-/** The present time, renewed every second while `ticking`. */
-export function useSeconds(ticking: boolean): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    if (!ticking) return;
-    setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, [ticking]);
-  return now;
 }
 
 /** With the day unless that is today. */

@@ -100,12 +100,13 @@ test('estimated tokens are scaled so that they add up to the real count', () => 
 test('a workflow names its phases and the one to come', () => {
   const entries = [
     { phase: 'read', status: 'done', label: 'a' },
+    { phase: 'read', status: 'failed', label: 'c' },
     { status: 'running', label: 'b' },
   ];
   const progress = workflowProgress({ script: 'phase("read"); phase(\'write\')', state: 'running', entries });
   expect(progress.phases?.map(({ name, done, total }) => `${name} ${done}/${total}`)).toEqual([
     ' 0/1',
-    'read 1/1',
+    'read 1/2',
     'write 0/0',
   ]);
   expect(progress).toMatchObject({ next: 'write', childRunning: 1, childDone: 1 });

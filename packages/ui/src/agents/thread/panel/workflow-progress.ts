@@ -24,7 +24,8 @@ export interface WorkflowProgress {
   childDone?: number;
 }
 
-const isFinished = ({ status }: { status: string }): boolean => status !== 'running' && status !== 'queued';
+/** One that failed or was stopped has ended, but its work is not done. */
+const isFinished = ({ status }: { status: string }): boolean => status === 'done';
 
 /** A script declares a phase by calling `phase` with its name. */
 const declaredPhases = (script: string): string[] =>
