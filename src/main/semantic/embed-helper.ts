@@ -35,7 +35,9 @@ interface Reply extends Partial<HelperInfo> {
   errors?: (string | null)[];
 }
 
-export const IDLE_MS = 120_000;
+const IDLE_MS = 120_000;
+/** A helper that owes a reply for so long will give none. */
+const HUNG_MS = 900_000;
 const KILL_AFTER = 2000;
 
 function rowsOf({ vectors, count }: Reply): Float32Array[] {
@@ -56,10 +58,6 @@ export class EmbedHelper {
 
   constructor(options: HelperOptions) {
     this.options = options;
-  }
-
-  get running(): boolean {
-    return this.child !== undefined;
   }
 
   async ensure(mode: Mode): Promise<HelperInfo> {
@@ -95,7 +93,7 @@ export class EmbedHelper {
 
   private stopWhenIdle(): void {
     clearTimeout(this.idle);
-    this.idle = setTimeout(() => (this.waiting.size > 0 ? this.stopWhenIdle() : this.stop()), IDLE_MS).unref();
+    this.idle = setTimeout(() => this.stop(), this.waiting.size > 0 ? HUNG_MS : IDLE_MS).unref();
   }
 
   private async start(mode: Mode): Promise<HelperInfo> {
@@ -140,6 +138,7 @@ export class EmbedHelper {
     const outcome = reply && this.waiting.get(reply.id);
     if (!reply || !outcome) return;
     this.waiting.delete(reply.id);
+    this.stopWhenIdle();
     if (reply.ok) outcome.resolve(reply);
     else outcome.reject(new Error(reply.error || tx('模型进程出错')));
   }
@@ -148,6 +147,7 @@ export class EmbedHelper {
     if (!this.child) return Promise.reject(new Error(tx('模型进程没在运行')));
     const [id, outcome] = [++this.requests, Promise.withResolvers<Reply>()];
     this.waiting.set(id, outcome);
+    this.stopWhenIdle();
     this.child.stdin.write(`${JSON.stringify({ id, ...fields })}\n`);
     return outcome.promise;
   }

@@ -9,6 +9,8 @@ const FIRST_PASS = 15_000;
 
 let loading: Promise<SemanticService> | undefined;
 
+const isOn = (): boolean => (loadConfig().semantic as SemCfg | undefined)?.enabled === true;
+
 function service(): Promise<SemanticService> {
   loading ??= import('./service.ts').then(({ createSemanticService }) => createSemanticService());
   return loading;
@@ -30,9 +32,10 @@ export function registerSemantic(): void {
   handle('semantic:search', async (_, query, options) =>
     (await service()).semanticSearch(String(query), options ?? {}),
   );
-  handle('semantic:related', async (_, target, k) => (await service()).semanticRelated(target, k));
+  // Every card that is shown asks, which must load nothing while the feature is off.
+  handle('semantic:related', async (_, target, k) => (isOn() ? (await service()).semanticRelated(target, k) : []));
   handle('sempdf:done', async (sender, id, result) => (await service()).pdfDone(sender, id, result));
-  if (!(loadConfig().semantic as SemCfg | undefined)?.enabled) return;
+  if (!isOn()) return;
   const resume = async () => (await service()).resume(FIRST_PASS - RESUME_DOWNLOAD);
   setTimeout(() => resume().catch(console.error), RESUME_DOWNLOAD).unref();
 }

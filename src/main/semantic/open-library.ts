@@ -48,6 +48,10 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
     changed();
   }
 
+  function forgetFailure(): void {
+    [failedSet, status.error] = [undefined, undefined];
+  }
+
   const index = createLibraryIndex({
     fs,
     readDocument,
@@ -79,13 +83,15 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
     canEmbed: () => status.enabled && status.installed,
     async embedSet(set, control) {
       const done = await embedSet(set, control);
-      if (set === failedSet) [failedSet, status.error] = [undefined, undefined];
+      if (set === failedSet) forgetFailure();
       return done;
     },
     began: changed,
     failed,
     ended(run) {
       pictures.tidy();
+      // It may have failed because it was deleted or renamed meanwhile.
+      if (failedSet !== undefined && !index.contentOf(failedSet)) forgetFailure();
       if (run) status.stats.lastRun = run;
       changed();
     },

@@ -41,7 +41,7 @@ export function createSemanticService() {
   };
   let open: OpenLibrary | undefined;
   let downloading: { control: AbortController; ended: Promise<void> } | undefined;
-  let pushing: NodeJS.Timeout | undefined;
+  let isPushing = false;
   let isOwnChange = false;
 
   function current(): SemStatus {
@@ -50,8 +50,10 @@ export function createSemanticService() {
   }
 
   function changed(): void {
-    pushing ??= setTimeout(() => {
-      pushing = undefined;
+    if (isPushing) return;
+    isPushing = true;
+    setTimeout(() => {
+      isPushing = false;
       broadcast('semantic:status', current());
     }, PUSH_AFTER).unref();
   }

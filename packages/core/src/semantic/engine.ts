@@ -47,7 +47,15 @@ const SPARE = 4;
 const CROSS_SHARE = 0.2;
 const REMOVED_BEFORE_REBUILD = 5000;
 
-const wordsOf = ({ title, text, extra = '', image }: IndexItem): string => (image ? '' : `${title}\n${text}\n${extra}`);
+/** In a PDF, the end of a line tears words apart. */
+const TORN = /\p{Script=Han}\n\p{Script=Han}|\b[A-Za-z]+-\n[a-z]+/gu;
+
+function wordsOf({ title, text, extra = '', image, page }: IndexItem): string {
+  if (image) return '';
+  const words = `${title}\n\n${text}\n\n${extra}`;
+  return page ? `${words} ${(words.match(TORN) ?? []).join(' ').replace(/-?\n/g, '')}` : words;
+}
+
 const sameWords = (a: IndexItem, b: IndexItem): boolean =>
   a === b || (a.text === b.text && a.title === b.title && a.extra === b.extra);
 /** The items of one card, and text and picture of one page, are the same hit. */

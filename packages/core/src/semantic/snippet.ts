@@ -4,13 +4,14 @@ const LENGTH = 240;
 const BEFORE = 30;
 const MOST_MATCHES = 60;
 
-/** Where most of the query stands close together. */
+/** Where most of the query stands close together in one line. */
 function bestMatch(text: string, words: RegExp): { at: number; weight: number } | undefined {
   const matches = text.matchAll(words).take(MOST_MATCHES).toArray();
   let best: { at: number; weight: number } | undefined;
   for (const [first, { index }] of matches.entries()) {
     const near = new Set<string>();
-    for (let at = first; at < matches.length && matches[at]!.index < index + 2 * BEFORE; at++)
+    const [line = ''] = text.slice(index, index + 2 * BEFORE).split('\n');
+    for (let at = first; at < matches.length && matches[at]!.index < index + line.length; at++)
       near.add(matches[at]![0].toLowerCase());
     const weight = [...near].join('').length;
     if (!best || weight > best.weight) best = { at: index, weight };

@@ -3,8 +3,14 @@ import type { Wllama } from '@wllama/wllama';
 
 declare const self: { model?: Wllama };
 
-export async function loadModel(given: { module: string; wasm: string; files: string[]; ctx: number }) {
-  const { module, wasm, files, ctx } = given;
+export async function loadModel(given: {
+  module: string;
+  wasm: string;
+  files: string[];
+  ctx: number;
+  threads: number;
+}) {
+  const { module, wasm, files, ctx, threads } = given;
   const library: typeof import('@wllama/wllama') = await import(module);
   await self.model?.exit();
   self.model = undefined;
@@ -14,7 +20,7 @@ export async function loadModel(given: { module: string; wasm: string; files: st
   const adapter = await navigator.gpu?.requestAdapter().catch(() => null);
   const gpu = !!adapter && !adapter.info.isFallbackAdapter;
   const blobs = await Promise.all(files.map(async (address) => (await fetch(address)).blob()));
-  const sizes = { n_ctx: ctx, n_batch: ctx, n_ubatch: ctx, n_parallel: 1 };
+  const sizes = { n_ctx: ctx, n_batch: ctx, n_ubatch: ctx, n_parallel: 1, n_threads: threads };
   await model.loadModel(blobs, { embeddings: true, ...sizes, ...(!gpu && { n_gpu_layers: 0 }) });
   self.model = model;
   return { gpu, media: model.supportInputModality('image') };

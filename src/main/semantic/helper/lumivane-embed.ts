@@ -1,6 +1,7 @@
 // The program that computes vectors: JSON lines on its standard input and output, and llama.cpp as WebAssembly in an
 // off-screen page. Its browser's profile is the folder that KQ_EMBED_PROFILE names.
 import { rm } from 'node:fs/promises';
+import { availableParallelism, loadavg } from 'node:os';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { openComputePage } from '@lumivane/runtime/compute';
@@ -14,6 +15,9 @@ type Request = { id: number } & (
 
 /** No item is longer, and a larger batch would take more memory than WebAssembly has. */
 const LARGEST_BATCH = 2048;
+
+/** Half of the free cores. The threads spin while they wait for each other, so more would be slower than one. */
+const threadCount = (): number => Math.max(1, Math.round((availableParallelism() - loadavg()[0]!) / 2));
 
 const profile = process.env.KQ_EMBED_PROFILE!;
 const script = new URL(import.meta.resolve('@wllama/wllama'));
@@ -57,7 +61,8 @@ async function answer(request: Request): Promise<object> {
     using text = page.offer(request.text);
     using projector = request.mmproj ? page.offer(request.mmproj) : undefined;
     const files = [text.address, ...(projector ? [projector.address] : [])];
-    const info = await page.run(loadModel, { module, wasm, files, ctx: Math.min(request.ctx, LARGEST_BATCH) });
+    const ctx = Math.min(request.ctx, LARGEST_BATCH);
+    const info = await page.run(loadModel, { module, wasm, files, ctx, threads: threadCount() });
     return { ...info, ms: Math.round(performance.now() - start) };
   }
   const rows: (number[] | null)[] = [];
