@@ -3,25 +3,12 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import type { Application, Files } from '../harness/index.ts';
+import type { Application } from '../harness/index.ts';
 
 export const soon = <T>(value: () => T) => expect.poll(value, { timeout: 30_000 });
 
-/** A library with the one set "Book", which holds these sources. */
-export const bookWith = (sources: Files): Files => ({
-  'data/Library/Book/.set.json': JSON.stringify({ name: 'Book', created: '2026-01-02T03:04:05.000Z' }),
-  ...Object.fromEntries(Object.entries(sources).map(([name, bytes]) => [`data/Library/Book/sources/${name}`, bytes])),
-});
-
 export const sourceBytes = ({ sandbox }: Application, name: string): Buffer =>
   readFileSync(join(sandbox.library, 'Book/sources', name));
-
-export async function openSource(page: Page, name: string, view = 'read'): Promise<void> {
-  page.setDefaultTimeout(30_000);
-  const place = { screen: 'set', set: 'Book', source: `sources/${name}`, view };
-  await page.evaluate((last) => localStorage.setItem('kq:last-screen', JSON.stringify(last)), place);
-  await page.reload();
-}
 
 export const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 

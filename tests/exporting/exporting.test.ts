@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, it, type TestContext } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
 import { createSandbox, type Files, needPeer, startApplication } from '../harness/index.ts';
+import { changedDeck } from '../slides/decks.ts';
 
 const red =
   '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"><path d="M0 0h300v200H0z" fill="red"/></svg>';
@@ -62,6 +63,30 @@ it('exports a document on light pages with its formulas, pictures and all of its
   expect(coloursOf(file).light).toBeGreaterThan(0.8);
   expect(coloursOf(file).red).toBeGreaterThan(0.05);
 }, 120_000);
+
+it('exports the backgrounds and recurring pictures of a deck, and TeX that no engine takes', async (test) => {
+  const related = (xml: string) =>
+    xml.replace('</Relationships>', '<Relationship Id="sun" Type="image" Target="../media/image1.png"/>$&');
+  const blip = '<a:blip r:embed="sun"/>';
+  const place = '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="999999" cy="999999"/></a:xfrm></p:spPr>';
+  const deck = changedDeck({
+    'ppt/slides/_rels/slide1.xml.rels': related,
+    'ppt/slides/_rels/slide2.xml.rels': related,
+    'ppt/slides/slide1.xml': (xml) =>
+      xml.replace('<p:cSld>', `$&<p:bg><p:bgPr><a:blipFill>${blip}</a:blipFill></p:bgPr></p:bg>`),
+    'ppt/slides/slide2.xml': (xml) =>
+      xml.replace('</p:spTree>', `<p:pic><p:blipFill>${blip}</p:blipFill>${place}</p:pic>$&`),
+  });
+  const files = bookWith({ 'sources/talk.pptx': deck, 'sources/old.ltx': '\\section{Water}' });
+  const { page, file } = await start(test, files, 'old.ltx');
+  await exportSource(page, 'talk.pptx');
+  await saved(page);
+  const pictures = execFileSync('pdfimages', ['-list', file], { encoding: 'utf8' });
+  expect(pictures.match(/\d+(?= +\d+ image +240 )/g)).toEqual(['1', '2', '5']);
+  await exportSource(page, 'old.ltx');
+  await saved(page);
+  expect(pagesOf(file).join()).toContain('Water');
+}, 180_000);
 
 it('exports the whole of a large map on one page', async (test) => {
   const cards = Array.from({ length: 500 }, (_, n) => ({

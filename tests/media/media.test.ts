@@ -25,6 +25,14 @@ const open = (page: Page, name: string) => page.locator(`[data-source="sources/$
 const caption = (page: Page, text: string) => page.locator('.media-caption', { hasText: text }).waitFor();
 const srt = (text: string) => `1\n00:00:00,300 --> 00:00:20,000\n${text}\n`;
 
+const colourOfCard = (page: Page) =>
+  page.locator('.map-card img[src]').evaluate(async (image: HTMLImageElement) => {
+    await image.decode();
+    const pen = new OffscreenCanvas(1, 1).getContext('2d')!;
+    pen.drawImage(image, 0, 0, 1, 1);
+    return [...pen.getImageData(0, 0, 1, 1).data];
+  });
+
 it('plays a film with its subtitles, and a card of a moment leads back to it', async (test) => {
   const sandbox = createSandbox();
   const chinese = Buffer.concat([Buffer.from(srt('').trimEnd()), Buffer.from('0accecbfd5cac7c0b6c9abb5c4', 'hex')]);
@@ -50,15 +58,9 @@ it('plays a film with its subtitles, and a card of a moment leads back to it', a
   await page.locator('.media-seek').fill('0');
   await page.keyboard.press('Shift+ArrowRight');
   await page.keyboard.press('m');
-  const frame = page.locator('.map-card img');
-  const seen = await frame.evaluate(async (image: HTMLImageElement) => {
-    await image.decode();
-    const pen = new OffscreenCanvas(1, 1).getContext('2d')!;
-    pen.drawImage(image, 0, 0, 1, 1);
-    const [red = 0, , blue = 0] = pen.getImageData(0, 0, 1, 1).data;
-    return [image.naturalWidth, blue > 200 && red < 50];
-  });
-  expect(seen).toEqual([1280, true]);
+  const [red = 0, , blue = 0] = await colourOfCard(page);
+  const width = await page.locator('.map-card img').evaluate((image: HTMLImageElement) => image.naturalWidth);
+  expect([width, blue > 200 && red < 50]).toEqual([1280, true]);
 
   const choose = async (name: string) => {
     await page.getByRole('button', { name: '字幕', exact: true }).click();
@@ -92,6 +94,15 @@ it('plays a film with its subtitles, and a card of a moment leads back to it', a
   await caption(page, 'The sky is blue');
   await expect.poll(() => timeOf(page)).toBe(15);
 }, 120_000);
+
+it('takes the frame of a film that has not played yet', async (test) => {
+  const { page } = await startApplication({ files: bookWith({ 'sources/talk.mp4': film(test) }) });
+  await openBook(page, 'talk.mp4');
+  await ready(page);
+  await page.keyboard.press('m');
+  const [red] = await colourOfCard(page);
+  expect(red).toBeGreaterThan(200);
+}, 90_000);
 
 it('makes text cards of a sound, and says what is wrong with files that do not play', async (test) => {
   const broken = { 'empty.mp4': '', 'notes.mp3': 'Not a sound at all.', 'cut.mp4': film(test).subarray(0, 300) };

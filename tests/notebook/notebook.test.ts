@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { bookWith, limitFiles, openSource, press, soon, sourceBytes } from '../documents/steps.ts';
+import { limitFiles, press, soon, sourceBytes } from '../documents/steps.ts';
+import { bookWith, openBook } from '../harness/book.ts';
 import { type Application, needPeer, startApplication } from '../harness/index.ts';
 import { isRunning } from '../harness/processes.ts';
 
@@ -13,12 +14,12 @@ const code = (id: string, source: string, outputs: object[] = []) => ({
   source: [source],
 });
 const notebook = (...cells: object[]) => ({ cells, metadata: { own: 1 }, nbformat: 4, nbformat_minor: 5, later: true });
-const start = (file: object) => startApplication({ files: bookWith({ 'a.ipynb': JSON.stringify(file) }) });
+const start = (file: object) => startApplication({ files: bookWith({ 'sources/a.ipynb': JSON.stringify(file) }) });
 const saved = (application: Application) => JSON.parse(String(sourceBytes(application, 'a.ipynb')));
 const cell = (page: Page, index: number) => page.locator('.nb-edit-cell').nth(index);
 
 async function edit(page: Page): Promise<void> {
-  await openSource(page, 'a.ipynb');
+  await openBook(page, 'a.ipynb');
   await press(page, '编辑和运行');
 }
 
@@ -38,7 +39,7 @@ it('shows outputs without letting them do anything', async () => {
     { output_type: 'error', traceback: ['\u001b[0;31m<b>Oops</b>\u001b[0m'] },
   ];
   const { page } = await start(notebook(code('a', 'x', outputs)));
-  await openSource(page, 'a.ipynb');
+  await openBook(page, 'a.ipynb');
   for (const button of ['编辑和运行', '完成']) {
     await page.locator('.nb-html a', { hasText: 'Run' }).click();
     expect(await page.locator('.nb-html').innerHTML()).not.toMatch(/hit|style|class|data-wiki/);
@@ -124,8 +125,8 @@ it.runIf(process.platform === 'linux')(
     limitFiles(application, 10);
     await type(second, 0, '!');
     await second.locator('.unsaved-notice').waitFor();
-    await cell(second, 0).getByRole('button', { name: '删除单元格' }).click();
-    await press(second, '恢复删除的单元格');
+    await cell(second, 0).getByRole('button', { name: '删除单元格' }).press('Enter');
+    await second.getByRole('button', { name: '恢复删除的单元格' }).press('Enter');
     limitFiles(application, 'unlimited');
     await type(second, 1, '?');
     await second.evaluate(() => void window.kq.closeWindow());

@@ -141,6 +141,11 @@ it('says what is wrong with a file, and goes on', async () => {
       changed('ferry.docx', { 'word/document.xml': (xml) => xml + ' '.repeat(70 * 2 ** 20) }),
       '大得不正常',
     ],
+    [
+      'bomb.epub',
+      changed('ferry.epub', { 'OEBPS/sections/section0002.xhtml': (page) => page + '<br/>'.repeat(4 * 2 ** 20) }),
+      '大得不正常',
+    ],
   ];
   const named = cases.map(([name, content, message], index) => ({ name: `${index + 10} ${name}`, content, message }));
   const sources = Object.fromEntries(named.map(({ name, content }) => [name, content]));

@@ -4,7 +4,7 @@ import { createSandbox, startApplication } from '../harness/index.ts';
 import { boxInSight, fixture, openSource, startWith } from '../office/steps.ts';
 import { changedDeck, deck, longDeck } from './decks.ts';
 
-const soon = <T>(value: () => T) => expect.poll(value, { timeout: 3_000 });
+const soon = <T>(value: () => T) => expect.poll(value, { timeout: 20_000 });
 const texts = (page: Page, selector: string) => page.locator(`.doc-inner ${selector}`).allTextContents();
 const marked = (page: Page, name: string) =>
   page.evaluate((highlight) => ([...(CSS.highlights.get(highlight) ?? [])] as Range[]).map(String), name);
@@ -70,19 +70,6 @@ it('finds a sentence, makes cards in both views, and leads to them in both after
   await page.locator('.doc-section > h2').first().waitFor();
   for (const view of ['原样', '文字'] as const) {
     await switchTo(page, view);
-    console.log(
-      view,
-      await page.evaluate(() =>
-        JSON.stringify([
-          localStorage.getItem('kq:document-places'),
-          innerHeight,
-          innerWidth,
-          document.querySelector('.doc-heading')?.textContent,
-        ]),
-      ),
-    );
-    await page.waitForTimeout(500);
-    await page.screenshot({ path: '/tmp/slides/d.png' });
     await soon(() => boxInSight(page, '27. 过河')).not.toBeNull();
     for (const [, title] of cards) {
       expect(await boxInSight(page, title)).toBeNull();

@@ -2,7 +2,8 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { bookWith, excerpt, followCard, limitFiles, openSource, press, soon, sourceBytes } from '../documents/steps.ts';
+import { excerpt, followCard, limitFiles, press, soon, sourceBytes } from '../documents/steps.ts';
+import { bookWith, openBook } from '../harness/book.ts';
 import { createSandbox, needPeer, startApplication } from '../harness/index.ts';
 
 const r = String.raw;
@@ -26,13 +27,13 @@ it('leads from cards back into TeX, code and a notebook after a restart, and say
     { source: 'print(depth)', outputs: [{ output_type: 'stream', text: 'seven metres' }] },
   ];
   const files = bookWith({
-    'a.tex': article(r`\def\a#1{\a{#1#1}}$\a{x}$ \section{Water}${filler}The level lies in $\R$ always.`),
-    'a.py': `${'x = 1\n'.repeat(200)}def rise():\n    return "flood mark"\n`,
-    'a.ipynb': JSON.stringify({ cells }),
-    'cut.ipynb': '{"cells": [{"sou',
-    'other.ipynb': '{"name": "a package"}',
-    'empty.tex': '',
-    'picture.py': Buffer.from('89504e470d0a1a0a0000', 'hex'),
+    'sources/a.tex': article(r`\def\a#1{\a{#1#1}}$\a{x}$ \section{Water}${filler}The level lies in $\R$ always.`),
+    'sources/a.py': `${'x = 1\n'.repeat(200)}def rise():\n    return "flood mark"\n`,
+    'sources/a.ipynb': JSON.stringify({ cells }),
+    'sources/cut.ipynb': '{"cells": [{"sou',
+    'sources/other.ipynb': '{"name": "a package"}',
+    'sources/empty.tex': '',
+    'sources/picture.py': Buffer.from('89504e470d0a1a0a0000', 'hex'),
   });
   const places = [
     ['a.tex', 'p', 'The level'],
@@ -41,7 +42,7 @@ it('leads from cards back into TeX, code and a notebook after a restart, and say
   ] as const;
   const first = await startApplication({ files });
   for (const [name, selector, text] of places) {
-    await openSource(first.page, name, 'split');
+    await openBook(first.page, name);
     await excerpt(first.page, selector, text);
   }
   const { page } = await first.restart();
@@ -59,7 +60,7 @@ it('leads from cards back into TeX, code and a notebook after a restart, and say
     'picture.py': '不是文本文件',
   };
   for (const [name, message] of Object.entries(messages)) {
-    await openSource(page, name);
+    await openBook(page, name);
     await page.getByText(message).waitFor();
   }
 }, 180_000);
@@ -67,7 +68,7 @@ it('leads from cards back into TeX, code and a notebook after a restart, and say
 it('names the line of an error, and compiles over its own PDF only', async (test) => {
   needPeer(test, 'latexmk');
   const application = await startApplication({
-    files: bookWith({ 'paper.tex': article(r`Hello \oops`), 'paper.pdf': 'imported' }),
+    files: bookWith({ 'sources/paper.tex': article(r`Hello \oops`), 'sources/paper.pdf': 'imported' }),
   });
   const { page, sandbox } = application;
   const pdfs = () =>
@@ -79,7 +80,7 @@ it('names the line of an error, and compiles over its own PDF only', async (test
     await page.getByRole('button', { name: '取消' }).waitFor();
     await page.getByRole('button', { name: '编译 PDF' }).waitFor();
   };
-  await openSource(page, 'paper.tex');
+  await openBook(page, 'paper.tex');
   await press(page, '编译 PDF');
   await page.getByText('第 4 行：Undefined control sequence.').waitFor();
   await press(page, '转到这一行');
@@ -95,7 +96,7 @@ it('names the line of an error, and compiles over its own PDF only', async (test
   expect(pdfs()).toEqual([made]);
   expect(sourceBytes(application, made)).not.toEqual(former);
 
-  sandbox.write(bookWith({ [made]: 'put there by hand' }));
+  sandbox.write({ [`data/Library/Book/sources/${made}`]: 'put there by hand' });
   await compile();
   expect(pdfs()).toHaveLength(2);
   expect([made, 'paper.pdf'].map((name) => String(sourceBytes(application, name)))).toEqual([
@@ -108,11 +109,11 @@ it('names the line of an error, and compiles over its own PDF only', async (test
 it.runIf(process.platform === 'linux')(
   'keeps what two windows type in the source’s own encoding, through a failing disk and closing',
   async () => {
-    const application = await startApplication({ files: bookWith({ 'old.tex': oldSource() }) });
+    const application = await startApplication({ files: bookWith({ 'sources/old.tex': oldSource() }) });
     const windows = [application.page, await application.newWindow()] as const;
     const [first, second] = windows;
     for (const page of windows) {
-      await openSource(page, 'old.tex');
+      await openBook(page, 'old.tex');
       await press(page, '编辑源文件');
     }
     await Promise.all([typeAt(first, 'middle', 'End', ' after'), typeAt(second, 'middle', 'Home', 'before ')]);

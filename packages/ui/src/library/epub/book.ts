@@ -42,10 +42,22 @@ export function resolveAddress(href: string, from: string): Address | undefined 
   return { path: decoded(url.pathname.slice(1)), fragment: decoded(url.hash.slice(1)) };
 }
 
+/** Texts are parsed in the window, which more would stop or end. */
+const LARGEST_TEXT = 16 * 2 ** 20;
+const MOST_TEXT = 100 * 2 ** 20;
+
+/** Throws when these files of the book unpack to more than texts can be. */
+export function checkTexts(archive: Package, ...paths: string[]): void {
+  const sizes = paths.map(archive.size);
+  if (sizes.some((size) => size > LARGEST_TEXT) || sizes.reduce((sum, size) => sum + size, 0) > MOST_TEXT)
+    throw new Error(tx('文件解压后大得不正常，没有打开'));
+}
+
 const VOID = /^(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
 
 /** Reads XHTML as HTML, since many books are not well-formed. What XML alone can write is spelled out first. */
 export function parsePage(archive: Package, path: string): Document | undefined {
+  checkTexts(archive, path);
   const bytes = archive.read(path);
   if (!bytes) return undefined;
   const html = decodeText(bytes)
@@ -57,8 +69,12 @@ export function parsePage(archive: Package, path: string): Document | undefined 
 }
 
 function parseXml(archive: Package, path: string | null | undefined): Document | undefined {
-  const text = path ? archive.text(path) : undefined;
-  const mended = text?.trim().replace(/&(?!(?:amp|lt|gt|quot|apos|#\w+);)/g, '&amp;');
+  if (!path) return undefined;
+  checkTexts(archive, path);
+  const mended = archive
+    .text(path)
+    ?.trim()
+    .replace(/&(?!(?:amp|lt|gt|quot|apos|#\w+);)/g, '&amp;');
   return mended ? new DOMParser().parseFromString(mended, 'text/xml') : undefined;
 }
 
@@ -110,6 +126,8 @@ export function readBook(archive: Package): Book {
   const listed = all(opf, 'itemref').map((entry) => paths.get(entry.getAttribute('idref')) ?? '');
   const spine = [...new Set(listed)].filter(Boolean);
   if (!spine.some(archive.has)) throw new Error(tx('文件不完整或已损坏，请重新获取一份'));
+  const types = new Map(items.map(({ path, type }) => [path, type]));
+  checkTexts(archive, ...spine.filter((path) => !types.get(path)?.startsWith('image/')));
 
   // Fonts are scrambled in free books too.
   const locked = all(parseXml(archive, 'META-INF/encryption.xml'), 'CipherReference');
@@ -123,7 +141,7 @@ export function readBook(archive: Package): Book {
     title: lineOf(all(opf, 'title')[0]),
     language: lineOf(all(opf, 'language')[0]),
     spine,
-    types: new Map(items.map(({ path, type }) => [path, type])),
+    types,
     contents: contents.length === 0 && ncx ? readNcx(archive, ncx.path) : contents,
   };
 }

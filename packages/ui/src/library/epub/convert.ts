@@ -8,7 +8,7 @@ import {
   type TocItem,
 } from '../documents/index.ts';
 import { openPackage, type Package } from '../office-files/index.ts';
-import { type Address, type Book, type BookEntry, parsePage, readBook, resolveAddress } from './book.ts';
+import { type Address, type Book, type BookEntry, checkTexts, parsePage, readBook, resolveAddress } from './book.ts';
 import { createEmphasis } from './emphasis.ts';
 
 const SVG = 'image/svg+xml';
@@ -18,8 +18,10 @@ function createPictures(archive: Package, { types }: Book) {
   const urls = new Map<string, string>();
   function unpack(path: string): string | undefined {
     // Opened as a page, a drawing at an address of ours could run its scripts.
-    if (types.get(path) === SVG || /\.svg$/i.test(path))
+    if (types.get(path) === SVG || /\.svg$/i.test(path)) {
+      checkTexts(archive, path);
       return archive.has(path) ? `data:${SVG},${encodeURIComponent(archive.text(path)!)}` : undefined;
+    }
     const bytes = archive.read(path) as Uint8Array<ArrayBuffer> | undefined;
     const type = /^image\/\w+$/.exec(types.get(path) ?? '')?.[0] ?? 'image/png';
     return bytes && URL.createObjectURL(new Blob([bytes], { type }));

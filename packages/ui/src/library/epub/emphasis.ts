@@ -1,5 +1,5 @@
 import type { Package } from '../office-files/index.ts';
-import { resolveAddress } from './book.ts';
+import { checkTexts, resolveAddress } from './book.ts';
 
 /** What carries meaning in a book's own style. Its fonts, colours and margins give way to the reader's. */
 const KEPT: Record<string, RegExp> = {
@@ -50,6 +50,7 @@ export function createEmphasis(archive: Package): (body: HTMLElement, path: stri
     if (source.localName === 'style') return readRules(source.textContent);
     const path = resolveAddress(source.getAttribute('href') ?? '', from)?.path ?? '';
     try {
+      checkTexts(archive, path);
       if (!sheets.has(path)) sheets.set(path, readRules(archive.text(path) ?? ''));
     } catch {
       // The text can be read without it.

@@ -11,18 +11,43 @@ export const dataAddress = (blob: Blob): Promise<string> =>
     reader.readAsDataURL(blob);
   });
 
-/** Puts the bytes of pictures that only this page can load into their elements. One that fails is removed. */
+const sourceAttribute = (element: Element): string => (element.hasAttribute('src') ? 'src' : 'href');
+const backgroundOf = ({ style }: HTMLElement | SVGElement) => /blob:[^"')]+/.exec(style.backgroundImage)?.[0];
+
+/**
+ * Puts the bytes of pictures that only this page can load into the element. One that fails is removed. Backgrounds and
+ * pictures that recur, as on every slide of a deck, are written once, in a style rule.
+ */
 export async function inlineBlobImages(root: Element): Promise<void> {
-  const inline = async (image: Element) => {
-    const attribute = image.hasAttribute('src') ? 'src' : 'href';
-    try {
-      const reply = await fetch(image.getAttribute(attribute) as string);
-      image.setAttribute(attribute, await dataAddress(await reply.blob()));
-    } catch {
-      image.remove();
-    }
+  const images = Map.groupBy(root.querySelectorAll('img[src^="blob:"], image[href^="blob:"]'), (image) =>
+    image.getAttribute(sourceAttribute(image)),
+  );
+  const backgrounds = Map.groupBy(root.querySelectorAll<HTMLElement>('[style*="blob:"]'), backgroundOf);
+  const read = (address: string) =>
+    fetch(address)
+      .then(async (reply) => dataAddress(await reply.blob()))
+      .catch(() => undefined);
+  const rules: string[] = [];
+  const share = (elements: Element[], property: string, data: string) => {
+    for (const element of elements) element.setAttribute('data-picture', String(rules.length));
+    rules.push(`[data-picture="${rules.length}"]{${property}:url("${data}")!important}`);
   };
-  await Promise.all([...root.querySelectorAll('img[src^="blob:"], image[href^="blob:"]')].map(inline));
+
+  for (const [address, users] of images) {
+    const data = address && (await read(address));
+    const isShared = data && users.length > 1 && users.every(({ localName }) => localName === 'img');
+    if (isShared) share(users, 'content', data);
+    for (const image of users) {
+      if (!data) image.remove();
+      else if (isShared) image.removeAttribute('src');
+      else image.setAttribute(sourceAttribute(image), data);
+    }
+  }
+  for (const [address, users] of backgrounds) {
+    const data = address && (await read(address));
+    if (data) share(users, 'background-image', data);
+  }
+  if (rules.length > 0) root.append(Object.assign(document.createElement('style'), { textContent: rules.join('\n') }));
 }
 
 /** Points the pictures that name a file of the set at that file, and waits until they can be shown. */

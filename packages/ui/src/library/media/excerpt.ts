@@ -3,23 +3,41 @@ import { formatClock, stemOf } from '@lumivane/core/media';
 import { useRef, useState } from 'react';
 import { escapeMarkdown } from '../../text/markdown/index.ts';
 import { addExcerptCard } from '../cards/index.ts';
+import { seek } from './playback.ts';
 
 const WIDEST = 1280;
+
+/** Until a jump has ended, the picture is the one of the place before. */
+const arrived = (video: HTMLVideoElement): Promise<unknown> | undefined =>
+  video.seeking
+    ? new Promise((resolve) => {
+        for (const end of ['seeked', 'error', 'emptied']) video.addEventListener(end, resolve, { once: true });
+      })
+    : undefined;
+
+/** None when the video had no picture to give. */
+function drawFrame(video: HTMLVideoElement): OffscreenCanvas | undefined {
+  const scale = Math.min(1, WIDEST / video.videoWidth);
+  const [width, height] = [Math.round(video.videoWidth * scale), Math.round(video.videoHeight * scale)];
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d');
+  context?.drawImage(video, 0, 0, width, height);
+  return context?.getImageData(0, 0, width, height).data.some(Boolean) ? canvas : undefined;
+}
 
 /** The picture of a video at its present time as a PNG; none where it has no picture or may not be read. */
 export async function captureFrame(video: HTMLMediaElement): Promise<Uint8Array | undefined> {
   if (!(video instanceof HTMLVideoElement) || !video.videoWidth) return undefined;
-  // Until a jump has ended, the picture is the one of the place before.
-  if (video.seeking) {
-    await new Promise((resolve) => {
-      for (const end of ['seeked', 'error', 'emptied']) video.addEventListener(end, resolve, { once: true });
-    });
-  }
   try {
-    const scale = Math.min(1, WIDEST / video.videoWidth);
-    const canvas = new OffscreenCanvas(Math.round(video.videoWidth * scale), Math.round(video.videoHeight * scale));
-    canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
-    return await (await canvas.convertToBlob({ type: 'image/png' })).bytes();
+    await arrived(video);
+    let canvas = drawFrame(video);
+    if (!canvas) {
+      // A video that has neither played nor jumped may not have decoded its picture yet.
+      seek(video, video.currentTime);
+      await arrived(video);
+      canvas = drawFrame(video);
+    }
+    return await (await canvas?.convertToBlob({ type: 'image/png' }))?.bytes();
   } catch {
     return undefined;
   }

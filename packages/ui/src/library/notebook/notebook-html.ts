@@ -53,6 +53,20 @@ function pictureOf(data: Record<string, unknown>): string | undefined {
   return `data:${type};charset=utf-8,${encoded}`;
 }
 
+/** Code and marked formulas come first, so that an environment inside them is passed over. */
+const ENVIRONMENT =
+  /```[^]*?```|`[^`\n]+`|\$\$[^]*?\$\$|\\\[[^]*?\\\]|\$(?=\s*\\begin)[^$]*\$|\$[^$\n]+\$|^ {0,3}\\begin\{([a-z]+\*?)\}[^]*?\\end\{\1\}/gim;
+
+/** In notebooks an environment such as `align` is a formula without dollar signs around it, and may have labels. */
+function withMarkedMath(text: string): string {
+  if (!text.includes('\\begin{')) return text;
+  return text.replace(ENVIRONMENT, (found, name) => {
+    if (found.startsWith('`')) return found;
+    const tex = found.replace(/\s*\\label\{[^{}]*\}/g, '').replaceAll('{eqnarray', '{align');
+    return name ? `\n$$\n${tex.trim()}\n$$\n` : tex;
+  });
+}
+
 // A line feed right after the tag is dropped by the parser, and the text may begin with one of its own.
 const plain = (name: string, text: string): string =>
   `<pre class="${name}">\n${escapeHtml(plainTerminalText(text))}</pre>`;
@@ -72,14 +86,15 @@ export function notebookOutputHtml({ output_type, text, traceback, ename, evalue
   );
   if (picture) return `<img class="nb-img" alt="" src="${picture}">`;
   if (html) return `<div class="nb-html">${sanitizeNotebookHtml(html)}</div>`;
-  if (markdown || latex) return `<div class="nb-md">${mdToHtml(markdown || latex || '')}</div>`;
+  if (markdown || latex) return `<div class="nb-md">${mdToHtml(withMarkedMath(markdown || latex || ''))}</div>`;
   return words ? plain('nb-stream', words) : '';
 }
 
 /** A markdown cell's text, with the pictures that are attached to it in their places. */
 export function markdownOf({ source, other }: NotebookCell): string {
   const attachments = other?.attachments;
-  if (!isRecord(attachments)) return source;
+  const marked = withMarkedMath(source);
+  if (!isRecord(attachments)) return marked;
   return Object.entries(attachments).reduce((text, [name, data]) => {
     const picture = isRecord(data) && pictureOf(data);
     if (!picture) return text;
@@ -87,7 +102,7 @@ export function markdownOf({ source, other }: NotebookCell): string {
       (now, written) => now.replaceAll(`attachment:${written}`, picture),
       text,
     );
-  }, source);
+  }, marked);
 }
 
 function cellHtml(cell: NotebookCell, language: string): string {

@@ -143,6 +143,18 @@ function application(element: Element): string {
   return `${word ? `\\operatorname{${word[1] ?? word[2]}}` : name}{${part(element, 'e')}}`;
 }
 
+const WIDE_ACCENTS: Record<string, string> = {
+  '\\hat': '\\widehat',
+  '\\tilde': '\\widetilde',
+  '\\bar': '\\overline',
+  '\\vec': '\\overrightarrow',
+};
+
+function accent(element: Element): string {
+  const [command, base] = [ACCENTS[property(element, 'chr') ?? ''] ?? '\\hat', part(element, 'e')];
+  return `${(/^\p{L}{2}/u.test(base) && WIDE_ACCENTS[command]) || command}{${base}}`;
+}
+
 function radical(element: Element): string {
   const degree = isOn(element, 'degHide') ? '' : part(element, 'deg');
   return `\\sqrt${degree && `[${atom(degree)}]`}{${part(element, 'e')}}`;
@@ -171,7 +183,7 @@ const structures: Record<string, (element: Element) => string> = {
   sPre: (element) => `{}${scripts(part(element, 'sub'), part(element, 'sup'))}${atom(part(element, 'e'))}`,
   limLow: (element) => limit(element, '_'),
   limUpp: (element) => limit(element, '^'),
-  acc: (element) => `${ACCENTS[property(element, 'chr') ?? ''] ?? '\\hat'}{${part(element, 'e')}}`,
+  acc: accent,
   bar: (element) => `\\${property(element, 'pos') === 'top' ? 'over' : 'under'}line{${part(element, 'e')}}`,
   borderBox: (element) => `\\boxed{${part(element, 'e')}}`,
   phant: (element) =>

@@ -50,7 +50,8 @@ export interface DocState {
 export interface DocPlace {
   section: number;
   offset: number;
-  rest: number;
+  /** None for a place that was remembered from an earlier reading. */
+  rest?: number;
 }
 
 /** One open document. It is made anew for another source. */

@@ -130,9 +130,13 @@ export function restorePlace(reading: DocReading): void {
   requestAnimationFrame(() => (view.style.overflowAnchor = ''));
   if (!place) return;
   reading.reach(place.section);
-  const line = startOf(reading, place.section, place.offset);
+  // A section is taken up with what stands above its first line, such as a picture or a slide's number.
+  const isWhole = place.offset === 0 && place.rest === undefined;
+  const line = isWhole
+    ? sectionElement(reading, place.section)?.getBoundingClientRect()
+    : startOf(reading, place.section, place.offset);
   if (!line) return;
-  view.scrollTop += line.top - view.getBoundingClientRect().top + place.rest;
+  view.scrollTop += line.top - view.getBoundingClientRect().top + (place.rest ?? 0);
   reading.settled = view.scrollTop;
 }
 

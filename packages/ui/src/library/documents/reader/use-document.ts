@@ -33,7 +33,7 @@ function show(reading: DocReading, doc: SourceDoc): void {
     store.setState({ search: { ...search, hits: findHits(doc, search.query), current: -1 } });
   } else {
     const [section, offset] = documentPlaces.find(set, path) ?? [0, 0];
-    reading.place = section > 0 || offset > 0 ? { section, offset, rest: 0 } : null;
+    reading.place = section > 0 || offset > 0 ? { section, offset } : null;
   }
   store.setState({ doc, selectionPopup: null, imagePopup: null });
 }

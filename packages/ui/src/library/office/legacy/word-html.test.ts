@@ -19,6 +19,16 @@ it.each<[string, Partial<ParagraphRun> | undefined, string]>([
   expect(wordTextToHtml(text, () => run && { ...plain, ...run }).replaceAll('\n', '')).toBe(html);
 });
 
+it('keeps the cells behind a merged one in their columns', () => {
+  const ends: Record<number, number[]> = { 6: [-108, 1000, 2000, 3000], 12: [-108, 2010, 3000] };
+  const html = wordTextToHtml('a\x07b\x07c\x07\x07ab\x07c\x07\x07', (cp) => ({
+    ...plain,
+    rowEnd: cp in ends,
+    edges: ends[cp],
+  }));
+  expect(html).toBe('<table><tr><td>a</td><td>b</td><td>c</td></tr><tr><td colspan="2">ab</td><td>c</td></tr></table>');
+});
+
 it('reads 8-bit text as Windows does', () => {
   expect(narrowText(Uint8Array.of(0x93, 0x80, 0xe9, 0x9f, 0x94))).toBe('“€éŸ”');
 });

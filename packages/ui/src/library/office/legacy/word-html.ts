@@ -8,6 +8,8 @@ export interface ParagraphRun {
   inTable: boolean;
   /** Its cell mark ends a row, not a cell. */
   rowEnd: boolean;
+  /** At a row's end: where its cells begin and the last one ends, in twentieths of a point. */
+  edges?: number[];
   /** Index of the style; 1 to 9 are the headings. */
   istd: number;
   list: boolean;
@@ -43,10 +45,31 @@ function headingLevel(text: string, istd = 0): number | undefined {
   return text.length <= LONGEST_CHAPTER && !text.includes('\n') && CHAPTER.test(text) ? 2 : undefined;
 }
 
+interface Row {
+  cells: string[];
+  edges?: number[];
+}
+
+/** Edges that lie closer together are one line of the table. */
+const SAME_EDGE = 60;
+
+/** A cell spans the columns that other rows have between its edges. */
+function tableHtml(rows: Row[]): string {
+  const edges = [...new Set(rows.flatMap((row) => row.edges ?? []))].sort((one, other) => one - other);
+  const lines = edges.filter((edge, at) => at === 0 || edge - edges[at - 1]! > SAME_EDGE);
+  const rowHtml = ({ cells, edges = [] }: Row) =>
+    cells.map((html, at) => {
+      const [left = 0, right = left] = edges.slice(at, at + 2);
+      const span = lines.filter((line) => line > left && line <= right).length;
+      return `<td${span > 1 ? ` colspan="${span}"` : ''}>${html}</td>`;
+    });
+  return `<table>${rows.map((row) => `<tr>${rowHtml(row).join('')}</tr>`).join('')}</table>`;
+}
+
 /** The blocks of a Word text; `runAt` gives the properties of the paragraph that ends at a character. */
 export function wordTextToHtml(text: string, runAt: (cp: number) => ParagraphRun | undefined): string {
   const blocks: string[] = [];
-  let rows: string[] = [];
+  let rows: Row[] = [];
   let cells: string[] = [];
   let cellText = '';
   let depth = 0;
@@ -56,19 +79,19 @@ export function wordTextToHtml(text: string, runAt: (cp: number) => ParagraphRun
     for (; depth > wanted; depth--) blocks.push('</ul>');
   };
   const endCell = (last: string) => {
-    cells.push(`<td>${textToHtml((cellText + last).trim())}</td>`);
+    cells.push(textToHtml((cellText + last).trim()));
     cellText = '';
   };
-  const endRow = () => {
+  const endRow = (edges?: number[]) => {
     if (cellText.trim()) endCell('');
-    if (cells.length > 0) rows.push(`<tr>${cells.join('')}</tr>`);
+    if (cells.length > 0) rows.push({ cells, edges });
     cells = [];
   };
   const endTable = () => {
     endRow();
     if (rows.length === 0) return;
     nestLists(0);
-    blocks.push(`<table>${rows.join('')}</table>`);
+    blocks.push(tableHtml(rows));
     rows = [];
   };
   const paragraph = (words: string, run?: ParagraphRun) => {
@@ -87,7 +110,7 @@ export function wordTextToHtml(text: string, runAt: (cp: number) => ParagraphRun
     const piece = clean(written);
     if (mark === CELL_MARK) {
       // Without properties, an empty cell can't be told from the end of its row.
-      if (run ? run.rowEnd : !piece && !cellText && cells.length > 0) endRow();
+      if (run ? run.rowEnd : !piece && !cellText && cells.length > 0) endRow(run?.edges);
       else endCell(piece);
     } else if (run?.inTable) cellText += `${piece}\n`;
     else paragraph(piece.trim(), run);

@@ -96,6 +96,8 @@ function applyModifiers(run: ParagraphRun, modifiers: Uint8Array, data?: Uint8Ar
     else if (opcode === SPRM.tableDepth) run.inTable ||= view.getInt32(at, true) > 0;
     else if (opcode === SPRM.list) run.list = view.getInt16(at, true) > 0;
     else if (opcode === SPRM.listLevel) run.lvl = modifiers[at]!;
+    else if (opcode === SPRM.tableDefinition)
+      run.edges = Array.from({ length: modifiers[at + 2]! + 1 }, (_, edge) => view.getInt16(at + 3 + 2 * edge, true));
     else if (opcode === SPRM.inDataStream && data) {
       // The end of a wide table's row has more properties than a page holds.
       const start = view.getUint32(at, true) + 2;

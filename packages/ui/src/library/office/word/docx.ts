@@ -4,7 +4,7 @@ import { checkPackage, openPackage } from '../../office-files/index.ts';
 import { extractDocxMath } from './math.ts';
 import type { WordHtml } from './placeholders.ts';
 
-const styleMap = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh"];
+const styleMap = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh", 'u => u'];
 /** Some thousand pages. The converter needs thirty times as much memory. */
 const MOST_XML = 64 * 2 ** 20;
 
