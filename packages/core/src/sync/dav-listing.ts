@@ -12,7 +12,7 @@ const PREFIX = '(?:[\\w-]+:)?';
 /** Reads the text of the first such element; that of a self-closing one is empty. */
 function element(name: string): (text: string) => string {
   const pattern = new RegExp(`<${PREFIX}${name}(?:\\s[^>]*)?(?<!/)>([\\s\\S]*?)</${PREFIX}${name}\\s*>`, 'i');
-  return (text) => pattern.exec(text)?.[1]!.trim() ?? '';
+  return (text) => pattern.exec(text)?.[1]?.trim() ?? '';
 }
 
 const RESPONSE = new RegExp(`<${PREFIX}response(?:\\s[^>]*)?>`, 'i');
