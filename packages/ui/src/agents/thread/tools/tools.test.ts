@@ -26,7 +26,7 @@ test('labels say what a call does, did, and what a row of them did', () => {
   expect([
     toolRunningLabel(call('task', { detail: '查一下', sub: { tools: steps } })),
     toolRunningLabel(call('mcp__git__log')),
-    toolRunningLabel(call('workflow', { detail: 'd', wf: { title: 'T', phase: 'P' } })),
+    toolRunningLabel(call('workflow', { detail: 'd', wf: { title: 'T', phase: 'P' } as Call['wf'] })),
     toolDoneLabel(created),
     toolDoneLabel(call('constructor')),
     toolGroupLabel('write', [created]),
