@@ -8,8 +8,6 @@ import type { Vault } from './vault.ts';
 import { type Written, writePatches } from './writing.ts';
 
 const MOST_STEPS = 500;
-/** Steps of handwriting keep whole documents. */
-const MOST_BYTES = 256 * 1024 * 1024;
 
 export function clearHistory(vault: Vault): void {
   vault.historyEpoch++;
@@ -17,16 +15,12 @@ export function clearHistory(vault: Vault): void {
   vault.redoStack.length = 0;
 }
 
-/** Lets go of the oldest steps when there are too many. */
-function trim(steps: UndoStep[]): void {
-  let bytes = 0;
-  let kept = 0;
-  for (const step of steps.toReversed()) {
-    for (const { kind, after } of step.patches) if (kind === 'source') bytes += after?.length ?? 0;
-    if (kept > 0 && (kept >= MOST_STEPS || bytes > MOST_BYTES)) break;
-    kept++;
-  }
-  steps.splice(0, steps.length - kept);
+/** Puts a step that is on disk on top of the history, and lets go of the oldest when there are too many. */
+export function pushStep(vault: Vault, step: UndoStep, written: Written = new Map()): void {
+  if (vault.undoStack.at(-1) !== step) vault.undoStack.push(step);
+  stamp(vault, step, written);
+  vault.redoStack.length = 0;
+  vault.undoStack.splice(0, vault.undoStack.length - MOST_STEPS);
 }
 
 export async function edit<Result>(
@@ -58,10 +52,7 @@ export async function record(
     // What was written before a failure can be undone like any step.
     if (written.size > 0) {
       step.patches.push(...written.keys());
-      if (step !== previous) vault.undoStack.push(step);
-      stamp(vault, step, written);
-      vault.redoStack.length = 0;
-      trim(vault.undoStack);
+      pushStep(vault, step, written);
       vault.announce();
     }
   }
@@ -78,7 +69,7 @@ const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
   patches
     .map((patch) => {
       const { kind, key, before, after } = patch;
-      const merge = kind === 'source' && patch.merge && { apply: patch.merge.revert, revert: patch.merge.apply };
+      const merge = kind === 'source' && { apply: patch.merge.revert, revert: patch.merge.apply };
       return { kind, key, before: after, after: before, ...(merge && { merge }) } as VaultPatch;
     })
     .reverse();
@@ -96,7 +87,6 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
       since: vault.stepAt.get(step) ?? 0,
       written,
       undoing: !redo,
-      replaying: true,
     });
   } catch (error) {
     // The step stays where it is, with what is left of it; the next try goes on from there.

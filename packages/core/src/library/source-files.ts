@@ -1,7 +1,7 @@
 import { isInnerPath } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
-import { record } from './history.ts';
+import { pushStep } from './history.ts';
 import { moveSourceFile, timeName } from './moving.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
@@ -19,9 +19,9 @@ import {
   noteAdded,
 } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
-import type { SourceEntry, SourceMerge } from './types.ts';
+import type { SourceEdits, SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
-import { writeSourceFile } from './writing.ts';
+import { writeMerged, writeSourceFile } from './writing.ts';
 
 function newEntry(set: string, name: string, folder?: string): SourceEntry {
   const entry = sourceAt(set, joinPath('sources', folderPath(folder), name));
@@ -112,21 +112,14 @@ export async function readSource(vault: Vault, set: string, path: string): Promi
   throw new VaultError(tx('现在读不到这份原文：{name}', { name: baseName(path) }));
 }
 
-/** Records new bytes of a source, or of what is written over it, as a step that can be undone. */
-export const recordSourceEdit = (
-  vault: Vault,
-  set: string,
-  path: string,
-  before: Uint8Array | null,
-  after: Uint8Array,
-  label: string,
-  merge?: SourceMerge,
-): Promise<void> =>
-  record(vault, {
-    label,
-    origin: 'user',
-    patches: [{ kind: 'source', key: joinPath(set, path), before, after, ...(merge && { merge }) }],
-  });
+export async function recordSourceEdit(vault: Vault, set: string, path: string, edits: SourceEdits): Promise<void> {
+  if (edits.steps.length === 0) return;
+  const key = joinPath(set, path);
+  await writeMerged(vault, key, edits.apply, edits);
+  for (const { label, merge } of edits.steps)
+    pushStep(vault, { label, origin: 'user', patches: [{ kind: 'source', key, before: null, after: null, merge }] });
+  vault.announce();
+}
 
 export function deleteSource(vault: Vault, set: string, path: string): Promise<string> {
   return inSources(vault, set, async () => {

@@ -28,6 +28,11 @@ const cite = (source: string) =>
   );
 const meta = () => vault.sets.get(SET)!.meta;
 
+function rewriting(before: string | null, after: string) {
+  const merge = { apply: async () => after, revert: async () => before ?? '' };
+  return async () => ({ before, after, apply: merge.apply, steps: [{ label: 'Write', merge }] });
+}
+
 describe('adding', () => {
   test('files of one name that come at once all stay, also beside one this window has not heard of', async () => {
     await fs.writeBinary(`${SET}/sources/paper 2.pdf`, bytes('unknown'));
@@ -66,7 +71,8 @@ describe('adding', () => {
 
   test('an edit of a source can be undone, also after the source got a new name', async () => {
     const { path } = await add('a.inkbook');
-    await vault.recordSourceEdit(SET, path, bytes('a.inkbook'), bytes('stroke'), 'Write');
+    await fs.writeText(`${SET}/${path}`, 'a.inkbook');
+    await vault.recordSourceEdit(SET, path, rewriting('a.inkbook', 'stroke'));
     await vault.renameSource(SET, path, 'b');
     await vault.undo();
     expect(files()).toEqual({ 'Reading/sources/b.inkbook': 'a.inkbook' });
@@ -125,7 +131,7 @@ describe('moving', () => {
   test('takes along what is written over a source, and never replaces a file', async () => {
     await add('a.pdf');
     const notes = annotationPath('sources/a.pdf');
-    await vault.recordSourceEdit(SET, notes, null, bytes('ink'), 'Write');
+    await vault.recordSourceEdit(SET, notes, rewriting(null, 'ink'));
     await fs.writeBinary(`${SET}/sources/taken/a.pdf`, bytes('unknown'));
     await expect(vault.moveSource(SET, 'sources/a.pdf', 'taken')).rejects.toThrow('已经有叫「a.pdf」的原文了');
 

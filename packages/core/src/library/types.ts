@@ -69,7 +69,7 @@ interface Change<Kind extends string, Item> {
 
 /** One item's change: created when `before` is null, deleted when `after` is. */
 export type VaultPatch =
-  Change<'card', Card> | Change<'map', MindMap> | (Change<'source', Uint8Array> & { merge?: SourceMerge });
+  Change<'card', Card> | Change<'map', MindMap> | (Change<'source', never> & { merge: SourceMerge });
 
 export type Origin = 'user' | 'ai';
 
@@ -87,4 +87,14 @@ export interface UndoStep {
 export interface SourceMerge {
   apply(text: string | null, path: string): Promise<string>;
   revert(text: string | null, path: string): Promise<string>;
+}
+
+/** Edits of one file that are written at once, and undone one by one. */
+export interface SourceEdits {
+  /** The text that the file is thought to hold, and the one to write if it does. */
+  before: string | null;
+  after: string;
+  /** Makes all of them in another text. */
+  apply: SourceMerge['apply'];
+  steps: { label: string; merge: SourceMerge }[];
 }

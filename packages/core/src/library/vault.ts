@@ -16,7 +16,16 @@ import * as moves from './source-moves.ts';
 import { scanSources } from './source-scan.ts';
 import * as texts from './source-text.ts';
 import { Turns } from './turns.ts';
-import type { Origin, SetEntry, SourceEntry, SourceMerge, UndoStep, VaultFS, VaultPatch } from './types.ts';
+import type {
+  Origin,
+  SetEntry,
+  SourceEdits,
+  SourceEntry,
+  SourceMerge,
+  UndoStep,
+  VaultFS,
+  VaultPatch,
+} from './types.ts';
 import { writeMerged, writePatches } from './writing.ts';
 
 /** The turn of edits, undo, redo and the operations that rewrite cards. */
@@ -297,21 +306,17 @@ export class Vault {
     return files.writeSource(this, set, name, bytes, folder);
   }
 
-  /** Writes new bytes of a source, or of its annotations, as one step to undo. Its version rises. */
-  recordSourceEdit(
-    set: string,
-    path: string,
-    before: Uint8Array | null,
-    after: Uint8Array,
-    label: string,
-    merge?: SourceMerge,
-  ): Promise<void> {
-    return this.turns.take(EDITS, () => files.recordSourceEdit(this, set, path, before, after, label, merge));
+  /**
+   * Writes edits of a source, or of its annotations, each as one step to undo. Its version rises. While `gather` waits
+   * for more of them, other edits and undoing wait behind it.
+   */
+  recordSourceEdit(set: string, path: string, gather: () => Promise<SourceEdits>): Promise<void> {
+    return this.turns.take(EDITS, async () => files.recordSourceEdit(this, set, path, await gather()));
   }
 
   /** Writes what `apply` makes of the file's text, without a step to undo. Its version rises. */
   async mergeIntoSource(set: string, path: string, apply: SourceMerge['apply']): Promise<void> {
-    await writeMerged(this, { key: joinPath(set, path), before: null, after: null }, apply, true);
+    await writeMerged(this, joinPath(set, path), apply);
     this.announce();
   }
 

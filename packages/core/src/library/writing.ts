@@ -40,8 +40,6 @@ interface Writing {
   written?: Written;
   /** Nodes that others hung below those that go stay. */
   undoing?: boolean;
-  /** The patches are those of an earlier step, which is undone or done again. */
-  replaying?: boolean;
 }
 
 /**
@@ -51,11 +49,10 @@ interface Writing {
 export async function writePatches(
   vault: Vault,
   patches: readonly VaultPatch[],
-  { since = vault.seq, written = new Map(), undoing = false, replaying = false }: Writing = {},
+  { since = vault.seq, written = new Map(), undoing = false }: Writing = {},
 ): Promise<void> {
   for (const patch of inSafeOrder(patches)) {
-    if (patch.kind === 'source' && patch.merge) await writeMerged(vault, patch, patch.merge.apply, replaying);
-    else if (patch.kind === 'source') await writeSourceFile(vault, patch.key, patch.after);
+    if (patch.kind === 'source') await writeMerged(vault, patch.key, patch.merge.apply);
     else if (patch.kind === 'map') {
       const met = await writeItem(vault, patch, undoing);
       written.set(patch, vault.seq);
@@ -87,13 +84,9 @@ async function deleteCard(vault: Vault, patch: ItemPatch, since: number): Promis
 const isTakenUp = (vault: Vault, card: string, since: number): boolean =>
   [...vault.maps].some(([key, map]) => (vault.touchedAt.get(key) ?? 0) > since && cardsShown(map).has(card));
 
-/** Writes or removes a source's file. */
-export async function writeSourceFile(vault: Vault, path: string, bytes: Uint8Array | null): Promise<void> {
+export async function writeSourceFile(vault: Vault, path: string, bytes: Uint8Array): Promise<void> {
   try {
-    await vault.turns.take(path, async () => {
-      if (bytes) await vault.fs.writeBinary(path, bytes);
-      else await vault.fs.remove(path);
-    });
+    await vault.turns.take(path, () => vault.fs.writeBinary(path, bytes));
   } finally {
     // After a failure, too: views then read what is there.
     vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
@@ -104,18 +97,18 @@ const MERGE_TRIES = 20;
 const decoded = (bytes: Uint8Array | null): string | null => bytes && new TextDecoder().decode(bytes);
 
 /**
- * Compare and swap: writes the new bytes while the file holds the former ones, and else what `apply` makes of the text
- * that is there. With `mustLook` it asks `apply` in any case.
+ * Compare and swap: writes what `apply` makes of the text that is there. While the file holds `known.before`, that is
+ * `known.after`, and nothing is read.
  */
 export async function writeMerged(
   vault: Vault,
-  { key, before, after }: { key: string; before: Uint8Array | null; after: Uint8Array | null },
+  key: string,
   apply: SourceMerge['apply'],
-  mustLook = false,
+  known?: { before: string | null; after: string },
 ): Promise<void> {
   const { fs, mergeOnWrite } = vault;
   async function write(): Promise<unknown> {
-    if (mergeOnWrite && !mustLook && after && (await writeOver(fs, key, decoded(after)!, decoded(before)))) return;
+    if (mergeOnWrite && known && (await writeOver(fs, key, known.after, known.before))) return;
     for (let tries = 0; tries < MERGE_TRIES; tries++) {
       const found = (await fs.readText(key)) ?? decoded(await fs.readBinary(key));
       if (found === null && !(await isGone(fs, key))) break;

@@ -86,7 +86,7 @@ export default {
   '原来的手写文件读不出来，已另存为 {name}': 'The handwriting file could not be read, and was kept as {name}',
 
   画布是空的: 'The canvas is empty',
-  '导出带批注的 PDF…': 'Export PDF with annotations…',
+  '导出带批注的 PDF…': 'Export as annotated PDF…',
   '{title}（批注）.pdf': '{title} (annotated).pdf',
   '这份 PDF 有密码。请先打开它并输入密码，再导出。':
     'This PDF has a password. Open it and enter the password, then export it.',

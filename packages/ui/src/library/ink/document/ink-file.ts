@@ -13,6 +13,8 @@ export interface InkFilePorts {
   unsaved(save: () => Promise<void>): void;
   /** What could not be read was copied to this library path. */
   setAside(path: string): void;
+  /** A stroke is under way. */
+  isWriting(): boolean;
 }
 
 interface Edit<T> {
@@ -21,12 +23,16 @@ interface Edit<T> {
   label: string;
 }
 
-const encode = (text: string): Uint8Array => new TextEncoder().encode(text);
+/** A file of more characters than this is saved in pauses; the times are in milliseconds. */
+const LARGE = 200_000;
+const PAUSE = 500;
+const LONGEST_WAIT = 5000;
+
 const replay = <T extends InkDoc>(before: T, after: T, onto: T): T =>
   onto === before ? after : reconcileInk(onto, rebaseInk(before, after, onto));
 
 /**
- * An open ink document. Edits show at once and reach the file one by one, each as a step of the library's history.
+ * An open ink document. Edits show at once and reach the file in their order, each as a step of the library's history.
  * Edits and their undoing are made in whatever the file holds by then, so other windows lose nothing by them.
  */
 export class InkFile<T extends InkDoc> {
@@ -42,11 +48,12 @@ export class InkFile<T extends InkDoc> {
   private readonly path: string;
   private readonly parse: ParseInk<T>;
   private readonly ports: InkFilePorts;
-  /** The file as last read or written; without bytes when there is none that an edit could replace. */
-  private saved: { doc: T; bytes: Uint8Array | null } | undefined;
+  /** The file as last read or written; without a text when there is none that an edit could replace. */
+  private saved: { doc: T; text: string | null } | undefined;
   private readonly pendingEdits: Edit<T>[] = [];
   /** The source's version that `saved` stands for. */
   private version = -1;
+  private editedAt = 0;
   private queue: Promise<unknown> = Promise.resolve();
 
   constructor(vault: Vault, set: string, path: string, parse: ParseInk<T>, ports: InkFilePorts) {
@@ -75,6 +82,7 @@ export class InkFile<T extends InkDoc> {
     if (!before || !changed || changed === before) return;
     this.doc = reconcileInk(before, changed);
     this.pendingEdits.push({ before, after: this.doc, label });
+    this.editedAt = performance.now();
     this.ports.changed();
     this.ports.unsaved(() => this.inTurn(() => this.write()));
   }
@@ -96,12 +104,12 @@ export class InkFile<T extends InkDoc> {
     this.version = version;
     this.failure = undefined;
     this.unreadable = isUnreadableInk(path, text);
-    if (!text?.trim() || this.unreadable) return this.show({ doc: known ?? found, bytes: null });
-    if (!known) return this.show({ doc: found, bytes });
+    if (!text?.trim() || this.unreadable) return this.show({ doc: known ?? found, text: null });
+    if (!known) return this.show({ doc: found, text });
     const merged = (mergeInkDoc(path, known, found, true) ?? found) as T;
     // What stayed the same stays the same object, and is not drawn again.
     const doc = rebaseInk(known, merged, known);
-    this.show({ doc, bytes });
+    this.show({ doc, text });
     if (sameInk(merged, found)) return;
     // Somebody wrote an older state over the file. Should this fail, the next edit writes it all.
     const restore = async (now: string | null) => fileText(mergeInkDoc(path, doc, this.parse(now), true) ?? doc);
@@ -121,23 +129,44 @@ export class InkFile<T extends InkDoc> {
   }
 
   private async write(): Promise<void> {
-    for (let edit = this.pendingEdits[0]; edit && this.saved; edit = this.pendingEdits[0]) {
-      const { before, after, label } = edit;
-      const bytes = encode(fileText(after));
-      let written = bytes;
-      const apply = async (text: string | null, path: string) => {
-        const merged = await this.editText(text, path, before, after);
-        written = encode(merged);
-        return merged;
+    const { saved, pendingEdits } = this;
+    if (!saved || pendingEdits.length === 0) return;
+    let done = { count: 0, doc: saved.doc, text: '' };
+    let metOthers = false;
+    const editing = (before: T, after: T) => (text: string | null, path: string) =>
+      this.editText(text, path, before, after);
+    await this.vault.recordSourceEdit(this.set, this.path, async () => {
+      if ((saved.text?.length ?? 0) > LARGE) await this.pause();
+      const { after: doc } = pendingEdits.at(-1)!;
+      done = { count: pendingEdits.length, doc, text: fileText(doc) };
+      return {
+        before: saved.text,
+        after: done.text,
+        apply: (text, path) => {
+          metOthers = true;
+          return this.editText(text, path, saved.doc, doc);
+        },
+        steps: pendingEdits.map(({ before, after, label }) => ({
+          label,
+          merge: { apply: editing(before, after), revert: editing(after, before) },
+        })),
       };
-      const revert = (text: string | null, path: string) => this.editText(text, path, after, before);
-      await this.vault.recordSourceEdit(this.set, this.path, this.saved.bytes, bytes, label, { apply, revert });
-      this.pendingEdits.shift();
-      this.saved = { doc: after, bytes };
-      // When it met the work of others, that is still to be read.
-      if (written === bytes) this.version++;
-      else void this.refresh();
-    }
+    });
+    pendingEdits.splice(0, done.count);
+    this.saved = done;
+    // The work of others is still to be read.
+    if (metOthers) void this.refresh();
+    else this.version++;
+  }
+
+  /** Waits for a pause in the writing, in which saving a large file holds up no stroke. */
+  private async pause(): Promise<void> {
+    const began = performance.now();
+    const isBusy = (now: number) =>
+      this.ports.isWriting()
+        ? now - began < 2 * LONGEST_WAIT
+        : now - began < LONGEST_WAIT && now - this.editedAt < PAUSE;
+    while (isBusy(performance.now())) await new Promise((resolve) => setTimeout(resolve, PAUSE / 10));
   }
 
   /** A file's text with the edit made in it. What can't be read is copied aside first. */
@@ -146,7 +175,7 @@ export class InkFile<T extends InkDoc> {
     if (unreadable) {
       const { fs } = this.vault;
       const copy = unreadableCopy(path);
-      await fs.writeBinary(copy, (await fs.readBinary(path)) ?? encode(text ?? ''));
+      await fs.writeBinary(copy, (await fs.readBinary(path)) ?? new TextEncoder().encode(text ?? ''));
       this.ports.setAside(copy);
     }
     const onto = text?.trim() && !unreadable ? this.parse(text) : before;

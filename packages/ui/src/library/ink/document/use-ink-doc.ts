@@ -3,6 +3,7 @@ import type { InkDoc } from '@lumivane/core/ink';
 import { baseName, joinPath, type Vault } from '@lumivane/core/library';
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react';
 import { cleanErrorText, keepSaving, useAppStore } from '../../../frame/app/index.ts';
+import { isWriting } from '../layer/pointer.ts';
 import { fileText } from './file-text.ts';
 import { InkFile, type ParseInk } from './ink-file.ts';
 
@@ -30,6 +31,7 @@ function open<T extends InkDoc>(vault: Vault, set: string, path: string, parse: 
       },
       unsaved: (save) =>
         void keepSaving(`ink ${key}`, { save: () => save().then(release), text: () => fileText(opened.file.doc!) }),
+      isWriting,
       setAside: (copy) =>
         useAppStore.getState().showToast(tx('原来的手写文件读不出来，已另存为 {name}', { name: baseName(copy) })),
     }),

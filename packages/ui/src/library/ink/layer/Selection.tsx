@@ -74,6 +74,7 @@ export function Selection({ target, ids, content, unit, preview, onClose }: Sele
         event.stopPropagation();
         remove();
       }}
+      onMouseDown={(event) => event.stopPropagation()}
       onPointerDown={(down) =>
         dragInLayer(
           down,
@@ -88,7 +89,6 @@ export function Selection({ target, ids, content, unit, preview, onClose }: Sele
       <div
         className={target.bounded && rect[1] * unit < 44 ? 'ink-group below' : 'ink-group'}
         onPointerDown={(event) => event.stopPropagation()}
-        onMouseDown={(event) => event.stopPropagation()}
       >
         {canRead && (
           <IconButton label={tx('手写转文字')} onClick={() => void recognize().catch(fail)}>

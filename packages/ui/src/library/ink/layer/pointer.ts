@@ -11,6 +11,8 @@ const MOUSE_PRESSURE = 0.75;
 /** The press under way in this window; there is one at a time. */
 let press: { type: string; cancel(): void } | undefined;
 
+export const isWriting = (): boolean => press !== undefined;
+
 /** The tool that a press would use; none when it is left to scrolling and panning. */
 function toolOf({ pointerType, button, isPrimary }: PointerEvent): InkTool | undefined {
   const state = useInkStore.getState();

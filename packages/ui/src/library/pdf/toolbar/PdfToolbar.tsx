@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Minus, MoveHorizontal, Plus, Scan, Search, TableOfContents } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { useInkToggle } from '../../ink/index.ts';
 import { ReadingBar, type ToolbarTool } from '../../reading-tools/index.ts';
@@ -16,8 +17,11 @@ export function PdfToolbar() {
   const drawer = useReaderState((state) => state.drawer);
   const zoom = useReaderState((state) => state.zoom);
   const areaMode = useReaderState((state) => state.areaMode);
+  // A file that was opened outside of the library has no place for annotations.
+  const isReadOnly = useAppStore((app) => app.vault?.fs.isReadOnly);
+  const [inserts, ink] = [useInsertTools(), useInkToggle()];
   const tools: ToolbarTool[] = [
-    ...useInsertTools(),
+    ...(isReadOnly ? [] : inserts),
     {
       id: 'fit',
       icon: <MoveHorizontal size={17} aria-hidden />,
@@ -46,7 +50,7 @@ export function PdfToolbar() {
       on: drawer === 'search',
       onClick: () => store.setState({ drawer: drawer === 'search' ? null : 'search' }),
     },
-    useInkToggle(),
+    ...(isReadOnly ? [] : [ink]),
     {
       id: 'area',
       icon: <Scan size={17} aria-hidden />,

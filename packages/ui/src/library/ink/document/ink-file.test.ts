@@ -1,0 +1,36 @@
+import { type InkCanvas, parseInkCanvas } from '@lumivane/core/ink';
+import { MemoryFS, Vault } from '@lumivane/core/library';
+import { expect, it, vi } from 'vitest';
+import { InkFile } from './ink-file.ts';
+
+const stroke = (id: string, points = 1) => ({
+  id,
+  tool: 'pen',
+  color: 'red',
+  size: 0.01,
+  pts: Array(3 * points).fill(0.12345),
+});
+
+it('saves the strokes on a large page together in a pause, and undoes them one by one', async () => {
+  const fs = new MemoryFS();
+  const vault = new Vault(fs, true);
+  const { id: set } = await vault.createSet('s');
+  const text = JSON.stringify({ ink: [stroke('old', 10_000)] });
+  const path = 'sources/c.inkcanvas';
+  await fs.writeText(`${set}/${path}`, text);
+  const ports = { changed() {}, setAside() {}, isWriting: () => false, unsaved: (save: () => unknown) => void save() };
+  const file = new InkFile<InkCanvas>(vault, set, path, parseInkCanvas, ports);
+  await file.refresh();
+  const written = vi.spyOn(fs, 'writeText');
+  for (const id of ['a', 'b', 'c']) {
+    file.update((doc) => ({ ...doc, ink: [...doc.ink, stroke(id)] }), id);
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  expect(written).not.toHaveBeenCalled();
+
+  expect((await vault.undo())?.label).toBe('c');
+  await file.refresh();
+  const stored = parseInkCanvas(await vault.readSourceText(set, path));
+  for (const doc of [file.doc!, stored]) expect(doc.ink.map(({ id }) => id)).toEqual(['old', 'a', 'b']);
+  expect(vault.undoStack.map(({ label }) => label)).toEqual(['a', 'b']);
+});
