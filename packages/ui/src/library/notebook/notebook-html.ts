@@ -55,7 +55,7 @@ function pictureOf(data: Record<string, unknown>): string | undefined {
 
 /** Code and marked formulas come first, so that an environment inside them is passed over. */
 const ENVIRONMENT =
-  /```[^]*?```|`[^`\n]+`|\$\$[^]*?\$\$|\\\[[^]*?\\\]|\$(?=\s*\\begin)[^$]*\$|\$[^$\n]+\$|^ {0,3}\\begin\{([a-z]+\*?)\}[^]*?\\end\{\1\}/gim;
+  /```.*?```|`[^`\n]+`|\$\$.*?\$\$|\\\[.*?\\\]|\$(?=\s*\\begin)[^$]*\$|\$[^$\n]+\$|^ {0,3}\\begin\{([a-z]+\*?)\}.*?\\end\{\1\}/gims;
 
 /** In notebooks an environment such as `align` is a formula without dollar signs around it, and may have labels. */
 function withMarkedMath(text: string): string {

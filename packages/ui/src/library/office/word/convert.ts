@@ -1,6 +1,6 @@
 import '../office.css';
 import { tx } from '@lumivane/core/i18n';
-import { loadTypesetter, renderTex } from '../../../kit/typeset/index.ts';
+import { escapeHtml, loadTypesetter, renderTex } from '../../../kit/typeset/index.ts';
 import { contentsOf, linkInside, makeDocSection, type SourceDoc, sanitizeSection } from '../../documents/index.ts';
 import { isCompoundFile } from '../../office-files/index.ts';
 import { askLegacyWorker } from '../legacy/ask.ts';
@@ -29,7 +29,19 @@ function markUnshownPictures(body: HTMLElement): void {
   }
 }
 
-/** Sets the formulas and cleans the text, a slice at a time. */
+/** The typesetter escapes what it is given, and cleaning its many elements would take longer than setting them. */
+function setFormulas(root: HTMLElement, formulas: WordHtml['formulas']): void {
+  const walker = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  for (const text of texts.filter(({ data }) => hasPlaceholder(data))) {
+    const filled = root.ownerDocument.createElement('span');
+    filled.innerHTML = fillPlaceholders({ html: escapeHtml(text.data), formulas }, renderTex);
+    text.replaceWith(...filled.childNodes);
+  }
+}
+
+/** Cleans the text and sets its formulas, a slice at a time. */
 async function finishText(body: HTMLElement, formulas: WordHtml['formulas']): Promise<HTMLElement> {
   const [text, batch] = [body.ownerDocument.createElement('div'), body.ownerDocument.createElement('div')];
   text.className = 'word-text';
@@ -40,9 +52,8 @@ async function finishText(body: HTMLElement, formulas: WordHtml['formulas']): Pr
       sliceEnd = performance.now() + SLICE;
     }
     for (let count = 0; count < BATCH && body.firstChild; count++) batch.append(body.firstChild);
-    if (formulas.length > 0 && hasPlaceholder(batch.textContent))
-      batch.innerHTML = fillPlaceholders({ html: batch.innerHTML, formulas }, renderTex);
     sanitizeSection(batch, 0, (address) => address, linkInside(0), true);
+    if (formulas.length > 0 && hasPlaceholder(batch.textContent)) setFormulas(batch, formulas);
     text.append(...batch.childNodes);
   }
   return text;

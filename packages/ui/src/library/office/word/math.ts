@@ -1,34 +1,38 @@
-import { DOMParser, XMLSerializer } from '@xmldom/xmldom';
+import { DOMParser } from '@xmldom/xmldom';
 import { strToU8, zipSync } from 'fflate';
 import { ommlParaToTex, ommlToTex, openPackage, type Package } from '../../office-files/index.ts';
 import { type Formula, placeholder } from './placeholders.ts';
 
 const TEXT_PARTS = ['word/document.xml', 'word/footnotes.xml', 'word/endnotes.xml'];
 
-function liftFormulas(xml: string, formulas: Formula[]): string {
-  const document = new DOMParser().parseFromString(xml, 'text/xml');
-  const { namespaceURI, prefix } = document.documentElement;
-  const make = (name: string, content: Node) => {
-    const element = document.createElementNS(namespaceURI, prefix ? `${prefix}:${name}` : name);
-    element.appendChild(content);
-    return element;
-  };
-  for (const display of [true, false]) {
-    for (const formula of Array.from(document.getElementsByTagNameNS('*', display ? 'oMathPara' : 'oMath'))) {
-      const text = make('t', document.createTextNode(placeholder(formulas.length)));
-      text.setAttribute('xml:space', 'preserve');
-      formulas.push({ tex: display ? ommlParaToTex(formula) : ommlToTex(formula), display });
-      const parent = formula.parentNode as Element;
-      const run = make('r', text);
-      parent.replaceChild(isInParagraph(parent) ? run : make('p', run), formula);
-    }
-  }
-  return new XMLSerializer().serializeToString(document);
-}
+const ROOT = /<(([\w.-]+:)?[\w.-]+)[^<>]*>/;
+const LANDMARKS = /<(\/?)(?:[\w.-]+:)?(p|txbxContent|oMathPara|oMath)(?=[\s/>])[^<>]*>/g;
 
-function isInParagraph(parent: Element | null): boolean {
-  if (!parent || parent.localName === 'txbxContent') return false;
-  return parent.localName === 'p' || isInParagraph(parent.parentNode as Element | null);
+/** Parses only the formulas: the whole text would take as long again as its conversion. */
+function liftFormulas(xml: string, formulas: Formula[]): string {
+  const [rootTag, root, w = ''] = ROOT.exec(xml)!;
+  /** The paragraphs and text boxes around the place that is read. */
+  const around: string[] = [];
+  let [lifted, copied, start, depth] = ['', 0, 0, 0];
+  for (const { 0: tag, 1: closes, 2: name = '', index } of xml.matchAll(LANDMARKS)) {
+    const step = closes ? -1 : tag.endsWith('/>') ? 0 : 1;
+    if (!name.startsWith('oMath')) {
+      if (step > 0) around.push(name);
+      else if (step < 0) around.pop();
+      continue;
+    }
+    if (depth === 0) start = index;
+    depth += step;
+    if (depth > 0) continue;
+    const run = `<${w}r><${w}t xml:space="preserve">${placeholder(formulas.length)}</${w}t></${w}r>`;
+    lifted += xml.slice(copied, start) + (around.at(-1) === 'p' ? run : `<${w}p>${run}</${w}p>`);
+    copied = index + tag.length;
+    const piece = new DOMParser().parseFromString(`${rootTag}${xml.slice(start, copied)}</${root}>`, 'text/xml');
+    const formula = piece.documentElement.firstChild as Element;
+    const display = name === 'oMathPara';
+    formulas.push({ tex: display ? ommlParaToTex(formula) : ommlToTex(formula), display });
+  }
+  return lifted + xml.slice(copied);
 }
 
 /** Puts placeholders where a Word file has formulas, which the converter would drop. Other files pass unchanged. */
