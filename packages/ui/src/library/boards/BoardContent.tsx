@@ -1,14 +1,24 @@
-import { type BoardDoc, type BoardRect, RESIZE_HANDLES, rectsOverlap } from '@lumivane/core/ink';
+import {
+  type BoardDoc,
+  type BoardRect,
+  contentBox,
+  RESIZE_HANDLES,
+  rectBetween,
+  rectsOverlap,
+} from '@lumivane/core/ink';
 import { type RefObject, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { InkLayer } from '../ink/index.ts';
 import type { Camera } from '../pan-zoom/index.ts';
+import { INK_UNITS } from '../reading/index.ts';
 import { colorStyle, ItemView, ShapeView } from './ItemView.tsx';
 import { hasHead, inUnits, isLive, placeStyle, stacked, type WidgetComponent } from './items.ts';
 import { type Board, withDrag } from './store.ts';
 import { refreshThumbnails, thumbnailOf, useThumbnails } from './thumbnails.ts';
 
 const REST = 120;
+/** In pixels of the screen; above anything narrower a title would only be clutter. */
+const LEGIBLE_WIDTH = 40;
 /** Below this zoom, pages are too small to use. */
 const LIVE_ZOOM = 0.3;
 /** So many run nevertheless, for want of a screenshot. */
@@ -27,9 +37,9 @@ function useSight(camera: Camera, world: RefObject<HTMLElement | null>) {
       world.current?.style.setProperty('--pixel-size', `${1 / camera.view.zoom}px`);
       setSight({ rect: inUnits(camera.sight), zoom: camera.view.zoom });
     };
-    const lookLater = () => {
+    const lookLater = (): void => {
       clearTimeout(timer);
-      timer = setTimeout(look, REST);
+      timer = setTimeout(() => (camera.stage.matches('.panning') ? lookLater() : look()), REST);
     };
     const observer = new ResizeObserver(lookLater);
     observer.observe(camera.stage);
@@ -59,9 +69,12 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
   const items = editing && !placed.some(({ id }) => id === editing.id) ? [...placed, editing] : placed;
   const ranks = new Map(stacked(items).map(({ id }, rank) => [id, rank]));
   const selected = new Set(selection);
+  const box = contentBox({ ink: [], items });
+  const ground = box && rectBetween({ x: box[0] - 0.5, y: box[1] - 0.5 }, { x: box[2] + 0.5, y: box[3] + 0.5 });
+  const isLegible = ({ w }: BoardRect) => w * INK_UNITS * (sight?.zoom ?? 1) >= LEGIBLE_WIDTH;
   const thumbnails = useThumbnails();
   const inSight = items.filter((item) => isLive(item) && sight && rectsOverlap(sight.rect, item));
-  const waiting = inSight.filter((item) => !thumbnailOf(item, thumbnails)).slice(0, MOST_WAITING);
+  const waiting = inSight.filter((item) => isLegible(item) && !thumbnailOf(item, thumbnails)).slice(0, MOST_WAITING);
   const running = new Set(sight && sight.zoom >= LIVE_ZOOM ? inSight : waiting);
   const only = selection.length === 1 && !editing && !marquee ? items.find(({ id }) => selected.has(id)) : undefined;
 
@@ -78,6 +91,7 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
   return (
     <>
       <div className="board-items">
+        {ground && <div className="board-ground" style={placeStyle(ground)} />}
         {/* In the file's order: a frame that is moved among its siblings loads its page again. */}
         {items.map((it) => (
           <ItemView
@@ -85,6 +99,7 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
             it={it}
             board={board}
             rank={ranks.get(it.id)!}
+            headless={hasHead(it) && !isLegible(it)}
             selected={selected.has(it.id)}
             edited={editing?.id === it.id ? editing : undefined}
             Widget={running.has(it) ? Widget : undefined}

@@ -60,6 +60,8 @@ interface ItemViewProps {
   /** Its place in the stacking order. */
   rank: number;
   selected: boolean;
+  /** Too small on the screen for a title. */
+  headless: boolean;
   /** The item as it was when typing in it began. */
   edited?: BoardItem;
   /** Given while a widget or web page is to run; else a still picture stands for it. */
@@ -73,6 +75,7 @@ export const ItemView = memo(function ItemView({
   board,
   rank,
   selected,
+  headless,
   edited,
   Widget,
   interactive,
@@ -97,7 +100,7 @@ export const ItemView = memo(function ItemView({
       data-selected={selected || undefined}
       style={{ ...placeStyle(it), ...colorStyle(it), zIndex: rank }}
     >
-      {hasHead(it) && (
+      {hasHead(it) && (!headless || selected) && (
         <div className="board-head">
           {editor || <span>{displayName(it)}</span>}
           {isLive(it) && (

@@ -126,8 +126,9 @@ export function installGestures(board: Board): () => void {
   const isOwn = ({ target }: Event) => (target as Element).closest(OWN_PRESS) !== null;
   const pans = (press: PointerEvent): boolean => {
     const { tool, spaceHeld } = view.getState();
-    if (press.button > 1 || isOwn(press)) return false;
+    if (press.button > 1) return false;
     if (press.button === 1 || spaceHeld || tool === 'hand') return true;
+    if (isOwn(press)) return false;
     if (tool === 'pen') return !drawsWith(press) && !(press.target as Element).closest('.ink-own, .ink-text');
     return tool === 'select' && press.pointerType === 'touch' && press.target === stage;
   };
