@@ -63,7 +63,7 @@ export default async function* measure() {
   try {
     const files = bookWith({ 'sources/empty.inkbook': notebook(0), 'sources/full.inkbook': notebook(STROKES) });
     const { page } = await startApplication({ files });
-    const rounds = [];
+    const rounds: Record<'empty' | 'full', Awaited<ReturnType<typeof draw>>>[] = [];
     for (let round = 0; round < ROUNDS; round++)
       rounds.push({ empty: await draw(page, 'empty.inkbook', 0), full: await draw(page, 'full.inkbook', STROKES) });
     const moves = (page: 'empty' | 'full') => rounds.flatMap((round) => round[page].pointermove).sort((a, b) => a - b);

@@ -10,7 +10,7 @@ import { handOn, line, type Point, pictureOf, printed, strokesOn, wordsOf } from
 
 const SLOW = 150_000;
 const patient = { timeout: 20_000 };
-const notebook = JSON.stringify({ v: 1, aspect: 1.414, pages: [{ id: 'p', bg: 'blank', ink: [] }] });
+const notebook = JSON.stringify({ v: 1, aspect: Math.SQRT2, pages: [{ id: 'p', bg: 'blank', ink: [] }] });
 
 async function start(sources: Files, cards?: BookCard[], env?: Record<string, string>) {
   const sandbox = createSandbox();

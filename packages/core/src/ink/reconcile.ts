@@ -5,8 +5,12 @@ import { sameValue } from './same.ts';
 
 export const LISTS = ['ink', 'texts', 'items', 'folds', 'bands', 'pages'];
 
+const NONE: JsonRecord[] = [];
+
+/** Nearly all elements are strokes, which hold none. */
 function elementsOf(holder: JsonRecord): JsonRecord[] {
-  return LISTS.flatMap((key) => (Array.isArray(holder[key]) ? holder[key].filter(isRecord) : []));
+  if (holder.pts) return NONE;
+  return NONE.concat(...LISTS.map((key) => (Array.isArray(holder[key]) ? holder[key].filter(isRecord) : NONE)));
 }
 
 /** Every element of a document by id, also those on pages and bands. */
@@ -19,11 +23,12 @@ function index(holder: JsonRecord, all = new Map<string, JsonRecord>()): Map<str
 }
 
 /** The ids that are gone; what lay on a page that is gone itself needs no mention. */
-function missing(holder: JsonRecord, present: ReadonlyMap<string, unknown>): string[] {
-  return elementsOf(holder).flatMap((element) => {
-    if (typeof element.id === 'string' && !present.has(element.id)) return [element.id];
-    return missing(element, present);
-  });
+function missing(holder: JsonRecord, present: ReadonlyMap<string, unknown>, ids: string[] = []): string[] {
+  for (const element of elementsOf(holder)) {
+    if (typeof element.id === 'string' && !present.has(element.id)) ids.push(element.id);
+    else missing(element, present, ids);
+  }
+  return ids;
 }
 
 /** What an element says itself, without its time and the elements that it holds. */

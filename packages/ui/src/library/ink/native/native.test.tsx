@@ -8,6 +8,25 @@ import { InkLayer } from '../layer/InkLayer.tsx';
 import { chooseTool } from '../tools/store.ts';
 import { useInkSurface } from './use-ink-surface.ts';
 
+let written: InkContent = { ink: [] };
+
+function Page() {
+  const paper = useRef<HTMLDivElement>(null);
+  const [content, setContent] = useState(written);
+  written = content;
+  useInkSurface(paper, 'notebook');
+  return (
+    <div ref={paper}>
+      <InkLayer
+        set="s"
+        {...content}
+        width={800}
+        onEdit={(change) => setContent((now) => ({ ...now, ...change(now) }))}
+      />
+    </div>
+  );
+}
+
 it('takes the strokes of a native pencil surface, and places no text on a page that was closed', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.stubGlobal(
@@ -24,23 +43,6 @@ it('takes the strokes of a native pencil surface, and places no text on a page t
   const reading = Promise.withResolvers<string>();
   const showToast = vi.fn();
   useAppStore.setState({ platform: { pencil, ai: { ocr: () => reading.promise } } as unknown as Platform, showToast });
-  let written: InkContent = { ink: [] };
-  function Page() {
-    const paper = useRef<HTMLDivElement>(null);
-    const [content, setContent] = useState(written);
-    written = content;
-    useInkSurface(paper, 'notebook');
-    return (
-      <div ref={paper}>
-        <InkLayer
-          set="s"
-          {...content}
-          width={800}
-          onEdit={(change) => setContent((now) => ({ ...now, ...change(now) }))}
-        />
-      </div>
-    );
-  }
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   act(() => root.render(<Page />));
   act(() => chooseTool('marker'));
