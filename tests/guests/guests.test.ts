@@ -10,7 +10,7 @@ const FORM = `<title>表单</title><body style="margin:0;height:5000px;backgroun
 <input id=field ${at(0, 0)}><select id=list ${at(0, 50)}><option>甲<optgroup label=别的><option>乙</select>
 <button onclick="answer = prompt('名字？')" ${at(0, 100)}></button><input id=file type=file ${at(0, 150)}>
 <iframe ${at(0, 200)} onload="this.onload = null; this.src = '//other.test:' + location.port + '/frame'"></iframe>
-<div style="position:fixed;inset:300px auto auto 300px;width:4px;height:4px;background:#f00"></div>`;
+<div style="position:fixed;inset:299px auto auto 299px;width:6px;height:6px;background:#f00"></div>`;
 const FRAME = `<select id=list ${at(0, 0)}><option>一<option>二</select>`;
 const patiently = { timeout: 20_000 };
 
@@ -78,7 +78,7 @@ async function start(context: TestContext, way: string, options: ApplicationOpti
 
 describe.for(['picture', 'docked'])('a web page, %s', (way) => {
   it('takes keys, compositions, the clipboard, lists, dialogs and files, below the application’s menus', async (context) => {
-    const options = { files: { 'home/表.txt': 'x' }, answers: [['表.txt']] };
+    const options = { files: { 'home/表.txt': 'x' } };
     const { application, page, site, desktop, inGuest, click, sees } = await start(context, way, options);
     application.sandbox.write({ 'answers.json': JSON.stringify([[application.sandbox.path('home/表.txt')]]) });
     await inGuest('[top === self, navigator.webdriver, /Headless/.test(navigator.userAgent)]').toEqual([
@@ -114,6 +114,7 @@ describe.for(['picture', 'docked'])('a web page, %s', (way) => {
     await page.getByLabel('名字？').fill('小明');
     await page.keyboard.press('Enter');
     await inGuest('answer').toBe('小明');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
     await click(20, 160);
     await inGuest('file.files[0]?.name').toBe('表.txt');
 

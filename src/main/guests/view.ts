@@ -14,6 +14,15 @@ const HANDOVER = 150;
 const COPY_DELAYS = [30, 600];
 const NOTHING: Clipping = { text: '', html: '' };
 
+let clipboardFree: Promise<unknown> = Promise.resolve();
+
+/** One use at a time: what is being pasted must not be taken for something copied. */
+function withClipboard(use: () => Promise<void>): Promise<void> {
+  const used = clipboardFree.then(use);
+  clipboardFree = used.catch(() => {});
+  return used;
+}
+
 export type GuestView = ReturnType<typeof createView>;
 
 /** Joins a guest to the window that shows it. */
@@ -30,7 +39,6 @@ export function createView(guest: Guest, window: AppWindow) {
   let stopStream: (() => void) | undefined;
   let shown = Promise.resolve();
   let listFrame: GuestFrame | undefined;
-  let isPasting = false;
 
   function status(): GuestStatus {
     const [first] = dialogs;
@@ -87,10 +95,12 @@ export function createView(guest: Guest, window: AppWindow) {
   async function carryClipboard(): Promise<void> {
     for (const delay of clipboard ? COPY_DELAYS : []) {
       await sleep(delay);
-      const copied = await clipboard!.read();
-      if (!copied?.text || isPasting) continue;
-      tell({ copied });
-      await clipboard!.write(NOTHING);
+      await withClipboard(async () => {
+        const copied = await clipboard!.read();
+        if (!copied?.text) return;
+        await clipboard!.write(NOTHING);
+        tell({ copied });
+      });
     }
   }
 
@@ -98,16 +108,11 @@ export function createView(guest: Guest, window: AppWindow) {
     await cdpSend(guest, 'Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [name] });
   }
 
-  async function paste(content: Clipping): Promise<void> {
-    isPasting = true;
-    try {
+  const paste = (content: Clipping) =>
+    withClipboard(async () => {
       await clipboard?.write(content);
-      await command('paste');
-    } finally {
-      await clipboard?.write(NOTHING);
-      isPasting = false;
-    }
-  }
+      await command('paste').finally(() => clipboard?.write(NOTHING));
+    });
 
   async function input(given: GuestInput): Promise<void> {
     const { mouse, keyEvent, text } = cdpInput(guest);

@@ -41,18 +41,23 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
     tell('state');
   }
 
-  async function readHistory(): Promise<void> {
+  /** The blank page that every guest begins with is no place to go back to. */
+  async function neighbours(): Promise<Record<-1 | 1, Fields | undefined>> {
     const { currentIndex, entries } = await send('Page.getNavigationHistory');
-    change({ canBack: currentIndex > 0, canForward: currentIndex < entries.length - 1 });
+    const before = entries[currentIndex - 1];
+    return { '-1': before && !isBlank(before.url) ? before : undefined, 1: entries[currentIndex + 1] };
+  }
+
+  async function readHistory(): Promise<void> {
+    const around = await neighbours();
+    change({ canBack: around[-1] !== undefined, canForward: around[1] !== undefined });
   }
 
   async function committed({ url, urlFragment = '', unreachableUrl }: Fields): Promise<void> {
     if (isBlank(url) && !hasLoaded) return;
     const error = unreachableUrl ? failure || 'ERR_FAILED' : '';
-    change({ url: unreachableUrl ?? url + urlFragment, error, crashed: false });
+    change({ url: unreachableUrl ?? (isBlank(url) ? 'about:blank' : url + urlFragment), error, crashed: false });
     tell('navigated');
-    // The blank page that every guest begins with is no place to go back to.
-    if (!hasLoaded) send('Page.resetNavigationHistory').catch(() => {});
     hasLoaded = true;
     await readHistory();
   }
@@ -131,8 +136,7 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
       navigate(address.href);
     },
     async go(step) {
-      const { currentIndex, entries } = await send('Page.getNavigationHistory');
-      const entry = entries[currentIndex + step];
+      const entry = (await neighbours())[step];
       if (entry) await send('Page.navigateToHistoryEntry', { entryId: entry.id });
     },
     reload: async (ignoreCache = false) => void send('Page.reload', { ignoreCache }).catch(() => {}),

@@ -74,6 +74,8 @@ chrome.webRequest.onErrorOccurred.addListener(report('failure'), { urls, types: 
 }
 const read = () => during('paste', (data) => ({ text: data.getData('text/plain'), html: data.getData('text/html') }));
 const write = ({ text, html }) => during('copy', (data) => {
+  // Writing nothing would leave what is there.
+  data.setData('application/x-lumivane', '1');
   data.setData('text/plain', text);
   if (html) data.setData('text/html', html);
 });

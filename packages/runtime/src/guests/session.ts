@@ -70,12 +70,11 @@ async function createSession(
   ]);
   const housing = createHousing(browser, helper, dock);
 
-  function add(targetId: string, sessionId: string, housed: Promise<Housing>): OwnGuest {
+  function add(targetId: string, sessionId: string, housed: Promise<Housing>) {
     const own = createGuest(around, targetId, sessionId, housed);
     guests.add(own);
     tell('guest', own.guest);
-    void own.start();
-    return own;
+    return { own, started: own.start() };
   }
 
   const run = (sessionId: string) => browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
@@ -87,7 +86,7 @@ async function createSession(
     const popup = (opener && announced.get(opener)) ?? { url, opener: opener?.guest };
     if (opener) announced.delete(opener);
     if (opener && options.keepsOpener?.(popup))
-      return tell('popup', add(targetId, sessionId, housing.adopt(targetId)).guest, popup);
+      return tell('popup', add(targetId, sessionId, housing.adopt(targetId)).own.guest, popup);
 
     const timer = setTimeout(refuse, BLANK_POPUP_TIME, '').unref();
     function refuse(url: string): void {
@@ -156,12 +155,12 @@ async function createSession(
     close: browser.close,
     guests: () => Array.from(guests, ({ guest }) => guest),
     async open(extensionPage) {
-      const [own, { docked }] = await openBlank('pop-up', add);
-      if (docked) {
-        using _ = await own.guest.keepAwake();
-        measured ??= housing.measure(docked, own.sessionId).catch(console.error);
-        await measured;
-      }
+      const [{ own, started }, { docked }] = await openBlank('pop-up', add);
+      // An order that is still on its way when the page changes its process is lost.
+      await started;
+      using _ = await own.guest.keepAwake();
+      if (docked) measured ??= housing.measure(docked, own.sessionId).catch(console.error);
+      await measured;
       await own.guest.resize({ width: 1280, height: 800, scale: housing.frame.scale });
       if (extensionPage?.startsWith('chrome-extension://')) own.navigate(extensionPage);
       return own.guest;

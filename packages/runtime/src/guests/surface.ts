@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { evaluate, type Fields, type Helper, type Instance } from '../browser/index.ts';
 import { type Dock, type DockedWindow, type Insets, insetsOf } from './dock.ts';
 import { until } from './launch.ts';
@@ -11,6 +12,9 @@ export interface Housing {
 
 const USUAL_SIZE = { width: 1280, height: 800 };
 const SHARP_AFTER = 200;
+
+/** A page that is loading or shows a dialog answers late. */
+const briefly = (order: Promise<unknown>) => Promise.race([order.catch(() => {}), sleep(100)]);
 
 /** Gives every guest a window of its own: a tab behind another would not paint. */
 export function createHousing(browser: Instance, helper: Helper, dock?: Dock) {
@@ -69,8 +73,7 @@ export function createSurface(
     if (docked) docked.setMinimised(!on);
     else
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: on ? 'normal' : 'minimized' } });
-    // Not waited for: a page that is loading or shows a dialog answers late.
-    send('Emulation.setFocusEmulationEnabled', { enabled: on }).catch(() => {});
+    await briefly(send('Emulation.setFocusEmulationEnabled', { enabled: on }));
   }
   const settle = () => (awake = awake.then(() => setAwake(keepers > 0)).catch(() => {}));
 
@@ -91,7 +94,7 @@ export function createSurface(
     },
 
     async resize({ width, height, scale, fullScreen }) {
-      const { docked } = await housed;
+      const { docked, windowId } = await housed;
       if (docked) {
         const pixels = (length: number) => Math.max(1, Math.round(length * scale));
         docked.resize(pixels(width), pixels(height), fullScreen ? { side: 0, top: 0 } : frame.insets);
@@ -99,7 +102,9 @@ export function createSurface(
       }
       isDense = scale > 1;
       const size = { width: Math.round(width), height: Math.round(height) };
-      send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: scale, mobile: false }).catch(() => {});
+      // A new document is drawn at its window's size, whatever is emulated.
+      await browser.send('Browser.setContentsSize', { windowId, ...size }).catch(() => {});
+      await briefly(send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: scale, mobile: false }));
       return 1;
     },
 

@@ -54,6 +54,8 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
     const decoded = createImageBitmap(new Blob([jpeg as Uint8Array<ArrayBuffer>])).catch(() => null);
     painting = painting.then(async () => {
       const bitmap = await decoded;
+      if (bitmap && (canvas.width !== bitmap.width || canvas.height !== bitmap.height))
+        Object.assign(canvas, { width: bitmap.width, height: bitmap.height });
       if (bitmap) canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(bitmap);
       void quietly(guests.painted(id));
     });
