@@ -193,14 +193,12 @@ export class SemanticEngine {
   }
 
   private byVector(vec: Float32Array, k: number, wanted: (item: ItemPlace) => boolean): Candidate[] {
-    const scored = this.store.scoreAll(vec, (item) => wanted(item) && !this.orphans.has(item));
-    const standard = calibrate(
-      scored.map(({ score }) => score),
-      scored.map(({ item }) => item.modality === 'image'),
-    );
-    return bestOf(standard, k, (at) => scored[at]!.score >= LEAST_SIMILARITY).map((at) => ({
-      item: scored[at]!.item,
-      sim: scored[at]!.score,
+    const { items, scores, isPicture } = this.store.scoreAll(vec);
+    const passes = (at: number) =>
+      scores[at]! >= LEAST_SIMILARITY && wanted(items[at]!) && !this.orphans.has(items[at]!);
+    return bestOf(calibrate(scores, isPicture), k, passes).map((at) => ({
+      item: items[at]!,
+      sim: scores[at]!,
       weight: 1,
     }));
   }

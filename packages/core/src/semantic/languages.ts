@@ -46,9 +46,11 @@ const LEAST_GROUP = 20;
 const LEAST_SPREAD = 0.02;
 
 /** Standard scores, with the flagged and the others centred apart: pictures lie further from any query than texts. */
-export function calibrate(scores: readonly number[], flags: readonly boolean[]): Float64Array {
+export function calibrate(scores: ArrayLike<number>, flags: readonly boolean[]): Float64Array {
   const count = scores.length;
-  let [sum, flaggedSum, flagged] = [0, 0, 0];
+  let sum = 0;
+  let flaggedSum = 0;
+  let flagged = 0;
   for (let at = 0; at < count; at++) {
     sum += scores[at]!;
     if (!flags[at]) continue;

@@ -20,7 +20,7 @@ function stemOf(word: string): string {
 }
 
 const stems = new Map<string, string>();
-const MOST_STEMS = 100_000;
+const MOST_STEMS = 32_000;
 
 function knownStem(word: string): string {
   let stem = stems.get(word);

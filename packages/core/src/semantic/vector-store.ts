@@ -8,25 +8,38 @@ export interface Scored {
 }
 type Filter = (item: ShardItem) => boolean;
 
-/** Four sums side by side, since each addition otherwise waits for the one before. */
-function scoreRow(query: Float64Array, { vectors, scales, dim }: Shard, row: number): number {
-  let [a, b, c, d] = [0, 0, 0, 0];
-  let at = row * dim;
-  let j = 0;
-  for (; j < dim - 3; j += 4, at += 4) {
-    a += query[j]! * vectors[at]!;
-    b += query[j + 1]! * vectors[at + 1]!;
-    c += query[j + 2]! * vectors[at + 2]!;
-    d += query[j + 3]! * vectors[at + 3]!;
+/** Four rows side by side: in a single sum each addition waits for the one before. */
+function scoreRows(query: Float64Array, { vectors, scales, dim }: Shard, from: number, scores: Float64Array): void {
+  const rowAt = (at: number) => vectors.subarray((from + Math.min(at, scores.length - 1)) * dim);
+  for (let at = 0; at < scores.length; at += 4) {
+    const first = rowAt(at);
+    const second = rowAt(at + 1);
+    const third = rowAt(at + 2);
+    const fourth = rowAt(at + 3);
+    let a = 0;
+    let b = 0;
+    let c = 0;
+    let d = 0;
+    for (let j = 0; j < query.length; j++) {
+      const value = query[j]!;
+      a += value * first[j]!;
+      b += value * second[j]!;
+      c += value * third[j]!;
+      d += value * fourth[j]!;
+    }
+    scores[at] = a * scales[from + at]!;
+    if (at + 1 < scores.length) scores[at + 1] = b * scales[from + at + 1]!;
+    if (at + 2 < scores.length) scores[at + 2] = c * scales[from + at + 2]!;
+    if (at + 3 < scores.length) scores[at + 3] = d * scales[from + at + 3]!;
   }
-  for (; j < dim; j++, at++) a += query[j]! * vectors[at]!;
-  return (a + b + c + d) * scales[row]!;
 }
 
 /** The shards of all loaded sets. Vectors are scored as they are stored, by a scan over all of them. */
 export class VectorStore {
   private readonly shards = new Map<string, Shard>();
+  /** Both are made when they are needed after a change. */
   private pos: Map<string, [Shard, number]> | undefined;
+  private rows: { items: ShardItem[]; isPicture: boolean[] } | undefined;
 
   get size(): number {
     return this.shards.values().reduce((sum, { items }) => sum + items.length, 0);
@@ -35,7 +48,7 @@ export class VectorStore {
   /** Refuses a shard of another model. */
   put(key: string, shard: Shard): boolean {
     if (shard.modelKey !== MODEL_KEY) return false;
-    if (this.shards.get(key) !== shard) this.pos = undefined;
+    if (this.shards.get(key) !== shard) this.pos = this.rows = undefined;
     this.shards.set(key, shard);
     return true;
   }
@@ -45,7 +58,7 @@ export class VectorStore {
     for (const other of this.shards.keys()) {
       if (other !== key && !other.startsWith(`${key}/`)) continue;
       this.shards.delete(other);
-      this.pos = undefined;
+      this.pos = this.rows = undefined;
     }
   }
 
@@ -56,7 +69,10 @@ export class VectorStore {
         for (const [row, item] of shard.items.entries()) this.pos.set(item.id, [shard, row]);
     }
     const [shard, row = 0] = this.pos.get(id) ?? [];
-    return shard?.dim === query.length ? scoreRow(new Float64Array(query), shard, row) : undefined;
+    if (shard?.dim !== query.length) return undefined;
+    const score = new Float64Array(1);
+    scoreRows(new Float64Array(query), shard, row, score);
+    return score[0];
   }
 
   /** The first item that fits, with its vector at unit length. */
@@ -71,22 +87,24 @@ export class VectorStore {
     return null;
   }
 
-  scoreAll(query: ArrayLike<number>, filter?: Filter): Scored[] {
-    const wide = new Float64Array(query);
-    const scored: Scored[] = [];
-    for (const shard of this.shards.values()) {
-      if (shard.dim !== wide.length) continue;
-      for (let row = 0; row < shard.items.length; row++) {
-        const item = shard.items[row]!;
-        if (!filter || filter(item)) scored.push({ item, score: scoreRow(wide, shard, row) });
-      }
+  /** Every item and its score, in the same order. The rows of a shard of another dimension score 0. */
+  scoreAll(query: ArrayLike<number>) {
+    if (!this.rows) {
+      const items = [...this.shards.values()].flatMap((shard) => shard.items);
+      this.rows = { items, isPicture: items.map(({ modality }) => modality === 'image') };
     }
-    return scored;
+    const wide = new Float64Array(query);
+    const scores = new Float64Array(this.rows.items.length);
+    let at = 0;
+    for (const shard of this.shards.values()) {
+      if (shard.dim === wide.length) scoreRows(wide, shard, 0, scores.subarray(at, at + shard.items.length));
+      at += shard.items.length;
+    }
+    return { ...this.rows, scores };
   }
 
-  search(query: ArrayLike<number>, k = 20, filter?: Filter): Scored[] {
-    const scored = this.scoreAll(query, filter);
-    const scores = scored.map(({ score }) => score);
-    return bestOf(scores, k).map((at) => scored[at]!);
+  search(query: ArrayLike<number>, k = 20, filter: Filter = () => true): Scored[] {
+    const { items, scores } = this.scoreAll(query);
+    return bestOf(scores, k, (at) => filter(items[at]!)).map((at) => ({ item: items[at]!, score: scores[at]! }));
   }
 }
