@@ -56,7 +56,9 @@ export const capabilities = {
     onChanged: event('ext:changed'),
     onChromeLoginStatus: event('browser:chromeLoginStatus'),
     onPopup: event('browser:popup'),
-    adblock: requests('adblock', 'get', 'set'),
+    onWindow: event('browser:window'),
+    settings: request('browser:settings'),
+    adblock: requests('adblock', 'get', 'set', 'update'),
   },
   exporter: requests('export', 'save', 'pdf', 'cancel'),
   local: {

@@ -1,6 +1,7 @@
 import type { AgentEvents, AgentRequests } from './agent.ts';
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { BackupEvents, BackupRequests } from './backup.ts';
+import type { BrowserEvents, BrowserRequests } from './browser.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { GuestEvents, GuestRequests } from './guests.ts';
 import type { KernelEvents, KernelRequests } from './kernel.ts';
@@ -44,6 +45,7 @@ export interface Requests
     TexRequests,
     SyncRequests,
     GuestRequests,
+    BrowserRequests,
     BackupRequests,
     SemanticRequests,
     UnbuiltRequests {}
@@ -65,6 +67,7 @@ export interface Events
     KernelEvents,
     SyncEvents,
     GuestEvents,
+    BrowserEvents,
     BackupEvents,
     SemanticEvents,
     UnbuiltEvents {}
@@ -72,6 +75,7 @@ export interface Events
 export type * from './agent.ts';
 export type * from './approvals.ts';
 export type * from './backup.ts';
+export type * from './browser.ts';
 export type * from './chat.ts';
 export type * from './guests.ts';
 export type * from './kernel.ts';

@@ -6,25 +6,20 @@ export type Loose = (...args: never[]) => unknown;
  * takes its line out of here.
  */
 export interface UnbuiltRequests {
-  [channel: `adblock:${string}`]: Loose;
   [channel: `agent:${string}`]: Loose;
   [channel: `bookmarks:${string}`]: Loose;
   [channel: `bot:${string}`]: Loose;
   [channel: `botc:${string}`]: Loose;
-  [channel: `browser:${string}`]: Loose;
   [channel: `coding:${string}`]: Loose;
   [channel: `corvash:${string}`]: Loose;
   [channel: `desktop:${string}`]: Loose;
-  [channel: `downloads:${string}`]: Loose;
   [channel: `ext:${string}`]: Loose;
-  [channel: `grab:${string}`]: Loose;
   [channel: `mcp:${string}`]: Loose;
   [channel: `music:${string}`]: Loose;
   [channel: `notion:${string}`]: Loose;
   [channel: `remote:${string}`]: Loose;
   [channel: `shortcuts:${string}`]: Loose;
   [channel: `terminal:${string}`]: Loose;
-  [channel: `web:${string}`]: Loose;
 }
 
 /** Events of the same features. */
@@ -34,11 +29,6 @@ export interface UnbuiltEvents {
   'ext:ask': [card: unknown];
   'ext:settled': [cardId: string];
   'ext:cli-turn': [request: unknown];
-  'browser:chromeLoginStatus': [status: string];
-  'browser:popup': [url: string, opener?: number];
-  'downloads:changed': [started?: unknown];
-  'grab:changed': [page: number, count: number];
-  'grab:install': [progress: { stage: string; received: number; total: number }];
   'remote:changed': [];
   'shortcut:forward': [
     key: {
