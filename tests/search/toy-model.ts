@@ -28,7 +28,12 @@ function typed(value: Value): Buffer[] {
 }
 
 function gguf(values: Record<string, Value>, tensors: Record<string, Tensor>): Buffer {
-  const head = [Buffer.from('GGUF'), u32(3), u64(Object.keys(tensors).length), u64(Object.keys(values).length)];
+  const head: Buffer[] = [
+    Buffer.from('GGUF'),
+    u32(3),
+    u64(Object.keys(tensors).length),
+    u64(Object.keys(values).length),
+  ];
   for (const [key, value] of Object.entries(values)) head.push(text(key), ...typed(value));
   let data = Buffer.alloc(0);
   for (const [name, [shape, value = () => 0]] of Object.entries(tensors)) {

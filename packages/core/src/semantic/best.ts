@@ -1,8 +1,13 @@
 /** The places of the `k` highest scores that pass, highest first; of equal ones the earlier comes first. */
-export function bestOf(scores: ArrayLike<number>, k: number, passes: (at: number) => boolean = () => true): number[] {
+export function bestOf(
+  scores: Float64Array,
+  k: number,
+  passes: (at: number) => boolean,
+  above = Number.NEGATIVE_INFINITY,
+): number[] {
   const best: number[] = [];
   if (!(k >= 1)) return best;
-  let floor = Number.NEGATIVE_INFINITY;
+  let floor = above;
   for (let at = 0; at < scores.length; at++) {
     const score = scores[at]!;
     if (!(score > floor) || !passes(at)) continue;

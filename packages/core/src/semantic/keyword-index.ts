@@ -17,6 +17,14 @@ const MOST_EXPANSIONS = 30;
 const MOST_REPEATS = 255;
 const REMOVED = -1;
 
+/** By document: its score, how many groups it has, the last of them, and that one's part of the score. */
+const talliesFor = (size: number) => ({
+  scores: new Float64Array(size),
+  covered: new Uint16Array(size),
+  lastGroup: new Uint16Array(size),
+  ofGroup: new Float64Array(size),
+});
+
 /** BM25 over an inverted index. A removed document leaves its postings behind, and is skipped. */
 export class KeywordIndex {
   private readonly arena = new Arena();
@@ -25,8 +33,8 @@ export class KeywordIndex {
   private readonly lengths: number[] = [];
   private readonly numbers = new Map<string, number>();
   private total = 0;
-  /** By document, and kept from one search to the next: fresh memory costs more than most searches. */
-  private tallies = { scores: new Float64Array(), ofGroup: new Float64Array(), covered: new Uint16Array() };
+  /** Kept from one search to the next: fresh memory costs more than most searches. */
+  private tallies = talliesFor(0);
 
   get size(): number {
     return this.numbers.size;
@@ -67,35 +75,16 @@ export class KeywordIndex {
 
   search(query: string, k = 20, filter?: (id: string) => boolean): KeywordResult[] {
     const groups = [...new Set(tokenize(query))].map((token) => this.termsFor(token));
-    if (this.tallies.scores.length < this.ids.length) {
-      const size = Math.ceil(1.2 * this.ids.length);
-      this.tallies = {
-        scores: new Float64Array(size),
-        ofGroup: new Float64Array(size),
-        covered: new Uint16Array(size),
-      };
-    }
-    const { scores, ofGroup, covered } = this.tallies;
-    const matching: number[] = [];
-    for (const group of groups) {
-      const found: number[] = [];
-      for (const term of group) this.score(term, ofGroup, found);
-      for (const doc of found) {
-        if (covered[doc]!++ === 0) matching.push(doc);
-        scores[doc]! += ofGroup[doc]!;
-        ofGroup[doc] = 0;
-      }
-    }
-    const docs = new Uint32Array(matching).sort();
-    const totals = new Float64Array(docs.length);
-    for (let at = 0; at < docs.length; at++) totals[at] = scores[docs[at]!]!;
-    const results = bestOf(totals, k, (at) => !filter || filter(this.ids[docs[at]!]!)).map((at) => ({
-      id: this.ids[docs[at]!]!,
-      score: totals[at]!,
-      cover: covered[docs[at]!]! / groups.length,
+    if (this.tallies.scores.length < this.ids.length) this.tallies = talliesFor(Math.ceil(1.2 * this.ids.length));
+    const { scores, covered, lastGroup } = this.tallies;
+    for (const tally of [scores, covered, lastGroup]) tally.fill(0);
+    for (const [at, group] of groups.entries()) for (const term of group) this.score(term, at + 1);
+    const passes = (doc: number) => !filter || filter(this.ids[doc]!);
+    return bestOf(scores, k, passes, 0).map((doc) => ({
+      id: this.ids[doc]!,
+      score: scores[doc]!,
+      cover: covered[doc]! / groups.length,
     }));
-    for (const doc of matching) scores[doc] = covered[doc] = 0;
-    return results;
   }
 
   /** A word that no document has stands for those that begin with it. */
@@ -106,9 +95,10 @@ export class KeywordIndex {
     return token.length < PREFIX ? [] : this.words.beginningWith(token).filter(isUsed).take(MOST_EXPANSIONS).toArray();
   }
 
-  /** Raises each document's entry of `best` to the term's score in it; those met first are added to `found`. */
-  private score(term: number, best: Float64Array, found: number[]): void {
+  /** Of the terms of one group, a document gets the score of the best. */
+  private score(term: number, group: number): void {
     const { arena, lengths, size } = this;
+    const { scores, covered, lastGroup, ofGroup } = this.tallies;
     const df = arena.get(term + DF);
     const weight = Math.log(1 + (size - df + 0.5) / (df + 0.5)) * (K1 + 1);
     const perToken = (K1 * B) / (this.total / size || 1);
@@ -119,8 +109,12 @@ export class KeywordIndex {
         const length = lengths[doc]!;
         if (length === REMOVED) continue;
         const score = (weight * tf) / (tf + K1 * (1 - B) + perToken * length);
-        if (best[doc] === 0) found.push(doc);
-        if (score > best[doc]!) best[doc] = score;
+        const former = lastGroup[doc] === group ? ofGroup[doc]! : 0;
+        if (score <= former) continue;
+        if (former === 0) covered[doc]!++;
+        scores[doc]! += score - former;
+        ofGroup[doc] = score;
+        lastGroup[doc] = group;
       }
     }
   }
