@@ -11,6 +11,7 @@ const peers = [
   { program: 'tree', debian: 'tree' },
   { program: 'unzip', debian: 'unzip' },
   { program: 'pdftoppm', debian: 'poppler-utils' },
+  { program: 'yt-dlp', debian: 'yt-dlp' },
   { program: 'Xvfb', debian: 'xvfb' },
   { program: 'openbox', debian: 'openbox' },
   { program: 'ffmpeg', debian: 'ffmpeg' },

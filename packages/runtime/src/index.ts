@@ -28,6 +28,7 @@ export {
   isDark,
   openWindow,
   replaceWindowList,
+  reserveName,
   setThemeSource,
   windowOfPage,
 } from './windows/index.ts';

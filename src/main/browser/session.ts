@@ -1,23 +1,82 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { GuestWindow } from '@lumivane/core/channels';
 import { getLang, tx } from '@lumivane/core/i18n';
-import { getFolder } from '@lumivane/runtime';
-import { type GuestSession, startGuests } from '@lumivane/runtime/guests';
-import { prepareViews } from '../guests/index.ts';
+import { type AppWindow, focusedWindow, getFolder } from '@lumivane/runtime';
+import { type Guest, type GuestPopup, type GuestSession, startGuests } from '@lumivane/runtime/guests';
+import { sendTo } from '../channels/index.ts';
+import { takeDownload } from '../downloads/index.ts';
+import { hostGuest, prepareViews, viewOf } from '../guests/index.ts';
+import { sniff } from '../video-grab/index.ts';
+import { createAdblock } from './adblock.ts';
+import { keepSessionCookies } from './cookies.ts';
+import { createExtensions } from './extensions.ts';
+import { PARTITION, sessionSetUps } from './partition.ts';
+import { isAuthUrl, popupSize } from './popups.ts';
+import { browserCfg, changeBrowserCfg } from './settings.ts';
 
-export const PARTITION = 'persist:browser';
+const LEGACY_TRANSLATE_EXT = 'bpoadfkcbjbfhfodiogcnhhhpibjhbnh';
+const PAGE_SIZES = { popup: { width: 420, height: 600 }, options: { width: 900, height: 700 } };
+
+const inData = (...path: string[]) => join(getFolder('userData'), ...path);
 
 let started: Promise<GuestSession> | undefined;
 
+export const adblock = createAdblock(inData('adblock-engine.bin'));
+export const extensions = createExtensions({ folder: inData('extensions'), session: browserSession, fetch });
+
+const hostOf = ({ opener }: GuestPopup) => (opener && viewOf(opener.id)?.window) ?? focusedWindow();
+
+function showInWindow(guest: Guest, window: AppWindow, look: Omit<GuestWindow, 'guest'>): void {
+  hostGuest(guest, window);
+  sendTo(window, 'browser:window', { guest: guest.id, ...look });
+}
+
+export async function openExtensionPage(window: AppWindow, id: string, page: 'popup' | 'options'): Promise<void> {
+  const { url, title } = await extensions.pageOf(id, page);
+  showInWindow(await (await browserSession()).open(url), window, { title, ...PAGE_SIZES[page] });
+}
+
+function followPopups(session: GuestSession): void {
+  session.on('popup', (guest, popup) => {
+    const window = hostOf(popup);
+    if (window) showInWindow(guest, window, { title: tx('登录'), ...popupSize(popup.features) });
+    else void guest.close();
+  });
+  session.on('newTab', (popup) => {
+    const window = hostOf(popup);
+    if (window && /^https?:/.test(popup.url)) sendTo(window, 'browser:popup', popup.url, popup.opener?.id);
+  });
+}
+
+async function loadExtensions(session: GuestSession): Promise<void> {
+  if (!browserCfg().legacyTranslateRemoved) {
+    await extensions.remove(LEGACY_TRANSLATE_EXT).catch((error) => console.error('卸载旧翻译插件失败：', error));
+    changeBrowserCfg({ legacyTranslateRemoved: true });
+  }
+  await extensions.loadAll(session);
+}
+
 async function start(): Promise<GuestSession> {
-  const folder = join(getFolder('userData'), 'partitions', 'browser');
+  const downloads = inData('partitions', 'incoming');
+  await rm(downloads, { recursive: true, force: true });
   const session = await startGuests({
     partition: PARTITION,
-    profile: folder,
-    downloads: join(folder, 'incoming'),
+    profile: inData('partitions', 'browser'),
+    downloads,
     language: getLang() === 'zh' ? 'zh-CN,zh,en' : 'en-US,en',
+    judge: adblock.judge,
+    keepsOpener: ({ url, features }) => features !== undefined || isAuthUrl(url),
+    beforeClose: () => keepCookies(),
   });
+  const keepCookies = keepSessionCookies(session, () => browserCfg().keepSessions !== false);
   session.on('ended', () => (started = undefined));
+  session.on('download', takeDownload);
+  session.on('guest', sniff);
   prepareViews(session);
+  followPopups(session);
+  const steps = [adblock.attach, loadExtensions, ...sessionSetUps];
+  await Promise.all(steps.map((step) => Promise.try(step, session).catch(console.error)));
   return session;
 }
 

@@ -5,6 +5,7 @@ import { evaluate, type Fields, type Protocol } from './protocol.ts';
 
 /** A small extension that does what the protocol lacks: plain windows at exact places, and news of them. */
 export interface Helper {
+  readonly folder: string;
   evaluate(expression: string): Promise<unknown>;
 }
 
@@ -43,7 +44,7 @@ export async function loadHelper(
   await protocol.send('Runtime.addBinding', { name: 'tell' }, session);
   // The worker gets its extension interface a moment after it starts.
   while (!(await evaluate(protocol, session, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
-  return { evaluate: (expression) => evaluate(protocol, session, expression) };
+  return { folder: path, evaluate: (expression) => evaluate(protocol, session, expression) };
 }
 
 async function attachToWorker(protocol: Protocol, extension: string): Promise<string> {

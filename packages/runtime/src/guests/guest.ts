@@ -188,10 +188,11 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
         failure = news.error.replace('net::', '');
         if (state.error) change({ error: failure });
       } else if (name === 'response') {
-        if (news.type === 'main_frame') failure = '';
+        const isMainFrame = news.type === 'main_frame';
+        if (isMainFrame) failure = '';
         const named = news.responseHeaders.map(({ name, value = '' }: Fields) => [name.toLowerCase(), value]);
         const headers = Object.fromEntries(named.reverse());
-        tell('response', { url: news.url, method: news.method, status: news.statusCode, headers });
+        tell('response', { url: news.url, method: news.method, status: news.statusCode, isMainFrame, headers });
       }
     },
 

@@ -1,2 +1,3 @@
+export { findBrowser } from '../browser/index.ts';
 export { startGuests } from './session.ts';
 export type * from './types.ts';

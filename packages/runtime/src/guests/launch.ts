@@ -16,7 +16,8 @@ import type { GuestSession, GuestSessionOptions } from './types.ts';
 export async function launchGuestBrowser(options: GuestSessionOptions, windowClass?: string) {
   const { profile, language, unseen } = options;
   const { browser: own, offScreen } = await stage;
-  const userAgent: string = (await own.send('Browser.getVersion')).userAgent.replace('HeadlessChrome', 'Chrome');
+  const identity = await own.send('Browser.getVersion');
+  const userAgent: string = identity.userAgent.replace('HeadlessChrome', 'Chrome');
   const flags = [
     '--remote-debugging-pipe',
     '--enable-unsafe-extension-debugging',
@@ -46,12 +47,15 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
   ];
   // With an input method of its own it would take the system's away from the application's pages.
   const browser = launchWith(profile, flags, { GTK_IM_MODULE: 'gtk-im-context-simple', XMODIFIERS: '@im=none' });
-  return { browser, userAgent };
+  return { browser, userAgent, version: String(identity.product).split('/')[1]! };
 }
 
 export const guestHelper: HelperFiles = {
   manifest: {
-    permissions: ['tabs', 'cookies', 'debugger', 'webRequest', 'offscreen', 'clipboardRead', 'clipboardWrite'],
+    permissions: [
+      ...['tabs', 'cookies', 'debugger', 'webRequest', 'scripting', 'management'],
+      ...['offscreen', 'clipboardRead', 'clipboardWrite'],
+    ],
     host_permissions: ['<all_urls>'],
   },
   files: {

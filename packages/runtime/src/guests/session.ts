@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { onApp } from '../application/index.ts';
 import { type Fields, hasDisplay, loadHelper, type ProtocolEvent } from '../browser/index.ts';
@@ -21,7 +22,9 @@ export async function startGuests(options: GuestSessionOptions): Promise<GuestSe
   const dock = !options.unseen && hasDisplay() && onX11() ? await openDock().catch(() => undefined) : undefined;
   const launched = await launchGuestBrowser(options, dock?.windowClass);
   const { browser } = launched;
-  const stopWaiting = onApp('willQuit', (waitFor) => waitFor(browser.close()));
+  const stopWaiting = onApp('willQuit', (waitFor) =>
+    waitFor(Promise.race([Promise.try(() => options.beforeClose?.()), sleep(2000)]).finally(browser.close)),
+  );
   void browser.ended.then(() => {
     stopWaiting();
     dock?.end();
@@ -36,7 +39,7 @@ export async function startGuests(options: GuestSessionOptions): Promise<GuestSe
 
 async function createSession(
   options: GuestSessionOptions,
-  { browser, userAgent }: Awaited<ReturnType<typeof launchGuestBrowser>>,
+  { browser, userAgent, version }: Awaited<ReturnType<typeof launchGuestBrowser>>,
   dock?: Dock,
 ): Promise<GuestSession> {
   const { tell, on } = createEmitter<GuestSessionEvents>();
@@ -145,12 +148,17 @@ async function createSession(
     return Promise.all([taken, housed]);
   }
 
+  const setEnabled = async (id: string, on: boolean) =>
+    void (await helper.evaluate(`chrome.management.setEnabled(${JSON.stringify(id)}, ${on})`));
+
+  let startScripts = 0;
   let measured: Promise<void> | undefined;
   const session: GuestSession = {
     partition: options.partition,
     canDock: dock !== undefined,
     clipboard: dock ? null : ownClipboard(browser, helper),
     userAgent,
+    version,
     on,
     close: browser.close,
     guests: () => Array.from(guests, ({ guest }) => guest),
@@ -172,8 +180,26 @@ async function createSession(
     cookies: async () => (await browser.send('Storage.getCookies')).cookies,
     setCookies: async (cookies) =>
       void (await browser.send('Storage.setCookies', { cookies: cookies.map(cookieToSet) })),
-    loadExtension: async (path) => (await browser.send('Extensions.loadUnpacked', { path })).id,
-    unloadExtension: async (id) => void (await browser.send('Extensions.uninstall', { id })),
+    async addStartScript(host, source) {
+      const id = `start-${++startScripts}`;
+      await writeFile(join(helper.folder, `${id}.js`), source);
+      const when = {
+        matches: [`*://${host}/*`],
+        allFrames: true,
+        runAt: 'document_start',
+        persistAcrossSessions: false,
+      };
+      const script = { id, js: [`${id}.js`], world: 'MAIN', ...when };
+      await helper.evaluate(`chrome.scripting.registerContentScripts([${JSON.stringify(script)}])`);
+    },
+    removeStartScripts: async () => void (await helper.evaluate('chrome.scripting.unregisterContentScripts()')),
+    async loadExtension(path) {
+      const { id } = await browser.send('Extensions.loadUnpacked', { path });
+      await setEnabled(id, true);
+      return id;
+    },
+    disableExtension: (id) => setEnabled(id, false),
+    removeExtension: async (id) => void (await browser.send('Extensions.uninstall', { id })),
   };
   const around: Surroundings = { browser, helper, session, scripts, housing };
 

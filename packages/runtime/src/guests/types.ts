@@ -31,6 +31,8 @@ export interface GuestResponse {
   url: string;
   method: string;
   status: number;
+  /** It brings the guest's next document, or a download. */
+  isMainFrame: boolean;
   /** Names are in lower case; of several headers with one name, the first. */
   headers: Record<string, string>;
 }
@@ -182,6 +184,8 @@ export interface GuestSessionOptions {
   judge?(request: GuestRequest): GuestVerdict | Promise<GuestVerdict>;
   /** Whether a new page lives on as a guest that can answer its opener. */
   keepsOpener?(popup: GuestPopup): boolean;
+  /** Has two seconds when the application quits. */
+  beforeClose?(): Promise<void>;
 }
 
 /** One browser with its own cookies, for the pages of one partition. */
@@ -189,17 +193,23 @@ export interface GuestSession {
   readonly partition: string;
   readonly canDock: boolean;
   readonly userAgent: string;
+  readonly version: string;
   /** A blank page. `extensionPage` is loaded in it, which `load` refuses. */
   open(extensionPage?: string): Promise<Guest>;
   guests(): Guest[];
   /** For the documents that load from now on; the result ends that. */
   addScript(script: GuestScript): () => void;
+  /** Runs in the page's own world before its scripts, in every frame of this host. */
+  addStartScript(host: string, source: string): Promise<void>;
+  removeStartScripts(): Promise<void>;
   cookies(): Promise<GuestCookie[]>;
   /** One that expires in the past is removed. */
   setCookies(cookies: GuestCookie[]): Promise<void>;
   /** Gives the browser's id of the extension. */
   loadExtension(folder: string): Promise<string>;
-  unloadExtension(id: string): Promise<void>;
+  /** Keeps what it has stored, which removing does not. */
+  disableExtension(id: string): Promise<void>;
+  removeExtension(id: string): Promise<void>;
   /** A browser without windows has a clipboard of its own, whose content must be carried over. */
   readonly clipboard: { read(): Promise<Clipping>; write(content: Clipping): Promise<void> } | null;
   /** Writes cookies and storage, and ends the browser. */

@@ -1,4 +1,5 @@
 export { setBridge } from './bridge.ts';
+export { reserveName } from './downloads.ts';
 export { createEmitter } from './emitter.ts';
 export {
   allWindows,

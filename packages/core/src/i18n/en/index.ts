@@ -4,6 +4,7 @@ import approvals from './approvals.ts';
 import assistant from './assistant.ts';
 import backup from './backup.ts';
 import boards from './boards.ts';
+import browserHost from './browser-host.ts';
 import cardFonts from './card-fonts.ts';
 import cards from './cards.ts';
 import chat from './chat.ts';
@@ -100,6 +101,7 @@ export const english: Record<string, string> = {
   ...chat,
   ...tex,
   ...sync,
+  ...browserHost,
   ...guests,
   ...syncSettings,
   ...syncClouds,

@@ -1,0 +1,187 @@
+import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
+import { basename, dirname, extname, join, parse } from 'node:path';
+import type { DownloadItem } from '@lumivane/core/channels';
+import { isRecord, parseJson } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { reserveName } from '@lumivane/runtime';
+import type { GuestDownload } from '@lumivane/runtime/guests';
+import { inOrder, makeFolder, saveFile } from '../save/index.ts';
+
+export interface ListPorts {
+  file: string;
+  downloadsDir(): string;
+  announce(started: DownloadItem | null): void;
+  trash(path: string): Promise<void>;
+}
+
+type Ending = Exclude<DownloadItem['state'], 'progressing'>;
+
+const MOST_RECORDS = 500;
+const SAVE_DELAY = 300;
+const ANNOUNCE_DELAY = 250;
+const LET_GO_DELAY = 3000;
+
+/** Calls within the delay join the first. */
+function gathered(delay: number, act: () => void): () => void {
+  let isWaiting = false;
+  return () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    setTimeout(() => {
+      isWaiting = false;
+      act();
+    }, delay);
+  };
+}
+
+function readStored(file: string): { record: boolean; items: DownloadItem[] } {
+  const stored = Object(existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : {});
+  const items = (Array.isArray(stored.items) ? stored.items : []).filter(isRecord) as DownloadItem[];
+  for (const item of items) {
+    if (item.state !== 'progressing') continue;
+    // What it left is only the empty file that held its name.
+    if (item.path && statSync(item.path, { throwIfNoEntry: false })?.size === 0) rmSync(item.path, { force: true });
+    Object.assign(item, { state: 'interrupted', path: undefined, note: undefined });
+  }
+  return { record: stored.record !== false, items };
+}
+
+export type DownloadList = ReturnType<typeof createDownloadList>;
+
+export function createDownloadList({ file, downloadsDir, announce, trash }: ListPorts) {
+  let { record, items } = readStored(file);
+  const running = new Map<string, () => void>();
+  const flush = () =>
+    saveFile(file, JSON.stringify({ record, items: items.slice(0, MOST_RECORDS) })).catch((error) =>
+      console.error('保存下载记录失败：', error),
+    );
+  const save = gathered(SAVE_DELAY, flush);
+  const changed = gathered(ANNOUNCE_DELAY, () => announce(null));
+
+  function keepOnly(test: (item: DownloadItem) => boolean): void {
+    items = items.filter(test);
+    save();
+    changed();
+  }
+
+  /** Takes a free name in the downloads folder, as an empty file. Older records of that path lose it. */
+  async function uniquePath(name: string): Promise<string> {
+    await makeFolder(downloadsDir());
+    const path = await reserveName(downloadsDir(), /^\.*$/.test(basename(name)) ? 'download' : basename(name));
+    for (const item of items) {
+      if (item.path === path) item.path = undefined;
+      item.extras &&= item.extras.filter((extra) => extra !== path);
+    }
+    return path;
+  }
+
+  /** Moves a finished file over the empty one that holds its name. */
+  async function deliver(from: string, path: string): Promise<void> {
+    try {
+      {
+        await using finished = await open(from, 'r+');
+        await finished.sync();
+      }
+      await inOrder([path], ({ move }) => move(from, path));
+    } catch (error) {
+      await rm(path, { force: true });
+      throw error;
+    }
+  }
+
+  function begin(prefix: string, fields: Pick<DownloadItem, 'url' | 'filename' | 'path'>, cancel: () => void) {
+    const id = prefix + Math.random().toString(36).slice(2, 10).padEnd(8, '0');
+    const item: DownloadItem = { id, ...fields, state: 'progressing', received: 0, total: 0, started: Date.now() };
+    if (record) items.unshift(item);
+    running.set(id, cancel);
+    save();
+    announce(item);
+    return {
+      update(fields: Partial<DownloadItem>): void {
+        Object.assign(item, fields);
+        changed();
+      },
+      finish(state: Ending, fields?: Partial<DownloadItem>): void {
+        Object.assign(item, fields, { state, finished: Date.now() });
+        running.delete(id);
+        save();
+        changed();
+        if (!record) setTimeout(changed, LET_GO_DELAY).unref();
+      },
+    };
+  }
+
+  function withFile(id: string): DownloadItem & { path: string } {
+    const item = items.find((item) => item.id === id);
+    if (!item?.path || item.state !== 'completed' || !existsSync(item.path))
+      throw new Error(tx('文件不在了（可能被移动或删除）'));
+    return { ...item, path: item.path };
+  }
+
+  return {
+    flush,
+    uniquePath,
+    deliver,
+    list: (): DownloadItem[] => items,
+    isRecording: (): boolean => record,
+    pathOf: (id: string): string => withFile(id).path,
+    cancel: (id: string): void => running.get(id)?.(),
+    remove: (id: string): void => keepOnly((item) => item.id !== id || running.has(id)),
+    clear: (): void => keepOnly(({ id }) => running.has(id)),
+
+    setRecord(on: boolean): void {
+      record = on;
+      keepOnly(() => on);
+    },
+
+    /** For a download that another module carries out. */
+    externalDownload: (url: string, filename: string, cancel: () => void) => begin('x', { url, filename }, cancel),
+
+    /** Follows a download of the browser to its end. */
+    async take(download: GuestDownload): Promise<void> {
+      const { url, name, file: staged, cancel } = download;
+      const [path, failure] = await uniquePath(name).then(
+        (path) => [path],
+        (error) => [undefined, error.message],
+      );
+      // The address of a file that a page made may be the whole file.
+      const entry = begin('', { url: url.slice(0, 2000), filename: path ? basename(path) : name, path }, cancel);
+      download.onProgress = (received, total) => entry.update({ received, total });
+      if (!path) cancel();
+      let [state, note]: [Ending, string?] = [await download.ended, failure];
+      if (path && state === 'completed') note = await deliver(staged, path).catch((error) => error.message);
+      else if (path) await rm(path, { force: true });
+      await rm(staged, { force: true });
+      if (note) state = 'interrupted';
+      entry.finish(state, state === 'completed' ? { received: statSync(path).size } : { path: undefined, note });
+    },
+
+    async trash(id: string): Promise<void> {
+      const item = items.find((item) => item.id === id);
+      running.get(id)?.();
+      if (item?.state === 'completed' && item.path && existsSync(item.path)) await trash(item.path);
+      for (const extra of item?.extras ?? []) if (existsSync(extra)) await trash(extra).catch(() => {});
+      keepOnly((other) => other !== item);
+    },
+
+    /** Gives the names of the extra files that came along, each under the target's stem. */
+    async copyTo(id: string, target: string): Promise<string[]> {
+      const { path, extras = [] } = withFile(id);
+      await makeFolder(dirname(target));
+      await inOrder([target], ({ copy }) => copy(path, target));
+      const names: string[] = [];
+      for (const extra of extras) {
+        const tail = basename(extra).slice(parse(path).name.length);
+        const name = parse(target).name + (tail.startsWith('.') ? tail : extname(extra));
+        const beside = join(dirname(target), name);
+        if (!existsSync(beside))
+          await inOrder([beside], ({ copy }) => copy(extra, beside)).then(
+            () => names.push(name),
+            () => {},
+          );
+      }
+      return names;
+    },
+  };
+}

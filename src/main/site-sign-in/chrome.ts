@@ -1,0 +1,154 @@
+// Some sites refuse a sign-in inside an application. The user makes it in a browser of its own, and we copy the cookies.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ChromeLoginOpts, ChromeLoginResult } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { findBrowser, type GuestCookie, type GuestSession } from '@lumivane/runtime/guests';
+import { ownGroup } from '../commands/index.ts';
+import { makeFolder } from '../save/index.ts';
+import { GOOGLE, SITES, type Site, sessionKey } from './sites.ts';
+
+type CookieStore = Pick<GuestSession, 'cookies' | 'setCookies'>;
+
+export interface LoginPorts {
+  program: string | undefined;
+  profile: string;
+  session(): Promise<CookieStore>;
+  status(text: string): unknown;
+}
+
+const POLL_EVERY = 2000;
+const PATIENCE = 600_000;
+const CALL_PATIENCE = 10_000;
+/** A site writes more cookies right after the sign-in. */
+const SETTLING = { site: 2500, google: 3500 };
+
+let running: { child: ChildProcess; kill(): void } | undefined;
+
+export function findChrome(): string | undefined {
+  const { PROGRAMFILES = 'C:\\Program Files', LOCALAPPDATA = '' } = process.env;
+  const older = process.env['PROGRAMFILES(X86)'] ?? 'C:\\Program Files (x86)';
+  const places: Partial<Record<NodeJS.Platform, string[]>> = {
+    darwin: ['Google Chrome', 'Microsoft Edge'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`),
+    win32: [
+      ...[PROGRAMFILES, older, LOCALAPPDATA].map((root) => `${root}\\Google\\Chrome\\Application\\chrome.exe`),
+      `${older}\\Microsoft\\Edge\\Application\\msedge.exe`,
+    ],
+  };
+  const usual = ['google-chrome', 'google-chrome-stable', 'microsoft-edge'].map((name) => `/usr/bin/${name}`);
+  try {
+    return (places[process.platform] ?? usual).find(existsSync) ?? findBrowser();
+  } catch {
+    return undefined;
+  }
+}
+
+async function freePort(): Promise<number> {
+  await using server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return (server.address() as AddressInfo).port;
+}
+
+/** At the browser's level only: no page notices it. */
+async function call(port: number, method: string): Promise<{ cookies: GuestCookie[] }> {
+  const signal = AbortSignal.timeout(CALL_PATIENCE);
+  const version = await (await fetch(`http://127.0.0.1:${port}/json/version`, { signal })).json();
+  const socket = new WebSocket((version as { webSocketDebuggerUrl: string }).webSocketDebuggerUrl);
+  return new Promise<{ cookies: GuestCookie[] }>((resolve, reject) => {
+    socket.onopen = () => socket.send(JSON.stringify({ id: 1, method }));
+    socket.onclose = signal.onabort = () => reject(new Error(tx('Chrome 没有响应')));
+    socket.onmessage = ({ data }) => {
+      const { id, result, error } = JSON.parse(data);
+      if (id === 1) error ? reject(new Error(error.message)) : resolve(result);
+    };
+  }).finally(() => socket.close());
+}
+
+/** The site's former cookies go first, so that no account lingers that was signed out. */
+async function importCookies(session: CookieStore, cookies: GuestCookie[], { owns }: Site): Promise<number> {
+  const former = (await session.cookies()).filter(owns);
+  await Promise.allSettled(former.map((cookie) => session.setCookies([{ ...cookie, expires: 1 }])));
+  let count = 0;
+  for (const cookie of cookies.filter(owns))
+    await session.setCookies([cookie]).then(
+      () => count++,
+      ({ message }) => console.error('导入 Cookie 失败：', cookie.name, cookie.domain, message),
+    );
+  return count;
+}
+
+function googleStart({ add, continueUrl }: ChromeLoginOpts): string {
+  const next = encodeURIComponent(continueUrl?.startsWith('https://') ? continueUrl : 'https://www.youtube.com/');
+  const page = add ? `AddSession?hl=zh-CN&continue=${next}` : `ServiceLogin?continue=${next}&hl=zh-CN`;
+  return `https://accounts.google.com/${page}`;
+}
+
+async function openChrome(program: string, profile: string, page: string) {
+  if (running) {
+    // While it holds the profile, a new one would only hand its address over and end.
+    const ended = once(running.child, 'exit');
+    running.kill();
+    await ended;
+  }
+  await makeFolder(profile);
+  const port = await freePort();
+  const flags = [
+    ...[`--user-data-dir=${profile}`, `--remote-debugging-port=${port}`, '--remote-allow-origins=http://127.0.0.1'],
+    ...['--no-first-run', '--no-default-browser-check', '--new-window'],
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
+  const child = spawn(program, [...flags, page], { stdio: 'ignore', detached: process.platform !== 'win32' });
+  const own = { child, port, kill: ownGroup(child), isOpen: true };
+  const ended = () => {
+    own.isOpen = false;
+    own.kill();
+    if (running === own) running = undefined;
+  };
+  child.on('exit', ended).on('error', ended);
+  running = own;
+  return own;
+}
+
+async function signIn({ program, profile, session, status }: LoginPorts, options: ChromeLoginOpts) {
+  if (!program) throw new Error(tx('这台电脑上没有找到 Chrome（或 Edge）。装一个 Chrome 后再试。'));
+  const other = options.site && SITES.get(options.site);
+  const site = other ?? GOOGLE;
+  const adding = !other && Boolean(options.add);
+  const chrome = await openChrome(program, profile, other?.start ?? googleStart(options));
+  if (other) status(tx('已打开 Chrome：请在那个窗口里登录 {name}', { name: other.name }));
+  else if (adding) status(tx('已打开 Chrome：请在那个窗口里登录要添加的 Google 账号'));
+  else status(tx('已打开 Chrome：请在那个窗口里登录 Google 账号'));
+
+  let seen: GuestCookie[] = [];
+  let startKey: string | undefined;
+  async function look(): Promise<void> {
+    seen = (await call(chrome.port, 'Storage.getCookies').catch(() => null))?.cookies ?? seen;
+  }
+  const isDone = () => site.signedIn(seen) && (!adding || sessionKey(seen) !== startKey);
+  try {
+    for (const end = Date.now() + PATIENCE; chrome.isOpen && !isDone(); ) {
+      if (Date.now() > end) throw new Error(tx('等了 10 分钟还没有登录完成'));
+      await sleep(POLL_EVERY);
+      const before = seen;
+      await look();
+      if (seen !== before) startKey ??= sessionKey(seen);
+    }
+    if (!isDone()) throw new Error(tx('Chrome 窗口被关掉了，还没有登录完成'));
+    status(adding ? tx('新账号登好了，正在同步到 Lumivane…') : tx('已登录，正在同步到 Lumivane…'));
+    await sleep(other ? SETTLING.site : SETTLING.google);
+    await look();
+    const cookies = await importCookies(await session(), seen, site);
+    // Killed, it would lose the sign-in that makes the next one quick.
+    await call(chrome.port, 'Browser.close').catch(() => {});
+    if (chrome.isOpen) await Promise.race([once(chrome.child, 'exit'), sleep(5000, null, { ref: false })]);
+    return { ok: true as const, cookies, ...(!other && { added: adding }) };
+  } finally {
+    chrome.kill();
+  }
+}
+
+export const chromeLogin = (ports: LoginPorts, options: ChromeLoginOpts): Promise<ChromeLoginResult> =>
+  signIn(ports, options).catch(({ message }) => ({ ok: false, error: message }));
