@@ -26,6 +26,8 @@ const servers = [
   { file: 'usr/sbin/apache2', debian: ['apache2-bin', 'libapr1', 'libaprutil1'] },
   { file: 'usr/sbin/nginx', debian: ['nginx', 'libnginx-mod-http-dav-ext'] },
   { file: 'usr/bin/rclone', debian: ['rclone'] },
+  // For its filter lists. Installed, it would load into every Chromium.
+  { file: 'usr/share/chromium/extensions/ublock-origin', debian: ['webext-ublock-origin-chromium'] },
 ];
 
 /** The tests have this folder on their path, and none of the user's. */

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs
 import type { RequestListener } from 'node:http';
 import { basename, dirname } from 'node:path';
 import { FiltersEngine } from '@ghostery/adblocker';
+import type { DownloadItem } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { createSandbox, needPeer, startApplication } from '../harness/index.ts';
@@ -105,7 +106,7 @@ it('saves one name twice as two files, leaves nothing of a broken download, and 
   const { page, sandbox } = await startApplication({ env: SITE_HOSTS, files });
   await Promise.all([1, 2].map((n) => open(page, site.url(`/file?${n}`))));
   await soon(async () => (await listed(page)).map(({ state }) => state)).toEqual(['completed', 'completed']);
-  const [{ id, path, url }] = (await listed(page)) as [{ id: string; path: string; url: string }];
+  const [{ id, path, url }] = (await listed(page)) as [Required<DownloadItem>];
   const saved = () => readdirSync(dirname(path)).sort();
   expect(saved()).toEqual(['a.tar (1).gz', 'a.tar.gz']);
 

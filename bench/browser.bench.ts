@@ -1,0 +1,115 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { FiltersEngine } from '@ghostery/adblocker';
+import { findBrowser } from '@lumivane/runtime/guests';
+import { type Desktop, startDesktop } from '../tests/harness/desktop.ts';
+import { closeAll, createSandbox, startApplication } from '../tests/harness/index.ts';
+import { inProject } from '../tests/harness/project.ts';
+import { SITE_HOSTS, type Site, startSite } from '../tests/harness/site.ts';
+import { median } from './measuring.ts';
+
+const WORDS = ['reading', '阅读', 'library', 'cards', 'window', '浏览器', 'scroll'];
+const paragraph = (n: number) => `<p>${Array.from({ length: 90 }, (_, at) => WORDS[(n * 3 + at * at) % 7]).join(' ')}`;
+const PAGE = `<body style="margin:0 40px 0 520px;font:16px/1.5 sans-serif">
+<div style="position:fixed;inset:0 auto 0 0;width:500px;background:#00f" onmousedown="this.style.background = (this.on = !this.on) ? '#f00' : '#00f'"></div>
+${Array.from({ length: 400 }, (_, n) => paragraph(n)).join('')}`;
+const REQUESTS = `(async () => { const start = performance.now();
+  await Promise.all(Array.from({ length: 200 }, () => fetch('/data?' + Math.random()))); return performance.now() - start; })()`;
+
+const missing = (reason?: unknown): never => {
+  throw new Error(String(reason));
+};
+
+function realFilters(): Uint8Array {
+  const folder = '.peers/servers/usr/share/chromium/extensions/ublock-origin/assets/thirdparties/easylist';
+  const lists = ['easylist', 'easyprivacy'].map((name) => readFileSync(inProject(folder, `${name}.txt`), 'utf8'));
+  return FiltersEngine.parse(lists.join('\n')).serialize();
+}
+
+/** From a real click to the changed pixel on the screen, and the frames that the screen shows while the page scrolls. */
+async function measure(desktop: Desktop, site: Site, path: string) {
+  await site.run(path, '0');
+  desktop.point(420, 500);
+  await sleep(2000);
+  const clicks: number[] = [];
+  for (let n = 0; n < 15; n++) {
+    const [blue] = await desktop.pixels(420, 500);
+    const start = performance.now();
+    desktop.click();
+    while (Math.abs((await desktop.pixels(420, 500))[0]! - blue!) < 100) {
+      if (performance.now() - start > 5000) throw new Error('The click changed nothing.');
+      await sleep(1);
+    }
+    clicks.push(performance.now() - start);
+    await sleep(150 + n * 3);
+  }
+  await site.run(path, 'going = true; (function step() { scrollBy(0, 7); if (going) requestAnimationFrame(step); })()');
+  await sleep(500);
+  let frames = 0;
+  for (let end = Date.now() + 3000, last: Buffer = Buffer.alloc(0); Date.now() < end; await sleep(3)) {
+    const now = await desktop.pixels(1000, 500, 32);
+    if (!now.equals(last)) frames++;
+    last = now;
+  }
+  await site.run(path, 'going = false');
+  const loads: number[] = [];
+  for (let n = 0; n < 9; n++) loads.push(await site.run<number>(path, REQUESTS));
+  return { click: median(clicks), frame: 3000 / frames, requests: median(loads) };
+}
+
+async function inPlainWindow(desktop: Desktop, site: Site) {
+  const sandbox = createSandbox();
+  const flags = [`--user-data-dir=${sandbox.path('plain')}`, '--no-first-run', '--no-sandbox', '--test-type'];
+  const window = ['--window-position=10,20', '--window-size=1480,920', `--app=${site.url('/plain', '127.0.0.1')}`];
+  const browser = spawn(findBrowser(), [...flags, '--disable-background-networking', ...window], {
+    env: { ...sandbox.env, ...desktop.env },
+    stdio: 'ignore',
+  });
+  return measure(desktop, site, '/plain').finally(() => browser.kill() && once(browser, 'exit'));
+}
+
+async function inTab(desktop: Desktop, site: Site, way: 'docked' | 'picture') {
+  // A desktop that also names Wayland gets pictures.
+  const env = {
+    ...SITE_HOSTS,
+    ...desktop.env,
+    ...(way === 'picture' && { WAYLAND_DISPLAY: 'none', XDG_SESSION_TYPE: 'x11' }),
+  };
+  await using application = await startApplication({ env, files: { 'data/adblock-engine.bin': realFilters() } });
+  const { page } = application;
+  await page.getByRole('button', { name: '浏览器' }).first().click();
+  await page.getByLabel('网址', { exact: true }).fill(site.url(`/${way}`, '127.0.0.1'));
+  await page.keyboard.press('Enter');
+  return await measure(desktop, site, `/${way}`);
+}
+
+export default async function* browserBench() {
+  try {
+    const desktop = await startDesktop({ skip: missing });
+    const site = await startSite({
+      '/plain': PAGE,
+      '/docked': PAGE,
+      '/picture': PAGE,
+      '/data': (_, reply) => reply.end('x'),
+    });
+    const plain = await inPlainWindow(desktop, site);
+    const docked = await inTab(desktop, site, 'docked');
+    yield { name: 'click to pixel, docked', value: docked.click, baseline: plain.click, unit: 'ms', aim: 2 };
+    yield { name: 'a frame of scrolling in a plain window', value: plain.frame, unit: 'ms' };
+    yield { name: 'the same docked (55 a second)', value: docked.frame, unit: 'ms', aim: 18.2 };
+    yield {
+      name: '200 requests with real filter lists',
+      value: docked.requests,
+      baseline: plain.requests,
+      unit: 'ms',
+      aim: 1.2,
+    };
+    const picture = await inTab(desktop, site, 'picture');
+    yield { name: 'click to pixel, as a picture', value: picture.click, unit: 'ms', aim: 100 };
+    yield { name: 'a frame of scrolling as a picture (30 a second)', value: picture.frame, unit: 'ms', aim: 33.4 };
+  } finally {
+    await closeAll();
+  }
+}
