@@ -13,7 +13,8 @@ describe('the keys of the composer', () => {
       (value: unknown = '') => {
         done = `${name} ${value}`.trim();
       };
-    const event = { ...key, stopPropagation() {}, preventDefault() {} } as KeyboardEvent;
+    const nativeEvent = new window.KeyboardEvent('keydown', { key: key.key });
+    const event = { ...key, nativeEvent, stopPropagation() {}, preventDefault() {} } as KeyboardEvent;
     const menu = { count: 3, select: note('select'), pick: note('pick'), close: note('close') };
     composerKeyDown(event, {
       menu: selected === undefined ? undefined : { ...menu, selected },
