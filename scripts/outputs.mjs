@@ -39,6 +39,22 @@ const outputs = {
       });
     },
   },
+  // As CommonJS it starts fastest, and a script may call it hundreds of times.
+  command: {
+    file: 'cli/index.cjs',
+    settings: [],
+    async make(plugins, folder) {
+      const { build } = await import('vite');
+      const output = { format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs' };
+      await build({
+        configFile: false,
+        root,
+        logLevel: 'warn',
+        plugins,
+        build: { ssr: 'src/cli/index.ts', outDir: join(folder, 'cli'), target: 'node24', rolldownOptions: { output } },
+      });
+    },
+  },
 };
 
 /** Notes every source file that a build reads. */

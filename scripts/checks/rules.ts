@@ -4,7 +4,9 @@ export const mayUse: Record<string, string[]> = {
   'packages/runtime': [],
   'packages/ai': ['packages/core'],
   'packages/ui': ['packages/core', 'packages/ai'],
-  'src/main': ['packages/core', 'packages/ai', 'packages/runtime'],
+  'src/agent-socket': [],
+  'src/cli': ['src/agent-socket'],
+  'src/main': ['packages/core', 'packages/ai', 'packages/runtime', 'src/agent-socket'],
   'src/bridge': ['packages/core', 'packages/runtime'],
   'src/renderer': ['packages/core', 'packages/runtime', 'packages/ui', 'src/bridge'],
 };

@@ -38,6 +38,15 @@ export interface WindowEvents {
   crashed: [];
 }
 
+/** The main process's end of a message port whose other end a page holds. */
+export interface Port {
+  /** Does nothing once the port is closed. */
+  postMessage(message: unknown): void;
+  close(): void;
+  /** Resolves when either end has closed it, nobody in the page took it, or the page was reloaded or lost. */
+  readonly closed: Promise<void>;
+}
+
 /** One window of the application with the page it shows. */
 export interface AppWindow {
   /** Number of the page: stable over reloads, never used again. */
@@ -66,6 +75,8 @@ export interface AppWindow {
   destroy(): void;
   /** One message to the page; does nothing once the page is gone. */
   send(channel: string, ...args: unknown[]): void;
+  /** The same with one end of a new message port, which listeners find in their event's `ports`. */
+  sendWithPort(channel: string, args: unknown[], onMessage: (message: unknown) => void): Port;
   /** A picture of the page or a part of it (CSS pixels), as PNG or JPEG. */
   capture(part?: Bounds, format?: 'png' | 'jpeg'): Promise<Uint8Array>;
   /** Returns the function that removes the listener. */

@@ -5,7 +5,11 @@ import { registerPageCalls } from './page-calls/index.ts';
 import { registerToolRequests } from './tool-requests.ts';
 import { registerTurnRequests } from './turn-requests.ts';
 
+export type { AppToolOptions } from './app-tools/index.ts';
 export { turnOf } from './turns/index.ts';
+
+/** What runs the library tools for outside agents, and judges their changes. */
+export const loadOutsideExecutor = () => import('./app-tools/index.ts');
 
 /** Each only installs its request handlers; what they need is loaded on first use. */
 const installers: (() => void)[] = [

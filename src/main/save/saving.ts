@@ -55,7 +55,8 @@ export function createSaving(disk: Disk, diskNow: Disk) {
       queue([path], () => writing.save(path, content)),
     makeFolder: (path: string): Promise<void> => run(makeFolders(disk, path)),
     /** Saves without waiting, for records that are read, changed and written back in one step. */
-    saveFileNow: (path: string, text: string): void => runNow(replace(diskNow, path, Buffer.from(text))),
+    saveFileNow: (path: string, text: string, options?: SaveOptions): void =>
+      runNow(replace(diskNow, path, Buffer.from(text), options)),
     /** Copies a file that could not be read aside, before something replaces it. */
     setAside: (path: string): void => runNow(copyAside(diskNow, path)),
   };

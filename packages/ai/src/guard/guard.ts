@@ -36,7 +36,7 @@ const MESSAGE_LENGTH = 4000;
 /** After this many refusals in one turn the user decides, so that a mistaken review cannot block the work for good. */
 const REVIEW_REFUSALS = 2;
 
-function refusal(verdict: Verdict & { action: 'deny' | 'ask' }): Error {
+export function refusal(verdict: Verdict & { action: 'deny' | 'ask' }): Error {
   if (verdict.reason === 'rule')
     return new Error(
       mt(

@@ -8,6 +8,7 @@ export { gitMissingHint } from './git-hint.ts';
 export { type CheckOptions, createPermGuard, type GuardPorts, type PermGuard } from './guard.ts';
 export { DEFAULT_PERM, NO_RULES, normalizePerm, type PermCall, type PermCard } from './levels.ts';
 export { type GuardedArea, libraryGuard } from './library-guard.ts';
+export { extNeedsAsk } from './outside-agents.ts';
 export { isProtectedPath, normalizeAbsPath } from './paths.ts';
 export type { Disk } from './places.ts';
 export { redact } from './redact.ts';

@@ -15,4 +15,7 @@ export const own = {
   leave: 'runtime:leave',
   outside: 'runtime:outside',
   paths: 'runtime:paths',
+  portOpened: 'runtime:port-opened',
+  portMessage: 'runtime:port-message',
+  portClosed: 'runtime:port-closed',
 } as const;

@@ -5,12 +5,14 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type Frame, type FromPage, frameReader, own, type ToPage, toFrames } from '../codec/index.ts';
 import type { AppWindow } from '../types.ts';
 import { answer, hear } from './handlers.ts';
+import { createPorts } from './ports.ts';
 
 /** The connection between one page and the main process; it outlives the page's reloads. */
 export interface Line {
   /** Known only to the page's main frame, which proves itself with it. */
   readonly token: string;
   send(channel: string, ...args: unknown[]): void;
+  sendWithPort: AppWindow['sendWithPort'];
   /** Lets the page send its last messages and waits for their answers, three seconds at most. */
   leave(): Promise<void>;
   close(): void;
@@ -37,6 +39,7 @@ export function openLine(window: AppWindow): Line {
   /** Messages for a page that has no connection yet, or has just lost it. */
   let held: ToPage[] | undefined = [];
   let gone = () => {};
+  const ports = createPorts((channel, ...args) => line.send(channel, ...args));
 
   const write = (socket: WebSocket | undefined, message: ToPage) => {
     if (socket?.readyState !== socket?.OPEN) return;
@@ -48,7 +51,7 @@ export function openLine(window: AppWindow): Line {
     if (message[0] === 'tell') {
       const [, channel, args] = message;
       if (channel === own.left) gone();
-      else hear(sender, channel, args);
+      else if (!ports.hear(channel, args)) hear(sender, channel, args);
       return;
     }
     const [, id, channel, args] = message;
@@ -72,18 +75,27 @@ export function openLine(window: AppWindow): Line {
         current = undefined;
         const missed: ToPage[] = [];
         held = missed;
+        ports.closeAll();
         setTimeout(() => {
-          if (held === missed) held = undefined;
+          if (held !== missed) return;
+          held = undefined;
+          ports.closeAll();
         }, patience).unref();
         gone();
       });
       if (again || number === 1) for (const message of held ?? []) write(socket, message);
+      else ports.closeAll();
       held = undefined;
     },
     send(channel, ...args) {
       const message: ToPage = ['event', channel, args];
       if (held) held.push(message);
       else write(current, message);
+    },
+    sendWithPort(channel, args, onMessage) {
+      const port = ports.send(channel, args, onMessage);
+      if (!lines.has(token) || !(held || current)) port.close();
+      return port;
     },
     leave() {
       if (!current) return Promise.resolve();
@@ -98,6 +110,7 @@ export function openLine(window: AppWindow): Line {
     },
     close() {
       lines.delete(token);
+      ports.closeAll();
       held = undefined;
       // Last words may still be on their way; the page's end closes the socket.
       setTimeout(() => current?.terminate(), patience).unref();

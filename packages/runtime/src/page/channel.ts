@@ -1,4 +1,5 @@
 import { type Frame, type FromPage, frameReader, type ToPage, toFrames } from '../codec/index.ts';
+import { relayPorts } from './ports.ts';
 
 /** The channel between an application page and the main process. */
 export interface Ipc {
@@ -49,16 +50,23 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
     else held.push(...frames);
   };
 
+  const deliver = (name: string, args: unknown[], ports: MessagePort[] = []) => {
+    const known = listeners.get(name) ?? [];
+    for (const listener of known) {
+      try {
+        listener({ ports }, ...args);
+      } catch (error) {
+        reportError(error);
+      }
+    }
+    return known.length > 0;
+  };
+  const relayed = relayPorts((name, ...args) => write(['tell', name, args]), deliver);
+
   const receive = (message: unknown) => {
     const [kind, first, second] = message as ToPage;
     if (kind === 'event') {
-      for (const listener of [...(listeners.get(first) ?? [])]) {
-        try {
-          listener({ ports: [] }, ...second);
-        } catch (error) {
-          reportError(error);
-        }
-      }
+      if (!relayed.hear(first, second)) deliver(first, second);
       return;
     }
     const request = waiting.get(first);
@@ -84,6 +92,7 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
     });
     next.addEventListener('close', () => {
       if (wire) giveUpAnswers();
+      relayed.closeAll();
       wire = undefined;
       setTimeout(open, pause, true);
     });

@@ -149,6 +149,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       destroy();
     },
     send: (channel, ...args) => line.send(channel, ...args),
+    sendWithPort: (channel, args, onMessage) => line.sendWithPort(channel, args, onMessage),
     async capture(part, format = 'png') {
       const page = await arrived.promise;
       const clip = part && { ...part, scale: 1 };

@@ -7,6 +7,7 @@ import { approveCall, permGuard } from '../config/index.ts';
 import { execAppTool } from './execute.ts';
 
 export { type AppToolOptions, execAppTool } from './execute.ts';
+export { needsAsk } from './outside.ts';
 
 interface Caller {
   window: AppWindow;

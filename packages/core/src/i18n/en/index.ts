@@ -29,6 +29,7 @@ import models from './models.ts';
 import notebook from './notebook.ts';
 import notionImport from './notion-import.ts';
 import office from './office.ts';
+import outsideAgents from './outside-agents.ts';
 import pdf from './pdf.ts';
 import practice from './practice.ts';
 import quickOpen from './quick-open.ts';
@@ -113,4 +114,5 @@ export const english: Record<string, string> = {
   ...boards,
   ...libraryTools,
   ...subagents,
+  ...outsideAgents,
 };

@@ -64,7 +64,8 @@ export interface ChatEngine {
   icon: Icon;
   /** Whether the conversation runs on it. Later engines are asked first. */
   runs: (session: { engine?: string; vibeMode?: string }) => boolean;
-  choose: (key: string) => unknown;
+  /** `shell` is the hub's shell that the command line named. The command line also finds an engine by its `id`. */
+  choose: (key: string, shell?: string) => unknown;
 }
 
 /** What stands beside the open Zarize chat. */

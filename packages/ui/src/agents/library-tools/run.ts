@@ -51,8 +51,12 @@ export async function runLibraryTool(name: string, args: Args): Promise<ToolRepl
   return typeof result === 'string' ? { ok: true, text: result } : result;
 }
 
+/** The keys under which the socket's clients and the hub's shells call; no chat id has this form. */
+const OUTSIDE_KEY = /^ext::(?:[0-9a-f]{12}$|kvr-)/;
+
 /** Runs a conversation's call. The reading assistant means its own collection, wherever the user has gone meanwhile. */
 export async function runForChat({ key, name, args }: PageToolCall): Promise<ToolReply> {
+  if (OUTSIDE_KEY.test(key)) return runLibraryTool(name, args);
   if (!isVibeKey(key)) return runLibraryTool(name, { ...args, set: textArg(args.set) || splitKey(key).collection });
   const beside = name === 'app_open' && looking.openBesideChat(key, args);
   return beside ? { ok: true, text: beside } : runLibraryTool(name, args);

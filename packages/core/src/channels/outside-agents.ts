@@ -1,0 +1,94 @@
+/** `manual` asks for every change that an outside client makes. */
+export type ExtMode = 'auto' | 'manual';
+
+/** A question to the user on behalf of an outside client. */
+export interface Ask {
+  id: number;
+  kind: 'pair' | 'confirm';
+  /** The name that the client gave itself. */
+  client: string;
+  title: string;
+  detail: string;
+}
+
+export interface ExtClient {
+  id: string;
+  name: string;
+  label: string;
+  /** Milliseconds since the epoch. */
+  created: number;
+  lastSeen: number;
+  online: boolean;
+  /** The folders in which it may run agent turns. */
+  projects: string[];
+}
+
+export interface ExtStatus {
+  /** The socket is listening. */
+  running: boolean;
+  error: string | null;
+  mode: ExtMode;
+  clients: ExtClient[];
+  /** The installed command. A stale one names an executable that is gone. */
+  cli: { path: string | null; onPath: boolean; dev: boolean; stale: boolean };
+}
+
+/** An agent turn that starts outside a window and runs in one. */
+export interface CliTurnRequest {
+  /** Asks for the project's sessions instead of a turn. */
+  list: boolean;
+  /** Canonical and absolute. */
+  project: string;
+  prompt: string;
+  /** A person is at the terminal. */
+  interactive: boolean;
+  /** The chat id of the conversation to continue. */
+  resume?: string;
+  engine?: 'lightning' | 'zazeduz' | 'storm' | 'corvash';
+  /** The hub's shell. */
+  shell?: string;
+
+  /** A phone's command. Those with one of the three other fields run beside the session's turn. */
+  remoteReply?: boolean;
+  remoteSteer?: 'steer' | 'followUp' | 'promote' | 'withdraw';
+  remoteSettings?: boolean;
+  remoteTransfer?: { to?: string; undo?: { id: string; force: boolean } };
+
+  /** A bot's delegation. */
+  botTask?: true;
+  operation?: { action: string };
+}
+
+/** What the page posts on a turn's port. The last two kinds end the turn. */
+export type CliTurnReply =
+  | { progress: string }
+  | { started: string }
+  | { receipt: string; accepted: boolean }
+  | { id: string; text: string }
+  | { error: string; id?: string };
+
+/** What the main process posts on it. */
+export type CliTurnInput = 'cancel' | { text: string; mode: 'steer' | 'followUp' };
+
+/** Only the user's own library windows are served; any other gets null. */
+export interface OutsideAgentRequests {
+  'ext:ready': () => void;
+  'ext:pending': () => Ask[];
+  'ext:answer': (cardId: number, allow: boolean) => void;
+  'ext:status': () => ExtStatus | null;
+  'ext:set': (change: { mode: ExtMode }) => ExtStatus | null;
+  'ext:revoke': (clientId: string) => ExtStatus | null;
+  'ext:revokeProject': (clientId: string, project: string) => ExtStatus | null;
+  'ext:installCli': () => ExtStatus | null;
+  'ext:uninstallCli': () => ExtStatus | null;
+  'ext:reveal': () => void;
+}
+
+export interface OutsideAgentEvents {
+  /** Sent for browser extensions and for outside agents alike. */
+  'ext:changed': [];
+  'ext:ask': [card: Ask];
+  'ext:settled': [cardId: number];
+  /** Comes with a port. */
+  'ext:cli-turn': [request: CliTurnRequest];
+}

@@ -1,0 +1,32 @@
+export default {
+  '外部 agent': 'External agents',
+  '{client} 想要：{what}': '{client} wants to: {what}',
+  '装好后可以在终端里用 lumivane 查看和修改书库': 'Install it to read and change your library from a terminal',
+  '{path}（已失效，需要重新安装）': '{path} (no longer works; reinstall it)',
+  '{path}（不在 PATH 里）': '{path} (not on PATH)',
+  正连着: 'Connected',
+  '上次连接：{time}': 'Last connected: {time}',
+  '命令行和外部 agent 现在连不上': 'The command line and external agents cannot connect',
+  命令行: 'Command line',
+  'Lumivane 正从源码运行：命令不会替你启动它，用的时候要开着。':
+    'Lumivane runs from its sources, so the command cannot start it: keep it open.',
+  卸载: 'Uninstall',
+  重新安装: 'Reinstall',
+  'MCP 服务器': 'MCP server',
+  '把「lumivane mcp」加进别的 agent 的 MCP 设置，它就能用书库工具':
+    'Add “lumivane mcp” to another agent’s MCP settings to give it the library tools',
+  复制配置: 'Copy configuration',
+  '已允许的 agent': 'Allowed agents',
+  每个改动都问我: 'Ask me for every change',
+  '关着的时候，只有删除原文、从敏感位置导入和权限规则要求的操作才会问':
+    'When off, you are asked only about deleting sources, imports from sensitive places and what your permission rules name',
+  '还没有允许任何 agent': 'No agent is allowed yet',
+  第一次连接时会在这里问你: 'You are asked when one connects for the first time',
+  取消授权: 'Revoke',
+  '可运行 AI 任务': 'Can run AI tasks',
+  撤销此项目: 'Revoke project',
+  '请到 Lumivane 里回答：{title}': 'Waiting for your answer in Lumivane: {title}',
+  '这个项目里没有会话 {id}': 'There is no session {id} in this project',
+  '这个版本的 Lumivane 没有引擎 {engine}': 'This version of Lumivane does not have the engine {engine}',
+  '这句话没有送进去，请再发一次：{text}': 'This did not reach the turn; send it again: {text}',
+};

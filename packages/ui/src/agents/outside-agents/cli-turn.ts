@@ -1,0 +1,122 @@
+import type { CliTurnHandler } from '@lumivane/core/capabilities';
+import type { CliTurnInput, CliTurnReply, CliTurnRequest } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import {
+  type ChatMessage,
+  defaultPerm,
+  newChatId,
+  onTurnEnd,
+  openChat,
+  patchSession,
+  sendTurn,
+  sessionKey,
+  sessionOf,
+  setActiveChat,
+  splitKey,
+  steerOrQueue,
+  stopTurn,
+  useChatStore,
+  VIBE,
+} from '../chat/index.ts';
+import { chatPlaces } from '../chat-places/index.ts';
+import { toolLabel } from '../thread/index.ts';
+import { reloadChatList, useVibeStore, watchChatNotices } from '../zarize/index.ts';
+import { followTurn } from './progress.ts';
+
+async function listSessions(project: string): Promise<string> {
+  await reloadChatList();
+  const rows = useVibeStore
+    .getState()
+    .chats.filter((chat) => chat.project === project && !chat.archived && /^[a-z0-9]{8}$/.test(chat.id))
+    .map(({ id, title, opening, updated }) => ({ id, title: title || opening || id, updated }));
+  return JSON.stringify(rows);
+}
+
+/** The user's consent is to one project, so a session of another one counts as unknown. */
+async function resumedChat(chatId: string, project: string): Promise<string> {
+  const key = sessionKey(VIBE, chatId);
+  if (!(await openChat(VIBE, chatId, true)) || sessionOf(key).project !== project)
+    throw new Error(tx('这个项目里没有会话 {id}', { id: chatId }));
+  if ((await useAppStore.getState().platform!.agent!.running(key)) || sessionOf(key).running)
+    throw new Error('Session already in use');
+  return key;
+}
+
+async function newChat({ project, engine = 'zazeduz', shell }: CliTurnRequest): Promise<string> {
+  const builtIn = engine === 'zazeduz' || engine === 'lightning';
+  const added = builtIn ? undefined : chatPlaces.engines.find(({ id }) => id === engine);
+  if (!builtIn && !added) throw new Error(tx('这个版本的 Lumivane 没有引擎 {engine}', { engine }));
+  const key = sessionKey(VIBE, newChatId());
+  patchSession(key, { loaded: true, project, vibeMode: engine === 'lightning' ? 'bare' : 'full' });
+  await added?.choose(key, shell);
+  return key;
+}
+
+/** What follows the last tool call; the words before it only announce the work. */
+const finalText = ({ text, tools }: ChatMessage): string => text.slice(tools.at(-1)?.at).trim() || text.trim();
+
+/** Sends the task and follows the turn to its end. */
+async function converse(key: string, prompt: string, progress: (text: string) => void): Promise<string> {
+  const { messages, perm = defaultPerm.get() } = sessionOf(key);
+  // The card that allowed the project promised that these tasks never have full access.
+  patchSession(key, { perm: perm === 'bypass' ? 'auto' : perm, archived: undefined });
+  // It never takes the place of a chat that the user is in.
+  if (!useChatStore.getState().active[VIBE]) setActiveChat(VIBE, key);
+  watchChatNotices();
+
+  const turn = () => sessionOf(key).messages.slice(messages.length);
+  const news = followTurn(toolLabel);
+  let stopped = false;
+  const ends = [
+    useChatStore.subscribe(({ sessions }, before) => {
+      const text = sessions[key] !== before.sessions[key] && news(turn());
+      if (text) progress(text);
+    }),
+    onTurnEnd((ended, end) => {
+      if (ended === key) stopped = end.stopped;
+    }),
+  ];
+  try {
+    await sendTurn(key, prompt);
+  } finally {
+    for (const end of ends) end();
+  }
+  const answer = turn().findLast(({ role }) => role === 'assistant');
+  if (!answer || stopped) throw new Error(tx('已停止'));
+  if (answer.error) throw new Error(answer.error);
+  return finalText(answer);
+}
+
+/** Runs a turn from the command line as a Zarize conversation, which the user can watch, answer and continue. */
+export const cliTurnHandler: CliTurnHandler = async (received, post, setInput) => {
+  const request = received as CliTurnRequest;
+  const reply: (message: CliTurnReply) => void = post;
+  let key: string | undefined;
+  let cancelled = false;
+
+  setInput((message) => {
+    const input = message as CliTurnInput;
+    if (input === 'cancel') {
+      cancelled = true;
+      if (key) void stopTurn(key);
+      return;
+    }
+    const done = (taken: boolean) =>
+      taken || reply({ progress: `\n${tx('这句话没有送进去，请再发一次：{text}', { text: input.text })}\n` });
+    if (key) steerOrQueue(key, input.text, { mode: input.mode }, done);
+    else done(false);
+  });
+
+  try {
+    const { list, project, resume, prompt } = request;
+    if (list) return reply({ id: '', text: await listSessions(project) });
+    const chat = await (resume ? resumedChat(resume, project) : newChat(request));
+    if (cancelled) throw new Error('CLI turn cancelled');
+    key = chat;
+    const text = await converse(key, prompt, (progress) => reply({ progress }));
+    reply({ id: splitKey(key).chatId, text });
+  } catch (error) {
+    reply({ error: cleanErrorText(error), id: key && splitKey(key).chatId });
+  }
+};

@@ -1,0 +1,48 @@
+import { tx } from '@lumivane/core/i18n';
+import type { ChatMessage } from '../chat/index.ts';
+
+/**
+ * A turn as a terminal shows it: the answer's text, and a line for each tool call and each waiting card. Give the
+ * function the turn's messages whenever they change; it returns what is new.
+ */
+export function followTurn(toolLabel: (name: string) => string): (messages: ChatMessage[]) => string {
+  /** By the message's place in the turn. */
+  const written: string[] = [];
+  const told = new Set<string>();
+  let midLine = false;
+
+  return (messages) => {
+    let news = '';
+    const write = (text: string, onNewLine: boolean) => {
+      if (!text) return;
+      news += onNewLine && midLine ? `\n${text}` : text;
+      midLine = !text.endsWith('\n');
+    };
+    const tellOnce = (id: string, line: () => string) => {
+      if (!told.has(id)) write(`${line().replace(/\s+/g, ' ')}\n`, true);
+      told.add(id);
+    };
+    for (const [at, { role, text, tools, approvals = [] }] of messages.entries()) {
+      if (role !== 'assistant') continue;
+      const before = written[at] ?? '';
+      // A request that is sent again takes its text back; a terminal can't, so it goes on from the last line they share.
+      const goesOn = text.startsWith(before);
+      if (goesOn || !before.startsWith(text)) {
+        write(text.slice(goesOn ? before.length : sharedLines(before, text)), !goesOn || !before);
+        written[at] = text;
+      }
+      for (const { id, name, detail } of tools)
+        tellOnce(`${at} call ${id}`, () => `· ${[toolLabel(name), detail].filter(Boolean).join(' ')}`);
+      for (const { id, title, status } of approvals)
+        if (status === 'wait') tellOnce(`card ${id}`, () => `? ${tx('请到 Lumivane 里回答：{title}', { title })}`);
+    }
+    return news;
+  };
+}
+
+/** The length of the whole lines with which both texts begin. */
+function sharedLines(one: string, other: string): number {
+  let same = 0;
+  while (same < one.length && one[same] === other[same]) same++;
+  return one.slice(0, same).lastIndexOf('\n') + 1;
+}

@@ -1,0 +1,91 @@
+import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
+import {
+  CallToolRequestSchema,
+  type CallToolResult,
+  ListToolsRequestSchema,
+  type Tool,
+} from '@modelcontextprotocol/sdk/types.js';
+import { absolutize } from './calls.ts';
+import { readToolsCache } from './files.ts';
+import { Link } from './link.ts';
+import { messageOf } from './output.ts';
+import { CliError, t, VERSION } from './texts.ts';
+
+const TRIES = 3;
+/** Clients give up after a minute without news, and a card may wait for three. */
+const HEARTBEAT = 15_000;
+
+/** The connection that all requests share, or the attempt to make it. */
+let attempt: { link: Promise<Link>; launch: boolean } | undefined;
+let current: Link | undefined;
+
+async function getLink(launch: boolean): Promise<Link> {
+  for (let tries = 1; tries <= TRIES; tries++) {
+    attempt ??= { link: Link.open(launch), launch };
+    const held = attempt;
+    try {
+      const link = await held.link;
+      if (attempt === held) current = link;
+      if (!link.closed) return link;
+    } catch (error) {
+      if (attempt === held) attempt = undefined;
+      if (!launch || held.launch || tries === TRIES) throw error;
+    }
+    if (attempt === held) attempt = current = undefined;
+  }
+  throw new CliError(t('和 Lumivane 的连接断了', 'The connection to Lumivane was lost'));
+}
+
+/** A closed application is started for the list only when it has never left one. */
+async function listTools(): Promise<Tool[]> {
+  const cached = readToolsCache().tools;
+  const tools = await getLink(cached.length === 0)
+    .then((link) => link.tools())
+    .catch(() => cached);
+  return tools.map(({ name, description, inputSchema }) => ({ name, description, inputSchema }) as Tool);
+}
+
+const failure = (text: string): CallToolResult => ({ content: [{ type: 'text', text }], isError: true });
+
+async function callTool(client: string, tool: string, args: Record<string, unknown>, signal: AbortSignal) {
+  const revoked = current?.revoked;
+  if (revoked) {
+    attempt = current = undefined;
+    return failure(revoked);
+  }
+  try {
+    const link = await getLink(true);
+    await link.hello(client);
+    const { ok, content = [], error } = await link.call(tool, absolutize(tool, args), signal);
+    return ok ? { content } : failure(error || 'error');
+  } catch (error) {
+    return failure(messageOf(error));
+  }
+}
+
+function shutDown(): never {
+  current?.destroy();
+  process.exit(0);
+}
+
+/** Serves the application's tools on standard input and output, until the input ends. */
+export async function runMcp(): Promise<void> {
+  Link.mcpMode = true;
+  const { instructions } = readToolsCache();
+  const server = new Server({ name: 'lumivane', version: VERSION }, { capabilities: { tools: {} }, instructions });
+  server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools() }));
+  server.setRequestHandler(CallToolRequestSchema, ({ params }, { signal, sendNotification }) => {
+    const progressToken = params._meta?.progressToken;
+    let progress = 0;
+    const beat = () =>
+      progressToken !== undefined &&
+      sendNotification({ method: 'notifications/progress', params: { progressToken, progress: ++progress } });
+    const heartbeat = setInterval(beat, HEARTBEAT);
+    const client = server.getClientVersion()?.name || 'mcp-client';
+    return callTool(client, params.name, params.arguments ?? {}, signal).finally(() => clearInterval(heartbeat));
+  });
+  process.stdin.on('end', shutDown).on('close', shutDown);
+  server.onclose = shutDown;
+  await server.connect(new StdioServerTransport());
+}

@@ -1,0 +1,127 @@
+import { type AppToolDecl, appToolDecl } from '@lumivane/ai/library-tools';
+import type { ExtMode } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import type { ExtContent } from '../../agent-socket/index.ts';
+import type { AppToolOptions } from '../agent/index.ts';
+import type { AskUser } from './cards.ts';
+import type { Client, ClientStore } from './store.ts';
+
+type Args = Record<string, unknown>;
+type Card = Parameters<AppToolOptions['approve']>[0];
+
+export interface CallPorts {
+  store: ClientStore;
+  ask: AskUser;
+  execWindow(): Promise<AppWindow>;
+  /** Loads what runs tools and judges them by the user's rules. */
+  executor(): Promise<{
+    execAppTool(
+      window: AppWindow,
+      decl: AppToolDecl,
+      args: Args,
+      signal: AbortSignal,
+      options: AppToolOptions,
+    ): Promise<ExtContent[]>;
+    needsAsk(mode: ExtMode, tool: string, args: Args, confirm?: boolean): boolean;
+  }>;
+}
+
+/** A call of an outside coding shell that the agent hub drives. */
+export interface HubCall {
+  sid: string;
+  name: string;
+  args: Args;
+  /** The turn's working folder. */
+  root?: string;
+  signal: AbortSignal;
+  /** Throws when the call is refused. */
+  approve(card: Card, mustAsk: boolean): Promise<void>;
+}
+
+const CALL_LIMIT = 10 * 60_000;
+/** No shell's own automatic approval may skip these. */
+const DESTRUCTIVE = ['app_delete_sources', 'app_delete_nodes'];
+
+export const revokedText = () =>
+  mt('这个连接已在 Lumivane 的设置里撤销', 'This connection was revoked in Lumivane settings');
+
+function checkSignal(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error(mt('已取消', 'Cancelled'));
+}
+
+function declOf(name: string): AppToolDecl {
+  const decl = appToolDecl(name);
+  if (!decl) throw new Error(mt(`没有这个工具：${name}`, `No such tool: ${name}`));
+  return decl;
+}
+
+/** Library tools for outside agents. Calls of all of them run one at a time, so that their changes never interleave. */
+export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
+  let last: Promise<unknown> = Promise.resolve();
+
+  function serial<T>(job: () => Promise<T>): Promise<T> {
+    const result = last.then(job);
+    last = result.catch(() => {});
+    return result;
+  }
+
+  async function runForClient(client: Client, decl: AppToolDecl, args: Args, signal: AbortSignal) {
+    // Minutes may pass in the queue, without a window and before a card.
+    const check = () => {
+      checkSignal(signal);
+      if (!store.find(client.id)) throw new Error(revokedText());
+    };
+    check();
+    const [window, { execAppTool, needsAsk }] = await Promise.all([execWindow(), executor()]);
+    check();
+    return execAppTool(window, decl, args, signal, {
+      sid: `ext::${client.id}`,
+      root: () => undefined,
+      external: true,
+      async approve({ title, detail }, input, forced) {
+        check();
+        if (!needsAsk(store.read().mode, decl.name, input, decl.confirm || forced)) return;
+        const outcome = await ask({ kind: 'confirm', client: client.name, title, detail }, signal);
+        if (outcome === 'deny')
+          throw new Error(mt('用户在 app 里拒绝了这个操作', 'The user declined this operation in the app'));
+        if (outcome === 'timeout')
+          throw new Error(
+            mt(
+              '用户 3 分钟内没有在 app 里确认这个操作',
+              'The user did not confirm this operation in the app within 3 minutes',
+            ),
+          );
+        check();
+      },
+    });
+  }
+
+  return {
+    /** A socket client's call. `stop` is also fired here, when the call has run for too long. */
+    async runClientTool(client: Client, name: string, args: Args, stop: AbortController): Promise<ExtContent[]> {
+      const decl = declOf(name);
+      return serial(() => {
+        const timer = setTimeout(() => stop.abort(), CALL_LIMIT);
+        return runForClient(client, decl, args, stop.signal).finally(() => clearTimeout(timer));
+      });
+    },
+
+    /** The hub's token and the shell's cards stand in for pairing here. */
+    async runExtTool({ sid, name, args, root, signal, approve }: HubCall): Promise<ExtContent[]> {
+      const decl = declOf(name);
+      const always = decl.confirm || DESTRUCTIVE.includes(name);
+      return serial(async () => {
+        checkSignal(signal);
+        const [window, { execAppTool, needsAsk }] = await Promise.all([execWindow(), executor()]);
+        checkSignal(signal);
+        return execAppTool(window, decl, args, signal, {
+          sid: `ext::kvr-${sid}`,
+          root: () => root,
+          external: true,
+          approve: async (card, input, forced) => approve(card, needsAsk('auto', name, input, always || forced)),
+        });
+      });
+    },
+  };
+}

@@ -1,0 +1,120 @@
+// The small script by which a shell finds the `lumivane` command.
+import { constants, existsSync } from 'node:fs';
+import { access, lstat, mkdir, open, readFile, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { delimiter, dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { mt } from '@lumivane/core/i18n';
+import { SCRIPT_RUNNER } from '../../agent-socket/index.ts';
+import { inOrder } from '../save/index.ts';
+
+const CLI_MARK = 'lumivane-cli';
+const MARK_LINE = new RegExp(`^(?:#|rem)\\s+${CLI_MARK}(?![\\w-])`, 'i');
+const HEAD = 400;
+const onWindows = process.platform === 'win32';
+
+const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+const batchQuoted = (text: string) => `"${text.replaceAll('%', '%%')}"`;
+
+export function cliBody(executable: string, script: string, dataDir: string | undefined, windows: boolean): string {
+  const lines = windows
+    ? [
+        '@echo off',
+        `rem ${CLI_MARK}`,
+        'setlocal',
+        dataDir && `set ${batchQuoted(`KQ_USER_DATA=${dataDir}`)}`,
+        `set ${SCRIPT_RUNNER}=1`,
+        `${batchQuoted(executable)} ${batchQuoted(script)} %*`,
+      ]
+    : [
+        '#!/bin/sh',
+        `# ${CLI_MARK}: Lumivane command line (Settings > External agents)`,
+        dataDir && `export KQ_USER_DATA=${shellQuoted(dataDir)}`,
+        `${SCRIPT_RUNNER}=1 exec ${shellQuoted(executable)} ${shellQuoted(script)} "$@"`,
+      ];
+  return lines.map((line) => (line ? `${line}${windows ? '\r\n' : '\n'}` : '')).join('');
+}
+
+export const isOurScript = (text: string): boolean => text.split(/\r?\n/, 3).some((line) => MARK_LINE.test(line));
+
+/** The executable that a script of ours starts. */
+export function scriptTarget(text: string): string | null {
+  const inShell = /exec '((?:'\\''|[^'])*)'/.exec(text)?.[1]?.replaceAll("'\\''", "'");
+  return inShell ?? /^"([^"]+)" "/m.exec(text)?.[1]?.replaceAll('%%', '%') ?? null;
+}
+
+/** macOS runs a fresh download from a place that changes with every start. */
+export const isTranslocated = (executable: string): boolean => executable.includes('/AppTranslocation/');
+
+function targetFolders(): string[] {
+  const { KQ_CLI_BIN_DIR, LOCALAPPDATA } = process.env;
+  if (KQ_CLI_BIN_DIR) return [KQ_CLI_BIN_DIR];
+  if (onWindows) return [join(LOCALAPPDATA || join(homedir(), 'AppData', 'Local'), 'Microsoft', 'WindowsApps')];
+  return ['/usr/local/bin', '/opt/homebrew/bin', join(homedir(), '.local', 'bin')];
+}
+
+const places = () => targetFolders().map((folder) => join(folder, onWindows ? 'lumivane.cmd' : 'lumivane'));
+
+async function ours(path: string): Promise<boolean> {
+  try {
+    if (!(await lstat(path)).isFile()) return false;
+    await using file = await open(path);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD));
+    return isOurScript(buffer.toString('utf8', 0, bytesRead));
+  } catch {
+    return false;
+  }
+}
+
+/** Another program's `lumivane` is never overwritten. */
+async function mayTake(path: string): Promise<boolean> {
+  const folder = dirname(path);
+  if (!existsSync(folder) && folder.startsWith(homedir())) await mkdir(folder, { recursive: true });
+  try {
+    await access(folder, constants.W_OK);
+  } catch {
+    return false;
+  }
+  return !(await lstat(path).catch(() => null)) || ours(path);
+}
+
+/** Gives the script's path. */
+export async function installCli(): Promise<string> {
+  if (isTranslocated(process.execPath))
+    throw new Error(
+      mt(
+        '请先把 Lumivane 拖进「应用程序」文件夹，再从那里打开并安装命令行',
+        'Drag Lumivane into the Applications folder first, then open it from there and install the command line',
+      ),
+    );
+  const script = fileURLToPath(new URL('../../../dist/cli/index.cjs', import.meta.url));
+  const isolated = process.env.KQ_USER_DATA;
+  const body = cliBody(process.execPath, script, isolated && resolve(isolated), onWindows);
+  for (const path of places()) {
+    if (!(await mayTake(path))) continue;
+    await inOrder([path], ({ save }) => save(path, body, { mode: 0o755 }));
+    return path;
+  }
+  throw new Error(mt('找不到能写入的命令目录', 'No writable folder for the command was found'));
+}
+
+export async function uninstallCli(): Promise<void> {
+  for (const path of places()) if (await ours(path)) await rm(path);
+}
+
+export async function installedAt(): Promise<string | null> {
+  for (const path of places()) if (await ours(path)) return path;
+  return null;
+}
+
+async function cliStale(path: string): Promise<boolean> {
+  const target = scriptTarget(await readFile(path, 'utf8').catch(() => ''));
+  return target !== null && !existsSync(target);
+}
+
+export async function cliStatus() {
+  const path = await installedAt();
+  if (!path) return { path, onPath: false, stale: false };
+  const onPath = (process.env.PATH ?? '').split(delimiter).includes(dirname(path));
+  return { path, onPath, stale: await cliStale(path) };
+}

@@ -1,0 +1,69 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { ExtMode } from '@lumivane/core/channels';
+import { isRecord } from '../../agent-socket/index.ts';
+import { saveFileNow } from '../save/index.ts';
+
+/** An outside client that the user has allowed. */
+export interface Client {
+  id: string;
+  name: string;
+  /** SHA-256 of its token; the token itself is never kept. */
+  hash: string;
+  created: number;
+  lastSeen: number;
+  /** The folders in which it may run agent turns. */
+  cliProjects?: string[];
+}
+
+export interface Store {
+  clients: Client[];
+  mode: ExtMode;
+}
+
+const isClient = (entry: unknown): entry is Client =>
+  isRecord(entry) && typeof entry.id === 'string' && typeof entry.hash === 'string';
+
+/** Never fails. A damaged file falls back to asking for every change, never to the looser mode. */
+export function loadStore(file: string): Store {
+  try {
+    const { clients, mode } = JSON.parse(readFileSync(file, 'utf8'));
+    return { clients: Array.isArray(clients) ? clients.filter(isClient) : [], mode: mode === 'auto' ? mode : 'manual' };
+  } catch (error) {
+    return { clients: [], mode: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'auto' : 'manual' };
+  }
+}
+
+export function saveStore(file: string, { clients, mode }: Store): void {
+  mkdirSync(dirname(file), { recursive: true });
+  saveFileNow(file, JSON.stringify({ clients, mode }, null, 2), { mode: 0o600 });
+}
+
+export const projectsOf = ({ cliProjects }: Client): string[] => (Array.isArray(cliProjects) ? cliProjects : []);
+
+/** A self-reported name without what could disguise it on a card. */
+export function cleanName(name: unknown): string {
+  const plain = String(name ?? '').replace(/[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu, ' ');
+  return [...plain.trim()].slice(0, 40).join('') || 'unknown';
+}
+
+/** The file is the only source of authorisation: every question reads it anew. */
+export function clientStore(file: string, changed: () => void) {
+  return {
+    read: () => loadStore(file),
+    find: (id: string) => loadStore(file).clients.find((client) => client.id === id),
+    change(edit: (store: Store) => void): void {
+      const store = loadStore(file);
+      edit(store);
+      saveStore(file, store);
+      changed();
+    },
+    changeClient(id: string, edit: (client: Client) => Partial<Client>): void {
+      this.change(({ clients }) => {
+        for (const client of clients) if (client.id === id) Object.assign(client, edit(client));
+      });
+    },
+  };
+}
+
+export type ClientStore = ReturnType<typeof clientStore>;

@@ -1,0 +1,146 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import { gate, startFakeModel, textOf } from '../harness/fake-model.ts';
+import { answered, openZarize } from '../zarize/steps.ts';
+import { allow, mcpClient, shell, startForCommand, terminal } from './steps.ts';
+
+const patiently = { timeout: 30_000 };
+
+it('is installed from the settings, paired, and changes the library from a shell and an MCP client', async () => {
+  const app = await startForCommand({ files: { 'home/tides.md': '# Tides\n' } });
+  const { page, sandbox } = app;
+  const run = (line: string) => shell(sandbox, line);
+  const showSettings = async () => {
+    await page.keyboard.press('Control+,');
+    await page.getByText('External agents', { exact: true }).first().click();
+  };
+  await page.locator('.mode-switch').waitFor();
+  await showSettings();
+  await page.getByRole('button', { name: 'Install', exact: true }).click();
+  await page.getByRole('button', { name: 'Reinstall' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  const made = run('lumivane new-set 概率');
+  const second = await app.newWindow();
+  await second.getByRole('dialog', { name: '"lumivane-cli" wants to connect' }).waitFor();
+  await allow(page, 'wants to connect');
+  expect(await made).toMatchObject({ status: 0, out: expect.stringContaining('概率'), err: '' });
+  await second.getByRole('dialog').waitFor({ state: 'detached' });
+  const tile = page.locator('.tile-open', { hasText: '概率' });
+  await tile.waitFor();
+  expect(await run('lumivane undo')).toMatchObject({ status: 0 });
+  await tile.waitFor({ state: 'detached' });
+  await second.evaluate(() => void setTimeout(() => window.close()));
+  await app.windows(1);
+
+  const filled = await run(`lumivane new-set Sea --open && lumivane import Sea tides.md &&
+    printf '%s' '{"cards":[{"title":"Ebb\\u001b[2J"}]}' | lumivane call app_add_cards - &&
+    lumivane call app_screenshot --out shot.png`);
+  expect(filled).toMatchObject({ status: 0, err: '' });
+  expect(readFileSync(sandbox.path('home/shot.png'), 'latin1')).toMatch(/^.PNG/);
+  expect((await run('lumivane outline')).out).toContain('Ebb[2J');
+  expect(await run('lumivane outline --set Nowhere')).toMatchObject({
+    status: 1,
+    out: '',
+    err: expect.stringContaining('Nowhere'),
+  });
+
+  const client = await mcpClient(sandbox, 'claude-code');
+  expect((await client.listTools()).tools).toHaveLength(26);
+  const addCard = (title: string) => client.callTool({ name: 'app_add_cards', arguments: { cards: [{ title }] } });
+  const added = Promise.all([addCard('Flood'), addCard('Neap')]);
+  await allow(page, '"claude-code" wants to connect');
+  expect((await added).map(({ isError }) => isError)).toEqual([undefined, undefined]);
+  await page.locator('.map-node', { hasText: 'Neap' }).waitFor();
+
+  const deletion = client.callTool({ name: 'app_delete_sources', arguments: { sources: ['tides.md'] } });
+  await page.getByRole('dialog', { name: 'claude-code wants to' }).waitFor();
+  await page.reload();
+  await page.getByRole('button', { name: 'Allow', disabled: false }).waitFor();
+  await page.keyboard.press('Escape');
+  expect(await deletion).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('declined') }] });
+
+  await showSettings();
+  await page.locator('.row', { hasText: 'Claude Code' }).getByRole('button', { name: 'Revoke' }).click();
+  await expect.poll(() => page.locator('.row', { hasText: 'Claude Code' }).count()).toBe(0);
+  expect(await addCard('No')).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('revoked') }] });
+  const again = addCard('Yes');
+  await allow(page, '"claude-code" wants to connect');
+  expect((await again).isError).toBeUndefined();
+
+  await app.quit();
+  expect(existsSync(sandbox.path('data/agent.sock'))).toBe(false);
+  expect((await client.listTools()).tools).toHaveLength(26);
+  expect(await run('lumivane tools')).toMatchObject({
+    status: 0,
+    out: expect.stringContaining('app_delete_sources *'),
+  });
+  expect(await run('lumivane state')).toEqual({
+    status: 1,
+    out: '',
+    err: 'Lumivane is not running: open the app and try again\n',
+  });
+  expect(await run('lumivane mcp')).toEqual({ status: 0, out: '', err: '' });
+});
+
+it('runs, steers, stops and resumes tasks of a project from a terminal', async () => {
+  const model = await startFakeModel();
+  const files = { 'home/garden/plan.txt': 'roses\n', 'home/other/a.txt': '' };
+  const { page, sandbox } = await startForCommand({ env: model.env, files });
+  const [garden, other] = [sandbox.path('home/garden'), sandbox.path('home/other')];
+  await page.evaluate(() => localStorage.setItem('vibe-perm', 'bypass'));
+  await page.evaluate(() => window.kq.extAgents.installCli());
+  expect((await shell(sandbox, 'lumivane -p hi', garden)).err).toContain('Run lumivane interactively');
+
+  const rest = gate();
+  model.reply(
+    { text: 'Reading.', tools: [{ name: 'read_file', args: { path: 'plan.txt' } }] },
+    { text: ['Only roses\nso', rest, ' far.'] },
+    'Tulips noted.',
+    { text: 'Thinking of\n', end: 'stall' },
+  );
+  const prompt = terminal(sandbox, 'lumivane', garden);
+  const shows = (text: string | RegExp) => expect.poll(prompt.screen, patiently).toMatch(text);
+  await shows('❯');
+  prompt.type('What grows here?\r');
+  await allow(page, '"lumivane-session-cli" wants to connect');
+  await allow(page, 'Allow the CLI to run AI tasks in this project');
+  await shows(/Reading\.\n.*· .*plan\.txt\n.*Only roses\n/);
+  await openZarize(page);
+  await page.locator('.chat-thread').getByText('Only roses').waitFor();
+  prompt.type('/queue Add tulips\r');
+  await page.getByText('Add tulips').waitFor();
+  rest.open();
+  await shows(/so far\.\n.*Tulips noted\.\nSession \w{8}/);
+  await answered(page, 'Tulips noted.');
+  const [, id] = /Session (\w{8})/.exec(prompt.screen())!;
+  const chat = JSON.parse(readFileSync(`${sandbox.library}/.vibe/.ai/chats/${id}.json`, 'utf8'));
+  expect(chat).toMatchObject({ project: garden, perm: 'auto' });
+
+  prompt.type('And then?\r');
+  await shows('Thinking of');
+  prompt.type('\x03');
+  await shows('Cancelled');
+  await expect.poll(() => model.requests[3]!.aborted, patiently).toBe(true);
+  await answered(page, 'Thinking of');
+  prompt.type('/exit\r');
+  expect((await prompt.ended).status).toBe(0);
+
+  model.reply('Water them.', { error: { status: 400, message: 'No such model' } });
+  const resumed = await shell(sandbox, 'lumivane --resume -p "What now?" --format json', garden);
+  expect(resumed).toEqual({ status: 0, out: `{"id":"${id}","text":"Water them."}\n`, err: '' });
+  expect(model.requests[4]!.body.messages.map(textOf).join()).toContain('What grows here?');
+  const failed = await shell(sandbox, 'lumivane -p Again', garden);
+  expect(failed).toMatchObject({ status: 1, out: '', err: expect.stringContaining('No such model') });
+
+  expect((await shell(sandbox, 'lumivane -p hi', other)).err).toContain('to authorize CLI tasks first');
+  const elsewhere = terminal(sandbox, `lumivane --resume ${id} -p hi`, other);
+  await allow(page, 'Allow the CLI');
+  expect(await elsewhere.ended).toMatchObject({ status: 1, out: expect.stringContaining('There is no session') });
+
+  model.reply({ text: 'Half', end: 'stall' });
+  const cut = shell(sandbox, 'lumivane -p Long', garden);
+  await model.request(6);
+  await page.reload();
+  expect(await cut).toMatchObject({ status: 1, err: 'Lumivane window disconnected\n' });
+});
