@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import type { ExtContent } from '../agent-socket/index.ts';
 import { type Options, parseArgs } from './arguments.ts';
 import { absolutize, toCall } from './calls.ts';
 import { readToolsCache } from './files.ts';
@@ -17,16 +16,16 @@ async function listTools(): Promise<void> {
     print(`${name}${confirm ? ' *' : ''}\n  ${description.replace(/(?<=[。.]).*/s, '')}`);
 }
 
-function printContent(content: ExtContent, out: Options[string]): void {
-  if (content.type === 'text') return print(content.text);
-  if (!out || out === true) return print(t('[图片：加 --out 文件名 保存]', '[image: add --out <file> to save it]'));
+/** Gives the line that stands for the image. */
+function saveImage(base64: string, out: Options[string]): string {
+  if (!out || out === true) return t('[图片：加 --out 文件名 保存]', '[image: add --out <file> to save it]');
   const path = resolve(out);
   try {
-    writeFileSync(path, Buffer.from(content.data, 'base64'));
+    writeFileSync(path, Buffer.from(base64, 'base64'));
   } catch (error) {
     throw new CliError(messageOf(error));
   }
-  print(t(`图片已存到 ${path}`, `Image saved to ${path}`));
+  return t(`图片已存到 ${path}`, `Image saved to ${path}`);
 }
 
 /** Runs one subcommand and prints its result. */
@@ -37,5 +36,5 @@ export async function runCommand(name: string, words: string[], signal?: AbortSi
   const [tool, args] = await toCall(name, positionals, options);
   const { ok, content = [], error } = await Link.use(CLIENT, signal, (link) => link.call(tool, absolutize(tool, args)));
   if (!ok) throw new CliError(error || 'error');
-  for (const block of content) printContent(block, options.out);
+  for (const block of content) print(block.type === 'text' ? block.text : saveImage(block.data, options.out));
 }

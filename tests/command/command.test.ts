@@ -88,7 +88,8 @@ it('runs, steers, stops and resumes tasks of a project from a terminal', async (
   const files = { 'home/garden/plan.txt': 'roses\n', 'home/other/a.txt': '' };
   const { page, sandbox } = await startForCommand({ env: model.env, files });
   const [garden, other] = [sandbox.path('home/garden'), sandbox.path('home/other')];
-  await page.evaluate(() => localStorage.setItem('vibe-perm', 'bypass'));
+  await page.evaluate(() => localStorage.setItem('kq:vibe-perm', '"bypass"'));
+  await page.reload();
   await page.evaluate(() => window.kq.extAgents.installCli());
   expect((await shell(sandbox, 'lumivane -p hi', garden)).err).toContain('Run lumivane interactively');
 

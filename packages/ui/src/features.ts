@@ -42,6 +42,7 @@ import './agents/schedules/register.ts';
 import './agents/outside-agents/register.ts';
 import './agents/side-pane/register.ts';
 import './agents/boards/register.ts';
+import './agents/coding/register.ts';
 import './agents/connectors/register.ts';
 import './library/sync/register.ts';
 import './library/backup/register.ts';

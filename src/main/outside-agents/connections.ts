@@ -59,8 +59,9 @@ function kick(conn: Conn): void {
 
 function interject(conn: Conn, { text, mode }: Message<'cli_input'>): void {
   if (!isTaskText(text) || (mode !== 'steer' && mode !== 'followUp')) return;
-  if (conn.turn?.input) return conn.turn.input({ text, mode });
-  reply(conn, { t: 'cli_event', text: mt('会话尚未就绪，请稍后再发。', 'Session not ready; resend when running.') });
+  if (conn.turn?.input) conn.turn.input({ text, mode });
+  else
+    reply(conn, { t: 'cli_event', text: mt('会话尚未就绪，请稍后再发。', 'Session not ready; resend when running.') });
 }
 
 /** The application's side of the local socket. Nothing in a message is trusted to have its declared type. */
@@ -110,7 +111,8 @@ export function createBridge(ports: BridgePorts) {
     return client;
   }
 
-  async function requireConsent(client: Client, { project, interactive }: CliTurnRequest, signal: AbortSignal) {
+  async function requireConsent(conn: Conn, client: Client, request: CliTurnRequest, signal: AbortSignal) {
+    const { project, interactive } = request;
     if (projectsOf(stillAllowed(client)).includes(project)) return;
     if (!interactive) throw new Error('Open lumivane interactively in this project to authorize CLI tasks first');
     const title = mt('允许命令行在此项目运行 AI 任务', 'Allow the CLI to run AI tasks in this project');
@@ -118,6 +120,7 @@ export function createBridge(ports: BridgePorts) {
       '任务最高以「自动」权限运行，不会用完全权限。授权对这个项目的后续任务有效，可在设置 › 外部 agent 里按项目撤销。',
       'Tasks run with Auto permission at most, never Full access. This applies to future tasks in this project; revoke it per project in Settings › External agents.',
     );
+    reply(conn, { t: 'cli_event', text: mt('请在 Lumivane 里允许这个项目…\n', 'Allow this project in Lumivane…\n') });
     const outcome = await ask({ kind: 'confirm', client: client.name, title, detail: `${project}\n${terms}` }, signal);
     if (outcome !== 'allow') throw new Error('Project authorization declined or expired');
     stillAllowed(client);
@@ -129,7 +132,7 @@ export function createBridge(ports: BridgePorts) {
     conn.turn = turn;
     try {
       const request = await cliRequest(args);
-      await requireConsent(client, request, signal);
+      await requireConsent(conn, client, request, signal);
       const window = await execWindow();
       stillAllowed(client);
       const text = await cliTurn(window, request, signal, {

@@ -8,6 +8,7 @@ import browserHost from './browser-host.ts';
 import cardFonts from './card-fonts.ts';
 import cards from './cards.ts';
 import chat from './chat.ts';
+import coding from './coding.ts';
 import connectors from './connectors.ts';
 import controls from './controls.ts';
 import diagrams from './diagrams.ts';
@@ -112,6 +113,7 @@ export const english: Record<string, string> = {
   ...zarize,
   ...sidePane,
   ...boards,
+  ...coding,
   ...libraryTools,
   ...subagents,
   ...outsideAgents,
