@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { Sender } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
+import { findInPage, selectedText } from './find.ts';
 import { viewOf } from './views.ts';
 
 export { CDP_MS, type CdpInput, cdpInput, cdpSend } from './input.ts';
@@ -21,5 +22,13 @@ export function registerGuests(): void {
   handle('guest:order', (sender, guest, order) => ownView(sender, guest)?.order(order));
   handle('guest:show', (sender, guest, room) => ownView(sender, guest)?.show(room));
   handle('guest:input', (sender, guest, input) => ownView(sender, guest)?.input(input));
+  handle('guest:find', (sender, guest, words, step) => {
+    const view = ownView(sender, guest);
+    return view ? findInPage(view.guest, words, step) : { index: 0, count: 0 };
+  });
+  handle('guest:selection', (sender, guest) => {
+    const view = ownView(sender, guest);
+    return view ? selectedText(view.guest) : '';
+  });
   handle('guest:painted', (sender, guest) => ownView(sender, guest)?.painted());
 }

@@ -142,9 +142,19 @@ export function createView(guest: Guest, window: AppWindow) {
     else await guest.evaluate('document.fullscreenElement && document.exitFullscreen()', { world: VIEW_WORLD });
   }
 
+  async function revisit(url: string): Promise<void> {
+    const { currentIndex, entries } = await guest.send('Page.getNavigationHistory');
+    const [nearest] = (entries as { id: number; url: string }[])
+      .flatMap((entry, at) => (entry.url === url ? [{ entryId: entry.id, away: Math.abs(at - currentIndex) }] : []))
+      .sort((a, b) => a.away - b.away);
+    if (nearest) await guest.send('Page.navigateToHistoryEntry', { entryId: nearest.entryId });
+    else await guest.load(url);
+  }
+
   async function order(given: GuestOrder): Promise<void> {
     if ('load' in given) await guest.load(given.load);
     else if ('go' in given) await guest.go(given.go < 0 ? -1 : 1);
+    else if ('revisit' in given) await revisit(given.revisit);
     else if ('reload' in given) await guest.reload(given.reload.ignoreCache);
     else if ('stop' in given) await guest.stop();
     else if ('zoom' in given) await guest.setZoom(given.zoom);

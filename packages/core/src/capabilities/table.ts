@@ -98,7 +98,7 @@ export const capabilities = {
     onChanged: event('ext:changed'),
   },
   guests: only(desktop, {
-    ...requests('guest', 'open', 'status', 'order', 'show', 'input', 'painted'),
+    ...requests('guest', 'open', 'status', 'order', 'show', 'input', 'painted', 'find', 'selection'),
     onNews: event('guest:news'),
     onFrame: event('guest:frame'),
   }),

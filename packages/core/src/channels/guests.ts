@@ -37,6 +37,8 @@ export type GuestInput =
 export type GuestOrder =
   | { load: string }
   | { go: -1 | 1 }
+  /** Returns to the nearest entry of its history with this address, or else loads it. */
+  | { revisit: string }
   | { reload: { ignoreCache?: boolean } }
   | { stop: true }
   | { zoom: number }
@@ -103,6 +105,12 @@ export type GuestNews =
   | { copied: { text: string; html: string } }
   | { closed: { lost: boolean } };
 
+export interface GuestMatches {
+  /** Of the marked match, from 1. */
+  index: number;
+  count: number;
+}
+
 /** A window reaches only its own guests. */
 export interface GuestRequests {
   /** A blank page of the built-in browser; it ends with the asking page. */
@@ -112,6 +120,9 @@ export interface GuestRequests {
   /** Null hides it. */
   'guest:show': (guest: number, room: GuestRoom | null) => void;
   'guest:input': (guest: number, input: GuestInput) => void;
+  /** Marks the words in the page and moves by `step` among them; no words end the search. */
+  'guest:find': (guest: number, words: string, step: -1 | 0 | 1) => GuestMatches;
+  'guest:selection': (guest: number) => string;
   /** The oldest frame that was not yet confirmed has been painted. */
   'guest:painted': (guest: number) => void;
 }

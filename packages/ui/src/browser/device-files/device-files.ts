@@ -1,0 +1,82 @@
+import { isRecord, type JsonRecord, newId, parseJson } from '@lumivane/core/formats';
+import type { VaultFS } from '@lumivane/core/library';
+import { onFilesChanged, useAppStore } from '../../frame/app/index.ts';
+import { preference } from '../../kit/preferences/index.ts';
+
+const FOLDER = 'browser';
+
+const device = preference<string>('browser-device', '');
+
+function deviceId(): string {
+  if (!device.get()) device.set(newId());
+  return device.get();
+}
+
+/** The objects in a list of unknown make. */
+export const recordsIn = (list: unknown): JsonRecord[] => (Array.isArray(list) ? list.filter(isRecord) : []);
+
+interface DeviceFile {
+  isOwn: boolean;
+  content: JsonRecord;
+}
+
+interface Options {
+  /** Takes in what the devices have written, and gives what this one's file should hold. */
+  merge(files: DeviceFile[]): object;
+  /** Milliseconds for which local changes are gathered. */
+  delay: number;
+  indent?: number;
+}
+
+/** Shares something through the library: every device writes a file of its own, and reads those of all. */
+export function deviceFiles(prefix: string, { merge, delay, indent }: Options) {
+  const pattern = new RegExp(`^${FOLDER}/${prefix}-[^/]+\\.json$`);
+  const ownPath = () => `${FOLDER}/${prefix}-${deviceId()}.json`;
+  let running: Promise<void> | undefined;
+  let isWanted = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function run(fs: VaultFS): Promise<void> {
+    const entries = await fs.list(FOLDER).catch(() => []);
+    const paths = entries.map(({ name }) => `${FOLDER}/${name}`).filter((path) => pattern.test(path));
+    const texts = await Promise.all(paths.map((path) => fs.readText(path).catch(() => null)));
+    const files = paths.flatMap((path, at) => {
+      const content = parseJson(texts[at] ?? '');
+      return isRecord(content) ? [{ isOwn: path === ownPath(), content }] : [];
+    });
+    const text = JSON.stringify({ device: deviceId(), ...merge(files) }, null, indent);
+    if (text !== texts[paths.indexOf(ownPath())]) await fs.writeText(ownPath(), text);
+  }
+
+  /** Calls during a run make one more run. What fails stays in the device's storage, for the next one. */
+  function sync(): Promise<void> {
+    const { vault, platform } = useAppStore.getState();
+    if (!vault || !platform) return Promise.resolve();
+    isWanted = running !== undefined;
+    running ??= run(platform.fs)
+      .catch((error) => console.warn(`[${prefix}]`, error))
+      .then(() => {
+        running = undefined;
+        if (isWanted) void sync();
+      });
+    return running;
+  }
+
+  return {
+    sync,
+
+    syncSoon(): void {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        void sync();
+      }, delay);
+    },
+
+    /** Runs now, for every library that opens, and when another device's file changes. */
+    follow(): void {
+      void sync();
+      useAppStore.subscribe((now, before) => now.vault !== before.vault && sync());
+      onFilesChanged((path) => path === FOLDER || (pattern.test(path) && path !== ownPath()), sync);
+    },
+  };
+}

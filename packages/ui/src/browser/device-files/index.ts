@@ -1,0 +1,1 @@
+export { deviceFiles, recordsIn } from './device-files.ts';

@@ -1,0 +1,126 @@
+import { preference } from '../../kit/preferences/index.ts';
+import { isWebAddress } from '../addresses/index.ts';
+import { deviceFiles, recordsIn } from '../device-files/index.ts';
+
+export interface Visit {
+  url: string;
+  title: string;
+  t: number;
+}
+type Gone = Pick<Visit, 'url' | 't'>;
+interface Clear {
+  since: number;
+  at: number;
+}
+
+const DAY = 86_400_000;
+/** For how long visits are kept, and with them the news of their removal. */
+const RETENTION = 90 * DAY;
+/** What of this device's visits the other devices get. */
+const VISIT_WINDOW = 30 * DAY;
+const VISIT_LIMIT = 1000;
+const MOST_VISITS = 3000;
+const LONGEST_ADDRESS = 1000;
+const LONGEST_TITLE = 200;
+const SAME_VISIT = 10_000;
+
+const readVisits = (list: unknown): Visit[] =>
+  recordsIn(list).flatMap(({ url, title, t }) =>
+    isWebAddress(url) && typeof t === 'number' ? [{ url, title: typeof title === 'string' ? title : '', t }] : [],
+  );
+const readGone = (list: unknown): Gone[] => readVisits(list).map(({ url, t }) => ({ url, t }));
+const readClears = (list: unknown): Clear[] =>
+  recordsIn(list).flatMap(({ since, at }) =>
+    typeof since === 'number' && typeof at === 'number' ? [{ since, at }] : [],
+  );
+
+/** Both the newest first. */
+const ownVisits = preference('browser-visits', [], readVisits);
+const otherVisits = preference('browser-visits-others', [], readVisits);
+const gone = preference('browser-visits-gone', [], readGone);
+const clears = preference('browser-visits-clears', [], readClears);
+
+const keyOf = ({ t, url }: Gone) => `${t}\n${url}`;
+const newestFirst = (visits: Visit[]) => visits.sort((a, b) => b.t - a.t);
+const uniqueBy = <T>(list: T[], key: (item: T) => string) => [
+  ...new Map(list.map((item) => [key(item), item])).values(),
+];
+
+function dropRemoved(others = otherVisits.get()): void {
+  const keys = new Set(gone.get().map(keyOf));
+  const cutoff = Date.now() - RETENTION;
+  const stays = (visit: Visit) =>
+    visit.t > cutoff &&
+    !keys.has(keyOf(visit)) &&
+    !clears.get().some(({ since, at }) => since <= visit.t && visit.t <= at);
+  ownVisits.set(ownVisits.get().filter(stays));
+  otherVisits.set(others.filter(stays).slice(0, MOST_VISITS));
+}
+
+const files = deviceFiles('history', {
+  delay: 5000,
+  merge(all) {
+    const others = all.filter(({ isOwn }) => !isOwn).map(({ content }) => content);
+    const cutoff = Date.now() - RETENTION;
+    const allGone = [...gone.get(), ...others.flatMap((file) => readGone(file.gone))];
+    const allClears = [...clears.get(), ...others.flatMap((file) => readClears(file.clears))];
+    gone.set(uniqueBy(allGone, keyOf).filter(({ t }) => t > cutoff));
+    clears.set(uniqueBy(allClears, ({ since, at }) => `${since}-${at}`).filter(({ at }) => at > cutoff));
+    dropRemoved(newestFirst(others.flatMap((file) => readVisits(file.visits))));
+    const recent = ownVisits.get().filter(({ t }) => t > Date.now() - VISIT_WINDOW);
+    return { visits: recent.slice(0, VISIT_LIMIT), gone: gone.get(), clears: clears.get() };
+  },
+});
+export const { sync: syncHistory, follow: followHistory } = files;
+
+/** Of all devices, the newest first. */
+export const allVisits = (): Visit[] => newestFirst(uniqueBy([...ownVisits.get(), ...otherVisits.get()], keyOf));
+
+export function onVisitsChanged(listener: () => void): () => void {
+  const stops = [ownVisits.subscribe(listener), otherVisits.subscribe(listener)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+function withoutLogin(url: string): string {
+  return Object.assign(new URL(url), { username: '', password: '' }).href;
+}
+
+/** A page that only rewrites its query or fragment, as maps do all the time, stays one visit. */
+export function recordVisit(address: string): void {
+  if (!isWebAddress(address) || address.length > LONGEST_ADDRESS) return;
+  const url = withoutLogin(address);
+  const t = Date.now();
+  const [last, ...earlier] = ownVisits.get();
+  const pageOf = (url: string) => url.replace(/[?#].*/, '');
+  const isSame = last && t - last.t < (last.url === url ? SAME_VISIT : 1000) && pageOf(last.url) === pageOf(url);
+  const visits = isSame ? [{ ...last, url, t }, ...earlier] : [{ url, title: '', t }, ...ownVisits.get()];
+  ownVisits.set(visits.slice(0, MOST_VISITS));
+  files.syncSoon();
+}
+
+/** Gives the latest visit of the address its title. */
+export function titleVisit(address: string, title: string): void {
+  if (!isWebAddress(address)) return;
+  const url = withoutLogin(address);
+  const visits = ownVisits.get();
+  const at = visits.findIndex((visit) => visit.url === url);
+  const visit = visits[at];
+  if (!visit || visit.title === title) return;
+  ownVisits.set(visits.with(at, { ...visit, title: title.slice(0, LONGEST_TITLE) }));
+  files.syncSoon();
+}
+
+export function removeVisit({ url, t }: Gone): void {
+  gone.set([...gone.get(), { url, t }]);
+  dropRemoved();
+  void syncHistory();
+}
+
+/** On every device. */
+export function clearHistory(since: number): void {
+  clears.set([...clears.get(), { since, at: Date.now() }]);
+  dropRemoved();
+  void syncHistory();
+}
