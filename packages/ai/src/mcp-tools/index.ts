@@ -1,1 +1,2 @@
-export { mcpSummaryLines } from './summary-lines.ts';
+export { buildMcpTools, mcpInlineTokens, mcpLazyUsed, shownCall } from './build.ts';
+export type { McpContent, McpPort, McpResult, McpTool } from './tool.ts';

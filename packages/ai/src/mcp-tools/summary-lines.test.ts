@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { mcpSummaryLines } from './index.ts';
+import { mcpSummaryLines } from './summary-lines.ts';
 
 it('lists what fits of each server, and at least one name', () => {
   const tool = (server: string, name: string) => ({ server, name: `mcp__${server}__${name}` });

@@ -80,4 +80,4 @@ const answering = () =>
 
 /** The base of a Zarize conversation's prompt. */
 export const vibeSystem = (plan: SystemPlanInput, root: string): string =>
-  [opening(root), working(), tools(), libraryPrompt(), moreCapabilities(plan), care(), answering()].join('\n\n');
+  [opening(root), working(), tools(), libraryPrompt(), moreCapabilities(plan, root), care(), answering()].join('\n\n');

@@ -19,7 +19,7 @@ export async function contextOf(sid: string, window: AppWindow): Promise<Context
   const model = await modelFor(config?.model, 'agent').catch(() => undefined);
   return describeContext({
     messages: historyOf(sid) ?? [],
-    tools: canStart ? await makeTools(window, sid) : [],
+    tools: canStart ? await makeTools(window, sid, undefined, { history: historyOf(sid), preview: true }) : [],
     systemPrompt: canStart ? await systemFor(sid, config) : '',
     model,
     thinking: model && effortFor('agent', model, config?.effort),

@@ -1,6 +1,8 @@
+import { shownCall } from '@lumivane/ai/mcp-tools';
 import type { Message } from '@lumivane/ai/messages';
 import { createLoop, type Loop, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, guardSetting, kernelName } from '../config/index.ts';
@@ -27,7 +29,8 @@ export const historyOf = (sid: string): Message[] | undefined =>
 function createSession(turn: Turn, setup: LoopSetup): Session {
   const { sid } = turn;
   function emit(event: AgentEvent): void {
-    session.turn.emit(event);
+    const shown = event.type === 'tool_start' && shownCall(loop.agent.state.tools, event.name, event.args);
+    session.turn.emit(shown ? { ...event, name: shown.name, args: isRecord(shown.args) ? shown.args : {} } : event);
     // An interjection is a point to rewind to, like any other message of the user.
     if (event.type === 'injected') checkpoints.begin(sid, event.id);
   }

@@ -9,6 +9,7 @@ import { readingTools } from '../reading/index.ts';
 import { type Delegator, taskToolsFor } from '../subagents/index.ts';
 import { workflowToolsFor } from '../workflows/index.ts';
 import { guarded, mainTools } from './main-tools.ts';
+import { lastMcpTokens, mcpAgentTools } from './mcp.ts';
 import { skillToolFor } from './skill.ts';
 import type { ToolDecl, ToolScope } from './tool.ts';
 
@@ -31,5 +32,6 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
     make: ({ window, sid }, { sub }) => readingTools(window, sid, sub),
     size: ({ sub }) => readingToolDefs(sub),
   },
+  mcp: { make: mcpAgentTools, size: lastMcpTokens },
   sources: { make: (scope) => appTools(scope, [...SOURCE_TOOL_NAMES, ...RELATION_TOOL_NAMES]) },
 };

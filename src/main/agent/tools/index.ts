@@ -7,16 +7,22 @@ import { configs } from '../config/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { groups } from './groups.ts';
 import { escapeTrusted } from './main-tools.ts';
-import type { Asker } from './tool.ts';
+import { mcpLazySids } from './mcp.ts';
+import type { Asker, ToolOccasion } from './tool.ts';
 
 export { todosOf } from './progress.ts';
 export { bareInfo, setBareConfig } from './settings.ts';
 export type { Asker, ToolDetails } from './tool.ts';
 
 /** A conversation's tools for its next turn, or those of one of its subagents. They run one at a time unless they say otherwise. */
-export async function makeTools(window: AppWindow, sid: string, asker?: Asker): Promise<AgentTool[]> {
+export async function makeTools(
+  window: AppWindow,
+  sid: string,
+  asker?: Asker,
+  occasion?: ToolOccasion,
+): Promise<AgentTool[]> {
   const toolsFor = (sub: Asker) => makeTools(window, sid, sub);
-  const scope = { window, sid, asker, toolsFor, root: () => asker?.root || configs.get(sid)?.root || '' };
+  const scope = { ...occasion, window, sid, asker, toolsFor, root: () => asker?.root || configs.get(sid)?.root || '' };
   const plan = planFor(sid, Boolean(asker));
   const tools = await assembleTools(plan, (group) => groups[group]?.make(scope, plan) ?? []);
   return tools.map((tool) => ({ executionMode: 'sequential', ...tool }));
@@ -30,4 +36,5 @@ export const compacts = (sid: string, tools: readonly { name: string }[]): boole
 export function forgetTools(sid: string): void {
   bgJobs.forget(sid);
   escapeTrusted.delete(sid);
+  mcpLazySids.delete(sid);
 }

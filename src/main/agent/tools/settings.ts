@@ -7,6 +7,7 @@ import { loadBare, loadProfiles, setBare } from '../profiles/index.ts';
 import { planFor, sectionTexts } from '../prompts/index.ts';
 import { groups } from './groups.ts';
 import { mainTools } from './main-tools.ts';
+import { lastMcpTokens } from './mcp.ts';
 
 const SAMPLE_ROOT = '/Users/you/project';
 
@@ -37,7 +38,7 @@ export function bareInfo(): BareInfo {
       pi: !notOnPi.includes(name),
     })),
     groups: Object.keys(groups),
-    tokens: { bare: settingsTokens('bare'), full: settingsTokens('full'), mcpKnown: false },
+    tokens: { bare: settingsTokens('bare'), full: settingsTokens('full'), mcpKnown: lastMcpTokens() > 0 },
     profiles: profiles.map(({ id, name }) => ({ id, name })),
     active,
   };

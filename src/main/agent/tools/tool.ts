@@ -1,3 +1,4 @@
+import type { Message } from '@lumivane/ai/messages';
 import type { Decl, SystemPlanInput } from '@lumivane/ai/plan';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
@@ -17,8 +18,16 @@ export interface Asker {
   shell?<T>(command: () => Promise<T>, signal?: AbortSignal): Promise<T>;
 }
 
+/** For what a list of tools is made. */
+export interface ToolOccasion {
+  /** The conversation so far; the tools that it has called stay declared. */
+  history?: readonly Message[];
+  /** The list is only to be shown, so nothing is asked of the user. */
+  preview?: boolean;
+}
+
 /** For whom a list of tools is made. */
-export interface ToolScope {
+export interface ToolScope extends ToolOccasion {
   window: AppWindow;
   sid: string;
   /** Absent for the main agent. */

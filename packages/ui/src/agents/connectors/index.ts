@@ -1,4 +1,4 @@
 import './connectors.css';
 
-export { ConnectorIcon } from './ConnectorIcon.tsx';
-export { ConnectorTokenForm } from './ConnectorTokenForm.tsx';
+export { ConnectorsSection } from './ConnectorsSection.tsx';
+export { ServerSettings } from './ServerSettings.tsx';

@@ -27,7 +27,7 @@ registerView('sidebar', {
 });
 
 registerSettingsPage({ id: 'zarize', label: () => 'Zarize', icon: MessagesSquare, order: 14 });
-registerSettingsPage({ id: 'workspace', label: () => tx('AI 工作区'), icon: FolderCog, order: 16 });
+registerSettingsPage({ id: 'workspace', label: () => tx('工作区与工具'), icon: FolderCog, order: 16 });
 
 function section(page: string, name: keyof typeof import('./settings/sections.ts'), order: number): void {
   const component = lazy(async () => ({ default: (await import('./settings/sections.ts'))[name] }));

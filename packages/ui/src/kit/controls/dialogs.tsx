@@ -10,12 +10,14 @@ export interface PromptDialogProps {
   placeholder?: string;
   /** The text of the confirming button. */
   ok: string;
+  /** Another way to go on, offered apart from the answer. */
+  aside?: { label: string; run: () => void };
   /** Called with the trimmed text, or null when it is empty or the dialog was cancelled. */
   onDone: (text: string | null) => void;
 }
 
 /** Asks for one line of text. */
-export function PromptDialog({ title, label, initial, placeholder, ok, onDone }: PromptDialogProps) {
+export function PromptDialog({ title, label, initial, placeholder, ok, aside, onDone }: PromptDialogProps) {
   const field = useId();
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
@@ -46,6 +48,11 @@ export function PromptDialog({ title, label, initial, placeholder, ok, onDone }:
           }}
         />
         <div className="modal-actions">
+          {aside && (
+            <button type="button" className="btn s aside" onClick={aside.run}>
+              {aside.label}
+            </button>
+          )}
           <button type="button" className="btn s" onClick={() => onDone(null)}>
             {tx('取消')}
           </button>

@@ -1,16 +1,6 @@
+import type { NotionImportResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { switchMode, useAppStore } from '../../frame/app/index.ts';
-
-export interface NotionImportResult {
-  sets: { id: string; name: string }[];
-  pages: number;
-  databases: number;
-  files: number;
-  skipped: number;
-  failed: { title: string; url: string; reason: string }[];
-  warnings: string[];
-  cancelled: boolean;
-}
 
 /** What an import from Notion brought. */
 export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onClose: () => void }) {
@@ -38,7 +28,7 @@ export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onC
       {r.failed.length + r.warnings.length > 0 && (
         <ul>
           {r.failed.map(({ title, url, reason }) => (
-            <li key={url}>
+            <li key={url + title}>
               <b>{title || url}</b> {reason}
             </li>
           ))}

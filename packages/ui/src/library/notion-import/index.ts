@@ -1,3 +1,1 @@
-import './notion-import.css';
-
-export { type NotionImportResult, NotionImportSummary } from './NotionImportSummary.tsx';
+export { notionBridge, openNotionImport } from './store.ts';

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { PromptDialog } from '../../../kit/controls/index.ts';
+import { notionBridge, openNotionImport } from '../../notion-import/index.ts';
 import { importReadable } from '../../sources/index.ts';
 import { makeSet, renameKey } from '../commands.ts';
 import { useShelf } from '../tree/use-shelf.ts';
@@ -55,8 +56,13 @@ function NewSetDialog({ parent, files = [] }: Extract<ShelfDialog, { kind: 'new'
     const [opened] = files.length > 0 ? await importReadable(set.id, files) : [];
     if (opened && useAppStore.getState().set === set.id) openSource(opened.path);
   };
+  const fromNotion = () => {
+    close();
+    openNotionImport();
+  };
   return (
     <PromptDialog
+      aside={!first && !parent && notionBridge() ? { label: tx('从 Notion 导入'), run: fromNotion } : undefined}
       title={
         !first
           ? tx('新建集合')

@@ -1,0 +1,99 @@
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { buildMcpTools, type McpPort, mcpLazyUsed } from '@lumivane/ai/mcp-tools';
+import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { connectors, type Elicitation, hasMcpServers, setElicitHandler } from '../../connectors/index.ts';
+import { safeContent } from '../../images/index.ts';
+import { askApproval, askDecision } from '../approvals/index.ts';
+import { approveCall, configs, isVibe, winOf } from '../config/index.ts';
+import { alog } from '../log/index.ts';
+import { turnOf } from '../turns/index.ts';
+import type { ToolScope } from './tool.ts';
+
+/** How long a turn waits for a server to start. */
+const PATIENCE_MS = 20_000;
+
+/** Conversations that have had the tools on demand keep them so. */
+export const mcpLazySids = new Set<string>();
+
+let mcpTokens = 0;
+
+/** What the declarations cost when servers were last connected, so that an estimate need start none. */
+export const lastMcpTokens = (): number => mcpTokens;
+
+function detailOf({ message, meta }: Elicitation): string {
+  const { tool_params_display: params, tool_name: name, riskLevel: risk, subtitle } = meta;
+  const shown = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value ?? ''));
+  const levels = new Map<unknown, string>([
+    ['low', tx('低')],
+    ['medium', tx('中')],
+    ['high', tx('高')],
+  ]);
+  const lines = [
+    ...(Array.isArray(params) ? params : [])
+      .filter(isRecord)
+      .map((each) => tx('{name}：{value}', { name: shown(each.display_name ?? each.name), value: shown(each.value) })),
+    name && tx('操作：{name}', { name: shown(name) }),
+    risk && tx('风险：{level}', { level: levels.get(risk) ?? shown(risk) }),
+    subtitle && shown(subtitle),
+  ];
+  return lines.filter(Boolean).join('\n') || message;
+}
+
+setElicitHandler(async (sid, request, signal) => {
+  const window = winOf.get(sid);
+  const { server, message, fields } = request;
+  const card = { tool: `mcp__${server}__elicitation`, title: `${server} · ${message}`, detail: detailOf(request) };
+  if (!window || window.isDestroyed() || !(await askApproval(window, sid, card, signal))) return { action: 'decline' };
+  // The card only says yes.
+  const flags = Object.entries(fields).filter(([, field]) => isRecord(field) && field.type === 'boolean');
+  return { action: 'accept', content: Object.fromEntries(flags.map(([name]) => [name, true])) };
+});
+
+/** Stopping the turn withdraws the card, which is no answer to remember. */
+function projectQuestion({ window, sid }: ToolScope) {
+  const signal = turnOf(sid)?.signal;
+  return async (name: string, detail: string) => {
+    const card = {
+      tool: `mcp__${name}`,
+      title: tx('启动项目里的 MCP 服务器「{name}」？', { name }),
+      detail: tx('{detail}\n（来自项目的 .mcp.json；允许或拒绝都会记住）', { detail }),
+      always: true,
+      allLabel: null,
+    };
+    const decision = await askDecision(window, sid, card, signal);
+    return signal?.aborted ? undefined : decision !== 'deny';
+  };
+}
+
+/** The tools of the user's servers, and in Zarize those of the project's. */
+export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
+  const { sid, history = [], preview } = scope;
+  const root = (isVibe(sid) && scope.root()) || undefined;
+  const delegated = configs.get(sid)?.botTools;
+  if (delegated?.mcp === 'none' || !hasMcpServers(root)) return [];
+  const { mcpTools, callMcp } = await connectors();
+  const startedAt = Date.now();
+  const ask = preview || delegated ? undefined : projectQuestion(scope);
+  const list = await mcpTools({ root, ask, only: delegated?.mcp, patience: PATIENCE_MS }).catch((error) => {
+    alog(sid, 'mcp-failed', error.message);
+    return [];
+  });
+  alog(sid, 'mcp-tools', list.length, `${Date.now() - startedAt}ms`);
+  if (list.length === 0) return [];
+
+  const port: McpPort = {
+    approve: (call, card, signal) => approveCall(sid, call, card, signal),
+    async call({ key, name }, args, signal) {
+      const result = await callMcp(sid, key, name, args, signal);
+      return { ...result, content: await safeContent(result.content) };
+    },
+  };
+  const { tools, lazy, tokens, inline } = buildMcpTools(list, port, {
+    lazy: mcpLazySids.has(sid) || mcpLazyUsed(history),
+  });
+  if (lazy) mcpLazySids.add(sid);
+  mcpTokens = tokens;
+  alog(sid, 'mcp-decl', lazy ? 'lazy' : 'inline', `tokens=${tokens}`, `inline=${inline}`);
+  return tools;
+}

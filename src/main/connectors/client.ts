@@ -1,0 +1,210 @@
+// All that needs the client library, which is loaded with the first connection.
+import { readFileSync } from 'node:fs';
+import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
+import { tx } from '@lumivane/core/i18n';
+import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';
+import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { ErrorCode, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import type { ServerDef } from './definitions.ts';
+import { withBearer } from './entries.ts';
+import type { Logins } from './logins.ts';
+import { McpAuth, takesLogin, takesToken } from './oauth.ts';
+import { ProcessTransport } from './process-transport.ts';
+import { type Elicitation, type ElicitResult, elicitationOf, resultOf, toolsOf } from './results.ts';
+
+const CONNECT_MS = 120_000;
+const SIGN_IN_MS = 60_000;
+const CALL_MS = 600_000;
+const PING_MS = 10_000;
+const MAX_TOOL_PAGES = 100;
+
+const { version } = JSON.parse(readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'));
+const IDENTITY = { name: 'lumivane', version };
+
+export interface Failure {
+  error: string;
+  /** A sign-in or a token would cure it. */
+  needsAuth: boolean;
+}
+
+export interface Connection {
+  tools: McpTool[];
+  call(tool: string, args: object, signal?: AbortSignal): Promise<McpResult>;
+  /** Whether it has ended. A call that finds it dead ends it before failing. */
+  isClosed(): boolean;
+  close(): Promise<void>;
+}
+
+export interface ConnectSetup {
+  key: string;
+  def: ServerDef & { label?: string };
+  logins: Logins;
+  port: number;
+  /** Gives the attempt up. */
+  signal: AbortSignal;
+  elicit(request: Elicitation, signal: AbortSignal): Promise<ElicitResult>;
+  onClose(): void;
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const isUnreachable = (error: unknown) => /fetch failed|ECONNREFUSED/i.test(messageOf(error));
+
+function netTransport({ url = '', type, headers }: ServerDef, auth: McpAuth | string) {
+  const address = URL.parse(url);
+  if (!address || !/^https?:$/.test(address.protocol)) throw new Error(tx('不是有效的网址：{url}', { url }));
+  const options =
+    typeof auth === 'string'
+      ? { requestInit: { headers: withBearer(headers, auth) } }
+      : { requestInit: { headers }, authProvider: auth };
+  return new (type === 'sse' ? SSEClientTransport : StreamableHTTPClientTransport)(address, options);
+}
+
+async function listTools(client: Client, { key, def, signal }: ConnectSetup): Promise<McpTool[]> {
+  if (!client.getServerCapabilities()?.tools) return [];
+  const tools = new Map<string, McpTool>();
+  const cursors = new Set<string>();
+  for (let params = {}; cursors.size < MAX_TOOL_PAGES; ) {
+    const page = await client.request({ method: 'tools/list', params }, ResultSchema, { timeout: CONNECT_MS, signal });
+    for (const tool of toolsOf(page.tools, def.label ?? key, key)) tools.set(tool.name, tool);
+    const cursor = page.nextCursor;
+    if (!cursor || typeof cursor !== 'string' || cursors.has(cursor)) break;
+    cursors.add(cursor);
+    params = { cursor };
+  }
+  return [...tools.values()];
+}
+
+/** Never rejects: a server that can't be had gives a failure, in words for the user. */
+export async function connect(setup: ConnectSetup): Promise<Connection | Failure> {
+  const { key, def, logins, signal } = setup;
+  const client = new Client(IDENTITY, { capabilities: { elicitation: { form: {} } } });
+  const child = def.url ? undefined : new ProcessTransport(def);
+  let auth: McpAuth | string | undefined;
+  let closed = false;
+
+  function verdict(error: unknown): Failure {
+    const message = messageOf(error);
+    const refused = (error as { code?: unknown }).code === 401;
+    if (typeof auth === 'string' && (!auth || refused || /\b401\b|unauthorized/i.test(message))) {
+      return { error: tx('需要重新填写访问令牌：到 设置 → 工作区与工具 → 连接器'), needsAuth: true };
+    }
+    if (typeof auth === 'object' && (error instanceof UnauthorizedError || refused || auth.pending)) {
+      return { error: tx('需要登录：到 设置 → 工作区与工具 里点「登录」'), needsAuth: true };
+    }
+    if (def.url && isUnreachable(error)) {
+      return { error: tx('{url} 没有响应（对方的服务没在运行？）', { url: def.url }), needsAuth: false };
+    }
+    const tail = child?.stderrTail.trim().split(/\r?\n/).slice(-3).join(' / ');
+    const cause = child?.flooded ? tx('服务器的输出太多，已把它停掉') : message.slice(0, 1000);
+    return { error: tail ? `${cause}（${tail}）` : cause, needsAuth: false };
+  }
+
+  const close = () => client.close().catch(() => {});
+
+  /** A restarted server refuses the old session, some with 400 in place of 404; the transport stays open all the same. */
+  const isGone = (error: unknown) =>
+    !(error instanceof McpError) &&
+    (isUnreachable(error) ||
+      error instanceof SseError ||
+      (error instanceof StreamableHTTPError && !!client.transport?.sessionId && [400, 404].includes(error.code ?? 0)));
+
+  /** Nor does the transport close when a stream breaks, and the call on it would wait out its time. */
+  async function checkAlive(error: Error): Promise<void> {
+    client.onerror = undefined;
+    if (error instanceof SseError || (await client.ping({ timeout: PING_MS }).then(() => false, isGone))) await close();
+    else client.onerror = checkAlive;
+  }
+
+  async function call(name: string, args: object, stop?: AbortSignal): Promise<McpResult> {
+    stop?.throwIfAborted();
+    // The library never takes its listener off a signal, and would cancel calls that are long over.
+    const own = new AbortController();
+    const abort = () => own.abort(stop?.reason);
+    stop?.addEventListener('abort', abort);
+    // Without a handler the library asks for no progress.
+    const options = { signal: own.signal, timeout: CALL_MS, resetTimeoutOnProgress: true, onprogress() {} };
+    try {
+      const params = { name, arguments: args as Record<string, unknown> };
+      return resultOf(await client.request({ method: 'tools/call', params }, ResultSchema, options));
+    } catch (error) {
+      if (stop?.aborted || (error instanceof McpError && !closed)) throw error;
+      const failure = verdict(error);
+      if (failure.needsAuth || isGone(error)) await close();
+      throw new Error(failure.error, { cause: error });
+    } finally {
+      stop?.removeEventListener('abort', abort);
+    }
+  }
+
+  // A handler set for the method would be given only requests that fit the schema to the letter.
+  client.fallbackRequestHandler = async ({ method, params = {} }, extra) => {
+    if (method !== 'elicitation/create') throw new McpError(ErrorCode.MethodNotFound, 'Method not found');
+    return setup.elicit(elicitationOf(def.label ?? key, params), extra.signal);
+  };
+  client.onclose = () => {
+    closed = true;
+    setup.onClose();
+  };
+
+  try {
+    if (def.url) {
+      const bearer = takesToken(def) && (await logins.get(key, def.url)).bearer;
+      auth = bearer || (takesLogin(def) ? new McpAuth({ ...setup, url: def.url, connector: def.connector }) : '');
+      if (!auth) return verdict(new Error('no token'));
+    }
+    signal.throwIfAborted();
+    const transport = child ?? netTransport(def, auth ?? '');
+    await within(CONNECT_MS, signal, (limit) => client.connect(transport, { timeout: CONNECT_MS, signal: limit }));
+    const tools = await within(CONNECT_MS, signal, (limit) => listTools(client, { ...setup, signal: limit }));
+    if (def.url) client.onerror = checkAlive;
+    return { tools, call, close, isClosed: () => closed };
+  } catch (error) {
+    const failure = verdict(error);
+    await close();
+    return failure;
+  }
+}
+
+/** The library limits requests only: not the opening of an event stream, nor a notification. */
+async function within<T>(ms: number, signal: AbortSignal, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  signal.throwIfAborted();
+  const own = new AbortController();
+  const { promise: ended, reject } = Promise.withResolvers<never>();
+  function end(reason: unknown): void {
+    reject(reason);
+    own.abort(reason);
+  }
+  const abort = () => end(signal.reason);
+  const timer = setTimeout(() => end(new Error(tx('服务器没有按时回答'))), ms);
+  signal.addEventListener('abort', abort);
+  try {
+    return await Promise.race([ended, run(own.signal)]);
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', abort);
+  }
+}
+
+/** Lets the server ask for a sign-in, and trades the code for tokens. Does nothing if the server asks for none. */
+export async function signIn(def: ServerDef, auth: McpAuth, code: Promise<string>): Promise<void> {
+  const transport = netTransport(def, auth);
+  const client = new Client(IDENTITY);
+  const failed = new AbortController();
+  code.catch((error) => failed.abort(error));
+  try {
+    await within(SIGN_IN_MS, failed.signal, async () => {
+      await client.connect(transport);
+      // Some greet everybody and ask only now.
+      if (client.getServerCapabilities()?.tools) await client.request({ method: 'tools/list' }, ResultSchema);
+    });
+  } catch (error) {
+    if (auth.pending) await transport.finishAuth(await code);
+    else if (isUnreachable(error))
+      throw new Error(tx('{url} 没有响应（对方的服务没在运行？）', { url: def.url ?? '' }));
+    else throw error;
+  } finally {
+    await client.close().catch(() => {});
+  }
+}

@@ -1,0 +1,163 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
+import { mt, tx } from '@lumivane/core/i18n';
+import type { Connection, Failure } from './client.ts';
+import type { Definitions, ServerDef } from './definitions.ts';
+import type { Logins } from './logins.ts';
+import type { Elicitation, ElicitResult } from './results.ts';
+
+export type Conn = Connection | Failure;
+
+/** The signal withdraws the question. */
+export type ElicitHandler = (sid: string, request: Elicitation, signal: AbortSignal) => Promise<ElicitResult>;
+
+export interface Listing {
+  /** With it, the project's own servers too. */
+  root?: string;
+  /** Whether a project's server may start; nothing when the user has not answered. */
+  ask?(name: string, description: string): Promise<boolean | undefined>;
+  /** No server but those of these keys is started. */
+  only?: string[];
+  /** A server that has been starting for so many milliseconds is left out, and goes on starting. */
+  patience?: number;
+}
+
+export interface ConnectionPorts {
+  definitions: Definitions;
+  logins: Logins;
+  /** Where the browser returns to from a sign-in. */
+  port: number;
+  elicit: ElicitHandler;
+}
+
+interface Attempt {
+  /** What was connected: a changed definition gets a new connection. */
+  definition: string;
+  startedAt: number;
+  outcome: Promise<Conn>;
+  settled?: Conn;
+  dropped: AbortController;
+}
+
+export const hasFailed = (conn: Conn): conn is Failure => 'error' in conn;
+
+/** One shared connection for each server, made when it is first needed. */
+export function createConnections({ definitions, logins, port, elicit }: ConnectionPorts) {
+  /** A failed attempt stays, so that its reason can be shown; the next use replaces it. */
+  const conns = new Map<string, Attempt>();
+  /** By server, who is calling it, the newest last. */
+  const inflight = new Map<string, { sid: string; ended: AbortSignal }[]>();
+  let shutDown = false;
+
+  async function drop(key: string): Promise<void> {
+    const attempt = conns.get(key);
+    if (!attempt) return;
+    conns.delete(key);
+    attempt.dropped.abort(new Error(tx('连接已断开')));
+    const conn = await attempt.outcome;
+    if (!hasFailed(conn)) await conn.close();
+  }
+
+  async function askCaller(key: string, request: Elicitation, signal: AbortSignal): Promise<ElicitResult> {
+    const caller = inflight.get(key)?.at(-1);
+    return caller ? elicit(caller.sid, request, AbortSignal.any([signal, caller.ended])) : { action: 'decline' };
+  }
+
+  function attemptFor(key: string, def: ServerDef): Attempt {
+    const definition = JSON.stringify(def);
+    const known = conns.get(key);
+    if (known?.definition === definition && !(known.settled && hasFailed(known.settled))) return known;
+    const dropped = new AbortController();
+    if (shutDown) dropped.abort();
+    const onClose = () => {
+      if (conns.get(key) === attempt && attempt.settled && !hasFailed(attempt.settled)) conns.delete(key);
+    };
+    const setup = { key, def, logins, port, signal: dropped.signal, onClose, elicit: askCaller.bind(null, key) };
+    const outcome = Promise.all([import('./client.ts'), drop(key)])
+      .then(([{ connect }]) => connect(setup))
+      .catch((error): Failure => ({ error: error.message, needsAuth: false }))
+      .then((conn) => (attempt.settled = conn));
+    const attempt: Attempt = { definition, startedAt: Date.now(), outcome, dropped };
+    conns.set(key, attempt);
+    return attempt;
+  }
+
+  /** Nothing while it is still starting after `patience` milliseconds. */
+  async function connectWithin(key: string, def: ServerDef, patience?: number): Promise<Conn | undefined> {
+    const { outcome, settled, startedAt } = attemptFor(key, def);
+    if (settled || patience === undefined) return outcome;
+    return Promise.race([outcome, sleep(Math.max(0, startedAt + patience - Date.now()), undefined, { ref: false })]);
+  }
+
+  async function candidatesOf({ root, ask, only }: Listing): Promise<Map<string, ServerDef>> {
+    const isWanted = ([key]: [string, unknown]) => only?.includes(key) ?? true;
+    const candidates = new Map([...definitions.enabledServers()].filter(isWanted));
+    if (!root) return candidates;
+    for (const [key, server] of [...definitions.projectServers(root)].filter(isWanted)) {
+      if (!definitions.trustOf(root, server)) {
+        const allowed = await ask?.(server.label, server.asWritten);
+        if (allowed !== undefined) definitions.setTrust(root, server, allowed ? 'allow' : 'deny');
+      }
+      if (definitions.trustOf(root, server) !== 'allow') continue;
+      candidates.delete(server.label);
+      candidates.set(key, server);
+    }
+    return candidates;
+  }
+
+  async function callOnce(sid: string, key: string, run: (conn: Connection) => Promise<McpResult>) {
+    const def = definitions.defOf(key);
+    if (!def) throw new Error(mt(`没有这个 MCP 服务器：${key}`, `No such MCP server: ${key}`));
+    const { outcome, dropped } = attemptFor(key, def);
+    const conn = await outcome;
+    if (hasFailed(conn)) {
+      throw new Error(
+        mt(`MCP 服务器 ${key} 连不上：${conn.error}`, `Cannot connect to MCP server ${key}: ${conn.error}`),
+      );
+    }
+    const ended = new AbortController();
+    const caller = { sid, ended: ended.signal };
+    inflight.set(key, [...(inflight.get(key) ?? []), caller]);
+    try {
+      return { result: await run(conn) };
+    } catch (error) {
+      // A server that the user has stopped is not started again.
+      return { error, died: conn.isClosed() && !dropped.signal.aborted };
+    } finally {
+      ended.abort();
+      inflight.set(key, inflight.get(key)?.filter((each) => each !== caller) ?? []);
+    }
+  }
+
+  return {
+    drop,
+    connectWithin,
+
+    /** Starts nothing. */
+    stateOf: (key: string): Conn | 'connecting' | undefined =>
+      conns.has(key) ? (conns.get(key)?.settled ?? 'connecting') : undefined,
+
+    /** The tools of all servers that can be reached. */
+    async mcpTools(listing: Listing = {}): Promise<McpTool[]> {
+      const candidates = [...(await candidatesOf(listing))];
+      const found = await Promise.all(candidates.map(([key, def]) => connectWithin(key, def, listing.patience)));
+      return found.flatMap((conn) => (conn && !hasFailed(conn) ? conn.tools : []));
+    },
+
+    /** The server's questions during the call go to `sid`. If the server dies in it, the call is made once more. */
+    async callMcp(sid: string, key: string, tool: string, args: object, signal?: AbortSignal): Promise<McpResult> {
+      const attempt = () => callOnce(sid, key, (conn) => conn.call(tool, args, signal));
+      const first = await attempt();
+      const { result, error } = first.died && !signal?.aborted ? await attempt() : first;
+      if (!result) throw error;
+      return result;
+    },
+
+    async shutdownMcp(): Promise<void> {
+      shutDown = true;
+      await Promise.all([...conns.keys()].map(drop));
+    },
+  };
+}
+
+export type Connections = ReturnType<typeof createConnections>;

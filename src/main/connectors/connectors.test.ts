@@ -1,0 +1,221 @@
+import { existsSync, readFileSync } from 'node:fs';
+import type { ServerRecord } from '@lumivane/core/channels';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { createSandbox, freePort } from '../../../tests/harness/index.ts';
+import { everything, startMcpServer } from '../../../tests/harness/mcp-servers.ts';
+import type { Config } from '../config/index.ts';
+import type { ElicitHandler } from './connections.ts';
+import { createDefinitions } from './definitions.ts';
+import { createLogins } from './logins.ts';
+import { createConnectors } from './service.ts';
+
+vi.setConfig({ testTimeout: 90_000 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000 });
+
+async function setUp(mcpServers: Record<string, ServerRecord>) {
+  const sandbox = createSandbox();
+  let config: Config = { mcpServers };
+  const save = (next: Config) => {
+    config = next;
+  };
+  const keychain = {
+    encrypt: async (text: string) => Buffer.from(text).reverse(),
+    decrypt: vi.fn(async (bytes: Uint8Array): Promise<string | null> => Buffer.from(bytes).reverse().toString()),
+  };
+  const [file, port] = [sandbox.path('mcp-auth.bin'), await freePort()];
+  const openInBrowser = vi.fn(async (address: string) => void fetch(address));
+  const elicit = vi.fn<ElicitHandler>(async () => ({ action: 'decline' }));
+  const mcp = createConnectors({
+    definitions: createDefinitions({ env: { KQ_USER_DATA: '-' }, home: sandbox.home, load: () => config, save }),
+    logins: createLogins(file, keychain),
+    port,
+    elicit,
+    openInBrowser,
+  });
+  onTestFinished(mcp.shutdownMcp);
+  const text = async (key: string, tool: string, args = {}) =>
+    (await mcp.callMcp('chat', key, tool, args)).content.map((block) => ('text' in block ? block.text : '')).join('|');
+  return { mcp, text, sandbox, file, port, keychain, openInBrowser, elicit };
+}
+
+const hello = { hello: { run: () => 'hi' }, second: { run: () => '' } };
+
+/** A server without manners. It has a child of its own, as one started through `npx` is. */
+const UNRULY = `const child = require('child_process').spawn('sleep', ['600'], { stdio: 'inherit' });
+const fs = require('fs');
+const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
+const say = (id, text) => send({ id, result: { content: [{ type: 'text', text }] } });
+const flood = (text) => process.stdout.write(text.repeat(1e5), () => flood(text));
+console.log('Starting up');
+require('readline').createInterface(process.stdin).on('line', (line) => {
+  const { id, method, params, result } = JSON.parse(line);
+  if (result) return say(id, result.action);
+  if (method === 'initialize') send({ id, result: { ...params, capabilities: { tools: {} }, serverInfo: params.clientInfo } });
+  if (method === 'tools/list') send({ id, result: { tools: [{ name: 'pids' }] } });
+  if (method !== 'tools/call') return;
+  ({ pids: () => say(id, process.pid + ' ' + child.pid),
+     hang: () => fs.writeFileSync('hanging', ''),
+     die: () => { console.error('out of cheese'); process.exit(1); },
+     dieOnce: () => (fs.existsSync('died') ? say(id, 'again') : (fs.writeFileSync('died', ''), process.exit(1))),
+     flood: () => flood('x'),
+     chatter: () => flood('x\\n'),
+     silent: () => send({ id, result: { isError: true } }),
+     progress: () => say(id, String('progressToken' in params._meta)),
+     ask: () => send({ id, method: 'elicitation/create', params: { message: 'Sure?' } }),
+  })[params.name]();
+});`;
+
+function isAlive(pid: string): boolean {
+  try {
+    return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+describe('a program', () => {
+  it('lends its tools, with images, links and questions', async () => {
+    const { mcp, text, elicit } = await setUp({ everything, off: { command: 'missing' } });
+    await mcp.toggle('off', false);
+    expect(await mcp.list()).toMatchObject([{ tools: null, connecting: false }, { enabled: false }]);
+    expect(await mcp.mcpTools({ only: ['off'] })).toEqual([]);
+    expect(await mcp.mcpTools()).toContainEqual(expect.objectContaining({ server: 'everything', name: 'echo' }));
+    expect((await mcp.callMcp('chat', 'everything', 'get-tiny-image', {})).content[1]).toMatchObject({ type: 'image' });
+    expect(await text('everything', 'get-resource-links', { count: 1 })).toMatch(/\|demo:\/\//);
+    await text('everything', 'trigger-elicitation-request');
+    expect(elicit.mock.calls).toMatchObject([['chat', { server: 'everything', fields: { name: {} } }, {}]]);
+    await expect(text('nobody', 'echo')).rejects.toThrow('没有这个 MCP 服务器：nobody');
+  });
+
+  it('fails its own call and nothing else, and leaves no child behind', async () => {
+    const { mcp, text, sandbox } = await setUp({});
+    const node = (script: string) => ({ command: process.execPath, args: ['-e', script], cwd: sandbox.home });
+    await Promise.all([mcp.save('unruly', node(UNRULY)), mcp.save('calm', node(UNRULY))]);
+    const [first, calm] = await Promise.all([text('unruly', 'pids'), text('calm', 'pids')]);
+    expect([await text('unruly', 'dieOnce'), await text('unruly', 'progress')]).toEqual(['again', 'true']);
+    expect(await text('unruly', 'ask')).toBe('decline');
+    expect(await mcp.callMcp('chat', 'unruly', 'silent', {})).toEqual({ isError: true, content: [] });
+    await expect(text('unruly', 'die')).rejects.toThrow('（out of cheese）');
+    for (const tool of ['flood', 'chatter']) await expect(text('unruly', tool)).rejects.toThrow('输出太多');
+
+    const last = await text('unruly', 'pids');
+    const hanging = expect(text('unruly', 'hang')).rejects.toThrow('Connection closed');
+    await eventually(() => expect(existsSync(sandbox.path('home/hanging'))).toBe(true));
+    await mcp.toggle('unruly', false);
+    await hanging;
+
+    await mcp.save('mute', node('setInterval(() => {}, 1000)'));
+    await mcp.save('absent', { command: 'no-such-program' });
+    expect(await mcp.restart('absent')).toBe('找不到命令：no-such-program');
+    expect(await mcp.mcpTools({ patience: 50 })).toMatchObject([{ server: 'calm' }]);
+    expect((await mcp.list()).find(({ name }) => name === 'mute')?.connecting).toBe(true);
+    expect(await text('calm', 'pids')).toBe(calm);
+    await mcp.shutdownMcp();
+    await eventually(() => expect(`${first} ${last} ${calm}`.split(' ').filter(isAlive)).toEqual([]));
+  });
+});
+
+describe('a server on the network', () => {
+  it('is connected anew after its restart, and fails a call in which it goes away', async () => {
+    const server = await startMcpServer({
+      ...hello,
+      vanish: { run: () => new Promise(() => setTimeout(server.stop, 200)) },
+    });
+    const { mcp, text } = await setUp({ web: { url: server.url } });
+    expect(await mcp.list(true)).toMatchObject([{ tools: ['hello', 'second', 'vanish'] }]);
+    server.sessions.clear();
+    expect([await text('web', 'hello'), await text('web', 'second')]).toEqual(['hi', 'ok']);
+    await expect(text('web', 'vanish')).rejects.toThrow('没有响应');
+  });
+
+  it('signs in, renews its token, and gives it to no other host', async () => {
+    const [server, other] = [await startMcpServer(hello, { guarded: true }), await startMcpServer(hello)];
+    const { mcp, text, file, openInBrowser } = await setUp({ web: { url: server.url } });
+    expect(await mcp.list(true)).toMatchObject([{ needsAuth: true, loggedIn: false, tools: null }]);
+    expect(openInBrowser).not.toHaveBeenCalled();
+    expect(await mcp.login('web')).toBeNull();
+    server.accessTokens.clear();
+    await mcp.save('renamed', { url: server.url }, 'web');
+    expect(await text('renamed', 'hello')).toBe('hi');
+    expect(server.grants).toEqual(['register', 'code', 'refresh']);
+
+    await mcp.importJson(JSON.stringify({ renamed: { url: other.url } }));
+    expect(await mcp.list(true)).toMatchObject([{ loggedIn: false, error: null }]);
+    expect(other.seen.filter(({ authorization }) => authorization)).toEqual([]);
+    await mcp.remove('renamed');
+    expect(existsSync(file)).toBe(false);
+  });
+
+  it('waits for its own callback, whatever else happens meanwhile', async () => {
+    const server = await startMcpServer(hello, { guarded: true });
+    const { mcp, port, openInBrowser } = await setUp({ web: { url: server.url } });
+    const shown = () =>
+      new Promise<string>((resolve) => openInBrowser.mockImplementationOnce(async (at) => resolve(at)));
+    const callback = async (query: string) => (await fetch(`http://127.0.0.1:${port}/callback?${query}`)).text();
+
+    const first = expect(mcp.login('web')).rejects.toThrow('已取消登录');
+    await shown();
+    const refused = expect(mcp.login('web')).rejects.toThrow('<b>no');
+    const state = new URL(await shown()).searchParams.get('state');
+    expect(await callback(`state=${state}&error=<b>no`)).toContain('登录没有完成：&#60;b&#62;no');
+    await Promise.all([first, refused]);
+
+    const third = mcp.login('web');
+    const address = await shown();
+    for (const forged of ['code=evil', `error=x&state=${state}`]) expect(await callback(forged)).toContain('这不是');
+    await mcp.list(true);
+    await fetch(address);
+    expect(await third).toBeNull();
+  });
+
+  it('opens no sign-in page that is not a web address', async () => {
+    const server = await startMcpServer({});
+    const { origin } = server;
+    const metadata = {
+      issuer: origin,
+      authorization_endpoint: 'file:///etc/passwd',
+      token_endpoint: origin,
+      registration_endpoint: `${origin}/register`,
+      response_types_supported: ['code'],
+    };
+    type Response = { json(body: object): void; sendStatus(status: number): void };
+    server.app.get('/.well-known/oauth-authorization-server', (_: unknown, to: Response) => to.json(metadata));
+    server.app.post('/register', (_: unknown, to: Response) => to.json({ client_id: 'c', redirect_uris: [] }));
+    server.app.post('/locked', (_: unknown, to: Response) => to.sendStatus(401));
+    const { mcp, openInBrowser } = await setUp({ web: { url: `${origin}/locked` } });
+    await expect(mcp.login('web')).rejects.toThrow('不是网址：file:///etc/passwd');
+    expect(openInBrowser).not.toHaveBeenCalled();
+  });
+
+  it('takes a pasted token, or signs in with the client that is registered for it', async () => {
+    const server = await startMcpServer(hello, { guarded: true });
+    const { mcp, openInBrowser } = await setUp({ hub: { url: server.url, connector: 'github', auth: 'token' } });
+    expect([await mcp.list(true), server.seen]).toMatchObject([[{ needsAuth: true, signIn: ['token'] }], []]);
+    await expect(mcp.login('hub')).rejects.toThrow('用访问令牌');
+    await expect(mcp.setToken('hub', 'a\r\nX-Evil: 1')).rejects.toThrow('令牌格式不对');
+    expect(await mcp.setToken('hub', 'wrong')).toContain('需要重新填写访问令牌');
+    server.accessTokens.add('right');
+    expect(await mcp.setToken('hub', ' Bearer right\n')).toBeNull();
+
+    vi.stubEnv('KQ_GITHUB_CLIENT_ID', 'preset');
+    vi.stubEnv('KQ_GITHUB_CLIENT_SECRET', 'secret');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    expect([await mcp.login('hub'), server.grants]).toEqual([null, ['code']]);
+    expect(openInBrowser.mock.lastCall?.[0]).toMatch(/client_id=preset&.*scope=repo\+read/);
+  });
+
+  it('loses no sign-in to a locked keychain, and sets a damaged store aside', async () => {
+    const server = await startMcpServer(hello);
+    const record = { url: server.url, auth: 'token' } as const;
+    const { mcp, keychain, file } = await setUp({ a: record, b: record });
+    await mcp.setToken('a', 'one');
+    const stored = readFileSync(file);
+    for (const change of [() => mcp.setToken('b', 'two'), () => mcp.logout('b'), () => mcp.remove('b')]) {
+      keychain.decrypt.mockRejectedValueOnce(new Error('locked'));
+      await expect(change()).rejects.toThrow('locked');
+    }
+    keychain.decrypt.mockResolvedValueOnce(null);
+    await mcp.setToken('b', 'two');
+    expect(readFileSync(`${file}.broken`)).toEqual(stored);
+  });
+});

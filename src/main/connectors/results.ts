@@ -1,0 +1,55 @@
+// What servers answer, read leniently: one odd field must not cost the whole answer.
+import type { McpContent, McpResult, McpTool } from '@lumivane/ai/mcp-tools';
+import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { recordOf } from './entries.ts';
+
+export interface Elicitation {
+  server: string;
+  message: string;
+  meta: JsonRecord;
+  /** The schemas of the fields that are asked for. */
+  fields: JsonRecord;
+}
+
+export type ElicitResult = { action: 'accept' | 'decline' | 'cancel'; content?: Record<string, boolean> };
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '');
+const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+export const toolsOf = (listed: unknown, server: string, key: string): McpTool[] =>
+  records(listed)
+    .filter(({ name }) => text(name))
+    .map(({ name, description, inputSchema, annotations }) => ({
+      server,
+      key,
+      name: text(name),
+      description: text(description),
+      inputSchema: { type: 'object', properties: {}, ...recordOf(inputSchema) },
+      readOnly: recordOf(annotations).readOnlyHint === true,
+    }));
+
+function contentOf(block: JsonRecord): McpContent[] {
+  if (block.type === 'image' && text(block.data)) {
+    return [{ type: 'image', data: text(block.data), mimeType: text(block.mimeType) || 'image/png' }];
+  }
+  const resource = recordOf(block.resource);
+  const words = new Map([
+    ['text', text(block.text)],
+    ['resource', text(resource.text) || text(resource.uri)],
+    ['resource_link', text(block.uri)],
+  ]).get(text(block.type));
+  return words ? [{ type: 'text', text: words }] : [];
+}
+
+export function resultOf({ content, isError, structuredContent: structured }: JsonRecord): McpResult {
+  const blocks = records(content).flatMap(contentOf);
+  if (blocks.length === 0 && !isError) blocks.push({ type: 'text', text: 'ok' });
+  return { content: blocks, isError: Boolean(isError), structured };
+}
+
+export const elicitationOf = (server: string, { message, _meta, requestedSchema }: JsonRecord): Elicitation => ({
+  server,
+  message: text(message),
+  meta: recordOf(_meta),
+  fields: recordOf(recordOf(requestedSchema).properties),
+});
