@@ -18,7 +18,7 @@ function policy(development: boolean): string {
     'worker-src': [own, 'blob:'],
     'connect-src': [own, 'blob:', 'data:', 'https:', ...loopback, ...files],
     'media-src': [own, 'blob:', 'data:', ...files],
-    'frame-src': [own, origins['kq-pv']],
+    'frame-src': [own, origins['kq-pv'], origins.editor],
   };
   return Object.entries(sources)
     .map(([name, allowed]) => `${name} ${allowed.join(' ')}`)

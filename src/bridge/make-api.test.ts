@@ -86,11 +86,11 @@ describe('events', () => {
     channel.deliver('ext:changed');
     leave();
     channel.deliver('ext:changed');
-    channel.deliver('terminal:data', 't1', 'ls', 2);
-    channel.deliver('terminal:exit', 't1', 0);
+    channel.deliver('terminal:data', 1, 'ls', 2);
+    channel.deliver('terminal:exit', 1, 0);
     close();
-    channel.deliver('terminal:data', 't1', 'ls', 4);
-    expect([first.mock.calls.length, second.mock.calls.length, data.mock.calls]).toEqual([1, 2, [['t1', 'ls', 2]]]);
+    channel.deliver('terminal:data', 1, 'ls', 4);
+    expect([first.mock.calls.length, second.mock.calls.length, data.mock.calls]).toEqual([1, 2, [[1, 'ls', 2]]]);
   });
 
   it('of due tasks tell the main process that this window takes them', () => {

@@ -17,7 +17,7 @@ export { type DialogTexts, setDialogTexts, showMessage, showOpenDialog, showSave
 export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
 export { handle, listen, wrapHandlers } from './messages/index.ts';
 export { type PrintOptions, printHtml } from './printing/index.ts';
-export { fromPageAddress, origins, serveScheme, toPageAddress } from './server/index.ts';
+export { fromPageAddress, origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';
 export { moveToTrash, openOutside, openPath, showInFolder } from './shell/index.ts';
 export { startRuntime } from './start.ts';
 export { createTray, type TrayOptions } from './tray/index.ts';

@@ -1,3 +1,4 @@
+export { serveEditor } from './editor.ts';
 export { key } from './key.ts';
 export { serverPort, socketPath, startServer, ticketFor } from './loopback.ts';
 export { addresses, fromPageAddress, hostPatterns, origins, toPageAddress } from './origins.ts';

@@ -1,6 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
+import { unescape as decodeLoosely } from 'node:querystring';
 import { acceptSocket } from '../messages/index.ts';
+import { editorSite } from './editor.ts';
 import { http } from './http.ts';
 import { isOwnRequest, isOwnSocket } from './key.ts';
 import { origins } from './origins.ts';
@@ -12,7 +14,16 @@ const ticketPath = '/.open/';
 /** Where a page opens its connection; its token follows. */
 export const socketPath = '/.page/';
 
+const widgetHostHeaders = new Map([
+  // Framed without its sandbox attribute, the page would otherwise run as the application.
+  ['Content-Security-Policy', 'sandbox allow-scripts'],
+  // No content policy stops peer connections, preconnects or the connection of a refused navigation.
+  ['Connection-Allowlist', '(); webrtc=block'],
+]);
+
 let port = 0;
+
+const editorAt = (host?: string) => (`http://${host}` === origins.editor ? editorSite() : undefined);
 
 export const serverPort = (): number => port;
 
@@ -29,6 +40,8 @@ export function ticketFor(address: string): string {
  */
 export async function startServer(pages: Pages): Promise<void> {
   const server = http.createServer(async (request, response) => {
+    const editor = editorAt(request.headers.host);
+    if (editor) return editor.answer(request, response);
     if (isSchemeHost(request.headers.host)) return answerScheme(request, response);
     if (!isOwnRequest(request.headers)) return void response.writeHead(403).end();
     const path = request.url ?? '/';
@@ -39,11 +52,14 @@ export async function startServer(pages: Pages): Promise<void> {
     }
     // A widget could carry data out of its frame in a query.
     if (path.startsWith('/widget-host.html?')) return void response.writeHead(403).end();
+    if (/widget-host\.html/i.test(decodeLoosely(path))) response.setHeaders(widgetHostHeaders);
     await pages.answer(request, response);
   });
   server.on('upgrade', (request, stream, head) => {
     stream.on('error', () => stream.destroy());
     const path = request.url ?? '';
+    const editor = editorAt(request.headers.host);
+    if (editor) return editor.upgrade(request, stream, head);
     if (!isOwnSocket(request.headers)) return stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
     if (!path.startsWith(socketPath)) return pages.upgrade(request, stream, head);
     if (!acceptSocket(path.slice(socketPath.length), request, stream, head))

@@ -7,13 +7,14 @@ export const hostPatterns = ['*.lumivane.localhost', '*.lumivane-pv.localhost'];
 /** The origins behind the application's addresses, for content policies. They stay the same at every start. */
 export const origins = {
   app: 'http://app.lumivane.localhost',
+  editor: 'http://code.lumivane.localhost',
   'kq-media': 'http://media.lumivane.localhost',
   'kq-quick': 'http://quick.lumivane.localhost',
   'kq-proj': 'http://project.lumivane.localhost',
   'kq-pv': 'http://*.lumivane-pv.localhost',
 } as const;
 
-export type Scheme = Exclude<keyof typeof origins, 'app'>;
+export type Scheme = Exclude<keyof typeof origins, 'app' | 'editor'>;
 
 const secret = () => randomBytes(16).toString('hex');
 

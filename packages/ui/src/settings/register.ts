@@ -2,7 +2,6 @@ import { tx } from '@lumivane/core/i18n';
 import { BookOpen, CircleHelp, Keyboard, Library, SlidersHorizontal } from 'lucide-react';
 import { type AppState, registerSettingsPage, registerSettingsSection, registerStartStep } from '../frame/app/index.ts';
 import { hapticsInstalled, lazy } from '../kit/controls/index.ts';
-import { hasFeature } from './awaited.ts';
 import { followOptionalModes } from './general/optional-modes.ts';
 import { webSite } from './help/sites.ts';
 
@@ -31,7 +30,7 @@ sections(
   ['LanguageSection'],
   ['UiThemeSection'],
   ['PaletteSection'],
-  ['ModesSection', (app) => isComputer(app) && (hasFeature('coding') || (app.musicOk && !!app.platform?.music))],
+  ['ModesSection', isComputer],
   ['HapticsSection', hapticsInstalled],
 );
 sections('shortcuts', ['ShortcutsSection', isComputer]);

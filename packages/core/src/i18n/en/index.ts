@@ -32,6 +32,7 @@ import notionImport from './notion-import.ts';
 import office from './office.ts';
 import outsideAgents from './outside-agents.ts';
 import pdf from './pdf.ts';
+import pdfBands from './pdf-bands.ts';
 import practice from './practice.ts';
 import quickOpen from './quick-open.ts';
 import reader from './reader.ts';
@@ -54,6 +55,7 @@ import syncClouds from './sync-clouds.ts';
 import syncSettings from './sync-settings.ts';
 import tex from './tex.ts';
 import thread from './thread.ts';
+import translation from './translation.ts';
 import updates from './updates.ts';
 import zarize from './zarize.ts';
 
@@ -85,6 +87,8 @@ export const english: Record<string, string> = {
   ...map,
   ...reader,
   ...pdf,
+  ...pdfBands,
+  ...translation,
   ...documents,
   ...office,
   ...slides,

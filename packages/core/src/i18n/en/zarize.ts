@@ -71,7 +71,7 @@ export default {
   从列表移除: 'Remove from the list',
   '在「{name}」里开新聊天': 'New chat in “{name}”',
   '还有 {n} 段': '{n} more',
-  '添加项目文件夹…': 'Add a project folder…',
+  添加项目: 'Add a project',
   搜索对话: 'Search chats',
   没有找到这样的对话: 'No chat matches',
   对话会按项目列在这里: 'Your chats will be listed here, by project',

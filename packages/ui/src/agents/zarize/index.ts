@@ -1,13 +1,17 @@
 import './zarize.css';
 
-export { showChat, startChat } from './actions.ts';
+export { activeChat, chooseProjectFolder, forgetProject, showChat, startChat } from './actions.ts';
 export { ChatSidebar } from './list/ChatSidebar.tsx';
-export { reloadChatList, useSideChatList, useVibeStore } from './list/chat-list.ts';
+export { reloadChatList, reloadProjects, useSideChatList, useVibeStore } from './list/chat-list.ts';
 export { watchChatNotices } from './list/end-marks.ts';
-export { chosenProject, folderName, type Project } from './list/projects.ts';
+export { groupChats } from './list/groups.ts';
+export { type PaletteIntent, useProjectPalette } from './list/new-chat.ts';
+export { addProject, chosenProject, folderName, markCloning, type Project } from './list/projects.ts';
 export { MenuButton } from './MenuButton.tsx';
+export { useMissingFolders } from './pane/FolderPicker.tsx';
 export { folderOf } from './pane/send.ts';
 export { VibeChatPane } from './pane/VibeChatPane.tsx';
+export { useAnswer } from './settings/use-answer.ts';
 export { SideChatView } from './side-chats/SideChatView.tsx';
 export { canHaveSideChats, closeSideChat, openSideChat, sideChatsOf } from './side-chats/side-chats.ts';
 export { ZarizeScreen } from './ZarizeScreen.tsx';

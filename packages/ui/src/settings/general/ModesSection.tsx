@@ -1,7 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { Section, SwitchRow } from '../../kit/controls/index.ts';
-import { hasFeature } from '../awaited.ts';
 import { codingOn, musicOn } from './optional-modes.ts';
 
 /** Modes that not everybody needs. */
@@ -11,9 +10,7 @@ export function ModesSection() {
   const canPlay = useAppStore((app) => app.musicOk && app.platform?.music !== undefined);
   return (
     <Section title={tx('模式')}>
-      {hasFeature('coding') && (
-        <SwitchRow label={tx('Coding（嵌入本机 VS Code）')} checked={coding} onChange={(on) => codingOn.set(on)} />
-      )}
+      <SwitchRow label={tx('Coding（嵌入本机 VS Code）')} checked={coding} onChange={(on) => codingOn.set(on)} />
       {canPlay && (
         <SwitchRow label={tx('音乐（多轨编辑与 AI 作曲）')} checked={music} onChange={(on) => musicOn.set(on)} />
       )}

@@ -19,12 +19,13 @@ import { IconButton, isComposing } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { useChatStore, VIBE } from '../../chat/index.ts';
 import { attempt, ChatViews, useMinute } from '../../composer/index.ts';
-import { chooseProjectFolder, enterChat, forgetProject, showChat, startChat } from '../actions.ts';
+import { enterChat, forgetProject, showChat, startChat } from '../actions.ts';
 import { menuAction, openFolderItems } from '../chat-menu.tsx';
 import { MenuButton } from '../MenuButton.tsx';
 import { ChatRow } from './ChatRow.tsx';
 import { keyOf, useVibeStore } from './chat-list.ts';
 import { type ChatGroup, groupChats } from './groups.ts';
+import { askForNewChat, openProjectPalette } from './new-chat.ts';
 import { useChatSearch } from './search.ts';
 import { type RowState, useChatRowStatuses } from './statuses.ts';
 
@@ -146,19 +147,15 @@ export function ChatSidebar() {
     event.preventDefault();
     setQuery('');
   };
-  const addProject = async () => {
-    const project = await chooseProjectFolder();
-    if (project) startChat(project);
-  };
 
   return (
     <nav className="chat-sidebar" onKeyDown={moveFocus}>
       <header>
-        <button type="button" className="btn s" onClick={() => startChat()}>
+        <button type="button" className="btn s" onClick={({ shiftKey }) => void attempt(() => askForNewChat(shiftKey))}>
           <SquarePen size={15} aria-hidden />
           {tx('新聊天')}
         </button>
-        <IconButton label={tx('添加项目文件夹…')} onClick={() => void attempt(addProject)}>
+        <IconButton label={tx('添加项目')} onClick={() => openProjectPalette('add-project')}>
           <FolderPlus size={16} aria-hidden />
         </IconButton>
       </header>

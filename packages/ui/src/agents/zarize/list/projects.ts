@@ -5,6 +5,9 @@ export interface Project {
   /** Absolute. */
   path: string;
   name: string;
+  /** While it is being cloned: the job's id, and the address without credentials. */
+  cloning?: string;
+  url?: string;
 }
 
 export const PROJECTS_FILE = '.vibe/projects.json';
@@ -54,6 +57,14 @@ async function changeProjects(fs: VaultFS, change: (stored: Stored) => Stored): 
 export const addProject = (fs: VaultFS, path: string): Promise<void> =>
   changeProjects(fs, (stored) =>
     stored.some((each) => each?.path === path) ? stored : [{ path, name: folderName(path) }, ...stored],
+  );
+
+/** Marks a listed project as being cloned; without `clone` it is an ordinary one again. */
+export const markCloning = (fs: VaultFS, path: string, clone?: Pick<Project, 'cloning' | 'url'>): Promise<void> =>
+  changeProjects(fs, (stored) =>
+    stored.some((each) => each?.path === path && each.cloning !== clone?.cloning)
+      ? stored.map((each) => (each?.path === path ? { ...each, cloning: clone?.cloning, url: clone?.url } : each))
+      : stored,
   );
 
 export const removeProject = (fs: VaultFS, path: string): Promise<void> =>

@@ -1,0 +1,27 @@
+export interface TermInfo {
+  id: number;
+  key: string;
+  /** Where the shell was started. */
+  cwd: string;
+  /** The length of all output so far, by which a page drops what it has already. */
+  end: number;
+  /** The most recent output. */
+  buf: string;
+  exited: boolean;
+  code?: number;
+}
+
+export interface TerminalRequests {
+  /** Attaches to the key's running terminal, or starts one. */
+  'terminal:open': (key: string, cwd: string | null, cols: number, rows: number) => TermInfo;
+  'terminal:restart': (key: string, cwd: string | null, cols: number, rows: number) => TermInfo;
+  'terminal:write': (id: number, data: string) => void;
+  'terminal:resize': (id: number, cols: number, rows: number) => void;
+  'terminal:close': (key: string) => void;
+}
+
+/** To the windows that have opened the terminal. */
+export interface TerminalEvents {
+  'terminal:data': [id: number, data: string, end: number];
+  'terminal:exit': [id: number, code: number];
+}

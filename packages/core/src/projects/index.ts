@@ -1,0 +1,2 @@
+export { cloneUrlAllowed, redactInText, withoutCredentials } from './clone-url.ts';
+export { projectFolderName, repositoryName } from './names.ts';

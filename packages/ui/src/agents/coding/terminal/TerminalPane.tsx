@@ -1,0 +1,39 @@
+import '../coding.css';
+import { useEffect, useRef } from 'react';
+import { useSession } from '../../chat/index.ts';
+import type { PaneTabProps } from '../../pane-tabs/index.ts';
+import { connect, emulatorOf } from './emulators.ts';
+
+export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
+  const key = tab.arg ?? chatKey;
+  const project = useSession(chatKey, (session) => session.project);
+  const ready = useSession(chatKey, (session) => session.loaded);
+  const boxRef = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    const box = boxRef.current!;
+    const emulator = emulatorOf(key);
+    const { term, host } = emulator;
+    box.append(host);
+    if (!term.element) term.open(host);
+    const fit = () => host.parentNode === box && box.clientWidth > 0 && box.clientHeight > 0 && emulator.fit.fit();
+    fit();
+    if (!emulator.id && ready) void connect(emulator, project);
+
+    let frame = 0;
+    const sizes = new ResizeObserver(() => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(fit);
+    });
+    sizes.observe(box);
+    void document.fonts.ready.then(fit);
+    term.focus();
+    return () => {
+      sizes.disconnect();
+      cancelAnimationFrame(frame);
+      host.remove();
+    };
+  }, [key, project, ready]);
+
+  return <div ref={boxRef} className="vt-box" onPointerUp={() => emulatorOf(key).term.focus()} />;
+}

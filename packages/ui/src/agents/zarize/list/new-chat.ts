@@ -1,0 +1,40 @@
+import { create } from 'zustand';
+import { useAppStore } from '../../../frame/app/index.ts';
+import { sessionOf } from '../../chat/index.ts';
+import { activeChat, startChat } from '../actions.ts';
+import { useVibeStore } from './chat-list.ts';
+import { chosenProject } from './projects.ts';
+
+export type PaletteIntent = 'add-project' | 'new-thread-in';
+
+/** What the project palette is open for. */
+export const useProjectPalette = create<{ intent?: PaletteIntent }>(() => ({}));
+
+export const openProjectPalette = (intent: PaletteIntent): void => useProjectPalette.setState({ intent });
+
+interface NewChatInputs {
+  shift: boolean;
+  /** The project of the chat on screen. */
+  next: string | undefined;
+  /** The projects whose folders exist. */
+  usable: string[];
+}
+
+type NewChatDecision = { action: 'new'; project: string | null } | { action: 'palette'; intent: PaletteIntent };
+
+export function newChatAction({ shift, next, usable }: NewChatInputs): NewChatDecision {
+  if (shift) return { action: 'new', project: next ?? null };
+  return usable.length > 1
+    ? { action: 'palette', intent: 'new-thread-in' }
+    : { action: 'new', project: usable[0] ?? null };
+}
+
+/** The command for a new chat, which asks for its project where there is a choice. */
+export async function askForNewChat(shift: boolean): Promise<void> {
+  const next = chosenProject(sessionOf(activeChat() ?? ''));
+  const paths = [...new Set([...useVibeStore.getState().projects.map(({ path }) => path), ...(next ? [next] : [])])];
+  const exists = shift || paths.length === 0 ? {} : await useAppStore.getState().platform!.agent!.dirsExist(paths);
+  const decision = newChatAction({ shift, next, usable: paths.filter((path) => exists[path]) });
+  if (decision.action === 'new') startChat(decision.project);
+  else openProjectPalette(decision.intent);
+}

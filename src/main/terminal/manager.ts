@@ -1,0 +1,116 @@
+import type { TermInfo } from '@lumivane/core/channels';
+import type { IPty } from '@lydell/node-pty';
+import { startShell } from './shell.ts';
+
+/** Characters of recent output that are held for a page that attaches. */
+const KEEP = 256 * 1024;
+/** Output comes in very small pieces, which would flood the page one by one. */
+const BATCH_MS = 6;
+
+export type TermEvent = { kind: 'data'; data: string; end: number } | { kind: 'exit'; code: number };
+
+interface Terminal<Watcher> {
+  info: TermInfo;
+  pty: IPty;
+  pending: string;
+  timer?: NodeJS.Timeout;
+  watchers: Set<Watcher>;
+}
+
+const clamp = (size: number, least: number, most: number) => Math.min(most, Math.max(least, Math.floor(size)));
+const bounded = (cols: number, rows: number) => [clamp(cols, 2, 1000), clamp(rows, 1, 500)] as const;
+
+/** The terminals, each under a key that its page has chosen. */
+export class TermManager<Watcher> {
+  readonly #byKey = new Map<string, Terminal<Watcher>>();
+  readonly #byId = new Map<number, Terminal<Watcher>>();
+  readonly #tell: (watcher: Watcher, id: number, event: TermEvent) => void;
+  #lastId = 0;
+
+  constructor(tell: (watcher: Watcher, id: number, event: TermEvent) => void) {
+    this.#tell = tell;
+  }
+
+  /** Attaches to the key's terminal while it runs, else starts one. */
+  open(key: string, cwd: string | null, cols: number, rows: number, watcher?: Watcher): TermInfo {
+    const terminal = this.#byKey.get(key);
+    if (!terminal || terminal.info.exited) return this.restart(key, cwd, cols, rows, watcher);
+    if (watcher) terminal.watchers.add(watcher);
+    if (cols > 0 && rows > 0) this.resize(terminal.info.id, cols, rows);
+    return { ...terminal.info };
+  }
+
+  restart(key: string, folder: string | null, cols: number, rows: number, watcher?: Watcher): TermInfo {
+    this.close(key);
+    const { cwd, pty } = startShell(folder, ...bounded(Number(cols) || 80, Number(rows) || 24));
+    const info: TermInfo = { id: ++this.#lastId, key, cwd, end: 0, buf: '', exited: false };
+    const terminal: Terminal<Watcher> = { info, pty, pending: '', watchers: new Set(watcher ? [watcher] : []) };
+    this.#byKey.set(key, terminal);
+    this.#byId.set(info.id, terminal);
+    pty.onData((data) => {
+      info.buf += data;
+      if (info.buf.length > KEEP * 1.25) info.buf = info.buf.slice(-KEEP);
+      info.end += data.length;
+      terminal.pending += data;
+      terminal.timer ??= setTimeout(() => this.#flush(terminal), BATCH_MS);
+    });
+    pty.onExit(({ exitCode, signal }) => {
+      this.#flush(terminal);
+      const code = signal ? 128 + signal : exitCode;
+      Object.assign(info, { exited: true, code });
+      this.#emit(terminal, { kind: 'exit', code });
+    });
+    return { ...info };
+  }
+
+  #emit({ info, watchers }: Terminal<Watcher>, event: TermEvent): void {
+    for (const watcher of watchers) this.#tell(watcher, info.id, event);
+  }
+
+  #flush(terminal: Terminal<Watcher>): void {
+    const { pending: data, timer, info } = terminal;
+    clearTimeout(timer);
+    Object.assign(terminal, { pending: '', timer: undefined });
+    if (data) this.#emit(terminal, { kind: 'data', data, end: info.end });
+  }
+
+  #running(id: number): IPty | undefined {
+    const terminal = this.#byId.get(id);
+    return terminal?.info.exited ? undefined : terminal?.pty;
+  }
+
+  write(id: number, data: unknown): void {
+    if (typeof data === 'string') this.#running(id)?.write(data);
+  }
+
+  resize(id: number, cols: number, rows: number): void {
+    if (!Number.isFinite(cols) || !Number.isFinite(rows)) return;
+    try {
+      this.#running(id)?.resize(...bounded(cols, rows));
+    } catch {
+      // The shell has just exited.
+    }
+  }
+
+  /** Hangs up, as closing a terminal's window does: the shell passes it on to its jobs. */
+  close(key: string): void {
+    const terminal = this.#byKey.get(key);
+    if (!terminal) return;
+    const pty = this.#running(terminal.info.id);
+    this.#byKey.delete(key);
+    this.#byId.delete(terminal.info.id);
+    try {
+      pty?.kill(process.platform === 'win32' ? undefined : 'SIGHUP');
+    } catch {
+      // The shell has just exited.
+    }
+  }
+
+  closeAll(): void {
+    for (const key of this.#byKey.keys()) this.close(key);
+  }
+
+  forget(watcher: Watcher): void {
+    for (const { watchers } of this.#byId.values()) watchers.delete(watcher);
+  }
+}
