@@ -51,7 +51,7 @@ it.each<[string, Fold[], Band[], TranslationInsert[], string[]]>([
 it('finds its way between pixels and places, through everything that was inserted', () => {
   const pieces = pagePieces(
     1,
-    { folds: [fold('a', 0.2, 0.4)], bands: [band('x', 0.6)] },
+    { folds: [fold('a', 0.2, 0.4)], bands: [band('x', 0.6), band('y', 0.6)] },
     [{ id: 't', at: 0.9, h: 0.3, y0: 0.8 }],
     true,
   );

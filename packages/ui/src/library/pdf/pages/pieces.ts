@@ -115,18 +115,20 @@ export interface PagePlace {
 export function pieceAt(pieces: PagePiece[], pageHeight: number, offset: number): PagePlace {
   let top = 0;
   let passed = 0;
+  /** Inserts that follow one another count as one. */
+  let passedAt = 0;
   for (const piece of pieces) {
     const height = pieceHeight(piece, pageHeight);
     const stretch = stretchOf(piece);
     if (offset < top + height) {
-      if (!stretch) return { y: passed, rest: offset - top };
+      if (!stretch) return { y: passed, rest: offset - passedAt };
       const [y0, y1] = stretch;
       return { y: y0 + ((y1 - y0) * (offset - top)) / (height || 1), rest: 0 };
     }
-    if (stretch) passed = stretch[1];
     top += height;
+    if (stretch) [passed, passedAt] = [stretch[1], top];
   }
-  return { y: passed, rest: Math.max(0, offset - top) };
+  return { y: passed, rest: Math.max(0, offset - passedAt) };
 }
 
 /** Where a place of the page lies, in pixels below the top of its pieces; a folded place lies at its line. */

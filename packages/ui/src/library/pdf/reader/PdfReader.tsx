@@ -7,6 +7,7 @@ import { AreaHint } from '../excerpt/AreaLayer.tsx';
 import { PdfInkTools } from '../ink/PdfInkTools.tsx';
 import { useAnnotations } from '../inserts/annotations.ts';
 import { PdfToolbar } from '../toolbar/PdfToolbar.tsx';
+import { TranslationStatus } from '../translation/TranslationStatus.tsx';
 import { useJumps } from './follow-jump.ts';
 import { OpeningState } from './OpeningState.tsx';
 import { PagesView } from './PagesView.tsx';
@@ -45,6 +46,7 @@ function Reading() {
         <PagesView />
         <AreaHint />
         <PdfInkTools />
+        <TranslationStatus />
         {opening.state !== 'open' && <OpeningState opening={opening} onRetry={opening.retry} />}
         {drawer && (
           <PdfDrawer

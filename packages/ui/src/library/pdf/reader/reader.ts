@@ -8,7 +8,7 @@ import type { AreaBox, AreaPopupState, SelectionPopupState } from '../excerpt/st
 import type { PageLayout, PageSize, ScrollAnchor } from '../pages/layout.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
 import type { SearchState } from '../search/state.ts';
-import type { Translated, TranslationWork } from '../translation/state.ts';
+import type { Translated, TranslationProblem, TranslationWork } from '../translation/state.ts';
 import { DrawQueue } from './draw-queue.ts';
 
 export interface PageSpan {
@@ -65,7 +65,7 @@ export interface ReaderState {
   /** A translation stands in place of its paragraph. */
   onlyTranslations: boolean;
   translationWork: TranslationWork[];
-  translationError: string | null;
+  translationProblem: TranslationProblem | null;
 }
 
 /** The key of the temporary highlight among the cards'. */
@@ -123,7 +123,7 @@ export function createReader(set: string, path: string, pane: string | undefined
     translations: [],
     onlyTranslations: false,
     translationWork: [],
-    translationError: null,
+    translationProblem: null,
   }));
   return {
     set,

@@ -10,6 +10,7 @@ import { PAGE } from '../reader/follow-jump.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
 import { scrollToPlace } from '../reader/scrolling.ts';
 import { LEAST_ZOOM, MOST_ZOOM, stepZoom, zoomTo } from '../reader/zoom.ts';
+import { TranslateButtons, usePictureTranslation } from '../translation/tools.tsx';
 
 export function PdfToolbar() {
   const reader = useReader();
@@ -21,6 +22,7 @@ export function PdfToolbar() {
   const isReadOnly = useAppStore((app) => app.vault?.fs.isReadOnly);
   const [inserts, ink] = [useInsertTools(), useInkToggle()];
   const tools: ToolbarTool[] = [
+    ...usePictureTranslation(),
     ...(isReadOnly ? [] : inserts),
     {
       id: 'fit',
@@ -61,7 +63,7 @@ export function PdfToolbar() {
     },
   ];
   return (
-    <ReadingBar view={reader.view} tools={tools} place={<PagePlace />}>
+    <ReadingBar view={reader.view} tools={tools} end={<TranslateButtons />} place={<PagePlace />}>
       <IconButton
         label={tx('目录 / 大纲')}
         pressed={drawer === 'contents'}

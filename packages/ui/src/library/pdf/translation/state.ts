@@ -18,8 +18,11 @@ export interface Translated extends TranslationInsert {
 /** A translation under way. */
 export interface TranslationWork {
   page: number;
-  /** Paragraphs; none are counted for a picture. */
-  done: number;
-  total: number;
   stop: AbortController;
+}
+
+/** Why a translation came to nothing. Only a failure can be tried again. */
+export interface TranslationProblem {
+  text: string;
+  retry?: () => void;
 }
