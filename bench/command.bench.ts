@@ -35,6 +35,8 @@ export default async function* measure() {
     const read = calling(await mcpClient(sandbox, 'bench'), 'app_state');
     const echo = calling(await mcpClient(sandbox, 'bench', 'node', [everything]), 'echo', { message: 'x' });
     await Promise.all([read(), allow(page, 'wants to connect')]);
+    // A debugger that listens copies every message of the page.
+    await page.context().browser()!.close();
     yield { name: 'a read through lumivane mcp, against an echo server', ...(await compare(500, read, echo)), aim: 3 };
   } finally {
     await closeAll();

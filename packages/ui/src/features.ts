@@ -38,6 +38,7 @@ import './agents/zarize/register.ts';
 import './agents/local-models/register.ts';
 import './agents/library-tools/register.ts';
 import './agents/skills/register.ts';
+import './agents/dudor/register.ts';
 import './agents/schedules/register.ts';
 import './agents/outside-agents/register.ts';
 import './agents/side-pane/register.ts';

@@ -1,5 +1,6 @@
 import { registerApprovals } from './approvals/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
+import { registerDudorRequests } from './dudor-requests.ts';
 import { registerFolderRequests } from './folder-requests.ts';
 import { registerPageCalls } from './page-calls/index.ts';
 import { registerToolRequests } from './tool-requests.ts';
@@ -8,8 +9,10 @@ import { registerTurnRequests } from './turn-requests.ts';
 export type { AppToolOptions } from './app-tools/index.ts';
 export { turnOf } from './turns/index.ts';
 
+let outsideExecutor: Promise<typeof import('./app-tools/index.ts')> | undefined;
+
 /** What runs the library tools for outside agents, and judges their changes. */
-export const loadOutsideExecutor = () => import('./app-tools/index.ts');
+export const loadOutsideExecutor = () => (outsideExecutor ??= import('./app-tools/index.ts'));
 
 /** Each only installs its request handlers; what they need is loaded on first use. */
 const installers: (() => void)[] = [
@@ -18,6 +21,7 @@ const installers: (() => void)[] = [
   registerFolderRequests,
   registerToolRequests,
   registerDelegationRequests,
+  registerDudorRequests,
   registerPageCalls,
 ];
 

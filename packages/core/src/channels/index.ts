@@ -5,6 +5,7 @@ import type { BrowserEvents, BrowserRequests } from './browser.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { CodingEvents, CodingRequests } from './coding.ts';
 import type { ConnectorRequests } from './connectors.ts';
+import type { DudorEvents, DudorRequests } from './dudor.ts';
 import type { GuestEvents, GuestRequests } from './guests.ts';
 import type { KernelEvents, KernelRequests } from './kernel.ts';
 import type { LanguageRequests } from './language.ts';
@@ -51,6 +52,7 @@ export interface Requests
     TexRequests,
     SyncRequests,
     GuestRequests,
+    DudorRequests,
     BrowserRequests,
     BackupRequests,
     ConnectorRequests,
@@ -79,6 +81,7 @@ export interface Events
     KernelEvents,
     SyncEvents,
     GuestEvents,
+    DudorEvents,
     BrowserEvents,
     BackupEvents,
     NotionEvents,
@@ -96,6 +99,7 @@ export type * from './browser.ts';
 export type * from './chat.ts';
 export type * from './coding.ts';
 export type * from './connectors.ts';
+export type * from './dudor.ts';
 export type * from './guests.ts';
 export type * from './kernel.ts';
 export type * from './language.ts';

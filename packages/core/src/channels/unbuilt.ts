@@ -21,7 +21,6 @@ export interface UnbuiltRequests {
 export interface UnbuiltEvents {
   'remote:changed': [];
   'music:state': [status: unknown];
-  'agent:proProgress': [percent: number];
   'agent:bgChanged': [];
   'bot:event': [event: unknown];
   'bot:open': [notice: { botId: string; chatId?: string }];

@@ -13,6 +13,7 @@ import connectors from './connectors.ts';
 import controls from './controls.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';
+import dudor from './dudor.ts';
 import editor from './editor.ts';
 import exporting from './exporting.ts';
 import frame from './frame.ts';
@@ -107,6 +108,7 @@ export const english: Record<string, string> = {
   ...chat,
   ...tex,
   ...sync,
+  ...dudor,
   ...browserHost,
   ...guests,
   ...syncSettings,

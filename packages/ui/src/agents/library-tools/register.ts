@@ -1,3 +1,9 @@
 import { registerPageTools } from '../page-tools/index.ts';
 
-registerPageTools(/^app_/, async (call) => (await import('./run.ts')).runForChat(call));
+// Kept, since even a repeated import takes longer than most of the tools.
+let tools: typeof import('./run.ts') | undefined;
+
+registerPageTools(/^app_/, async (call) => {
+  tools ??= await import('./run.ts');
+  return tools.runForChat(call);
+});

@@ -67,9 +67,11 @@ export default function OutsideAgentsSettings() {
         note={cli.dev ? tx('Lumivane 正从源码运行：命令不会替你启动它，用的时候要开着。') : undefined}
       >
         <Row label={<Code text="lumivane" />} note={commandNote(cli)}>
-          {path && <Button text={tx('在文件夹里显示')} onClick={() => send(ext.reveal())} />}
-          {path && <Button text={tx('卸载')} onClick={() => send(ext.uninstallCli())} />}
-          <Button text={path ? tx('重新安装') : tx('安装')} onClick={() => send(ext.installCli())} />
+          <span className="ext-buttons">
+            {path && <Button text={tx('在文件夹里显示')} onClick={() => send(ext.reveal())} />}
+            {path && <Button text={tx('卸载')} onClick={() => send(ext.uninstallCli())} />}
+            <Button text={path ? tx('重新安装') : tx('安装')} onClick={() => send(ext.installCli())} />
+          </span>
         </Row>
         {path && (
           <Row label={tx('MCP 服务器')} note={tx('把「lumivane mcp」加进别的 agent 的 MCP 设置，它就能用书库工具')}>
@@ -91,7 +93,15 @@ export default function OutsideAgentsSettings() {
               <Button text={tx('取消授权')} onClick={() => send(ext.revoke(client.id))} />
             </Row>
             {client.projects.map((project) => (
-              <Row key={project} label={<Code text={project} />} note={tx('可运行 AI 任务')}>
+              <Row
+                key={project}
+                label={
+                  <span className="ext-project">
+                    <Code text={project} />
+                  </span>
+                }
+                note={tx('可运行 AI 任务')}
+              >
                 <Button text={tx('撤销此项目')} onClick={() => send(ext.revokeProject(client.id, project))} />
               </Row>
             ))}
