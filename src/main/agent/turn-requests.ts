@@ -33,7 +33,7 @@ export function registerTurnRequests(): void {
   handle('agent:configure', async (_, sid, config) => (await conversations()).configure(sid, config));
   handle('agent:switchEngine', async (_, sid, engine) => {
     refuseWhileBusy(sid);
-    (await conversations()).switchEngine(sid, engine);
+    await (await conversations()).switchEngine(sid, engine);
   });
   handle('agent:load', async (_, sid, messages, replace) => (await conversations()).load(sid, messages, replace));
   handle('agent:loadFile', async (sender, sid, path) =>
@@ -49,6 +49,6 @@ export function registerTurnRequests(): void {
     // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.
     turnOf(sid)?.stop();
     turnOf(sid)?.finish();
-    (await conversations()).reset(sid);
+    await (await conversations()).reset(sid);
   });
 }

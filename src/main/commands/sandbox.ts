@@ -66,7 +66,7 @@ const subpaths = (paths: string[]) => paths.map((path) => `(subpath "${path.repl
 function secrets(): string {
   const data = realOf(getFolder('userData'));
   const names = new Set([
-    ...['credentials.bin', 'Cookies', 'Cookies-journal', 'chrome-login', 'Partitions', `bots/${RULES_KEY}`],
+    ...['credentials.bin', 'Cookies', 'Cookies-journal', 'chrome-login', 'partitions', `bots/${RULES_KEY}`],
     ...namesIn(join(data, 'bots')).flatMap((name) => (name.startsWith(RULES_KEY) ? [`bots/${name}`] : [])),
     ...namesIn(data).filter((name) => /^cloud-.*-token\.bin$/.test(name)),
   ]);
@@ -103,10 +103,14 @@ export function sandboxProfile(root: string, net: boolean, readOnly: string[] = 
   ].join('\n');
 }
 
+/** A program with its arguments, inside the sandbox when that is on. */
+export const sandboxed = (line: string[], root: string, sandbox?: SandboxSettings, writable?: string[]): string[] =>
+  sandbox?.on ? [SANDBOX_EXEC, '-p', sandboxProfile(root, sandbox.net, botDirs(), writable), ...line] : line;
+
 /** The program that runs a command line, and its arguments. */
 export function shellArgs(shell: string, command: string, root: string, sandbox?: SandboxSettings): [string, string[]] {
-  if (!sandbox?.on) return [shell, ['-c', command]];
-  return [SANDBOX_EXEC, ['-p', sandboxProfile(root, sandbox.net, botDirs()), shell, '-c', command]];
+  const [program, ...args] = sandboxed([shell, '-c', command], root, sandbox);
+  return [program!, args];
 }
 
 const looksBlocked =

@@ -21,7 +21,7 @@ const { version, homepage } = JSON.parse(
   readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'),
 ) as Release;
 
-function baseAddress(): string {
+export function baseAddress(): string {
   const base = process.env.KQ_UPDATE_URL || (homepage && new URL('download/', homepage).href);
   if (!base) throw new Error(tx('这个版本没有可以检查更新的网站'));
   return base;

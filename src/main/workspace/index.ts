@@ -10,6 +10,7 @@ export {
   botDirs,
   inWorkspace,
   isInside,
+  notBotDir,
   reallyInside,
   realOf,
   relativePath,

@@ -1,4 +1,5 @@
 import type { PermMode } from './approvals.ts';
+import type { ExtensionEvent } from './dudor.ts';
 import type { ModelFailure, ModelRef, ThinkingLevel } from './models.ts';
 import type { DelegationEvent } from './subagents.ts';
 
@@ -177,6 +178,7 @@ export type AgentEvent =
   /** A background command has something to tell; the page sends `text` in as an automatic message. */
   | { type: 'bg_done'; title: string; text: string }
   | DelegationEvent
+  | ExtensionEvent
   | { type: 'run_metrics'; m: RunMetrics }
   | { type: 'done' };
 

@@ -10,14 +10,16 @@ import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetTrust } from '../approvals/index.ts';
+import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, isVibe, permGuard } from '../config/index.ts';
+import { dudorEngine } from '../dudor/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
 import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/index.ts';
 
-const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine };
+const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine, pro: dudorEngine };
 
 /** What else keeps something about a conversation that must go when it is deleted or cleared. */
 const resets: ((sid: string) => void)[] = [
@@ -26,6 +28,7 @@ const resets: ((sid: string) => void)[] = [
   forgetReports,
   forgetTools,
   forgetTrust,
+  forgetBrowserTrust,
   (sid) => permGuard.forget(sid),
 ];
 
@@ -35,7 +38,7 @@ const engineOf = (sid: string) => engines[engineNameOf(sid)];
 /** A chat file may come from a device that has more engines than this one. */
 function requireEngine(name: Engine): ConversationEngine {
   const engine = engines[name];
-  if (!engine) throw new Error(tx('这里没有 {name} 内核', { name: name === 'pro' ? 'Dudor' : 'Corvash' }));
+  if (!engine) throw new Error(tx('这里没有 {name} 内核', { name: 'Corvash' }));
   return engine;
 }
 
@@ -77,15 +80,15 @@ export function configure(sid: string, config: SessionConfig): void {
 }
 
 /** Moves the history; the engine itself changes with the page's next configuration. */
-export function switchEngine(sid: string, name: 'flash' | 'pro'): void {
+export async function switchEngine(sid: string, name: 'flash' | 'pro'): Promise<void> {
   if (engineNameOf(sid) === 'harness') throw new Error(tx('Corvash 的对话不能换内核'));
-  const to = requireEngine(name);
-  const from = engines[name === 'pro' ? 'flash' : 'pro'];
-  if (!from) return;
-  const history = withoutImages(from.history(sid) ?? []).filter((message) => message.role !== 'system');
-  from.forget(sid);
-  to.forget(sid);
-  to.seed(sid, history);
+  const [from, to] = name === 'pro' ? [builtInEngine, dudorEngine] : [dudorEngine, builtInEngine];
+  const known = from.history(sid) ?? to.history(sid) ?? [];
+  const history = withoutImages(known).filter((message) => message.role !== 'system');
+  await to.forget(sid);
+  // The old one goes last: a full disk must leave the history where it was.
+  await to.seed(sid, history);
+  await from.forget(sid);
 }
 
 export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace = false): void {
@@ -103,12 +106,14 @@ export async function loadFile(sid: string, file: string, path: string): Promise
 }
 
 export function transcript(sid: string): TranscriptEntry[] | null {
-  const history = builtInEngine.history(sid);
+  const history = engineOf(sid)?.history(sid) ?? builtInEngine.history(sid);
   return history ? withoutImages(history) : null;
 }
 
 export function transcriptJson(sid: string, question?: TranscriptEntry): Uint8Array | null {
-  const history = withQuestion(transcript(sid) as Message[] | null, question as Message | undefined);
+  // Pi's messages bear no turn's id, so every question would seem to be missing.
+  const asked = engineNameOf(sid) === 'pro' ? undefined : (question as Message | undefined);
+  const history = withQuestion(transcript(sid) as Message[] | null, asked);
   return history && Buffer.from(JSON.stringify(history));
 }
 
@@ -116,7 +121,8 @@ export const context = async (sid: string, window: AppWindow): Promise<ContextBr
   engineOf(sid)?.context(sid, window) ?? describeContext({ messages: [], tools: [], live: false });
 
 /** The configuration and the to-do list stay. */
-export function reset(sid: string): void {
-  for (const engine of Object.values(engines)) engine.forget(sid);
+export async function reset(sid: string): Promise<void> {
+  const forgotten = Object.values(engines).map((engine) => engine.forget(sid));
   for (const forget of resets) forget(sid);
+  await Promise.all(forgotten);
 }

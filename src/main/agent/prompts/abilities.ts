@@ -1,3 +1,4 @@
+import { browserPromptLine } from '@lumivane/ai/page-scripts';
 import { isBareMode, type SystemPlanInput, toolGroups } from '@lumivane/ai/plan';
 import { mt } from '@lumivane/core/i18n';
 import { hasMcpServers } from '../../connectors/index.ts';
@@ -30,6 +31,9 @@ const web: Ability = () =>
     '查文档、报错和最新的信息用 web_search，读网页全文用 web_fetch；引用网上的内容时给出来源链接。',
     'Use web_search for documentation, error messages and current information, and web_fetch to read a page in full; link the source of what you take from the web.',
   );
+
+const browser: Ability = (plan) =>
+  !plan.sub && toolGroups(plan).includes('browser') && browserPromptLine(plan.kind === 'reading');
 
 /** Only Zarize's main agent comes back by itself. */
 export const canSchedule = (plan: SystemPlanInput): boolean => plan.kind === 'vibe' && !plan.sub && !isBareMode(plan);
@@ -67,6 +71,7 @@ const abilities: Ability[] = [
   todos,
   background,
   web,
+  browser,
   schedules,
   mcp,
   compaction,
@@ -74,8 +79,14 @@ const abilities: Ability[] = [
   appGuide,
 ];
 
-export const moreCapabilities = (plan: SystemPlanInput, project?: string): string =>
+/** Pi has its own ways for these. */
+const builtInOnly = new Set([subagents, todos, background, compaction]);
+
+export const moreCapabilities = (plan: SystemPlanInput, project?: string, onPi = false): string =>
   [
     mt('更多能力：', 'More capabilities:'),
-    ...abilities.flatMap((ability) => ability(plan, project) || []).map((line) => `- ${line}`),
+    ...abilities
+      .filter((ability) => !(onPi && builtInOnly.has(ability)))
+      .flatMap((ability) => ability(plan, project) || [])
+      .map((line) => `- ${line}`),
   ].join('\n');

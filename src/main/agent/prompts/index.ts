@@ -10,11 +10,12 @@ import {
 } from '@lumivane/ai/plan';
 import { readingIntro } from '@lumivane/ai/reading-tools';
 import { ultraLine } from '@lumivane/ai/workflows';
+import type { SessionConfig } from '@lumivane/core/channels';
 import { configs } from '../config/index.ts';
 import { loadBare } from '../profiles/index.ts';
-import { readingSystem } from './reading.ts';
+import { readingStormSystem, readingSystem } from './reading.ts';
 import { quickLine, sandboxLine } from './situation.ts';
-import { vibeSystem } from './zarize.ts';
+import { vibeStormSystem, vibeSystem } from './zarize.ts';
 
 export { canSchedule } from './abilities.ts';
 export { quickRoot } from './situation.ts';
@@ -45,4 +46,11 @@ export const sectionTexts = (plan: SystemPlanInput, root: string): SectionTexts 
 export function systemFor(sid: string, config = configs.get(sid), sub = false): string {
   const plan = planFor(sid, sub, config);
   return assembleSystem(plan, sectionTexts(plan, config?.root ?? ''));
+}
+
+/** What Dudor appends to Pi's own prompt, which covers its file and command tools. */
+export function stormSystemFor(sid: string, config: SessionConfig): string {
+  const plan = planFor(sid, false, config);
+  const base = (plan.kind === 'vibe' ? vibeStormSystem : readingStormSystem)(plan, config.root);
+  return assembleSystem(plan, { ...sectionTexts(plan, config.root), base });
 }

@@ -81,3 +81,6 @@ const answering = () =>
 /** The base of a Zarize conversation's prompt. */
 export const vibeSystem = (plan: SystemPlanInput, root: string): string =>
   [opening(root), working(), tools(), libraryPrompt(), moreCapabilities(plan, root), care(), answering()].join('\n\n');
+
+export const vibeStormSystem = (plan: SystemPlanInput, root: string): string =>
+  [opening(root), libraryPrompt(), moreCapabilities(plan, root, true), care(), answering()].join('\n\n');

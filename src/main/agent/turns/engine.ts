@@ -27,6 +27,6 @@ export interface ConversationEngine {
   context(sid: string, window: AppWindow): Promise<ContextBreakdown>;
   history(sid: string): Message[] | undefined;
   /** Gives a conversation that has no session here the history to go on from. */
-  seed(sid: string, messages: Message[]): void;
-  forget(sid: string): void;
+  seed(sid: string, messages: Message[]): void | Promise<void>;
+  forget(sid: string): void | Promise<void>;
 }

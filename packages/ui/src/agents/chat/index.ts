@@ -31,6 +31,7 @@ export * from './model/row-status.ts';
 export * from './model/store.ts';
 export type * from './model/types.ts';
 export { sendConfig, sessionConfigOf } from './options/config.ts';
+export { chooseEngine, switchBranch, useStormInstall } from './options/engine.ts';
 export { setChatOptions } from './options/options.ts';
 export { autoApply, defaultPerm } from './options/preferences.ts';
 export { rewindChat } from './options/rewind.ts';

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { CloudLightning, Feather, Settings } from 'lucide-react';
 import { openSettings } from '../../frame/app/index.ts';
-import { setChatOptions, useSession } from '../chat/index.ts';
+import { chooseEngine, useSession } from '../chat/index.ts';
 import { type ChatEngine, chatPlaces } from '../chat-places/index.ts';
 import { attempt } from './attempt.ts';
 import { Dial, DialItem } from './Dial.tsx';
@@ -13,7 +13,7 @@ const BUILT_IN: ChatEngine[] = [
     note: () => tx('完整的 agent，带着全部工具'),
     icon: CloudLightning,
     runs: () => true,
-    choose: (key) => setChatOptions(key, { vibeMode: 'full' }),
+    choose: (key) => chooseEngine(key, 'revazez'),
   },
   {
     id: 'lightning',
@@ -21,7 +21,7 @@ const BUILT_IN: ChatEngine[] = [
     note: () => tx('只发你自己的提示词和勾选的工具'),
     icon: Feather,
     runs: ({ vibeMode }) => vibeMode === 'bare' || vibeMode === 'piBare',
-    choose: (key) => setChatOptions(key, { vibeMode: 'bare' }),
+    choose: (key) => chooseEngine(key, 'reruvovid'),
   },
 ];
 

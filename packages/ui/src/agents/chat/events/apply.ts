@@ -4,6 +4,7 @@ import { patchSession, sessionOf } from '../model/store.ts';
 import { liveTurn } from '../model/turns.ts';
 import { delegationKinds } from '../runs/delegation.ts';
 import { answerKinds } from './answer.ts';
+import { extensionKinds } from './extensions.ts';
 import { addedKinds, type EventKind } from './kinds.ts';
 import { progressKinds } from './progress.ts';
 import { joinTurn } from './turn-end.ts';
@@ -19,7 +20,9 @@ const batches = new Map<string, { piece?: Piece; timer: ReturnType<typeof setTim
 export const isPiece = (event: AgentEvent): event is Piece => event.type === 'delta' || event.type === 'thinking_delta';
 
 const kindOf = ({ type }: AgentEvent) =>
-  (answerKinds[type] ?? progressKinds[type] ?? delegationKinds[type] ?? addedKinds[type]) as EventKind | undefined;
+  (answerKinds[type] ?? progressKinds[type] ?? delegationKinds[type] ?? extensionKinds[type] ?? addedKinds[type]) as
+    | EventKind
+    | undefined;
 
 export const belongsToTurn = (event: AgentEvent): boolean => 'inTurn' in (kindOf(event) ?? {});
 

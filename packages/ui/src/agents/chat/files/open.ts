@@ -2,11 +2,12 @@ import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
 import { sideChatHost } from '../model/hooks.ts';
 import { isChatId, newChatId, sessionKey, splitKey, VIBE } from '../model/keys.ts';
 import { closeAnswer } from '../model/messages.ts';
-import { toastError } from '../model/platform.ts';
+import { platform, toastError } from '../model/platform.ts';
 import { patchSession, sessionOf, setActiveChat, useChatStore } from '../model/store.ts';
 import type { ChatSession } from '../model/types.ts';
 import { cutTranscript } from '../options/cut-transcript.ts';
-import { defaultPerm, defaultVibeMode, lastVibeChat } from '../options/preferences.ts';
+import { piTargets } from '../options/pi-targets.ts';
+import { defaultEngine, defaultPerm, defaultVibeMode, lastVibeChat } from '../options/preferences.ts';
 import { readHistory, replaceHistory } from './history.ts';
 import { loadChat, MissingChat } from './load.ts';
 import { saveChat } from './save.ts';
@@ -79,12 +80,14 @@ export function newVibeChat(wanted?: string | null): string {
     );
     if (spare) return activate(VIBE, spare[0]);
   }
+  const vibeMode = (current.vibeMode ?? defaultVibeMode.get()) === 'full' ? 'full' : 'bare';
   return activate(VIBE, isBlank(current) ? currentKey : sessionKey(VIBE, newChatId()), {
     project,
     model: current.model,
     effort: current.effort,
     perm: defaultPerm.get(),
-    vibeMode: current.vibeMode ?? defaultVibeMode.get(),
+    vibeMode,
+    engine: vibeMode === 'full' && defaultEngine.get() === 'pro' ? 'pro' : undefined,
   });
 }
 
@@ -110,6 +113,8 @@ export async function copyChat(from: string, fields: Partial<ChatSession> = {}):
   const open = source.running ? source.messages.findLastIndex(({ role }) => role === 'user') : -1;
   const messages = (open < 0 ? source.messages : source.messages.slice(0, open)).map(closeAnswer);
   const key = sessionKey(splitKey(from).collection, newChatId());
+  if (source.engine === 'pro')
+    await platform().agent.proFork(from, key, open < 0 ? [] : piTargets(source.messages, open));
   await replaceHistory(key, open < 0 ? history : cutTranscript(history, source.messages, open));
   patchSession(key, {
     ...pickFields(source, SAVED_FIELDS),

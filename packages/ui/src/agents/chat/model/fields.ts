@@ -37,6 +37,7 @@ const reach = {
 
   running: 'mirrored',
   reconnecting: 'mirrored',
+  extensions: 'mirrored',
   otherFields: 'mirrored',
 
   chatId: 'page',

@@ -267,6 +267,8 @@ export interface ChatSession extends ChatOptions, FeatureFields, ChatTimer {
   running: boolean;
   /** A failed request waits to be sent again. */
   reconnecting?: { attempt: number; max: number };
+  /** The lines that Dudor's extensions show, by their keys. */
+  extensions?: Record<string, string[]>;
   /** A title is generated after the next finished turn. */
   autoTitle?: boolean;
   /** Waits to go back into the composer, which takes it with `takeRestored`. */

@@ -16,6 +16,11 @@ export const defaultVibeMode = preference<'full' | 'bare'>('vibe-mode', 'full', 
   stored === 'bare' ? stored : undefined,
 );
 
+/** The engine last chosen for an empty Zarize conversation. */
+export const defaultEngine = preference<'flash' | 'pro'>('vibe-engine', 'flash', (stored) =>
+  stored === 'pro' ? stored : undefined,
+);
+
 /** The Zarize conversation last shown. The phone app reads it too. */
 export const lastVibeChat = preference<{ chatId?: string; project?: string }>('vibe-last', {}, (stored) => {
   const { chatId, project } = (stored ?? {}) as Record<string, unknown>;

@@ -1,13 +1,15 @@
 import type { Requests } from '@lumivane/core/channels';
 import { dropProposalPictures, proposalsOf } from '../changes/review.ts';
-import { readHistory, replaceHistory } from '../files/history.ts';
+import { handOverHistory, readHistory, replaceHistory } from '../files/history.ts';
 import { saveChat } from '../files/save.ts';
 import { rewindHooks, runHooks } from '../model/hooks.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { noteChangedFiles } from '../runs/changed-files.ts';
 import { imagesOf, returnToComposer } from '../sending/outgoing.ts';
+import { sendConfig } from './config.ts';
 import { cutTranscript } from './cut-transcript.ts';
+import { piTargets } from './pi-targets.ts';
 
 type RestoredFiles = ReturnType<Requests['agent:rewindFiles']>;
 
@@ -26,8 +28,11 @@ export function whileRewinding<T>(key: string, job: () => Promise<T>): Promise<T
 
 /** Drops the messages from `index` on, here and in the model's history. */
 export async function truncateChat(key: string, index: number): Promise<void> {
-  const { messages, sideBase } = sessionOf(key);
-  await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
+  const { messages, sideBase, engine } = sessionOf(key);
+  if (engine === 'pro') {
+    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    await platform().agent.proRewind(key, piTargets(messages, index));
+  } else await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
   patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
   await runHooks(rewindHooks, key);
 }

@@ -1,0 +1,101 @@
+// Runs inside Pi, copied there alone: it may import only Node's modules and Pi's types.
+import { spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import type { ExtensionAPI, ToolDefinition } from '@earendil-works/pi-coding-agent';
+
+type Declaration = Pick<ToolDefinition, 'name' | 'label' | 'description' | 'parameters'>;
+
+const APPROVAL = 'lumivane:approval';
+const TOOL = 'lumivane:tool';
+const READING = ['read', 'grep', 'find', 'ls'];
+const GUARDED = [...READING, 'bash', 'edit', 'write'];
+const OUTPUT_LIMIT = 50_000;
+
+/** The tool `rg` hands its arguments to a shell as they are, so it is judged as the line that will run. */
+function asGuarded(tool: string, input: Record<string, unknown>) {
+  if (tool !== 'rg') return { tool, input };
+  const words = ['rg --line-number --color=never', ...(input.glob ? ['--glob', input.glob] : []), input.pattern];
+  return { tool: 'bash', input: { command: [...words, input.path || '.'].join(' ') } };
+}
+
+function guardCalls(pi: ExtensionAPI): void {
+  pi.on('tool_call', async ({ toolName, input }, context) => {
+    const call = asGuarded(toolName, input as Record<string, unknown>);
+    if (!GUARDED.includes(call.tool)) return;
+    if (!context.hasUI) {
+      if (READING.includes(call.tool) || (call.tool === 'bash' && process.env.LUMIVANE_BOXED === '1')) return;
+      return {
+        block: true,
+        reason: 'Subagents cannot do this: it needs the user’s approval. Hand it back to the main agent.',
+      };
+    }
+    const refusal = await context.ui.input(APPROVAL, JSON.stringify(call));
+    return refusal === '' ? undefined : { block: true, reason: refusal ?? 'The user denied this operation' };
+  });
+}
+
+function runPowerShell(shell: string, command: string, seconds?: number, signal?: AbortSignal): Promise<string> {
+  const setUp =
+    "$ProgressPreference='SilentlyContinue';[Console]::OutputEncoding=[Text.UTF8Encoding]::new($false);$OutputEncoding=[Console]::OutputEncoding";
+  const encoded = Buffer.from(`${setUp}\n${command}`, 'utf16le').toString('base64');
+  const child = spawn(shell, ['-NoProfile', '-NonInteractive', '-EncodedCommand', encoded], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
+  function stop(): void {
+    if (process.platform !== 'win32' || !child.pid) child.kill();
+    else spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true }).on('error', () => {});
+  }
+  const timer = seconds ? setTimeout(stop, seconds * 1000) : undefined;
+  signal?.addEventListener('abort', stop);
+  let output = '';
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', (text) => (output = (output + text).slice(-OUTPUT_LIMIT)));
+  return new Promise<string>((resolve, reject) => {
+    const fail = (reason: string) => reject(new Error(`${output}\n\n${reason}`.trim()));
+    child.on('error', ({ message }) => fail(message));
+    child.on('close', (code, name) =>
+      code === 0 ? resolve(output.trim() || '(no output)') : fail(`Command exited with code ${code ?? name}`),
+    );
+  }).finally(() => {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', stop);
+  });
+}
+
+function replaceBash(pi: ExtensionAPI, shell: string): void {
+  const properties = {
+    command: { type: 'string', description: 'PowerShell command to run' },
+    timeout: { type: 'number', description: 'Timeout in seconds' },
+  };
+  pi.registerTool({
+    name: 'bash',
+    label: 'PowerShell',
+    description: `Run a PowerShell command in the current working directory. This computer runs Windows without bash, so the command must be PowerShell, not bash. Output is limited to the last ${OUTPUT_LIMIT} characters. Optionally give a timeout in seconds.`,
+    parameters: { type: 'object', properties, required: ['command'] } as Declaration['parameters'],
+    async execute(_id, given, signal) {
+      const { command, timeout } = given as { command: string; timeout?: number };
+      return { content: [{ type: 'text', text: await runPowerShell(shell, command, timeout, signal) }], details: {} };
+    },
+  });
+}
+
+function relayTool(pi: ExtensionAPI, declaration: Declaration): void {
+  pi.registerTool({
+    ...declaration,
+    async execute(_id, args, _signal, _onUpdate, context) {
+      if (!context.hasUI) throw new Error('This tool is only available to the main agent.');
+      const answer = await context.ui.input(TOOL, JSON.stringify({ name: declaration.name, args }));
+      const { content = [], error } = JSON.parse(answer ?? '{"error":"cancelled"}');
+      if (error !== undefined) throw new Error(error);
+      return { content, details: {} };
+    },
+  });
+}
+
+export default function bridge(pi: ExtensionAPI): void {
+  const { LUMIVANE_PWSH: shell, LUMIVANE_TOOLS: toolsFile } = process.env;
+  guardCalls(pi);
+  if (shell) replaceBash(pi, shell);
+  if (toolsFile) for (const declaration of JSON.parse(readFileSync(toolsFile, 'utf8'))) relayTool(pi, declaration);
+}

@@ -1,0 +1,173 @@
+// Pi's session files: JSON lines whose entries form a tree. The last line is the current position.
+import type { BranchMessage, BranchNode, BranchTree, PiTarget } from '@lumivane/core/channels';
+import { isRecord, parseJson } from '@lumivane/core/formats';
+import { shownCall } from '../mcp-tools/index.ts';
+import { type Message, type TextBlock, textOf, type UserMessage } from '../messages/index.ts';
+
+interface Entry {
+  type: string;
+  id: string;
+  parentId?: string | null;
+  message?: Message;
+  summary?: string;
+  firstKeptEntryId?: string;
+  /** Of a `context_edit`, which hides its target from the model when `replacement` is null. */
+  targetId?: string;
+  replacement?: unknown;
+}
+
+const CARRIED = ['user', 'assistant', 'toolResult'];
+const NODE_TEXT = 80;
+
+const hex = (digits: number) =>
+  Array.from({ length: digits }, () => Math.floor(Math.random() * 16).toString(16)).join('');
+const uuid = () => [hex(8), hex(4), `4${hex(3)}`, `a${hex(3)}`, hex(12)].join('-');
+const linesOf = (entries: object[]) => entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
+
+/** A line that a crash has torn is skipped, as Pi skips it. */
+function read(text: string): { headers: Entry[]; entries: Entry[] } {
+  const all = text.split('\n').map(parseJson).filter(isRecord) as unknown as Entry[];
+  return {
+    headers: all.filter(({ type }) => type === 'session'),
+    entries: all.filter(({ type }) => type !== 'session'),
+  };
+}
+
+function branchOf(entries: Entry[]): Entry[] {
+  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  const branch = new Set<Entry>();
+  for (let at = entries.at(-1); at && !branch.has(at); at = byId.get(at.parentId ?? '')) branch.add(at);
+  return [...branch].reverse();
+}
+
+const isTurn = (message?: Message): boolean =>
+  message?.role === 'user' && !message.lumivane?.nudge && !message.lumivane?.relay;
+const isUser = ({ type, message }: Entry) => type === 'message' && isTurn(message);
+
+/** Without the failed replies that Pi has asked for again. */
+function messagesIn(entries: Entry[], branch = entries): Message[] {
+  const edits = branch.filter(({ type, replacement }) => type === 'context_edit' && replacement === null);
+  const hidden = new Set(edits.map(({ targetId }) => targetId));
+  return entries.flatMap(({ type, id, message }) =>
+    type === 'message' && message && CARRIED.includes(message.role) && !hidden.has(id) ? message : [],
+  );
+}
+
+function findUser(branch: Entry[], targets: readonly PiTarget[]): Entry | undefined {
+  const turns = branch.filter(isUser);
+  return targets
+    .values()
+    .map(({ text, after }) => turns.filter(({ message }) => textOf(message!).includes(text)).at(-1 - after))
+    .find(Boolean);
+}
+
+export function toPiSession(messages: readonly Message[], cwd: string, now = new Date()): string {
+  const timestamp = now.toISOString();
+  const idAt = (position: number) => position.toString(16).padStart(8, '0');
+  const entries = messages
+    .filter(({ role }) => CARRIED.includes(role))
+    .map(({ lumivane: { nudge, relay } = {}, ...fields }, at) => {
+      const marks = (nudge || relay) && { lumivane: { ...(nudge && { nudge }), ...(relay && { relay }) } };
+      const message = { ...fields, timestamp: fields.timestamp ?? now.getTime(), ...marks };
+      return { type: 'message', id: idAt(at + 1), parentId: at > 0 ? idAt(at) : null, timestamp, message };
+    });
+  return linesOf([{ type: 'session', version: 3, id: uuid(), timestamp, cwd }, ...entries]);
+}
+
+/** The current branch as the model has it. `seedTurns` were summarised before the conversation came to Pi. */
+export function fromPiSession(text: string, seedTurns = 0): Message[] {
+  const branch = branchOf(read(text).entries);
+  const compaction = branch.findLast(({ type }) => type === 'compaction');
+  if (!compaction) return messagesIn(branch);
+
+  const firstKept = Math.max(
+    0,
+    branch.findIndex(({ id }) => id === compaction.firstKeptEntryId),
+  );
+  const kept = messagesIn(branch.slice(firstKept), branch);
+  const turns = seedTurns + branch.slice(0, firstKept).filter(isUser).length;
+  const body = compaction.summary ?? '';
+  const summary = { text: body, body, turns, at: Date.now(), read: [], modified: [] };
+  const block: TextBlock = { type: 'text', text: body };
+  const first: UserMessage =
+    kept[0]?.role === 'user' ? (kept.shift() as UserMessage) : { role: 'user', content: [], timestamp: Date.now() };
+  const content = typeof first.content === 'string' ? [{ ...block, text: first.content }] : first.content;
+  return [{ ...first, content: [block, ...content], lumivane: { ...first.lumivane, summary } }, ...kept];
+}
+
+/** The current branch up to the target; null when none is found. */
+export function cutPiSession(text: string, targets: readonly PiTarget[]): string | null {
+  const { headers, entries } = read(text);
+  const branch = branchOf(entries);
+  const target = findUser(branch, targets);
+  return target ? linesOf([...headers, ...branch.slice(0, branch.indexOf(target))]) : null;
+}
+
+/** With these fields of its header changed; all other lines stay as they are. */
+export const withHeader = (text: string, fields: object): string =>
+  text.replace(/^.*/, (header) => JSON.stringify({ ...Object(parseJson(header)), ...fields }));
+
+export const forkPiSession = (text: string, targets: readonly PiTarget[]): string =>
+  withHeader(cutPiSession(text, targets) ?? text, { id: uuid() });
+
+/** Appended to a session, it makes this entry the current position; null is the very beginning. */
+export const leafLine = (parentId: string | null, now = new Date()): string =>
+  linesOf([
+    { type: 'custom', id: hex(8), parentId, timestamp: now.toISOString(), customType: 'lumivane-leaf', data: {} },
+  ]);
+
+/** The position before the target; undefined when none is found. */
+export function beforeUser(text: string, targets: readonly PiTarget[]): string | null | undefined {
+  const target = findUser(branchOf(read(text).entries), targets);
+  return target && (target.parentId ?? null);
+}
+
+export function treeOf(text: string): BranchTree {
+  const { entries } = read(text);
+  const current = new Set(branchOf(entries));
+  const nodes = new Map<string, BranchNode>();
+  /** By entry, the nearest node at or above it. Parents stand before their children. */
+  const nearest = new Map<string, BranchNode | undefined>();
+  const newest = new Map<BranchNode, number>();
+  for (const [at, entry] of entries.entries()) {
+    const { id, parentId, message, type } = entry;
+    const above = nearest.get(parentId ?? '');
+    if (isUser(entry)) {
+      const words = textOf(message!).slice(0, NODE_TEXT);
+      nodes.set(id, { id, parent: above?.id ?? null, text: words, tip: id, on: current.has(entry) });
+    }
+    const node = nodes.get(id) ?? above;
+    nearest.set(id, node);
+    if (node && type === 'message') newest.set(node, at);
+  }
+  for (const node of [...nodes.values()].reverse()) {
+    node.tip = entries[newest.get(node)!]!.id;
+    const parent = nodes.get(node.parent ?? '');
+    if (parent) newest.set(parent, Math.max(newest.get(parent)!, newest.get(node)!));
+  }
+  const parents = new Set(nodes.values().map(({ parent }) => parent));
+  return { nodes: [...nodes.values()], branches: 1 + nodes.size - parents.size };
+}
+
+/** The current branch as the chat shows it, compacted parts included. */
+export function uiOf(text: string): BranchMessage[] {
+  const messages = messagesIn(branchOf(read(text).entries));
+  const failed = new Set(
+    messages.map((message) => message.role === 'toolResult' && message.isError && message.toolCallId),
+  );
+  const view: BranchMessage[] = [];
+  for (const message of messages) {
+    if (isTurn(message)) view.push({ role: 'user', text: textOf(message), tools: [] });
+    if (message.role !== 'assistant') continue;
+    if (view.at(-1)?.role !== 'assistant') view.push({ role: 'assistant', text: '', tools: [] });
+    const answer = view.at(-1)!;
+    answer.text = [answer.text, textOf(message)].filter(Boolean).join('\n\n');
+    for (const block of message.content) {
+      if (block.type !== 'toolCall') continue;
+      const { name, args } = shownCall([], block.name, block.arguments);
+      const status = failed.has(block.id) ? 'err' : 'ok';
+      answer.tools.push({ id: block.id ?? '', name, status, ...(isRecord(args) && { args }) });
+    }
+  }
+  return view;
+}

@@ -1,0 +1,1 @@
+export { BranchTree, commandItems, DudorBar } from './controls.tsx';

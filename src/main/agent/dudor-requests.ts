@@ -1,0 +1,25 @@
+import { handle } from '../channels/index.ts';
+import { refuseWhileBusy } from './turns/index.ts';
+
+const pi = () => import('../pi/index.ts');
+const dudor = () => import('./dudor/index.ts');
+
+export function registerDudorRequests(): void {
+  handle('agent:proInfo', async () => {
+    const { proAvailable, proInstalled, proExtensions } = await pi();
+    return { available: proAvailable(), installed: proInstalled(), extensions: proExtensions() };
+  });
+  handle('agent:proInstall', async () => void (await (await pi()).proInstall()));
+  handle('agent:proExtension', async (_, id, on) => (await pi()).setProExtension(String(id), Boolean(on)));
+  handle('agent:proCommands', async (_, sid) => (await pi()).proCommands(sid));
+  handle('agent:proTree', async (_, sid) => (await pi()).proTree(sid));
+  handle('agent:proFork', async (_, from, to, targets) => (await dudor()).fork(from, to, targets ?? []));
+  handle('agent:proRewind', async (_, sid, targets) => {
+    refuseWhileBusy(sid);
+    await (await dudor()).rewind(sid, targets ?? []);
+  });
+  handle('agent:proSwitchBranch', async (_, sid, tip) => {
+    refuseWhileBusy(sid);
+    return (await pi()).proSwitchBranch(sid, tip);
+  });
+}

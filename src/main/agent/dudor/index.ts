@@ -1,0 +1,161 @@
+import { once } from 'node:events';
+import { COMPACT_TOOL, effectiveWindow } from '@lumivane/ai/compaction';
+import type { Message } from '@lumivane/ai/messages';
+import { usageOf } from '@lumivane/ai/metrics';
+import { BG_TOOL_NAMES, describeContext } from '@lumivane/ai/plan';
+import { errorText } from '@lumivane/ai/subagents';
+import type { PiTarget, PromptImage, SessionConfig } from '@lumivane/core/channels';
+import { mt, tx } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import { safeImage } from '../../images/index.ts';
+import { aiErrorEvent, type ChatModel, effortFor, isSubscription, modelFor } from '../../models/index.ts';
+import * as pi from '../../pi/index.ts';
+import { watchProject } from '../../project-files/index.ts';
+import { askApproval, askQuestion } from '../approvals/index.ts';
+import { checkpoints } from '../checkpoints/index.ts';
+import { configs, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
+import { alog } from '../log/index.ts';
+import { loadBare } from '../profiles/index.ts';
+import { stormSystemFor, systemFor } from '../prompts/index.ts';
+import { builtInEngine } from '../sessions/index.ts';
+import { withSkill } from '../skills/index.ts';
+import { makeTools } from '../tools/index.ts';
+import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
+import { gate, PI_NAMES } from './gate.ts';
+
+/** Pi keeps its own list, compacts by itself and has its own subagents. A second tool of one name would end it. */
+const NOT_HANDED = [
+  ...Object.entries(PI_NAMES).flat(),
+  ...BG_TOOL_NAMES,
+  'todo_write',
+  COMPACT_TOOL,
+  'todo',
+  'rg',
+  'subagent',
+];
+const OWN_TO_PI = /^(?:task(?:_\w+)?|context_(?:compress|decompress|search|status))$/;
+
+let proCallSeq = 0;
+
+const expanded = async (sid: string, text: string) => (isVibe(sid) ? withSkill(text, configs.get(sid)?.root) : text);
+
+const usable = async (images: PromptImage[]) =>
+  (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image');
+
+const systemOf = (sid: string, config: SessionConfig) =>
+  config.mode === 'piBare' ? systemFor(sid, config) : stormSystemFor(sid, config);
+
+async function toolsFor(window: AppWindow, sid: string, history?: Message[], preview = false): Promise<pi.PiTool[]> {
+  const tools = await makeTools(window, sid, undefined, { history, preview });
+  return tools
+    .filter(({ name }) => !NOT_HANDED.includes(name) && !OWN_TO_PI.test(name))
+    .map(({ name, label, description, parameters, execute }) => ({
+      ...{ name, label, description, parameters },
+      run: async (args, signal) => (await execute(`pro-${Date.now()}-${++proCallSeq}`, args as never, signal)).content,
+    }));
+}
+
+function bareOf({ mode, botReadOnly, botEditOnly }: SessionConfig): pi.PiBare | undefined {
+  const isDelegated = botReadOnly || botEditOnly;
+  if (mode !== 'piBare' && !isDelegated) return undefined;
+  const { tools, extensions, paths } = isDelegated ? { tools: [] as string[], extensions: [], paths: [] } : loadBare();
+  return { tools: Object.entries(PI_NAMES).map(([ours, name]) => [name, tools.includes(ours)]), extensions, paths };
+}
+
+/** The chat file has the history too, for a library that has come here without this computer's sessions. */
+async function historyOf(sid: string): Promise<Message[] | undefined> {
+  const own = pi.proHistory(sid);
+  const saved = own ? undefined : builtInEngine.history(sid);
+  if (saved) await pi.proSeed(sid, configs.get(sid)?.root ?? '', saved);
+  builtInEngine.forget(sid);
+  return own ?? saved;
+}
+
+function hooksFor({ sid, window, emit }: Turn, root: string, model: ChatModel): pi.ProHooks {
+  return {
+    send(event) {
+      if (event.type === 'injected') checkpoints.begin(sid, event.id);
+      emit(event);
+    },
+    gate: (tool, input, signal) => gate(sid, root, tool, input, signal),
+    approve: (card, signal) => askApproval(window, sid, { ...card, always: true }, signal),
+    ask: (question, signal) => askQuestion(window, sid, question, signal),
+    usage: (message) => usageOf(message, isSubscription(model.provider)),
+    log: (...parts) => alog(sid, ...parts),
+    kernel: kernelName(sid),
+  };
+}
+
+async function prepare(turn: Turn, { text, images }: Prompt) {
+  const { sid, window, signal } = turn;
+  if (configs.get(sid)?.mode === 'bare') configs.patch(sid, { mode: 'full' });
+  const config = configs.get(sid);
+  if (!pi.proInstalled()) throw new Error(pi.proMissing());
+  if (!config?.root) throw new Error(mt('还没有工作区', 'There is no workspace yet'));
+  const model = await modelFor(config.model, 'agent');
+  if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  const cap = effectiveWindow(model.contextWindow, config.ctxCap);
+  return {
+    ...{ sid, signal, model, cwd: config.root, tiered: config.tiered, bare: bareOf(config) },
+    effort: effortFor('agent', model, config.effort),
+    window: cap < model.contextWindow ? cap : undefined,
+    system: systemOf(sid, config),
+    tools: await toolsFor(window, sid, await historyOf(sid)),
+    text: await expanded(sid, text),
+    images: await usable(images),
+    hooks: hooksFor(turn, config.root, model),
+  };
+}
+
+async function runPro(turn: Turn, request: Prompt): Promise<void> {
+  const { sid, window, signal } = turn;
+  winOf.set(sid, window);
+  const wish = request.options.auto ? request.options.wish : request.text;
+  if (wish !== undefined) permGuard.user(sid, wish);
+  using running = new DisposableStack();
+  try {
+    const stopped = once(signal, 'abort').then(() => undefined);
+    const options = signal.aborted ? undefined : await Promise.race([prepare(turn, request), stopped]);
+    if (!options) return;
+    if (isVibe(sid)) running.defer(watchProject(window, sid, options.cwd));
+    alog(sid, 'pro-turn', `${options.model.provider}/${options.model.id}`);
+    await pi.proPrompt(options);
+  } catch (error) {
+    alog(sid, 'pro-failed', errorText(error).slice(0, 400));
+    turn.emit(aiErrorEvent(errorText(error), kernelName(sid)));
+  }
+}
+
+/** Dudor, and Reruvovid on Pi. */
+export const dudorEngine: ConversationEngine = {
+  prompt: runPro,
+  steer: async (sid, { id, text, images, mode }) =>
+    pi.proSteer(sid, { id, text: await expanded(sid, text), images: await usable(images) }, mode),
+  unqueue: pi.proUnqueue,
+  history: pi.proHistory,
+  seed: (sid, messages) => pi.proSeed(sid, configs.get(sid)?.root ?? '', messages),
+  forget: pi.proReset,
+
+  async context(sid, window) {
+    const config = configs.get(sid);
+    const messages = pi.proHistory(sid) ?? builtInEngine.history(sid) ?? [];
+    const model = await modelFor(config?.model, 'agent').catch(() => undefined);
+    return describeContext({
+      ...{ messages, model, live: false },
+      tools: config?.root ? await toolsFor(window, sid, messages, true) : [],
+      systemPrompt: config?.root ? systemOf(sid, config) : '',
+      thinking: model && effortFor('agent', model, config?.effort),
+    });
+  },
+};
+
+/** The page knows a skill's call as it was typed, and Pi as it was expanded. */
+async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
+  await historyOf(sid);
+  return Promise.all(targets.map(async ({ text, after }) => ({ text: await expanded(sid, text), after })));
+}
+
+export const rewind = async (sid: string, targets: PiTarget[]) => pi.proRewind(sid, await asSent(sid, targets));
+
+export const fork = async (from: string, to: string, targets: PiTarget[]) =>
+  pi.proFork(from, to, await asSent(from, targets));

@@ -1,0 +1,186 @@
+import { once } from 'node:events';
+import { realpath, rm } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Message } from '@lumivane/ai/messages';
+import { beforeUser, forkPiSession, fromPiSession, leafLine, toPiSession, treeOf, uiOf } from '@lumivane/ai/pi-session';
+import type { PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { onApp } from '@lumivane/runtime';
+import { piRoute } from './credentials.ts';
+import { isDialog } from './dialogs.ts';
+import { chooseExtension } from './extensions.ts';
+import { type LaunchOptions, prepareLaunch, procSig } from './launch.ts';
+import { type PiProc, type PiRecord, startPi } from './process.ts';
+import { proxyClose } from './proxy.ts';
+import { appendLine, createSession, readSession, seedTurns, sessionFolder } from './session-files.ts';
+import { createTurn, type PiTurn, type ProHooks, type Words } from './turn.ts';
+
+export interface PromptOptions extends Omit<LaunchOptions, 'auth'>, Words {
+  effort: ThinkingLevel;
+  hooks: ProHooks;
+  /** Stops the turn, also while Pi is still starting. */
+  signal: AbortSignal;
+}
+
+interface Conversation {
+  /** Starts, and all that touches the session's files, happen one after another. */
+  inOrder: ReturnType<typeof createQueue>;
+  running?: { pi: PiProc; sig: string; tiered: boolean };
+  turn?: PiTurn;
+  idle?: NodeJS.Timeout;
+}
+
+const IDLE_MS = 600_000;
+/** For how long one start may keep the others waiting. */
+const START_PATIENCE = 20_000;
+
+function createQueue() {
+  let last: Promise<unknown> = Promise.resolve();
+  return <T>(job: () => Promise<T> | T): Promise<T> => {
+    const done = last.then(job);
+    last = done.catch(() => {});
+    return done;
+  };
+}
+
+const live = new Map<string, Conversation>();
+/** Pi reads the files that all conversations share some time after it was spawned. */
+const oneStartAtATime = createQueue();
+
+function conversationOf(sid: string): Conversation {
+  if (!live.has(sid)) live.set(sid, { inOrder: createQueue() });
+  return live.get(sid)!;
+}
+
+async function stop(conversation: Conversation): Promise<void> {
+  const { running, idle } = conversation;
+  clearTimeout(idle);
+  conversation.running = undefined;
+  await running?.pi.stop();
+}
+
+/** Does something to a conversation's files with its Pi gone; a turn that still runs ends. */
+function withoutPi<T>(sid: string, job: () => Promise<T>): Promise<T> {
+  const conversation = conversationOf(sid);
+  conversation.turn?.end();
+  return conversation.inOrder(() => stop(conversation).then(job));
+}
+
+async function start(conversation: Conversation, options: LaunchOptions, turn: PiTurn, log: ProHooks['log']) {
+  const { command, tiered } = await prepareLaunch(options, log);
+  function onEvent(event: PiRecord): void {
+    if (conversation.turn) conversation.turn.hear(event, pi);
+    // Between turns nobody is there to allow anything.
+    else if (isDialog(event)) pi.write({ type: 'extension_ui_response', id: event.id, cancelled: true });
+  }
+  if (turn.signal.aborted) return;
+  const pi = startPi(command, onEvent, log);
+  conversation.running = { pi, sig: procSig(options), tiered };
+  await Promise.race([pi.rpc({ type: 'get_commands' }), sleep(START_PATIENCE, null, { ref: false })]);
+}
+
+/** Resolves when the turn is over. Fails only before anything was sent to Pi. */
+export async function proPrompt({ effort, hooks, signal, text, images, ...launch }: PromptOptions): Promise<void> {
+  const conversation = conversationOf(launch.sid);
+  // One that a reset has ended may still be winding down.
+  if (conversation.turn && !conversation.turn.signal.aborted) throw new Error(tx('上一条还在进行中'));
+  const turn = createTurn(hooks, launch.tools, signal);
+  clearTimeout(conversation.idle);
+
+  async function ready() {
+    const options = { ...launch, auth: await piRoute(launch.model) };
+    return conversation.inOrder(async () => {
+      const { running } = conversation;
+      if (!turn.signal.aborted && !(running?.pi.isRunning() && running.sig === procSig(options))) {
+        await stop(conversation);
+        await oneStartAtATime(() => start(conversation, options, turn, hooks.log));
+      }
+      return conversation.running;
+    });
+  }
+
+  conversation.turn = turn;
+  try {
+    if (turn.signal.aborted) return;
+    const running = await Promise.race([ready(), once(turn.signal, 'abort').then(() => undefined)]);
+    if (!running) return;
+    void running.pi.rpc({ type: 'set_thinking_level', level: effort });
+    await turn.run(running.pi, { text, images }, running.tiered);
+  } finally {
+    turn.end();
+    if (conversation.turn === turn) {
+      conversation.turn = undefined;
+      conversation.idle = setTimeout(() => conversation.inOrder(() => stop(conversation)), IDLE_MS).unref();
+    }
+  }
+}
+
+export const proSteer = async (sid: string, words: Words & { id: string }, mode: SteerMode): Promise<boolean> =>
+  (await live.get(sid)?.turn?.steer(words, mode)) ?? false;
+
+export const proUnqueue = (sid: string, id: string): boolean => live.get(sid)?.turn?.unqueue(id) ?? false;
+
+/** Undefined where the conversation has no session here. */
+export function proHistory(sid: string): Message[] | undefined {
+  const text = readSession(sid);
+  return text === undefined ? undefined : fromPiSession(text, seedTurns(sid));
+}
+
+const removeSession = (sid: string) => rm(sessionFolder(sid), { recursive: true, force: true });
+
+export const proReset = (sid: string): Promise<void> => withoutPi(sid, () => removeSession(sid));
+
+export function proSeed(sid: string, project: string, messages: Message[]): Promise<void> {
+  return withoutPi(sid, async () => {
+    await removeSession(sid);
+    if (messages.length === 0) return;
+    const turns = messages.reduce((sum, { lumivane }) => sum + (lumivane?.summary?.turns ?? 0), 0);
+    // The folder is put right at each start, so one that is away does no harm here.
+    await createSession(sid, 'lumivane', toPiSession(messages, await realpath(project).catch(() => project)), turns);
+  });
+}
+
+export function proFork(from: string, to: string, targets: PiTarget[]): Promise<void> {
+  return conversationOf(from).inOrder(async () => {
+    const text = readSession(from);
+    if (text) await createSession(to, 'fork', forkPiSession(text, targets), seedTurns(from));
+  });
+}
+
+export async function proRewind(sid: string, targets: PiTarget[]): Promise<void> {
+  const position = await conversationOf(sid).inOrder(() => beforeUser(readSession(sid) ?? '', targets));
+  if (position !== undefined) await withoutPi(sid, () => appendLine(sid, leafLine(position)));
+}
+
+export const proTree = (sid: string) => conversationOf(sid).inOrder(() => treeOf(readSession(sid) ?? ''));
+
+export function proSwitchBranch(sid: string, tip: string) {
+  return withoutPi(sid, async () => {
+    const isKnown = treeOf(readSession(sid) ?? '').nodes.some((node) => node.tip === tip);
+    if (isKnown) await appendLine(sid, leafLine(tip));
+    return uiOf(readSession(sid) ?? '');
+  });
+}
+
+/** Pi's own are known only while it runs. */
+export async function proCommands(sid: string): Promise<{ name: string; description?: string }[]> {
+  const commands: PiRecord[] = (await live.get(sid)?.running?.pi.rpc({ type: 'get_commands' }))?.data?.commands ?? [];
+  const own = commands.map(({ name, description }) => ({ name, description }));
+  return [{ name: 'compact', description: tx('压缩上下文') }, ...own];
+}
+
+/** Holds from each conversation's next message on. */
+export function setProExtension(id: string, on: boolean): void {
+  chooseExtension(id, on);
+  for (const conversation of live.values()) {
+    if (!conversation.turn) void conversation.inOrder(() => stop(conversation));
+    else if (conversation.running) conversation.running.sig = '';
+  }
+}
+
+function proStopAll(): Promise<unknown> {
+  for (const { turn } of live.values()) turn?.end();
+  return Promise.all([...live.values().map(stop), proxyClose()]);
+}
+
+onApp('willQuit', (waitFor) => waitFor(proStopAll()));

@@ -1,0 +1,44 @@
+import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
+import { tx } from '@lumivane/core/i18n';
+import { localPrepare, prepareLocal } from '../local-models/index.ts';
+import { aiModels, type ChatModel } from '../models/index.ts';
+import { proxyRoute, SUBSCRIPTION_MARK } from './proxy.ts';
+
+/** What Pi is started with in place of the real credential. */
+export interface Auth {
+  key: string;
+  baseUrl: string;
+}
+
+async function proAuth(model: ChatModel) {
+  const { apiKey: key, baseUrl, headers } = (await (await aiModels()).getAuth(model))?.auth ?? {};
+  if (!key) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  return { key, baseUrl, headers };
+}
+
+/** All conversations share a route, as they share the file that holds its address. */
+export async function piRoute(model: ChatModel): Promise<Auth> {
+  await prepareLocal(model);
+  const { key, baseUrl } = await proAuth(model);
+  const upstream = baseUrl || model.baseUrl;
+  return proxyRoute(`storm|${model.provider}|${upstream}`, {
+    upstream,
+    auth: () => proAuth(model),
+    oat: key.includes(SUBSCRIPTION_MARK),
+    prepare: model.provider === LOCAL_PROVIDER ? localPrepare(model.id) : undefined,
+  });
+}
+
+/** Behind the proxy Pi can't recognize a ChatGPT sign-in, so it is told what that back end refuses. */
+export function modelCompat(provider: string, subscription: boolean, compat: object = {}): object {
+  if (provider !== 'openai' || !subscription) return compat;
+  const refused = ['MaxOutputTokens', 'LongCacheRetention', 'ExplicitPromptCacheMode', 'MidConvoEffort'];
+  return { ...compat, ...Object.fromEntries(refused.map((name) => [`supports${name}`, false])) };
+}
+
+export const claudeBillingError = (message: string): string =>
+  /extra usage/i.test(message)
+    ? tx(
+        'Anthropic 把这次请求算作第三方应用，走 Extra usage，不占订阅额度，现在余额不够。到 claude.ai/settings/usage 添加额度，或者换别家的模型、用 Claude API key。',
+      )
+    : message;

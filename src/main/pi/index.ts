@@ -1,0 +1,20 @@
+// Dudor: conversations that run in the Pi coding agent, one child process each.
+export {
+  proCommands,
+  proFork,
+  proHistory,
+  proPrompt,
+  proReset,
+  proRewind,
+  proSeed,
+  proSteer,
+  proSwitchBranch,
+  proTree,
+  proUnqueue,
+  setProExtension,
+} from './conversations.ts';
+export { proExtensions } from './extensions.ts';
+export type { PiBare, PiTool } from './launch.ts';
+export { piPath } from './paths.ts';
+export { proAvailable, proInstall, proInstalled, proMissing } from './runtime.ts';
+export type { ProHooks } from './turn.ts';

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { COMPACT_TOOL, compactDetail } from '@lumivane/ai/compaction';
+import { shownCall } from '@lumivane/ai/mcp-tools';
+import type { AssistantMessage } from '@lumivane/ai/messages';
+import type { AgentEvent, Usage } from '@lumivane/core/channels';
+import { parseJson } from '@lumivane/core/formats';
+import { aiErrorEvent } from '../models/index.ts';
+import { claudeBillingError } from './credentials.ts';
+import type { PiRecord } from './process.ts';
+
+export interface ProgressHooks {
+  send(event: AgentEvent): void;
+  usage(message: AssistantMessage): Usage | undefined;
+  /** The engine's name in error texts. */
+  kernel: string;
+}
+
+export const NOTHING_TO_COMPACT = /nothing to compact/i;
+
+/** Turns one turn's events of Pi into those that every engine sends. */
+export function createProgress({ send, usage, kernel }: ProgressHooks) {
+  /** Pi may still ask again and succeed. */
+  let heldError: AgentEvent | undefined;
+  let streamed = { text: 0, thinking: 0 };
+  let compacting = '';
+  let tieredPhase = '';
+  const names = new Map<string, string>();
+
+  function openCard(): void {
+    if (compacting) return;
+    compacting = `compact-${randomUUID()}`;
+    send({ type: 'tool_start', id: compacting, name: COMPACT_TOOL, args: {} });
+  }
+
+  function closeCard(isError: boolean, before?: number, after?: number): void {
+    const detail = before && after ? { detail: compactDetail(before, after) } : {};
+    if (compacting) send({ type: 'tool_end', id: compacting, name: COMPACT_TOOL, isError, ...detail });
+    compacting = '';
+  }
+
+  function piece({ type, delta = '' }: PiRecord): void {
+    if (type === 'thinking_start') send({ type: 'thinking' });
+    if (!delta || (type !== 'text_delta' && type !== 'thinking_delta')) return;
+    streamed[type === 'text_delta' ? 'text' : 'thinking'] += delta.length;
+    send({ type: type === 'text_delta' ? 'delta' : type, text: delta });
+  }
+
+  function replyEnded(message: AssistantMessage): void {
+    const { stopReason, errorMessage } = message;
+    heldError = stopReason === 'error' ? aiErrorEvent(errorMessage, kernel, claudeBillingError) : undefined;
+    if (!heldError) send({ type: 'assistant_end', stopReason, usage: usage(message) });
+  }
+
+  return {
+    /** What the tiered extension last reported. */
+    tieredPhase: (): string => tieredPhase,
+
+    hear(event: PiRecord): void {
+      const { type, message, toolCallId: id } = event;
+      if (type === 'message_update') piece(event.assistantMessageEvent);
+      else if (type === 'message_start' && message.role === 'assistant') streamed = { text: 0, thinking: 0 };
+      else if (type === 'message_end' && message.role === 'assistant') replyEnded(message);
+      else if (type === 'auto_retry_start') {
+        send({ type: 'retract', ...streamed });
+        send({ type: 'reconnecting', attempt: event.attempt, max: event.maxAttempts });
+      } else if (type === 'tool_execution_start') {
+        const { name, args } = shownCall([], event.toolName, event.args);
+        names.set(id, name);
+        send({ type: 'tool_start', id, name, args: Object(args) });
+      } else if (type === 'tool_execution_end')
+        send({ type: 'tool_end', id, name: names.get(id) ?? event.toolName, isError: Boolean(event.isError) });
+      else if (type === 'compaction_start') openCard();
+      else if (type === 'compaction_end') {
+        const { errorMessage, result } = event;
+        const hasFailed = Boolean(errorMessage) && !NOTHING_TO_COMPACT.test(errorMessage);
+        closeCard(hasFailed, result?.tokensBefore, result?.estimatedTokensAfter);
+      }
+    },
+
+    onTiered(notice: string): void {
+      const { phase = '', before, after } = Object(parseJson(notice));
+      tieredPhase = phase;
+      if (phase === 'start') openCard();
+      else if (phase === 'done' || phase === 'failed') closeCard(phase === 'failed', before, after);
+    },
+
+    /** Nothing more will come for the current message. */
+    conclude(wasStopped: boolean): void {
+      closeCard(true);
+      if (heldError && !wasStopped) send(heldError);
+      heldError = undefined;
+    },
+  };
+}

@@ -1,0 +1,134 @@
+// Pi and its commands know only a fake key. This loopback server puts the real one into each request.
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import { tx } from '@lumivane/core/i18n';
+import { Agent, fetch, Headers, type Response } from 'undici';
+
+export interface ProxyAuth {
+  key: string;
+  /** Null removes a header. */
+  headers?: Record<string, string | null>;
+}
+
+export interface RouteOptions {
+  upstream: string;
+  /** Asked for every request, so that a renewed token serves at once. */
+  auth(): Promise<ProxyAuth>;
+  /** The real key is a Claude subscription's, which Pi must be able to tell by the fake one. */
+  oat?: boolean;
+  /** Loads the local model that a request names, and holds it until `release`. */
+  prepare?(body: Uint8Array, signal: AbortSignal): Promise<{ upstream: string; release(): void }>;
+}
+
+type Route = RouteOptions & { host: string; fake: string };
+
+export const SUBSCRIPTION_MARK = 'sk-ant-oat';
+const DROP = ['host', 'connection', 'content-length', 'transfer-encoding', 'accept-encoding'];
+const DROP_BACK = ['content-encoding', 'content-length', 'transfer-encoding', 'connection'];
+
+/** A local model may think for longer than the usual five minutes. */
+const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+const routes = new Map<string, Route>();
+const ids = new Map<string, string>();
+let listening: Promise<Server> | undefined;
+
+function outgoingHeaders({ headers }: IncomingMessage, fake: string, { key, headers: extra = {} }: ProxyAuth): Headers {
+  const sent = new Headers();
+  for (const [name, value] of Object.entries(headers))
+    if (typeof value === 'string' && !DROP.includes(name)) sent.set(name, value.split(fake).join(key));
+  for (const [name, value] of Object.entries(extra)) if (value === null) sent.delete(name);
+  for (const [name, value] of Object.entries(extra)) if (value !== null) sent.set(name, value);
+  return sent;
+}
+
+/** A vendor's error or redirect may quote what it was sent. */
+async function passBack(reply: Response, response: ServerResponse, fake: string, key: string): Promise<void> {
+  const masked = (text: string) => text.split(encodeURIComponent(key)).join(fake).split(key).join(fake);
+  const headers = [...reply.headers].filter(([name]) => !DROP_BACK.includes(name));
+  response.writeHead(
+    reply.status,
+    headers.flatMap(([name, value]) => [name, reply.ok ? value : masked(value)]),
+  );
+  if (reply.ok && reply.body) await pipeline(reply.body, response);
+  else response.end(masked(await reply.text()));
+}
+
+async function forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const [, id = '', host, path = '', query = ''] =
+    /^\/([\da-f]{32})\/([^/?]*)([^?]*)(.*)$/.exec(request.url ?? '') ?? [];
+  const route = routes.get(id);
+  if (!route || request.method !== 'POST' || host !== route.host) return void response.writeHead(404).end();
+
+  const closed = new AbortController();
+  const { signal } = closed;
+  let release: (() => void) | undefined;
+  function letGo(): void {
+    release?.();
+    release = undefined;
+  }
+  response.on('close', () => {
+    closed.abort();
+    letGo();
+  });
+
+  const [auth, body] = await Promise.all([route.auth(), buffer(request)]);
+  const headers = outgoingHeaders(request, route.fake, auth);
+  const rest = path + query.split(`=${route.fake}`).join(`=${encodeURIComponent(auth.key)}`);
+  async function target(): Promise<string> {
+    letGo();
+    const prepared = await route!.prepare?.(body, signal);
+    release = prepared?.release;
+    if (signal.aborted) letGo();
+    return (prepared ?? route!).upstream.replace(/\/$/, '') + rest;
+  }
+  const send = (url: string) => fetch(url, { method: 'POST', headers, body, signal, dispatcher, redirect: 'manual' });
+
+  const reply = await send(await target()).catch(async (error) => {
+    if (!route.prepare || signal.aborted) throw error;
+    // The local engine may just have ended.
+    return target()
+      .then(send)
+      .catch(({ message }) => Promise.reject(new Error(tx('连不上本地模型的引擎：{e}', { e: message }))));
+  });
+  await passBack(reply, response, route.fake, auth.key);
+}
+
+async function listen(): Promise<Server> {
+  const server = createServer((request, response) =>
+    forward(request, response).catch((error) => {
+      if (response.headersSent) return void response.destroy();
+      const message = [error.message, error.cause?.code].filter(Boolean).join(': ');
+      response.writeHead(502, { 'Content-Type': 'application/json' });
+      response.end(JSON.stringify({ type: 'error', error: { type: 'api_error', message } }));
+    }),
+  );
+  await once(server.listen(0, '127.0.0.1').unref(), 'listening');
+  return server;
+}
+
+/** A name keeps its address and key. The vendor's host stays in the address, from which Pi guesses its dialect. */
+export async function proxyRoute(name: string, options: RouteOptions): Promise<{ baseUrl: string; key: string }> {
+  const id = ids.get(name) ?? randomBytes(16).toString('hex');
+  const { host } = new URL(options.upstream);
+  const fake = `${options.oat ? SUBSCRIPTION_MARK : 'sk'}-lumivane-${id}`;
+  ids.set(name, id);
+  routes.set(id, { ...options, host, fake });
+  listening ??= listen();
+  const server = await listening.catch((error) => {
+    listening = undefined;
+    throw error;
+  });
+  return { baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/${id}/${host}`, key: fake };
+}
+
+export async function proxyClose(): Promise<void> {
+  const closing = listening;
+  listening = undefined;
+  routes.clear();
+  ids.clear();
+  (await closing)?.close().closeAllConnections();
+}

@@ -1,0 +1,77 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { withHeader } from '@lumivane/ai/pi-session';
+import { parseJson } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { getFolder } from '@lumivane/runtime';
+import { makeFolder, saveFile } from '../save/index.ts';
+
+const SEED_FILE = 'lumivane-seed.json';
+
+/** An id of dots alone would name the folders above. */
+export function sessionFolder(sid: string): string {
+  if (/^\.*$/.test(sid)) throw new Error(tx('不是有效的对话：{sid}', { sid }));
+  return join(getFolder('userData'), 'pi-sessions', sid.replace(/[^\p{L}\p{N}_.-]/gu, '_'));
+}
+
+function unlessMissing<T>(read: () => T): T | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+}
+
+/** The one that Pi continues: the latest written. */
+function currentFile(sid: string): string | undefined {
+  const folder = sessionFolder(sid);
+  const names = unlessMissing(() => readdirSync(folder)) ?? [];
+  const files = names.filter((name) => name.endsWith('.jsonl')).map((name) => join(folder, name));
+  return files.sort((a, b) => statSync(a).mtimeMs - statSync(b).mtimeMs).at(-1);
+}
+
+export function readSession(sid: string): string | undefined {
+  const file = currentFile(sid);
+  return file && readFileSync(file, 'utf8');
+}
+
+/** The turns that had been summarised before the conversation came to Pi. */
+export function seedTurns(sid: string): number {
+  const seed = unlessMissing(() => readFileSync(join(sessionFolder(sid), SEED_FILE), 'utf8'));
+  return Number(Object(parseJson(seed ?? '')).turns) || 0;
+}
+
+export async function createSession(
+  sid: string,
+  kind: 'lumivane' | 'fork',
+  text: string,
+  turns: number,
+): Promise<void> {
+  const folder = sessionFolder(sid);
+  await makeFolder(folder);
+  await saveFile(join(folder, SEED_FILE), JSON.stringify({ turns }));
+  await saveFile(join(folder, `${new Date().toISOString().replace(/[:.]/g, '-')}_${kind}.jsonl`), text);
+}
+
+/** Pi must not be running. False when there is no session. */
+async function changeSession(sid: string, change: (text: string) => string): Promise<boolean> {
+  const file = currentFile(sid);
+  if (!file) return false;
+  const text = await readFile(file, 'utf8');
+  const changed = change(text);
+  if (changed !== text) await saveFile(file, changed);
+  return true;
+}
+
+/** After a crash the last line may be torn. */
+export const appendLine = (sid: string, line: string) =>
+  changeSession(sid, (text) => text + (text.endsWith('\n') ? '' : '\n') + line);
+
+/** Pi continues only a session of its own working folder, and would silently begin anew in a project that has moved. */
+export async function continueIn(sid: string, project: string): Promise<boolean> {
+  const cwd = await realpath(project).catch(() => {
+    throw new Error(tx('项目文件夹不在了：{path}', { path: project }));
+  });
+  return changeSession(sid, (text) => withHeader(text, { cwd }));
+}
