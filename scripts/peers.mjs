@@ -9,6 +9,8 @@ const peers = [
   { program: 'rg', debian: 'ripgrep' },
   { program: 'zsh', debian: 'zsh' },
   { program: 'tree', debian: 'tree' },
+  { program: 'vi', debian: 'vim-tiny' },
+  { program: 'top', debian: 'procps' },
   { program: 'unzip', debian: 'unzip' },
   { program: 'pdftoppm', debian: 'poppler-utils' },
   { program: 'yt-dlp', debian: 'yt-dlp' },

@@ -47,3 +47,16 @@ it('knows the addresses above a frame', () => {
   expect(frames.chain('b')).toEqual(['about:blank', widget]);
   expect(frames.chain('page')).toEqual([]);
 });
+
+const EDITOR = 'http://code.lumivane.localhost/?folder=/a';
+
+it.each([
+  [['about:blank'], EDITOR, true],
+  [[EDITOR], 'https://example.org/', false],
+  [['about:blank', EDITOR], 'https://example.org/', true],
+  [['about:blank', EDITOR], 'http://app.lumivane.localhost/widget-host.html', false],
+  [['kq-pv://page/'], EDITOR, false],
+  [['about:blank', 'kq-pv://page/'], EDITOR, false],
+])('around the code editor, a frame at %j and %s: %s', (chain, target, allowed) => {
+  expect(subFrameNavAllowed('http://app.lumivane.localhost/index.html', chain, target)).toBe(allowed);
+});

@@ -98,7 +98,9 @@ function Editor({ coding, tab, chatKey }: PaneTabProps & { coding: Coding }) {
         <IconButton label={tx('文件夹')} pressed={withSidebar} onClick={() => setWithSidebar(!withSidebar)}>
           <PanelLeft size={15} aria-hidden />
         </IconButton>
-        <span title={folder}>{folder && folderName(folder)}</span>
+        <span className="coding-folder" title={folder}>
+          {folder && folderName(folder)}
+        </span>
         <IconButton label={tx('重启 VS Code 服务')} disabled={!usable} onClick={() => void start(true)}>
           <RotateCw size={14} aria-hidden />
         </IconButton>

@@ -1,0 +1,56 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import { needPeer } from '../harness/index.ts';
+import { newTab, startInGarden } from '../side-pane/steps.ts';
+import { enter, prompted, screenOf, soon } from './steps.ts';
+
+it('runs full-screen programs and Chinese, follows its size, outlasts a reload and ends with the application', async (test) => {
+  const [vi, top] = [needPeer(test, 'vi'), needPeer(test, 'top')];
+  await using garden = await startInGarden();
+  const { app, page, project } = garden;
+  const screen = () => screenOf(page).innerText();
+  const shows = (text: string | RegExp) => expect.poll(screen, soon).toMatch(text);
+  const written = async (name: string) => {
+    const read = () => (existsSync(`${project}/${name}`) ? readFileSync(`${project}/${name}`, 'utf8') : '');
+    await expect.poll(read, soon).toMatch(/\n$/);
+    return read().trim();
+  };
+  await newTab(page, 'Terminal');
+  await prompted(page);
+
+  await enter(page, `${vi} note.txt`);
+  await shows(/~\s+~\s+~/);
+  await page.keyboard.type('i');
+  await page.keyboard.insertText('你好，花园');
+  await page.keyboard.press('Escape');
+  await enter(page, ':wq');
+  expect(await written('note.txt')).toBe('你好，花园');
+  await enter(page, top);
+  await shows('PID');
+  await page.keyboard.type('q');
+  await expect.poll(screen, soon).not.toMatch('load average');
+
+  await enter(page, 'clear; stty size > before');
+  const before = await written('before');
+  const rows = await screenOf(page).locator('> div').count();
+  await page.setViewportSize({ width: 1400, height: 600 });
+  await expect.poll(() => screenOf(page).locator('> div').count(), soon).toBeLessThan(rows);
+  await enter(page, 'stty size > after; echo on""ce');
+  expect(await written('after')).not.toBe(before);
+  await shows('once');
+
+  await page.reload();
+  await shows('once');
+  await screenOf(page).click({ force: true });
+  await enter(page, 'exit 3');
+  await shows('has ended (3)');
+  expect((await screen()).match(/once/g)).toHaveLength(1);
+
+  await page.keyboard.press('Enter');
+  await shows(/terminal\s+.*[$#]/s);
+  await enter(page, 'sleep 600 & echo $$ $! > pids');
+  const pids = (await written('pids')).split(' ');
+  await app.quit();
+  const isAlive = (pid: string) => existsSync(`/proc/${pid}/cwd`);
+  await expect.poll(() => pids.filter(isAlive), soon).toEqual([]);
+});
