@@ -1,3 +1,4 @@
+export { checkShowWidgetArgs, checkWidgetSpec, jsonLength, type ShowWidgetArgs } from './check/spec.ts';
 export {
   evalWidgetExpr,
   evalWidgetSource,
@@ -13,6 +14,8 @@ export {
 } from './evaluate.ts';
 export { formatWidgetValue } from './format.ts';
 export * from './language.ts';
+export * from './marker.ts';
 export { parseWidgetSource, type WidgetExpr } from './parse.ts';
+export { partialWidgetRecord, type WidgetRecord, widgetIdOf, widgetRecordOf } from './record.ts';
 export type { TextMode } from './template.ts';
 export { widgetEnvOf, widgetVarsOf } from './variables.ts';

@@ -40,7 +40,7 @@ function splitFormula(text: string, parts: TemplatePart[]): TemplatePart[] {
 }
 
 /** An inline formula hugs its dollar signs and no digit follows it, which tells it from two prices. */
-const FORMULA = /\$\$(?:\\[^]|[^\\])+?\$\$|\$(?![\s$])(?:\\.|[^\\$\n])+(?<!\s)\$(?!\d)/y;
+const FORMULA = /\$\$[\s\S]+?\$\$|\$(?![\s$])[^$\n]*?[^\s$\\]\$(?!\d)/y;
 
 function formulaAt(text: string, at: number): string | undefined {
   if (text[at] !== '$' || text[at - 1] === '\\') return undefined;
