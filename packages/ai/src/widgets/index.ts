@@ -16,6 +16,7 @@ export { formatWidgetValue } from './format.ts';
 export * from './language.ts';
 export * from './marker.ts';
 export { parseWidgetSource, type WidgetExpr } from './parse.ts';
+export { sanitizeWidgetPrompt } from './prompt.ts';
 export { partialWidgetRecord, type WidgetRecord, widgetIdOf, widgetRecordOf } from './record.ts';
 export type { TextMode } from './template.ts';
 export { widgetEnvOf, widgetVarsOf } from './variables.ts';
