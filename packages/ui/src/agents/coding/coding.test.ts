@@ -8,9 +8,9 @@ it('shows no output twice', () => {
 
 it('skips lines that would scroll out, but no control sequence', () => {
   const lines = Array.from({ length: 9000 }, (_, number) => `${number}\r\n`).join('');
-  expect(withoutScrolledOut(`1m${lines}`)).toBe(`1m0${lines.slice(lines.indexOf('\r\n3501\r'))}`);
-  for (const whole of [`a\r\n\x1b[31m${lines}`, 'a\r\nb\r\n', '\r\n', 'a'])
-    expect(withoutScrolledOut(whole)).toBe(whole);
+  const tail = lines.slice(lines.indexOf('\r\n3501\r'));
+  for (const head of ['1m', 'a\r\n\x1b[31m']) expect(withoutScrolledOut(head + lines)).toBe(`${head}0${tail}`);
+  for (const whole of ['a\r\nb\r\n', '\r\n', 'a', '']) expect(withoutScrolledOut(whole)).toBe(whole);
 });
 
 it('highlights overlapping matches once, in the case of the text', () => {

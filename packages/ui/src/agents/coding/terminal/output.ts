@@ -3,6 +3,8 @@ export const SCROLLBACK = 5000;
 const LINES_KEPT = SCROLLBACK + 500;
 /** The emulator refuses all output once it is too far behind. */
 const MAX_BACKLOG = 4_000_000;
+/** The window waits while the emulator reads one piece. */
+const PIECE = 16_384;
 
 /** The part of a batch that a page has not seen, when it knows the first `known` characters of the output. */
 export const unseen = (data: string, end: number, known: number): string =>
@@ -12,9 +14,10 @@ export const unseen = (data: string, end: number, known: number): string =>
 export function withoutScrolledOut(text: string): string {
   let cut = text.length;
   for (let lines = 0; lines < LINES_KEPT && cut > 0; lines++) cut = text.lastIndexOf('\r\n', cut - 1);
-  // The first line may finish a control sequence.
-  const first = text.indexOf('\r\n');
-  return cut <= first || text.slice(first, cut).includes('\x1b') ? text : text.slice(0, first) + text.slice(cut);
+  if (cut <= 0) return text;
+  // The first line stays too: it may finish a control sequence.
+  const plainFrom = text.indexOf('\r\n', text.lastIndexOf('\x1b', cut));
+  return text.slice(0, plainFrom) + text.slice(cut);
 }
 
 /** Gathers what arrives while the emulator is busy, so that a flood of output never leaves it far behind. */
@@ -22,10 +25,10 @@ export function createWriter(write: (text: string, done: () => void) => void): (
   let backlog = '';
   let busy = false;
   const next = () => {
-    const text = backlog;
-    backlog = '';
+    const text = withoutScrolledOut(backlog);
+    backlog = text.slice(PIECE);
     busy = text !== '';
-    if (busy) write(withoutScrolledOut(text), next);
+    if (busy) write(text.slice(0, PIECE), next);
   };
   return (text) => {
     backlog += text;
