@@ -18,10 +18,11 @@ import { isSendKey } from '../../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { useChatStore, VIBE } from '../../chat/index.ts';
-import { attempt, ChatViews, useMinute } from '../../composer/index.ts';
+import { ChatViews, useMinute } from '../../composer/index.ts';
 import { enterChat, forgetProject, showChat, startChat } from '../actions.ts';
 import { menuAction, openFolderItems } from '../chat-menu.tsx';
 import { MenuButton } from '../MenuButton.tsx';
+import { useMissingFolders } from '../pane/FolderPicker.tsx';
 import { ChatRow } from './ChatRow.tsx';
 import { keyOf, useVibeStore } from './chat-list.ts';
 import { type ChatGroup, groupChats } from './groups.ts';
@@ -127,6 +128,7 @@ export function ChatSidebar() {
   const active = useChatStore((state) => state.active[VIBE]);
   const states = useChatRowStatuses();
   const now = useMinute();
+  const missing = useMissingFolders(projects.map(({ path }) => path));
   const [query, setQuery] = useState('');
   const groups = useMemo(() => groupChats(chats, projects, query), [chats, projects, query]);
   const searching = query.trim() !== '';
@@ -151,7 +153,7 @@ export function ChatSidebar() {
   return (
     <nav className="chat-sidebar" onKeyDown={moveFocus}>
       <header>
-        <button type="button" className="btn s" onClick={({ shiftKey }) => void attempt(() => askForNewChat(shiftKey))}>
+        <button type="button" className="btn s" onClick={({ shiftKey }) => askForNewChat(shiftKey, missing)}>
           <SquarePen size={15} aria-hidden />
           {tx('新聊天')}
         </button>

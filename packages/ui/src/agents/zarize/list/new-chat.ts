@@ -1,5 +1,4 @@
 import { create } from 'zustand';
-import { useAppStore } from '../../../frame/app/index.ts';
 import { sessionOf } from '../../chat/index.ts';
 import { activeChat, startChat } from '../actions.ts';
 import { useVibeStore } from './chat-list.ts';
@@ -30,11 +29,10 @@ export function newChatAction({ shift, next, usable }: NewChatInputs): NewChatDe
 }
 
 /** The command for a new chat, which asks for its project where there is a choice. */
-export async function askForNewChat(shift: boolean): Promise<void> {
+export function askForNewChat(shift: boolean, missing: string[]): void {
   const next = chosenProject(sessionOf(activeChat() ?? ''));
   const paths = [...new Set([...useVibeStore.getState().projects.map(({ path }) => path), ...(next ? [next] : [])])];
-  const exists = shift || paths.length === 0 ? {} : await useAppStore.getState().platform!.agent!.dirsExist(paths);
-  const decision = newChatAction({ shift, next, usable: paths.filter((path) => exists[path]) });
+  const decision = newChatAction({ shift, next, usable: paths.filter((path) => !missing.includes(path)) });
   if (decision.action === 'new') startChat(decision.project);
   else openProjectPalette(decision.intent);
 }
