@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { allow, mcpClient, shell, shellEnv, startForCommand } from '../tests/command/steps.ts';
-import { closeAll } from '../tests/harness/index.ts';
+import { allow, mcpClient, shell, shellEnv } from '../tests/command/steps.ts';
+import { closeAll, startApplication } from '../tests/harness/index.ts';
 import { sandboxWithSets } from './libraries.ts';
 import { median, timed } from './measuring.ts';
 
@@ -25,7 +25,7 @@ const calling = (client: Client, name: string, args?: Record<string, unknown>) =
 
 export default async function* measure() {
   try {
-    const { page, sandbox } = await startForCommand({ sandbox: sandboxWithSets(10) });
+    const { page, sandbox } = await startApplication({ language: 'en', sandbox: sandboxWithSets(10) });
     await page.evaluate(() => window.kq.extAgents.installCli());
     await Promise.all([shell(sandbox, 'lumivane state'), allow(page, 'wants to connect')]);
     const running = (program: string, args: string[]) => () => execFileSync(program, args, { env: shellEnv(sandbox) });

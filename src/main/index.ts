@@ -47,7 +47,7 @@ await startUp({
     { name: 'browser', load: async () => (await import('./browser/index.ts')).registerBrowser },
     { name: 'guest keys', load: async () => (await import('./coding/index.ts')).registerGuestKeys },
     { name: 'frame injection' },
-    { name: 'bookmarks import' },
+    { name: 'bookmarks import', load: async () => (await import('./bookmarks/index.ts')).registerBookmarks },
     { name: 'library media', load: async () => (await import('./media/index.ts')).registerMedia },
     { name: 'project files', load: async () => (await import('./project-files/index.ts')).registerProjectFiles },
     { name: 'project git', load: async () => (await import('./project-git/index.ts')).registerProjectGit },

@@ -1,13 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { gate, startFakeModel, textOf } from '../harness/fake-model.ts';
+import { startApplication } from '../harness/index.ts';
 import { answered, openZarize } from '../zarize/steps.ts';
-import { allow, mcpClient, shell, startForCommand, terminal } from './steps.ts';
+import { allow, mcpClient, shell, terminal } from './steps.ts';
 
 const patiently = { timeout: 30_000 };
 
 it('is installed from the settings, paired, and changes the library from a shell and an MCP client', async () => {
-  const app = await startForCommand({ files: { 'home/tides.md': '# Tides\n' } });
+  const app = await startApplication({ language: 'en', files: { 'home/tides.md': '# Tides\n' } });
   const { page, sandbox } = app;
   const run = (line: string) => shell(sandbox, line);
   const showSettings = async () => {
@@ -86,7 +87,7 @@ it('is installed from the settings, paired, and changes the library from a shell
 it('runs, steers, stops and resumes tasks of a project from a terminal', async () => {
   const model = await startFakeModel();
   const files = { 'home/garden/plan.txt': 'roses\n', 'home/other/a.txt': '' };
-  const { page, sandbox } = await startForCommand({ env: model.env, files });
+  const { page, sandbox } = await startApplication({ language: 'en', env: model.env, files });
   const [garden, other] = [sandbox.path('home/garden'), sandbox.path('home/other')];
   await page.evaluate(() => localStorage.setItem('kq:vibe-perm', '"bypass"'));
   await page.reload();

@@ -4,18 +4,8 @@ import { stripVTControlCharacters } from 'node:util';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import type { Page } from 'playwright-core';
-import { type ApplicationOptions, createSandbox, type Sandbox, startApplication } from '../harness/index.ts';
+import type { Sandbox } from '../harness/index.ts';
 import { currentScope } from '../harness/scope.ts';
-
-/** An application that installs its command onto the sandbox's path. */
-export function startForCommand({ sandbox = createSandbox(), env, ...options }: ApplicationOptions = {}) {
-  return startApplication({
-    language: 'en',
-    ...options,
-    sandbox,
-    env: { ...env, KQ_CLI_BIN_DIR: sandbox.path('bin') },
-  });
-}
 
 /** What a user's shell has: the installed script must find the data folder by itself. */
 export const shellEnv = ({ env: { HOME, PATH, TMPDIR, LANG } }: Sandbox) =>

@@ -46,6 +46,7 @@ export function createSandbox(): Sandbox {
       KQ_USER_DATA: data,
       NODE_OPTIONS: `--import=${new URL('offline.mjs', import.meta.url)}`,
       KQ_WINDOW_QUIET: '1',
+      KQ_CLI_BIN_DIR: path('bin'),
       KQ_CHROMIUM: findBrowser(),
       NODE_COMPILE_CACHE: inProject('node_modules/.cache/node'),
     },

@@ -1,6 +1,7 @@
 import type { AgentEvents, AgentRequests } from './agent.ts';
 import type { ApprovalEvents, ApprovalRequests } from './approvals.ts';
 import type { BackupEvents, BackupRequests } from './backup.ts';
+import type { BookmarkRequests } from './bookmarks.ts';
 import type { BrowserEvents, BrowserRequests } from './browser.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { CodingEvents, CodingRequests } from './coding.ts';
@@ -54,6 +55,7 @@ export interface Requests
     GuestRequests,
     DudorRequests,
     BrowserRequests,
+    BookmarkRequests,
     BackupRequests,
     ConnectorRequests,
     NotionRequests,
@@ -95,6 +97,7 @@ export interface Events
 export type * from './agent.ts';
 export type * from './approvals.ts';
 export type * from './backup.ts';
+export type * from './bookmarks.ts';
 export type * from './browser.ts';
 export type * from './chat.ts';
 export type * from './coding.ts';

@@ -7,7 +7,6 @@ export type Loose = (...args: never[]) => unknown;
  */
 export interface UnbuiltRequests {
   [channel: `agent:${string}`]: Loose;
-  [channel: `bookmarks:${string}`]: Loose;
   [channel: `bot:${string}`]: Loose;
   [channel: `botc:${string}`]: Loose;
   [channel: `corvash:${string}`]: Loose;

@@ -58,6 +58,7 @@ import tex from './tex.ts';
 import thread from './thread.ts';
 import translation from './translation.ts';
 import updates from './updates.ts';
+import widgetViews from './widget-views.ts';
 import zarize from './zarize.ts';
 
 /** The built-in English dictionary: Chinese source text to English text. */
@@ -119,6 +120,7 @@ export const english: Record<string, string> = {
   ...zarize,
   ...sidePane,
   ...boards,
+  ...widgetViews,
   ...coding,
   ...libraryTools,
   ...subagents,

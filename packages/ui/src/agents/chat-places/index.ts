@@ -75,6 +75,9 @@ export interface ChatSidePane {
   notesAsContext(notes: { ref: string; title: string }[]): Promise<string | undefined>;
 }
 
+/** Tells the model where the user is while sending a Zarize message. */
+export type DraftContext = () => Promise<string | undefined>;
+
 /** Entries keep the order in which they were registered. */
 export const chatPlaces = {
   views: { header: [], bar: [], control: [], sidebar: [] } as Record<ChatPlace, ChatView[]>,
@@ -82,6 +85,7 @@ export const chatPlaces = {
   attachMenu: [] as ChatAction[],
   slashCommands: [] as SlashCommand[],
   slashSources: [] as SlashSource[],
+  draftContexts: [] as DraftContext[],
   engines: [] as ChatEngine[],
   sidePane: undefined as ChatSidePane | undefined,
 };
@@ -91,6 +95,7 @@ export const registerChatMenuEntry = (entry: ChatAction): void => void chatPlace
 export const registerAttachEntry = (entry: ChatAction): void => void chatPlaces.attachMenu.push(entry);
 export const registerSlashCommand = (command: SlashCommand): void => void chatPlaces.slashCommands.push(command);
 export const registerSlashSource = (source: SlashSource): void => void chatPlaces.slashSources.push(source);
+export const registerDraftContext = (context: DraftContext): void => void chatPlaces.draftContexts.push(context);
 export const registerChatEngine = (engine: ChatEngine): void => void chatPlaces.engines.push(engine);
 
 export function setChatSidePane(pane: ChatSidePane): void {
