@@ -4,6 +4,8 @@ import approvals from './approvals.ts';
 import assistant from './assistant.ts';
 import backup from './backup.ts';
 import boards from './boards.ts';
+import browser from './browser.ts';
+import browserAgent from './browser-agent.ts';
 import browserHost from './browser-host.ts';
 import cardFonts from './card-fonts.ts';
 import cards from './cards.ts';
@@ -110,7 +112,9 @@ export const english: Record<string, string> = {
   ...tex,
   ...sync,
   ...dudor,
+  ...browser,
   ...browserHost,
+  ...browserAgent,
   ...guests,
   ...syncSettings,
   ...syncClouds,

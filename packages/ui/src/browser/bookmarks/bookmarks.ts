@@ -129,12 +129,11 @@ export function renameBookmark(url: string, title: string): void {
   if (bookmark && bookmark.title !== title) store([{ ...bookmark, title }]);
 }
 
-/** Gives the function that brings it back as it was; none when there was no such bookmark. */
-export function removeBookmark(url: string): (() => void) | undefined {
-  const bookmark = bookmarkOf(url);
-  if (!bookmark) return undefined;
+/** Tells whether there was such a bookmark. */
+export function removeBookmark(url: string): boolean {
+  if (!bookmarkOf(url)) return false;
   store([tombstone(url, Date.now())]);
-  return () => store([bookmark]);
+  return true;
 }
 
 /** The order that is shown becomes the user's own. */

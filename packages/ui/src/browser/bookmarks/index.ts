@@ -1,14 +1,5 @@
-export {
-  addBookmarks,
-  type Bookmark,
-  type BookmarkSort,
-  bookmarks,
-  followBookmarks,
-  moveBookmark,
-  removeBookmark,
-  renameBookmark,
-  setBookmarkSort,
-  useBookmarkSort,
-  useBookmarks,
-} from './bookmarks.ts';
-export { type QuickSite, quickSitesState, setQuickSites, useQuickSites } from './quick-sites.ts';
+export { BookmarkList } from './BookmarkList.tsx';
+export { addBookmarks, bookmarks, followBookmarks, useBookmarks } from './bookmarks.ts';
+export { BookmarkEditor, type EditedSite } from './editors.tsx';
+export { ImportDialog } from './ImportDialog.tsx';
+export { type QuickSite, quickSitesState, useQuickSites } from './quick-sites.ts';

@@ -3,7 +3,7 @@ import type { VaultFS } from '@lumivane/core/library';
 import { onFilesChanged, useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 
-const FOLDER = 'browser';
+const FOLDER = '.browser';
 
 const device = preference<string>('browser-device', '');
 
@@ -30,7 +30,7 @@ interface Options {
 
 /** Shares something through the library: every device writes a file of its own, and reads those of all. */
 export function deviceFiles(prefix: string, { merge, delay, indent }: Options) {
-  const pattern = new RegExp(`^${FOLDER}/${prefix}-[^/]+\\.json$`);
+  const pattern = new RegExp(`^\\${FOLDER}/${prefix}-[^/]+\\.json$`);
   const ownPath = () => `${FOLDER}/${prefix}-${deviceId()}.json`;
   let running: Promise<void> | undefined;
   let isWanted = false;
@@ -66,7 +66,8 @@ export function deviceFiles(prefix: string, { merge, delay, indent }: Options) {
     sync,
 
     syncSoon(): void {
-      timer ??= setTimeout(() => {
+      if (timer !== undefined) return;
+      timer = setTimeout(() => {
         timer = undefined;
         void sync();
       }, delay);

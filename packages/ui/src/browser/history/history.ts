@@ -26,7 +26,9 @@ const SAME_VISIT = 10_000;
 
 const readVisits = (list: unknown): Visit[] =>
   recordsIn(list).flatMap(({ url, title, t }) =>
-    isWebAddress(url) && typeof t === 'number' ? [{ url, title: typeof title === 'string' ? title : '', t }] : [],
+    isWebAddress(url) && typeof t === 'number' && Math.abs(t) < 8e15
+      ? [{ url, title: typeof title === 'string' ? title : '', t }]
+      : [],
   );
 const readGone = (list: unknown): Gone[] => readVisits(list).map(({ url, t }) => ({ url, t }));
 const readClears = (list: unknown): Clear[] =>

@@ -1,12 +1,3 @@
-export { dayLabel } from './day-label.ts';
-export {
-  allVisits,
-  clearHistory,
-  followHistory,
-  onVisitsChanged,
-  recordVisit,
-  removeVisit,
-  titleVisit,
-  type Visit,
-} from './history.ts';
+export { ClearHistoryDialog, HistoryList } from './HistoryList.tsx';
+export { followHistory, recordVisit, titleVisit } from './history.ts';
 export { suggestUrls } from './suggest.ts';

@@ -1,21 +1,19 @@
-import { tx } from '@lumivane/core/i18n';
-import { useStore } from 'zustand';
-import { useAppStore } from '../../frame/app/index.ts';
-import { createGuestPage, GuestView } from '../guest/index.ts';
-
-const page = createGuestPage(useAppStore.getState().platform!.guests!);
+import './mode.css';
+import { useEffect } from 'react';
+import { TabView } from '../tab-view/index.ts';
+import { useTabs } from '../tabs/index.ts';
+import { takeUsualKeys } from './keys.ts';
+import { startBrowser } from './start.ts';
+import { TabStrip } from './TabStrip.tsx';
 
 export function BrowserScreen() {
-  const { url } = useStore(page.store);
+  const id = useTabs(({ active }) => active);
+  useEffect(startBrowser, []);
+  useEffect(takeUsualKeys, []);
   return (
-    <div style={{ display: 'flex', flexDirection: 'column', flex: 1, height: '100%' }}>
-      <input
-        className="text-input"
-        aria-label={tx('网址')}
-        placeholder={url}
-        onKeyDown={(event) => event.key === 'Enter' && void page.load(event.currentTarget.value)}
-      />
-      {url && <GuestView page={page} />}
+    <div className="web-screen">
+      <TabStrip />
+      <TabView id={id} />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { newId } from '@lumivane/core/formats';
+import type { CSSProperties } from 'react';
 import { type SharedGroup, shareGroup, unshareGroup } from './shared-groups.ts';
 import { activeTab, commitTabs, loadingTitle, recordOf, type TabGroup, tabById, useTabs } from './store.ts';
 import { activateTab, forgetTab, openTab, paneLinks } from './tabs.ts';
@@ -81,3 +82,7 @@ export function openTabGroup({ id, name, color, tabs: pages }: Omit<SharedGroup,
     active: added[0]!.id,
   });
 }
+
+/** As a style that sets `--group`. */
+export const groupColor = (color: string) =>
+  ({ '--group': `var(--c-${GROUP_COLORS.find((known) => known === color) ?? 'gray'})` }) as CSSProperties;

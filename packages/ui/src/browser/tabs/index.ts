@@ -4,6 +4,7 @@ export {
   collapseGroup,
   dissolveGroup,
   GROUP_COLORS,
+  groupColor,
   groupTab,
   openTabGroup,
   patchGroup,

@@ -1,0 +1,1 @@
+export { AddPageToSet, AddToSetDialog } from './dialogs.tsx';

@@ -1,0 +1,2 @@
+export { DownloadList } from './DownloadList.tsx';
+export { hearDownloads, useDownloads } from './store.ts';

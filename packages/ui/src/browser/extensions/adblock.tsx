@@ -1,0 +1,66 @@
+import type { Api } from '@lumivane/core/capabilities';
+import type { AdblockState } from '@lumivane/core/channels';
+import { langTag, tx } from '@lumivane/core/i18n';
+import { RefreshCw, Shield } from 'lucide-react';
+import { useEffect } from 'react';
+import { create } from 'zustand';
+import { useAppStore } from '../../frame/app/index.ts';
+import { IconButton, Row } from '../../kit/controls/index.ts';
+import { orSay, Spinner, Switch, say } from '../controls/index.ts';
+
+const useStore = create<AdblockState & { busy?: string }>(() => ({ on: true, ready: false }));
+
+const bridge = (): Api['extensions']['adblock'] => useAppStore.getState().platform!.extensions!.adblock;
+const refresh = () => orSay(bridge().get().then(useStore.setState));
+
+async function work(busy: string | undefined, request: Promise<unknown>): Promise<void> {
+  useStore.setState({ busy });
+  await orSay(request);
+  await refresh();
+  useStore.setState({ busy: undefined });
+}
+
+function toggle(on: boolean): void {
+  useStore.setState({ on });
+  void work(on ? tx('正在准备规则…') : undefined, bridge().set(on));
+}
+
+function update(): void {
+  const updated = bridge().update();
+  void work(
+    tx('正在更新规则…'),
+    updated.then(() => say(tx('广告规则已更新'))),
+  );
+}
+
+function useAdblock() {
+  useEffect(() => void refresh(), []);
+  return useStore();
+}
+
+export function AdblockRow() {
+  const { on, busy, updatedAt } = useAdblock();
+  const day = updatedAt && new Date(updatedAt).toLocaleDateString(langTag(), { month: 'numeric', day: 'numeric' });
+  return (
+    <Row label={tx('广告拦截')} note={busy ?? (day ? tx('规则更新于 {day}', { day }) : tx('EasyList 等规则'))}>
+      <IconButton label={tx('更新规则')} disabled={busy !== undefined || !on} onClick={update}>
+        {busy ? <Spinner /> : <RefreshCw size={15} aria-hidden />}
+      </IconButton>
+      <Switch label={tx('广告拦截')} checked={on} onChange={toggle} />
+    </Row>
+  );
+}
+
+export function AdblockItem() {
+  const { on, busy } = useAdblock();
+  return (
+    <div className={on ? 'web-row' : 'web-row off'}>
+      <span className="web-row-main" title={busy ?? tx('内置的广告和跟踪器拦截（EasyList 等规则），对所有网页生效')}>
+        <Shield className="web-icon" size={16} aria-hidden />
+        {tx('广告拦截')}
+      </span>
+      {busy && <Spinner size={14} />}
+      <Switch label={tx('广告拦截')} title={on ? tx('停用') : tx('启用')} checked={on} onChange={toggle} />
+    </div>
+  );
+}

@@ -1,0 +1,2 @@
+export { AdblockRow } from './adblock.tsx';
+export { ExtensionMenu, ExtensionSection } from './extensions.tsx';

@@ -1,0 +1,19 @@
+import { registerNavSource } from '../../frame/history/index.ts';
+import { followBookmarks } from '../bookmarks/index.ts';
+import { followHistory } from '../history/index.ts';
+import { groupFiles } from '../tabs/index.ts';
+import { registerShortcuts } from './keys.ts';
+import { browserPlaces } from './places.ts';
+
+let hasStarted = false;
+
+/** Joins the browser to the window and to the library. Later calls do nothing. */
+export function startBrowser(): void {
+  if (hasStarted) return;
+  hasStarted = true;
+  registerShortcuts();
+  registerNavSource('browser', browserPlaces);
+  followBookmarks();
+  followHistory();
+  groupFiles.follow();
+}

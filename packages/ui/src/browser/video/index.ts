@@ -1,0 +1,1 @@
+export { VideoMenu } from './VideoMenu.tsx';

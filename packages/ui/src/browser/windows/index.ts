@@ -1,0 +1,1 @@
+export { GuestWindows } from './GuestWindows.tsx';
