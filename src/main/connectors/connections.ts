@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
 import { mt, tx } from '@lumivane/core/i18n';
@@ -40,6 +41,12 @@ interface Attempt {
 }
 
 export const hasFailed = (conn: Conn): conn is Failure => 'error' in conn;
+
+async function unlessAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
+  const { promise: aborted, reject } = Promise.withResolvers<never>();
+  using _listener = signal && addAbortListener(signal, () => reject(signal.reason));
+  return await Promise.race([work, aborted]);
+}
 
 /** One shared connection for each server, made when it is first needed. */
 export function createConnections({ definitions, logins, port, elicit }: ConnectionPorts) {
@@ -105,11 +112,12 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     return candidates;
   }
 
-  async function callOnce(sid: string, key: string, run: (conn: Connection) => Promise<McpResult>) {
+  async function callOnce(sid: string, key: string, tool: string, args: object, signal?: AbortSignal) {
     const def = definitions.defOf(key);
     if (!def) throw new Error(mt(`没有这个 MCP 服务器：${key}`, `No such MCP server: ${key}`));
+    signal?.throwIfAborted();
     const { outcome, dropped } = attemptFor(key, def);
-    const conn = await outcome;
+    const conn = await unlessAborted(outcome, signal);
     if (hasFailed(conn)) {
       throw new Error(
         mt(`MCP 服务器 ${key} 连不上：${conn.error}`, `Cannot connect to MCP server ${key}: ${conn.error}`),
@@ -119,7 +127,7 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const caller = { sid, ended: ended.signal };
     inflight.set(key, [...(inflight.get(key) ?? []), caller]);
     try {
-      return { result: await run(conn) };
+      return { result: await conn.call(tool, args, signal) };
     } catch (error) {
       // A server that the user has stopped is not started again.
       return { error, died: conn.isClosed() && !dropped.signal.aborted };
@@ -146,7 +154,7 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
 
     /** The server's questions during the call go to `sid`. If the server dies in it, the call is made once more. */
     async callMcp(sid: string, key: string, tool: string, args: object, signal?: AbortSignal): Promise<McpResult> {
-      const attempt = () => callOnce(sid, key, (conn) => conn.call(tool, args, signal));
+      const attempt = () => callOnce(sid, key, tool, args, signal);
       const first = await attempt();
       const { result, error } = first.died && !signal?.aborted ? await attempt() : first;
       if (!result) throw error;

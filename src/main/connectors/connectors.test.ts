@@ -109,6 +109,7 @@ describe('a program', () => {
     expect(await mcp.restart('absent')).toBe('找不到命令：no-such-program');
     expect(await mcp.mcpTools({ patience: 50 })).toMatchObject([{ server: 'calm' }]);
     expect((await mcp.list()).find(({ name }) => name === 'mute')?.connecting).toBe(true);
+    await expect(mcp.callMcp('chat', 'mute', 'any', {}, AbortSignal.timeout(10))).rejects.toThrow('timeout');
     expect(await text('calm', 'pids')).toBe(calm);
     await mcp.shutdownMcp();
     await eventually(() => expect(`${first} ${last} ${calm}`.split(' ').filter(isAlive)).toEqual([]));
@@ -150,7 +151,7 @@ describe('a server on the network', () => {
     const server = await startMcpServer(hello, { guarded: true });
     const { mcp, port, openInBrowser } = await setUp({ web: { url: server.url } });
     const shown = () =>
-      new Promise<string>((resolve) => openInBrowser.mockImplementationOnce(async (at) => resolve(at)));
+      new Promise<string>((resolve) => openInBrowser.mockImplementationOnce(async (at) => void resolve(at)));
     const callback = async (query: string) => (await fetch(`http://127.0.0.1:${port}/callback?${query}`)).text();
 
     const first = expect(mcp.login('web')).rejects.toThrow('已取消登录');

@@ -51,7 +51,7 @@ it('lists each top page once, and does not take a failure for an empty workspace
 
 it('makes a new set of each pick, once', async () => {
   const { run, read, files } = setUp();
-  const sets = [{ id: 'Travel 2', name: 'Travel' }, { id: 'Recipes' }];
+  const sets = [{ id: 'Travel 2', name: 'Travel 2' }, { id: 'Recipes' }];
   expect(await run()).toMatchObject({ sets, pages: 5, databases: 1, files: 4, failed: [], warnings: [] });
   expect(files('Travel 2/sources/**').map((path) => path.slice('Travel 2/sources/'.length))).toEqual([
     'Travel.md',
@@ -62,7 +62,7 @@ it('makes a new set of each pick, once', async () => {
     'Travel/Ticket 2.pdf',
     'Travel/ticket.pdf',
   ]);
-  expect(read('Travel 2/sources/Travel.md')).toMatch(/> Read \[\[Snow\]\] first\.[^]*\[\[Books\]\]\n\nThe end\.\n$/);
+  expect(read('Travel 2/sources/Travel.md')).toMatch(/> Read \[\[Snow\]\] first\.[\s\S]*\[\[Books\]\]\n\nThe end\.\n$/);
   expect(read('Travel 2/sources/Travel/Books.md')).toMatch(/---\n\n- \[\[Snow\]\]\n- \[\[Rain\]\]\n$/);
   expect(read('Travel 2/sources/Travel/Books/Snow.md')).toMatch(
     /tags:\W+a\W+b\W+properties:\n {2}Tags: a, b, a\n {2}Year: 1948\n---/,

@@ -4,7 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { createCalls, NoAnswer, recordOf } from './calls.ts';
 import type { NotionIO } from './io.ts';
 import { databaseRows, idOf, titleOf, untitled } from './listing.ts';
-import { type Media, notionId, notionMarkdown, pageAddress, plainText, scanNotionPage } from './markup/index.ts';
+import { type Media, notionId, notionMarkdown, pageAddress, scanNotionPage } from './markup/index.ts';
 import { coverPath, isWebAddress, placeOf } from './media.ts';
 import { createNamer, safeName } from './names.ts';
 import { beginSet, importedBefore } from './new-set.ts';
@@ -145,18 +145,20 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
   }
 
   async function openSet(item: Item): Promise<NewSet> {
-    const set = { ...(await beginSet(io, item, item.title, noteName)), files: new Map(), assetName: createNamer() };
-    result.sets.push({ id: set.id, name: item.title });
-    sets.push({ ...set, missing: [] });
-    return sets.at(-1) as NewSet;
+    const begun = await beginSet(io, item, noteName);
+    const set: NewSet = { ...begun, files: new Map(), assetName: createNamer(), missing: [] };
+    result.sets.push({ id: set.id, name: set.name });
+    sets.push(set);
+    return set;
   }
 
   async function importItem(item: Item): Promise<void> {
     const { page, whole } = item.id
       ? await fetchPage(calls, item.url, signal)
       : { page: { ...NO_PAGE, dataSources: [] as string[] }, whole: true };
-    const title = (item.title = plainText(page.title) || item.title || untitled());
-    const set = (item.set ??= await openSet(item));
+    item.title = page.title || item.title || untitled();
+    item.set ??= await openSet(item);
+    const { title, set } = item;
     if (!whole) lack(item, tx('「{title}」有一部分内容没取到', { title }));
     const file = sourceName(safeName(title) || untitled(), '.md');
     const name = file.slice(0, -'.md'.length);

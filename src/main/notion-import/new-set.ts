@@ -22,14 +22,16 @@ export async function importedBefore(io: NotionIO): Promise<Set<unknown>> {
  * Makes a set in a folder that was not there. Until it is finished it holds a note that says so, which stays true
  * should the application end meanwhile.
  */
-export async function beginSet(io: NotionIO, pick: NotionPick, name: string, noteName: string) {
+export async function beginSet(io: NotionIO, pick: NotionPick, noteName: string) {
   const free = createNamer(await io.topNames());
-  let id: string;
-  do id = free(safeName(name) || untitled());
-  while (!(await io.claimFolder(id)));
+  const stem = safeName(pick.title) || untitled();
+  let id = free(stem);
+  while (!(await io.claimFolder(id))) id = free(stem);
+  // With its folder's number, to be told from the set of the same name.
+  const name = pick.title + id.slice(stem.length);
 
   const note = `${id}/sources/${noteName}`;
-  const notice = `${tx('这次导入没有做完，有些页面不在这里。再导入一次会得到一个新的集合，这一个不会被改动。')}\n\n${link(name, pick.url)}\n`;
+  const notice = `${tx('这次导入没有做完，有些页面不在这里。再导入一次会得到一个新的集合，这一个不会被改动。')}\n\n${link(pick.title, pick.url)}\n`;
   await io.write(note, notice);
 
   // The engine knows what a new set holds.
@@ -48,5 +50,5 @@ export async function beginSet(io: NotionIO, pick: NotionPick, name: string, not
     await io.remove(note);
   }
 
-  return { id, finish };
+  return { id, name, finish };
 }

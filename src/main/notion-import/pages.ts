@@ -39,7 +39,7 @@ function pageOf(answer: NotionAnswer): Page {
     title: textOf(data.title).trim(),
     icon: addressOf(data.icon) || own('icon'),
     cover: addressOf(data.cover) || own('cover'),
-    properties: recordOf(data.properties ?? parseJson(/<properties>([^]*?)<\/properties>/.exec(head)?.[1] ?? '')),
+    properties: recordOf(data.properties ?? parseJson(/<properties>(.*?)<\/properties>/s.exec(head)?.[1] ?? '')),
     content: start >= 0 ? inner : described ? '' : text,
     references: recordOf(data.references),
     dataSources: [...new Set(sources.filter(Boolean))],

@@ -75,4 +75,5 @@ export default {
   '移除「{name}」？': 'Remove “{name}”?',
   '它的设置和登录都会从这台电脑上删掉。': 'Its settings and its sign-in are deleted from this computer.',
   要运行的命令: 'Command',
+  '其他 MCP 服务器': 'Other MCP servers',
 } satisfies Record<string, string>;

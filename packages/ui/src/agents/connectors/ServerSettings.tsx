@@ -110,7 +110,7 @@ export function ServerSettings() {
         </div>
       </Section>
       <Section
-        title={tx('MCP 服务器')}
+        title={tx('其他 MCP 服务器')}
         note={tx('为 Claude 和 Codex 配置的服务器也列在这里。本地命令以你的身份运行，不在沙箱里：只添加你信任的。')}
       >
         {rowsOf(false)}
