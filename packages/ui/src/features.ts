@@ -48,4 +48,5 @@ import './agents/connectors/register.ts';
 import './library/sync/register.ts';
 import './library/backup/register.ts';
 import './browser/mode/register.ts';
+import './browser/agent/register.ts';
 import './library/search/register.ts';

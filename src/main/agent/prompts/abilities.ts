@@ -45,6 +45,13 @@ const schedules: Ability = (plan) =>
     'To wait before going on, use schedule_wakeup; for what the user wants done on a schedule, or to be reminded of, schedule_task.',
   );
 
+const widgets: Ability = (plan) =>
+  toolGroups(plan).includes('widget') &&
+  mt(
+    '图表、可调的参数、分步演示或流程图比文字更清楚时，用 show_widget 在回答里放一个交互组件（先用 read_widget_guide 读规范）；结论仍要写在正文里。多数回答不需要组件。',
+    'Where a chart, an adjustable parameter, a step-by-step demonstration or a diagram is clearer than prose, put an interactive widget into your reply with show_widget (read the guide with read_widget_guide first), and still state the conclusion in the text. Most replies need none.',
+  );
+
 const mcp: Ability = (plan, project) =>
   toolGroups(plan).includes('mcp') &&
   hasMcpServers(project) &&
@@ -73,6 +80,7 @@ const abilities: Ability[] = [
   web,
   browser,
   schedules,
+  widgets,
   mcp,
   compaction,
   // Stays last.

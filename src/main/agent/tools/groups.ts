@@ -1,10 +1,15 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { normalizePerm } from '@lumivane/ai/guard';
 import { APP_TOOL_DECLS, RELATION_TOOL_NAMES, SOURCE_TOOL_NAMES } from '@lumivane/ai/library-tools';
+import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
 import type { SystemPlanInput, ToolGroup } from '@lumivane/ai/plan';
 import { readingToolDefs } from '@lumivane/ai/reading-tools';
 import { BUILTIN_AGENTS, taskDecls } from '@lumivane/ai/subagents';
+import { widgetAgentTools, widgetDecls } from '@lumivane/ai/widget-tools';
 import { appTools } from '../app-tools/index.ts';
-import { planTools } from '../config/index.ts';
+import { browserTools } from '../browser/index.ts';
+import { configs, planTools } from '../config/index.ts';
+import { runInRenderer } from '../page-calls/index.ts';
 import { readingTools } from '../reading/index.ts';
 import { type Delegator, taskToolsFor } from '../subagents/index.ts';
 import { workflowToolsFor } from '../workflows/index.ts';
@@ -31,6 +36,25 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
   cards: {
     make: ({ window, sid }, { sub }) => readingTools(window, sid, sub),
     size: ({ sub }) => readingToolDefs(sub),
+  },
+  browser: {
+    make: ({ window, sid }) =>
+      browserTools(
+        window,
+        sid,
+        (operation, args, signal) => runInRenderer(window, sid, operation, args, signal),
+        () => normalizePerm(configs.get(sid)?.perm) === 'bypass',
+      ),
+    size: BROWSER_TOOL_DECLS,
+  },
+  widget: {
+    make: ({ sid, root, liveHistory }) =>
+      widgetAgentTools(
+        sid,
+        (call) => permGuard.denied(sid, call, root() || undefined),
+        () => liveHistory?.(),
+      ),
+    size: widgetDecls,
   },
   mcp: { make: mcpAgentTools, size: lastMcpTokens },
   sources: { make: (scope) => appTools(scope, [...SOURCE_TOOL_NAMES, ...RELATION_TOOL_NAMES]) },

@@ -1,12 +1,12 @@
 import type { ChangedFile } from '@lumivane/core/channels';
 import { create } from 'zustand';
+import { routePageRequest } from '../../frame/app/index.ts';
 
 /** What a conversation can ask to be shown beside it. Paths are absolute. */
 export interface OpenRequests {
   file: { path: string };
   turn: { turn: string; paths: string[] };
   tasks: { task?: string };
-  browser: { url?: string };
   note: { ref: string };
   map: { map: string };
 }
@@ -34,8 +34,12 @@ export function openChatFile(sessionKey: string, path: string): void {
   if (!useOpeners.getState().file?.(sessionKey, { path })) showThreadDialog({ kind: 'file', sessionKey, path });
 }
 
+/** Without an address, the page that the conversation works on. False where there is no built-in browser. */
+export const openChatBrowser = (sessionKey: string, url?: string): boolean =>
+  routePageRequest({ kind: 'browser', target: url, conversation: sessionKey });
+
 export function openChatUrl(sessionKey: string, url: string): void {
-  if (!useOpeners.getState().browser?.(sessionKey, { url })) window.open(url, '_blank', 'noopener');
+  if (!openChatBrowser(sessionKey, url)) window.open(url, '_blank', 'noopener');
 }
 
 /** For an agent that shows a map. False where the conversation has no pane beside it. */

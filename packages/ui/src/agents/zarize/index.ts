@@ -8,6 +8,7 @@ export { groupChats } from './list/groups.ts';
 export { type PaletteIntent, useProjectPalette } from './list/new-chat.ts';
 export { addProject, chosenProject, folderName, markCloning, type Project } from './list/projects.ts';
 export { MenuButton } from './MenuButton.tsx';
+export { ChatTitleMenu } from './pane/ChatHeader.tsx';
 export { useMissingFolders } from './pane/FolderPicker.tsx';
 export { folderOf } from './pane/send.ts';
 export { VibeChatPane } from './pane/VibeChatPane.tsx';

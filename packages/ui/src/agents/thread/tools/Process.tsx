@@ -5,7 +5,7 @@ import { ErrorBoundary } from '../../../kit/controls/index.ts';
 import type { ApprovalCard, ToolCall } from '../../chat/index.ts';
 import { CallDecision, DecidedCard, isQuestion } from '../cards/DecidedCard.tsx';
 import { Caret } from '../marks.tsx';
-import { openChatFile, useOpeners } from '../open.ts';
+import { openChatBrowser, openChatFile } from '../open.ts';
 import { shallowEqual } from '../panel/shallow-equal.ts';
 import { joinRoot } from '../paths.ts';
 import { useChatPlace } from '../place.ts';
@@ -55,14 +55,13 @@ const summaryOf = (calls: ToolCall[]): string =>
 function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
   const { sessionKey, collection, root } = useChatPlace();
   const views = useThreadSlots((slots) => slots.tools);
-  const openBrowser = useOpeners((openers) => openers.browser);
   // What was watched while it ran does not fold away under the reader's eyes.
   const [watched] = useState(live);
   const [open, setOpen] = useState(false);
   const options: ToolChipOptions = {
     root,
     onOpenPath: root ? (path) => openChatFile(sessionKey, joinRoot(root, path)) : undefined,
-    onOpenBrowser: openBrowser && (() => openBrowser(sessionKey, {})),
+    onOpenBrowser: () => openChatBrowser(sessionKey),
   };
 
   const cardsOf = (call: ToolCall) => cards.filter((card) => card.call === call.id);

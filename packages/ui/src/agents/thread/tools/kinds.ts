@@ -1,4 +1,5 @@
 import { appToolDecl } from '@lumivane/ai/library-tools';
+import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
 import { tx } from '@lumivane/core/i18n';
 import {
   BookOpen,
@@ -119,6 +120,7 @@ export const toolLabel = (name: string): string =>
   toolViewOf(name)?.label?.() ??
   TOOLS.get(name)?.[1]() ??
   appToolDecl(name)?.label ??
+  (name.startsWith('browser_') ? BROWSER_TOOL_DECLS().find((tool) => tool.name === name)?.label : undefined) ??
   name.replace(/^mcp__(.+?)__/, '$1 · ');
 
 export function toolIcon(name: string): Icon {

@@ -25,7 +25,7 @@ function RecentChatsMenu({ current, at, onClose }: { current: string; at: DOMRec
   return <PopupMenu x={x} y={at.bottom + 4} className="chat-title-menu" items={items} onClose={onClose} />;
 }
 
-function ChatTitleMenu({ sessionKey, title }: { sessionKey: string; title: string }) {
+export function ChatTitleMenu({ sessionKey, title }: { sessionKey: string; title: string }) {
   const [at, setAt] = useState<DOMRect | null>(null);
   return (
     <>

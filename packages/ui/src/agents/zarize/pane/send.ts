@@ -27,6 +27,7 @@ const uploadsLine = (paths: string[]) =>
   );
 
 async function deliver(key: string, { text, attachments }: Draft, mode: SendMode, shown: string): Promise<void> {
+  const situation = await Promise.all(chatPlaces.draftContexts.map((context) => context()));
   const project = await folderOf(key, shown || (attachments[0]?.name ?? ''));
   const [pictures, files] = await Promise.all([storePictures(key, attachments), uploadFiles(project, attachments)]);
   const notes = attachments.flatMap(({ kind, name, path }) => (kind === 'note' ? { ref: path!, title: name } : []));
@@ -36,7 +37,8 @@ async function deliver(key: string, { text, attachments }: Draft, mode: SendMode
   const options = {
     display: shown,
     images: pictures.length > 0 ? pictures.map(({ data }) => data) : undefined,
-    context: [files.length > 0 && uploadsLine(files), noteTexts].filter(Boolean).join('\n\n') || undefined,
+    context:
+      [...situation, files.length > 0 && uploadsLine(files), noteTexts].filter(Boolean).join('\n\n') || undefined,
     attach: {
       ...(pictures.length > 0 && { images: pictures.map(({ path }) => path) }),
       ...(files.length > 0 && { files }),

@@ -1,0 +1,178 @@
+import { SECRET_FIELD } from './risks.ts';
+import type { ScriptOpts } from './types.ts';
+
+/** Functions for every script. Elements may be of a frame's document, so none is told by `instanceof`. */
+const SHARED = String.raw`
+  const SECRET = /${SECRET_FIELD}/;
+  const NOT_TEXT = /^(checkbox|radio|submit|button|reset|file|range|image|color|hidden)$/;
+  const CONTROLS = 'a[href], button, input:not([type=hidden]), select, textarea, summary, [onclick], ' +
+    '[contenteditable]:not([contenteditable=false]), ' +
+    'button link checkbox radio switch tab menuitem menuitemcheckbox menuitemradio option combobox textbox searchbox slider treeitem'
+      .split(' ').map((role) => '[role=' + role + ']').join();
+  const memory = (globalThis[Symbol.for('jx')] ??= { ids: new WeakMap(), secrets: new WeakSet() });
+
+  const short = (text, limit = 80) => {
+    const line = String(text ?? '').slice(0, limit * 20).replace(/\s+/g, ' ').trim();
+    return line.length > limit ? line.slice(0, limit).toWellFormed() + '…' : line;
+  };
+  // A form's own properties are hidden by fields of the same name.
+  const attribute = (element, name) => Element.prototype.getAttribute.call(element, name) ?? '';
+  const tagOf = (element) => (typeof element.tagName === 'string' ? element.tagName.toUpperCase() : 'FORM');
+  const isFrame = (element) => /^I?FRAME$/.test(tagOf(element));
+  const styleOf = (element) => element.ownerDocument.defaultView.getComputedStyle(element);
+  const parentOf = (node) => node.assignedSlot ?? node.parentElement ?? node.getRootNode().host;
+  const frameOf = (element) => (element.ownerDocument === document ? null : element.ownerDocument.defaultView.frameElement);
+  function above(element, selector) {
+    for (let node = element; node; node = parentOf(node)) if (node.matches(selector)) return node;
+  }
+  const isTextBox = (element) => tagOf(element) === 'TEXTAREA' || (tagOf(element) === 'INPUT' && !NOT_TEXT.test(element.type));
+  const isField = (element) => isTextBox(element) || tagOf(element) === 'SELECT' || element.isContentEditable === true;
+
+  /** In document order, through open shadow roots and the frames that can be read. */
+  function* everything(root = document, depth = 0) {
+    for (const element of root.querySelectorAll('*')) {
+      yield element;
+      const inner = element.shadowRoot ?? (isFrame(element) && element.contentDocument);
+      if (inner && depth < 20) yield* everything(inner, depth + 1);
+    }
+  }
+
+  function labelText(label) {
+    const own = (node) => node.nodeType === 3 ? node.data
+      : node.nodeType !== 1 || isField(node) || /^(SCRIPT|STYLE)$/.test(tagOf(node)) ? '' : [...node.childNodes].map(own).join('');
+    return label ? own(label) : '';
+  }
+  const labelsOf = (element) => [
+    attribute(element, 'aria-labelledby').split(/\s+/).map((id) => id && labelText(element.getRootNode().getElementById(id))).join(' '),
+    attribute(element, 'aria-label'),
+    [...(element.labels ?? [])].map(labelText).join(' '),
+  ];
+  function wordsOf(element) {
+    if (isField(element) || isFrame(element)) return '';
+    if (tagOf(element) !== 'INPUT') return element.innerText ?? element.textContent;
+    return /^(submit|button|reset)$/.test(element.type) ? element.value || element.type : attribute(element, 'alt');
+  }
+  function nameOf(element) {
+    const picture = () => element.querySelector('img[alt], [aria-label], svg title');
+    const sources = [
+      ...labelsOf(element).map((text) => () => text),
+      () => wordsOf(element),
+      ...['placeholder', 'title', 'alt'].map((name) => () => attribute(element, name)),
+      () => picture() && (attribute(picture(), 'alt') || attribute(picture(), 'aria-label') || picture().textContent),
+      () => attribute(element, 'name'),
+    ];
+    for (const source of sources) {
+      const name = short(source());
+      if (name) return name;
+    }
+    return '';
+  }
+  function roleOf(element) {
+    const tag = tagOf(element);
+    if (tag === 'SELECT') return 'select';
+    const given = short(attribute(element, 'role').split(' ')[0], 20);
+    if (given) return given;
+    if (isField(element)) return /^(date|time|month|week|datetime-local)$/.test(element.type) ? element.type : 'textbox';
+    if (tag === 'INPUT') return /^(checkbox|radio|file|range|color)$/.test(element.type) ? element.type : 'button';
+    if (tag === 'LABEL' && element.control) return roleOf(element.control);
+    return isFrame(element) ? 'frame' : tag === 'A' ? 'link' : 'button';
+  }
+  /** A field stays secret when the page turns it into plain text to show the password. */
+  function isSecret(element) {
+    if (!isField(element)) return false;
+    const names = ['name', 'id', 'autocomplete', 'placeholder', 'title'].map((name) => attribute(element, name));
+    const text = [...names, ...labelsOf(element)].join(' ').replace(/([a-z])([A-Z])/g, '$1 $2');
+    const isMasked = element.type === 'password' || /disc|circle|square/.test(styleOf(element).webkitTextSecurity);
+    if (isMasked || SECRET.test(text.toLowerCase()) || SECRET.test(names.join(' ').toLowerCase())) memory.secrets.add(element);
+    return memory.secrets.has(element);
+  }
+
+  const isSubmit = (element) => /^(BUTTON|INPUT)$/.test(tagOf(element)) && /^(submit|image)$/.test(element.type) && Boolean(element.form);
+  const formOf = (element) => element.form ?? above(element, 'form');
+  function factsOf(element) {
+    // A click on a part of a button, or on its label, presses the button.
+    const pressed = isField(element) ? element : (above(element, 'button, a[href]') ?? above(element, 'label')?.control ?? element);
+    const form = formOf(pressed);
+    const submit = isSubmit(pressed);
+    const button = submit ? pressed
+      : form && [...form.getRootNode().querySelectorAll('button, input')].find((each) => each.form === form && isSubmit(each));
+    const sending = (name) => (button && attribute(button, 'form' + name)) || attribute(form, name);
+    if (!memory.ids.has(element)) memory.ids.set(element, Math.random().toString(36).slice(2));
+    return {
+      identity: memory.ids.get(element),
+      name: nameOf(element),
+      role: roleOf(element),
+      tag: tagOf(element),
+      type: tagOf(element) === 'INPUT' ? element.type : undefined,
+      secret: isSecret(element),
+      editable: isField(element) && !element.readOnly && !element.matches(':disabled'),
+      submit,
+      inForm: Boolean(form),
+      post: Boolean(form) && sending('method').toLowerCase() === 'post',
+      href: typeof pressed.href === 'string' ? pressed.href : undefined,
+      action: form ? URL.parse(sending('action'), element.baseURI)?.href : undefined,
+      inFrame: element.ownerDocument !== document || isFrame(element),
+      words: short(wordsOf(pressed), 200),
+      defaultButton: button && !submit && tagOf(element) === 'INPUT' ? nameOf(button) : undefined,
+      opaque: isFrame(element) || undefined,
+    };
+  }
+
+  /** Where a frame's content begins, in the viewport around it. */
+  function insetOf(frame) {
+    const { left, top } = frame.getBoundingClientRect();
+    const { paddingLeft, paddingTop } = styleOf(frame);
+    return { x: left + frame.clientLeft + parseFloat(paddingLeft), y: top + frame.clientTop + parseFloat(paddingTop) };
+  }
+  /** In the top viewport. */
+  function boxOf(element, box = element.getBoundingClientRect()) {
+    let { left, top } = box;
+    for (let frame = frameOf(element); frame; frame = frameOf(frame)) {
+      const { x, y } = insetOf(frame);
+      left += x;
+      top += y;
+    }
+    return { left, top, width: box.width, height: box.height, right: left + box.width, bottom: top + box.height };
+  }
+  function elementAt(x, y, root = document) {
+    const element = root.elementFromPoint(x, y);
+    if (element?.shadowRoot && element.shadowRoot !== root) return elementAt(x, y, element.shadowRoot) ?? element;
+    if (!element || !isFrame(element) || !element.contentDocument) return element;
+    const inset = insetOf(element);
+    return elementAt(x - inset.x, y - inset.y, element.contentDocument) ?? element;
+  }
+  function focused(root = document) {
+    const element = root.activeElement;
+    const inner = element && (element.shadowRoot ?? (isFrame(element) && element.contentDocument));
+    return (inner && focused(inner)) || element;
+  }
+  /** The document, or in a page that stands still what scrolls in its middle. */
+  function scroller() {
+    const page = document.scrollingElement ?? document.documentElement;
+    if (page.scrollHeight > innerHeight + 4) return page;
+    for (let node = elementAt(innerWidth / 2, innerHeight / 2); node; node = parentOf(node) ?? frameOf(node)) {
+      const scrolls = node === node.ownerDocument.scrollingElement || /auto|scroll/.test(styleOf(node).overflowY);
+      if (scrolls && node.scrollHeight > node.clientHeight + 4) return node;
+    }
+    return page;
+  }
+  const viewHeight = (element) => Math.min(innerHeight, element.clientHeight || innerHeight);
+`;
+
+const NUMBERING = {
+  main: `
+    const clearRefs = () => { for (const element of everything()) element.removeAttribute('data-jx-ref'); };
+    const setRef = (element, ref) => element.setAttribute('data-jx-ref', ref);
+    const byRef = (ref) => { for (const element of everything()) if (attribute(element, 'data-jx-ref') === String(ref)) return element; };`,
+  isolated: `
+    const clearRefs = () => { globalThis.__jxRefs = new Map(); };
+    const setRef = (element, ref) => globalThis.__jxRefs.set(ref, element);
+    const byRef = (ref) => {
+      const element = globalThis.__jxRefs?.get(ref);
+      if (element?.isConnected && element.ownerDocument.defaultView) return element;
+    };`,
+};
+
+/** An expression whose value is what `body` returns. */
+export const script = (body: string, opts?: ScriptOpts): string =>
+  `(() => {${SHARED}${opts ? NUMBERING[opts.world] : ''}\n${body}\n})()`;

@@ -1,0 +1,79 @@
+/** Where scripts run and element numbers live: on the elements, or where the page cannot see them. */
+export type ScriptWorld = 'main' | 'isolated';
+
+export interface ScriptOpts {
+  world: ScriptWorld;
+}
+
+export interface SnapItem {
+  ref: number;
+  role: string;
+  name: string;
+  /** On screen. */
+  on: boolean;
+  checked?: boolean;
+  /** A secret field that holds something. It never has a `value`. */
+  filled?: boolean;
+  value?: string;
+}
+
+export interface Snap {
+  title: string;
+  url: string;
+  /** Scroll offset, viewport height and page height. */
+  y: number;
+  vh: number;
+  h: number;
+  /** Those on screen come first. */
+  items: SnapItem[];
+  /** How many are not listed. */
+  more: number;
+  text: string;
+}
+
+export interface ElementInfo {
+  /** Tells it from others that look the same, for as long as its document lives. */
+  identity?: string;
+  name: string;
+  role: string;
+  /** In upper case. */
+  tag: string;
+  type?: string;
+  /** For a password, a verification code or a card number. */
+  secret: boolean;
+  /** Takes text; so does a dropdown. */
+  editable: boolean;
+  /** A button that submits a form. */
+  submit: boolean;
+  /** Its form sends with POST. */
+  post: boolean;
+  href?: string;
+  /** Where its form sends. */
+  action?: string;
+  inFrame: boolean;
+  /** What it shows, without a field's value. */
+  words?: string;
+  /** For a field: the name of the button that Enter presses. */
+  defaultButton?: string;
+  /** Another site's frame, whose content cannot be read. */
+  opaque?: boolean;
+}
+
+export type InspectInfo = ElementInfo;
+
+export interface LocateInfo extends ElementInfo {
+  /** Its centre, in CSS pixels of the viewport. */
+  x: number;
+  y: number;
+  /** The name of what a click there would hit instead. */
+  cover?: string;
+}
+
+/** Empty when nothing has the focus. */
+export type FocusRaw = Partial<ElementInfo> & { inForm?: boolean };
+
+export interface FocusInfo extends Partial<Omit<ElementInfo, 'post' | 'type'>> {
+  submitPost: boolean;
+  secret: boolean;
+  inFrame: boolean;
+}

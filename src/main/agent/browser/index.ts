@@ -1,0 +1,60 @@
+/*
+ * The `browser_` tools. The window's page finds and shows the tabs, the page driver acts, and the user is asked here.
+ */
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
+import type { ToolReply } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import { isBrowserContents } from '../../browser/index.ts';
+import { viewOf } from '../../guests/index.ts';
+import type { PageArgs, PageHooks } from '../../page-driver/index.ts';
+import { permitFor } from './permit.ts';
+
+export { forgetBrowserTrust } from './permit.ts';
+
+/** Has the conversation's window run one operation on its tabs. */
+export type PageBridge = (operation: string, args: object, signal?: AbortSignal) => Promise<ToolReply>;
+
+function parsed({ ok, text, error }: ToolReply, failure: string, empty = '{}') {
+  if (!ok) throw new Error(error || failure);
+  return JSON.parse(text || empty);
+}
+
+function withGuest({ id, wc, mine }: { id: string; wc: number; mine?: boolean }, missing: string) {
+  const guest = viewOf(wc)?.guest;
+  if (!guest || guest.isDestroyed()) throw new Error(missing);
+  if (!isBrowserContents(guest))
+    throw new Error(mt('这个标签页不是内置浏览器的', 'This tab is not part of the built-in browser'));
+  return { id, wc: guest, mine: Boolean(mine) };
+}
+
+/** `bypass` is asked at every action. */
+export function browserTools(window: AppWindow, sid: string, bridge: PageBridge, bypass = () => false): AgentTool[] {
+  const hooks: PageHooks = {
+    async resolve(tab, signal) {
+      const reply = await bridge('__browser_show', { tab }, signal);
+      const shown = parsed(reply, mt('内置浏览器没有准备好', 'The built-in browser is not ready'));
+      return withGuest(shown, mt('这个标签页已经关了', 'This tab has been closed'));
+    },
+    list: async (signal) =>
+      parsed(await bridge('__browser_tabs', {}, signal), mt('读不到标签页', 'Cannot read tabs'), '[]'),
+    async open(url, newTab, signal) {
+      const opened = parsed(await bridge('__browser_open', { url, newTab }, signal), mt('打不开', 'Cannot open'));
+      return withGuest({ ...opened, mine: true }, mt('标签页没有准备好', 'The tab is not ready'));
+    },
+    permit: permitFor(window, sid, bypass),
+    dialog: ({ id }) => viewOf(id)?.dialog(),
+  };
+  return BROWSER_TOOL_DECLS().map((declaration) => ({
+    ...declaration,
+    executionMode: 'sequential',
+    async execute(_, args, signal) {
+      const { pageDriver } = await import('../../page-driver/index.ts');
+      const out = await pageDriver(hooks).run[declaration.name]((args ?? {}) as PageArgs, signal);
+      if (typeof out === 'string') return { content: [{ type: 'text', text: out }], details: {} };
+      const picture = { type: 'image' as const, data: out.image, mimeType: out.mime };
+      return { content: [{ type: 'text', text: out.text }, picture], details: {} };
+    },
+  }));
+}

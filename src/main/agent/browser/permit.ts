@@ -1,0 +1,35 @@
+import { mt, tx } from '@lumivane/core/i18n';
+import type { AppWindow } from '@lumivane/runtime';
+import type { PageHooks } from '../../page-driver/index.ts';
+import { askDecision } from '../approvals/index.ts';
+
+/** By conversation, the sites on which it may click and type unasked. */
+const trusted = new Map<string, Set<string>>();
+
+export const forgetBrowserTrust = (sid: string): void => void trusted.delete(sid);
+
+/** Asks once for each site, and every time for what looks irreversible. */
+export const permitFor =
+  (window: AppWindow, sid: string, bypass: () => boolean): PageHooks['permit'] =>
+  async ({ state: { title, url } }, what, risky, signal) => {
+    const host = URL.parse(url)?.host || url;
+    if (bypass() || (!risky && trusted.get(sid)?.has(host))) return;
+    const words = { host, what, title: title.slice(0, 200), url: url.slice(0, 500) };
+    const texts = risky
+      ? {
+          title: tx('可能是提交 / 发送 / 付款：在 {host} 上{what}', words),
+          detail: tx('这一步可能不能撤销，每次都要你确认。\n页面：{title}\n{url}', words),
+          allLabel: null,
+        }
+      : {
+          title: tx('让 AI 在 {host} 上点击、输入', words),
+          detail: tx(
+            '这一步：{what}\n页面：{title}\n{url}\n\n选「这个网站都允许」后，这段对话里在 {host} 上的点击、输入不再询问（提交、发送、付款仍然每次问）。',
+            words,
+          ),
+          allLabel: tx('这个网站都允许'),
+        };
+    const decision = await askDecision(window, sid, { tool: 'browser', always: true, ...texts }, signal);
+    if (decision === 'deny') throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
+    if (decision === 'allowAll' && !risky) trusted.set(sid, (trusted.get(sid) ?? new Set<string>()).add(host));
+  };

@@ -1,0 +1,234 @@
+// The runs that change a page, and so may need a person's word first.
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  type ElementInfo,
+  FOCUS,
+  isRiskyClick,
+  isRiskyEnter,
+  isRiskyPress,
+  KEYS,
+  keyName,
+  parseKey,
+  RISKY,
+  SECRET_FIELD,
+  SELECT,
+} from '@lumivane/ai/page-scripts';
+import { mt, tx } from '@lumivane/core/i18n';
+import type { GuestDialog } from '@lumivane/runtime/guests';
+import { DialogOpen, dialogText } from './dialogs.ts';
+import { type DrivenPage, missingRef } from './page.ts';
+import { checkCover, checkElement, checkFocus, displayName, focusInfo, PageChanged } from './recheck.ts';
+import type { PageArgs, PageExpect, PageHooks } from './types.ts';
+
+export type Action = (page: DrivenPage, args: PageArgs, expect: PageExpect) => Promise<string>;
+
+const CHANGING_KEYS = ['Enter', 'Backspace', 'Delete', 'Space'];
+const DATE_FORMS = new Map(
+  Object.entries({
+    ...{ date: 'YYYY-MM-DD', time: 'HH:MM', month: 'YYYY-MM', week: 'YYYY-Www' },
+    'datetime-local': 'YYYY-MM-DDTHH:MM',
+  }),
+);
+
+export const asText = (value: unknown): string => String(value ?? '');
+
+const lostRef = (ref: number) =>
+  new Error(mt(`页面上找不到 [${ref}]：先 browser_read`, `Cannot find [${ref}] on the page: run browser_read first`));
+
+const pressed = (key: string) => mt('已按 ', 'Pressed ') + key;
+
+/** The element's facts and the page's address, as a card will show them. */
+async function target(page: DrivenPage, ref: number, { element }: PageExpect) {
+  if (element !== undefined) {
+    const now = await page.inspect(ref);
+    if (!now) throw missingRef(ref);
+    checkElement(ref, element, now, page.wc.state.url);
+  }
+  const { url } = page.wc.state;
+  return { ...(await page.locate(ref, true)), url };
+}
+
+/** Looks again, since a card may have waited long; the click follows at once, so it hits what was measured. */
+async function clickChecked(page: DrivenPage, ref: number, approved: ElementInfo): Promise<void> {
+  const now = await page.locate(ref, false);
+  checkElement(ref, approved, now, page.wc.state.url);
+  checkCover(ref, now);
+  await page.click(now.x, now.y);
+}
+
+async function choose(page: DrivenPage, ref: number, text: string, approved: ElementInfo): Promise<string> {
+  checkElement(ref, approved, await page.locate(ref, false), page.wc.state.url);
+  const answer = await page.run(SELECT(ref, text, page.opts)).catch((error) => {
+    if (error instanceof DialogOpen) return `ok:${text}`;
+    throw error;
+  });
+  if (answer.startsWith('ok:')) return answer.slice('ok:'.length);
+  if (!answer.startsWith('nooption:')) throw lostRef(ref);
+  const form = DATE_FORMS.get(approved.type ?? '');
+  if (form) throw new Error(mt(`[${ref}] 要写成 ${form}`, `[${ref}] takes the form ${form}`));
+  const options = answer.slice('nooption:'.length);
+  throw new Error(
+    mt(
+      `下拉框里没有「${text}」。有这些：${options}`,
+      `The dropdown has no option "${text}". Available options: ${options}`,
+    ),
+  );
+}
+
+async function fill(page: DrivenPage, ref: number, text: string, append: boolean, approved: ElementInfo) {
+  // Some fields only become active when clicked.
+  await clickChecked(page, ref, approved);
+  await sleep(80);
+  if ((await page.run(FOCUS(ref, !append, page.opts))) !== 'ok') throw lostRef(ref);
+  // In a field of one line, a line break would submit the form.
+  if (text) await page.text(approved.tag === 'INPUT' ? text.replace(/[\r\n]+/g, ' ') : text);
+  else if (!append) await page.key('Backspace');
+}
+
+export function createActions({ permit, bot }: PageHooks): Record<'click' | 'type' | 'press', Action> {
+  const ask = async ({ wc, signal }: DrivenPage, what: string, risky: boolean) => permit?.(wc, what, risky, signal);
+
+  const secretRefused = () =>
+    new Error(
+      bot
+        ? mt(
+            '这是密码、卡号、验证码一类的输入框：不能由你来填。要登录、过验证就用 browser_request_owner 请主人接管',
+            'This is a password / card number / verification code field: you must not fill it. To log in or pass a verification, use browser_request_owner to ask the owner to take over',
+          )
+        : mt(
+            '这是密码、卡号、验证码一类的输入框：不能替用户填，请用户自己在浏览器里填好',
+            'This is a password / card number / verification code field: you must not fill it for the user; ask the user to fill it in the browser themselves',
+          ),
+    );
+
+  async function answerDialog(page: DrivenPage, dialog: GuestDialog, accepted: boolean, text = dialog.preset) {
+    if (dialog.kind === 'login') throw new DialogOpen(dialog);
+    const message = dialogText(dialog);
+    if (accepted && dialog.kind !== 'alert') {
+      const what =
+        dialog.kind === 'prompt'
+          ? tx('在对话框「{message}」里填「{text}」', { message, text: text.slice(0, 60) })
+          : tx('在对话框「{message}」里点确定', { message: message || tx('离开这个网页？') });
+      await ask(page, what, dialog.kind === 'beforeunload' || RISKY.test(message));
+    }
+    if (page.dialog() !== dialog)
+      throw new PageChanged(
+        mt('对话框已经关了：先 browser_read', 'The dialog has been closed: run browser_read first'),
+      );
+    dialog.answer(accepted, text);
+    return page.answer(
+      accepted ? mt('已在对话框里点了确定', 'Accepted the dialog') : mt('已取消对话框', 'Dismissed the dialog'),
+    );
+  }
+
+  async function pressChord(page: DrivenPage, given: string, { focus }: PageExpect): Promise<string> {
+    const chord = parseKey(given);
+    const shown = given.slice(0, 40);
+    if (!chord)
+      throw new Error(
+        mt(
+          `不支持这个键：${shown}。能按：Enter、Escape、Tab、方向键、PageDown、PageUp、Home、End、Backspace、Delete、Space；组合键写成 Shift+Tab、Ctrl+A 这样（字母、数字要带 Ctrl / Alt / Meta）`,
+          `Unsupported key: ${shown}. Available keys: Enter, Escape, Tab, arrow keys, PageDown, PageUp, Home, End, Backspace, Delete, Space; write combinations like Shift+Tab or Ctrl+A (letters and digits need Ctrl / Alt / Meta)`,
+        ),
+      );
+    const { key, mods } = chord;
+    if (key === 'v' && (mods.includes('control') || mods.includes('meta')))
+      throw new Error(
+        mt(
+          '粘贴贴的是这台电脑剪贴板里的东西：不能按。要往输入框里填字用 browser_type',
+          'Paste would insert what is on this computer’s clipboard, so it is not allowed. To put text into a field, use browser_type',
+        ),
+      );
+    if (focus !== undefined) checkFocus(focus, focusInfo(await page.focus()), page.wc.state.url);
+    await page.key(key, mods);
+    return page.answer(pressed(keyName(key, mods)));
+  }
+
+  return {
+    async click(page, args, expect) {
+      const ref = Number(args.ref);
+      const element = await target(page, ref, expect);
+      const name = displayName(element);
+      await ask(page, tx('点击 [{ref}]「{name}」', { ref, name }), isRiskyClick(element));
+      await clickChecked(page, ref, element);
+      return page.answer(mt(`已点击 [${ref}]「${name}」`, `Clicked [${ref}] "${name}"`));
+    },
+
+    async type(page, args, expect) {
+      const ref = Number(args.ref);
+      const text = asText(args.text);
+      const dialog = page.dialog();
+      if (dialog?.kind === 'prompt' && ref === 0) {
+        if (new RegExp(SECRET_FIELD).test(dialog.message.toLowerCase())) throw secretRefused();
+        return answerDialog(page, dialog, true, text);
+      }
+      const field = await target(page, ref, expect);
+      const tag = field.tag.toLowerCase();
+      if (field.secret) throw secretRefused();
+      if (!field.editable)
+        throw new Error(
+          mt(
+            `[${ref}] 不是输入框（是 ${tag}）：要点它用 browser_click`,
+            `[${ref}] is not an input field (it is ${tag}): use browser_click to click it`,
+          ),
+        );
+      const submit = Boolean(args.submit);
+      const words = { ref, name: field.name || tx('输入框'), text: text.slice(0, 60) };
+      const what = submit
+        ? tx('在 [{ref}]「{name}」里填「{text}」，然后按回车', words)
+        : tx('在 [{ref}]「{name}」里填「{text}」', words);
+      await ask(page, what, submit && isRiskyEnter(field));
+
+      if (tag === 'select') {
+        const option = await choose(page, ref, text, field);
+        return page.answer(mt(`已在下拉框 [${ref}] 里选了「${option}」`, `Selected "${option}" in dropdown [${ref}]`));
+      }
+      const isDate = DATE_FORMS.has(field.type ?? '');
+      if (isDate) await choose(page, ref, text, field);
+      else await fill(page, ref, text, Boolean(args.append), field);
+      if (submit) await sleep(120);
+      // The page may have moved the focus on, to a button that nobody has approved.
+      const entered = submit && !page.dialog() && (await page.focus()).identity === field.identity;
+      if (entered) await page.key('Enter');
+      return page.answer(
+        mt(
+          `已在 [${ref}]「${field.name || '输入框'}」里填好${entered ? '并按了回车' : ''}`,
+          `Filled [${ref}] "${field.name || 'input'}"${entered ? ' and pressed Enter' : ''}`,
+        ) +
+          (submit && !entered
+            ? mt('；焦点不在那里了，没有按回车', '; the focus is not there, so Enter was not pressed')
+            : ''),
+      );
+    },
+
+    async press(page, args, expect) {
+      const given = asText(args.key);
+      if (bot) return pressChord(page, given, expect);
+      const key = KEYS.get(given.toLowerCase().replace(/\s/g, ''));
+      if (!key)
+        throw new Error(
+          mt(
+            `不支持这个键：${given}。能按：Enter、Escape、Tab、方向键、PageDown、PageUp、Home、End、Backspace、Space`,
+            `Unsupported key: ${given}. Available keys: Enter, Escape, Tab, arrow keys, PageDown, PageUp, Home, End, Backspace, Space`,
+          ),
+        );
+      const dialog = page.dialog();
+      if (dialog && (key === 'Enter' || key === 'Escape')) return answerDialog(page, dialog, key === 'Enter');
+      const approved = expect.focus === undefined ? [] : [expect.focus];
+      if (permit && CHANGING_KEYS.includes(key)) {
+        const { url } = page.wc.state;
+        const focus = await page.focus();
+        const { name } = focus;
+        await ask(
+          page,
+          name ? tx('按 {key}（焦点在「{name}」）', { key, name }) : tx('按 {key}', { key }),
+          isRiskyPress(key, focus),
+        );
+        approved.push({ ...focusInfo(focus), url });
+      }
+      for (const want of approved) checkFocus(want, focusInfo(await page.focus()), page.wc.state.url);
+      await page.key(key);
+      return page.answer(pressed(key));
+    },
+  };
+}
