@@ -96,6 +96,43 @@ const said = (index: number) =>
 const write = (path: string, content: string): Reply => ({ tools: [{ name: 'write_file', args: { path, content } }] });
 const ONE_PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
+describe('a widget', () => {
+  const slider = { type: 'slider', bind: 'r', min: 0, max: 1 };
+  const valid = { title: 'Rate', fallback: 'f', spec: { v: 1, state: { r: 0 }, layout: slider } };
+  const show = (args: object): Reply => ({ tools: [{ name: 'show_widget', args }] });
+
+  it('is corrected from its error paths, and streams before its call starts, also in plan mode', async () => {
+    const chat = await openChat({ perm: 'plan' });
+    const invalid = show({ title: 'Rate', loading: 'x', spec: { v: 1, layout: slider } });
+    const read: Reply = { tools: [{ name: 'read_widget_guide', args: { modules: 'core' } }] };
+    model.reply(invalid, read, invalid, read, { ...show(valid), pace: 20 }, 'Done.');
+    await chat.say('show me');
+
+    const [, refusal, guide, secondRefusal, secondGuide, shown] = model.requests.map(({ last }) => last);
+    const errors = [
+      '组件不合规，改好后重新调用 show_widget：',
+      '- fallback: 缺少纯文字版',
+      '- loading: 应为 1–3 句、每句 ≤ 24 字',
+      '- spec.layout.bind: bind 的变量要先在 state 里声明（r）',
+    ].join('\n');
+    expect(refusal).toBe(`${errors}\n没读过规范的话，先用 read_widget_guide 读 core（和要用的模块）再写。`);
+    expect(guide).toMatch(/^# 组件规范 · core/);
+    expect([secondRefusal, secondGuide]).toEqual([errors, '（core 已读过，见前文）']);
+    expect(shown).toMatch(/^已显示组件「Rate」（slider）/);
+    const { id } = chat.all('tool_start').at(-1)!;
+    const events = chat.events.filter((event) => 'id' in event && event.id === id);
+    expect(events[0]).toMatchObject({ type: 'widget_delta', args: { title: 'Rate' } });
+    expect(events.slice(-3)).toMatchObject([{ args: valid, done: true }, { args: valid }, { isError: false }]);
+  });
+
+  it('is taken back with a reply that broke off', async () => {
+    const chat = await openChat();
+    model.reply({ ...show(valid), end: 'drop' }, 'Done.');
+    await chat.say('show me');
+    expect(chat.kinds().join(' ')).toMatch(/^widget_delta (reconnecting )?retract delta/);
+  });
+});
+
 describe('a turn', () => {
   it('streams, runs tools, and ends once with its metrics', async () => {
     const chat = await openChat();

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { COMPACT_TOOL, compactDetail } from '@lumivane/ai/compaction';
 import { shownCall } from '@lumivane/ai/mcp-tools';
 import type { AssistantMessage } from '@lumivane/ai/messages';
+import { createWidgetStream } from '@lumivane/ai/widget-tools';
 import type { AgentEvent, Usage } from '@lumivane/core/channels';
 import { parseJson } from '@lumivane/core/formats';
 import { aiErrorEvent } from '../models/index.ts';
@@ -25,6 +26,9 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
   let compacting = '';
   let tieredPhase = '';
   const names = new Map<string, string>();
+  const widgets = createWidgetStream(send);
+  /** The calls being written, by their place in the reply. Pi sends only the pieces of their arguments. */
+  const writing = new Map<number, { id: string; name: string; json: string }>();
 
   function openCard(): void {
     if (compacting) return;
@@ -38,7 +42,19 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
     compacting = '';
   }
 
-  function piece({ type, delta = '' }: PiRecord): void {
+  function callPiece({ type, contentIndex, id, toolName, delta, toolCall }: PiRecord): void {
+    const call = writing.get(contentIndex);
+    if (type === 'toolcall_start') writing.set(contentIndex, { id, name: toolName, json: '' });
+    else if (type === 'toolcall_end') widgets.feed({ type, toolCall });
+    else if (type === 'toolcall_delta' && call && delta) {
+      call.json += delta;
+      widgets.feedJson(call.id, call.name, call.json);
+    }
+  }
+
+  function piece(event: PiRecord): void {
+    const { type, delta = '' } = event;
+    callPiece(event);
     if (type === 'thinking_start') send({ type: 'thinking' });
     if (!delta || (type !== 'text_delta' && type !== 'thinking_delta')) return;
     streamed[type === 'text_delta' ? 'text' : 'thinking'] += delta.length;
@@ -47,6 +63,8 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
 
   function replyEnded(message: AssistantMessage): void {
     const { stopReason, errorMessage } = message;
+    widgets.end();
+    writing.clear();
     heldError = stopReason === 'error' ? aiErrorEvent(errorMessage, kernel, claudeBillingError) : undefined;
     if (!heldError) send({ type: 'assistant_end', stopReason, usage: usage(message) });
   }
@@ -86,6 +104,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
 
     /** Nothing more will come for the current message. */
     conclude(wasStopped: boolean): void {
+      widgets.end();
       closeCard(true);
       if (heldError && !wasStopped) send(heldError);
       heldError = undefined;

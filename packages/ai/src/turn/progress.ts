@@ -2,6 +2,7 @@ import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
 import type { AgentEvent, ToolOutput } from '@lumivane/core/channels';
 import { COMPACT_TOOL, type CompactionCard, compactDetail } from '../compaction/index.ts';
 import { type AssistantMessage, type Block, textOf } from '../messages/index.ts';
+import { createWidgetStream } from '../widget-tools/index.ts';
 import type { GuardedEvent } from './stream-guard.ts';
 
 const MAX_OUTPUT = 8000;
@@ -32,14 +33,26 @@ export function cardEvent({ id, phase, before, after }: CompactionCard): AgentEv
 /** Turns the pieces of replies and the calls of tools into the events that a page understands. */
 export function createProgress(emit: (event: AgentEvent) => void): (event: LoopEvent) => void {
   let sent = { text: 0, thinking: 0 };
+  let sentWidget = false;
+  const widgets = createWidgetStream((event) => {
+    sentWidget = true;
+    emit(event);
+  });
+
+  function forgetReply(): void {
+    widgets.end();
+    sent = { text: 0, thinking: 0 };
+    sentWidget = false;
+  }
 
   function retract(): void {
-    if (sent.text + sent.thinking > 0) emit({ type: 'retract', ...sent });
-    sent = { text: 0, thinking: 0 };
+    if (sentWidget || sent.text + sent.thinking > 0) emit({ type: 'retract', ...sent });
+    forgetReply();
   }
 
   function onPiece(piece: GuardedEvent): void {
     if (piece.restarted) retract();
+    widgets.feed(piece);
     if (piece.type === 'thinking_start') emit({ type: 'thinking' });
     if (piece.type === 'text_delta') {
       sent.text += piece.delta.length;
@@ -54,7 +67,7 @@ export function createProgress(emit: (event: AgentEvent) => void): (event: LoopE
   function onReply({ lumivane, content, stopReason }: AssistantMessage): void {
     const replacedByNothing = lumivane?.retry && !lumivane.interrupted && content.length === 0 && stopReason === 'stop';
     if (replacedByNothing) retract();
-    sent = { text: 0, thinking: 0 };
+    forgetReply();
   }
 
   return (event) => {

@@ -170,6 +170,8 @@ export type AgentEvent =
   | { type: 'reconnecting'; attempt: number; max: number }
   | { type: 'assistant_end'; stopReason: string; usage?: Usage; t?: { ms: number; ttft: number } }
   | AgentErrorEvent
+  /** The arguments of a `show_widget` call as far as they are written. `tool_start` still brings the whole. */
+  | { type: 'widget_delta'; id: string; args: Record<string, unknown>; done?: true }
   | { type: 'tool_start'; id: string; name: string; args: Record<string, unknown> }
   | ({ type: 'tool_end'; id: string; name: string; isError: boolean; ms?: number; detail?: string } & ToolOutput)
   /** The steered message of this id has entered the conversation. */

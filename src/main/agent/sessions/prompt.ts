@@ -32,7 +32,7 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
   if (!config || (isVibe(sid) && !config.root)) throw new Error(tx('先选一个项目文件夹'));
   const model = await modelFor(config.model, 'agent');
   if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
-  const tools = await makeTools(window, sid, undefined, { history: historyOf(sid) });
+  const tools = await makeTools(window, sid, undefined, { history: historyOf(sid), liveHistory: () => historyOf(sid) });
   const setup: LoopSetup = {
     model,
     thinkingLevel: effortFor('agent', model, config.effort),

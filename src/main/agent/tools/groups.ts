@@ -8,7 +8,7 @@ import { BUILTIN_AGENTS, taskDecls } from '@lumivane/ai/subagents';
 import { widgetAgentTools, widgetDecls } from '@lumivane/ai/widget-tools';
 import { appTools } from '../app-tools/index.ts';
 import { browserTools } from '../browser/index.ts';
-import { configs, planTools } from '../config/index.ts';
+import { configs, permGuard, planTools } from '../config/index.ts';
 import { runInRenderer } from '../page-calls/index.ts';
 import { readingTools } from '../reading/index.ts';
 import { type Delegator, taskToolsFor } from '../subagents/index.ts';

@@ -22,6 +22,8 @@ export interface Asker {
 export interface ToolOccasion {
   /** The conversation so far; the tools that it has called stay declared. */
   history?: readonly Message[];
+  /** The history as it is when a tool runs; absent where it lives in another process. */
+  liveHistory?(): readonly Message[] | undefined;
   /** The list is only to be shown, so nothing is asked of the user. */
   preview?: boolean;
 }

@@ -61,6 +61,7 @@ import thread from './thread.ts';
 import translation from './translation.ts';
 import updates from './updates.ts';
 import widgetViews from './widget-views.ts';
+import widgets from './widgets.ts';
 import zarize from './zarize.ts';
 
 /** The built-in English dictionary: Chinese source text to English text. */
@@ -125,6 +126,7 @@ export const english: Record<string, string> = {
   ...sidePane,
   ...boards,
   ...widgetViews,
+  ...widgets,
   ...coding,
   ...libraryTools,
   ...subagents,

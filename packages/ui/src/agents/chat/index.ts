@@ -35,6 +35,7 @@ export { chooseEngine, switchBranch, useStormInstall } from './options/engine.ts
 export { setChatOptions } from './options/options.ts';
 export { autoApply, defaultPerm } from './options/preferences.ts';
 export { rewindChat } from './options/rewind.ts';
+export { setWidgetState, widgetPrompt } from './runs/widgets.ts';
 export { resumeWorkflowRun } from './runs/workflows.ts';
 export { type SendOptions, takeRestored } from './sending/outgoing.ts';
 export { promoteQueued, type QueueOptions, unqueueMessage, withdrawQueued } from './sending/queue.ts';

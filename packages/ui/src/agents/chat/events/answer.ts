@@ -1,6 +1,7 @@
 import { addUsage } from '@lumivane/ai/metrics';
 import { lastQuestionId, withAssistantMessage } from '../model/messages.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
+import { withMarkers, withoutPartialWidgets } from '../model/widgets.ts';
 import type { EventKinds, Outcome } from './kinds.ts';
 
 const answer = ({ messages }: ChatSession, update: (message: ChatMessage) => Partial<ChatMessage>): Outcome => ({
@@ -33,15 +34,19 @@ export const answerKinds: EventKinds = {
   answer_so_far: {
     inTurn(session, { text, thinking, after }, turn) {
       if (!turn.missedFrom || (after !== undefined && after !== lastQuestionId(session.messages))) return {};
-      return answer(session, () => ({ text, ...(thinking && { think: true, thinkText: thinking }) }));
+      return answer(session, ({ tools }) => ({
+        text: withMarkers(text, tools),
+        ...(thinking && { think: true, thinkText: thinking }),
+      }));
     },
   },
   retract: {
     inTurn: (session, event) =>
-      answer(session, ({ text, thinkText }) => ({
-        text: dropEnd(text, event.text),
-        thinkText: thinkText && dropEnd(thinkText, event.thinking),
-      })),
+      answer(session, (message) => {
+        const { text, tools } = withoutPartialWidgets(message);
+        const { thinkText } = message;
+        return { text: dropEnd(text, event.text), tools, thinkText: thinkText && dropEnd(thinkText, event.thinking) };
+      }),
   },
   reconnecting: { inTurn: (_, { attempt, max }) => ({ reconnecting: { attempt, max } }) },
   assistant_end: {

@@ -1,3 +1,5 @@
+import { isShowWidget, partialWidgetRecord, SHOW_WIDGET } from '@lumivane/ai/widgets';
+import { tx } from '@lumivane/core/i18n';
 import { saveChatSoon } from '../files/save.ts';
 import {
   finishAnswer,
@@ -7,27 +9,45 @@ import {
   withAssistantMessage,
   withToolCall,
 } from '../model/messages.ts';
-import type { ChatMessage } from '../model/types.ts';
+import type { Turn } from '../model/turns.ts';
+import type { ChatMessage, ToolCall } from '../model/types.ts';
+import { placeCall, unusedWidgetId, withFailedWidget, withWidget } from '../model/widgets.ts';
 import { sendTurn } from '../sending/send.ts';
 import type { EventKinds } from './kinds.ts';
 import { applyToolOutput, startedCall } from './tool-calls.ts';
 import { endTurn } from './turn-end.ts';
 
+const halfWritten = (messages: ChatMessage[], id: string) =>
+  messages.at(-1)?.tools.find((call) => call.id === id && call.widget?.partial)?.widget;
+
+const widgetIdFor = (messages: ChatMessage[], id: string) =>
+  halfWritten(messages, id)?.id ?? unusedWidgetId(messages, id);
+
+/** An answer that was recovered from the history may hold the call already. */
+const isRecovered = (messages: ChatMessage[], id: string, { missedFrom }: Turn) =>
+  missedFrom && messages.at(-1)?.tools.some((call) => call.id === id && !call.widget?.partial);
+
 /** Tool calls, messages that enter a turn, and its end. */
 export const progressKinds: EventKinds = {
+  widget_delta: {
+    inTurn({ messages }, { id, args }, turn) {
+      const record = partialWidgetRecord(id, args);
+      if (!record || isRecovered(messages, id, turn)) return {};
+      // A preview stays while the newest arguments happen to yield none.
+      const spec = record.err ? undefined : (record.spec ?? halfWritten(messages, id)?.spec);
+      const widget = { ...record, spec, id: widgetIdFor(messages, id) };
+      const call: ToolCall = { id, name: SHOW_WIDGET, status: 'run', detail: record.title, widget };
+      return { messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)) };
+    },
+  },
   tool_start: {
     inTurn({ messages }, { id, name, args }, turn) {
       const { request } = turn;
       turn.request = undefined;
-      // An answer that was recovered from the history may hold the call already.
-      if (turn.missedFrom && messages.at(-1)?.tools.some((call) => call.id === id)) return {};
-      const call = { ...startedCall(id, name, args), t: request && { model: request.ms, ttft: request.ttft } };
-      return {
-        messages: withAssistantMessage(messages, ({ text, tools }) => ({
-          tools: [...tools, { ...call, at: text.length }],
-        })),
-        effect: saveChatSoon,
-      };
+      if (isRecovered(messages, id, turn)) return {};
+      const started = { ...startedCall(id, name, args), t: request && { model: request.ms, ttft: request.ttft } };
+      const call = isShowWidget(name) ? withWidget(started, args, widgetIdFor(messages, id)) : started;
+      return { messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)), effect: saveChatSoon };
     },
   },
   tool_end: {
@@ -37,7 +57,7 @@ export const progressKinds: EventKinds = {
       turn.userMs = 0;
       return {
         messages: withToolCall(messages, event.id, (call) => ({
-          ...applyToolOutput(call, event),
+          ...applyToolOutput(event.isError ? withFailedWidget(call, event.output || tx('组件无法显示')) : call, event),
           status: event.isError ? 'err' : 'ok',
           detail: event.detail ?? call.detail,
           ...(ms !== undefined && { ms, t: { ...call.t, tool: ms - user, ...(user > 0 && { user }) } }),

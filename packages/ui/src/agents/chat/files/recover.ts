@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { startedCall } from '../events/tool-calls.ts';
 import { closeAnswer, isEmptyAnswer } from '../model/messages.ts';
 import type { ApprovalCard, ChatMessage, ToolCall } from '../model/types.ts';
+import { markerOf, withFailedWidget, withWidget } from '../model/widgets.ts';
 
 const SHOWN_OUTPUT = 20_000;
 
@@ -20,16 +21,18 @@ function rebuildAnswer(known: ChatMessage | undefined, entries: readonly Message
       if (block.type === 'thinking') thinkText += block.thinking;
       if (block.type !== 'toolCall') continue;
       const result = results.get(block.id);
-      const call = {
-        ...(knownCalls.get(block.id) ?? startedCall(block.id, block.name, block.arguments)),
-        at: text.length,
-      };
+      const seen = knownCalls.get(block.id);
+      const started = () =>
+        withWidget(startedCall(block.id, block.name, block.arguments), block.arguments, seen?.widget?.id);
+      const call = { ...(seen && !seen.widget?.partial ? seen : started()), at: text.length };
+      text += markerOf(call);
       knownCalls.delete(block.id);
       if (call.status !== 'run' || !result) tools.push(call);
       else {
         const { exitCode, diff } = (result.details ?? {}) as { exitCode?: number; diff?: string };
         const kvr = { out: textOf(result).slice(0, SHOWN_OUTPUT), exit: exitCode, diff };
-        tools.push({ ...call, status: result.isError ? 'err' : 'ok', kvr });
+        const ended = result.isError ? withFailedWidget(call, kvr.out) : call;
+        tools.push({ ...ended, status: result.isError ? 'err' : 'ok', kvr });
       }
     }
   }

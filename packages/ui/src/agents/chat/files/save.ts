@@ -1,4 +1,5 @@
 import { type Message, userMessage } from '@lumivane/ai/messages';
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import { fileHooks, runHooks } from '../model/hooks.ts';
 import { chatPath } from '../model/keys.ts';
@@ -114,7 +115,8 @@ function queueSave(key: string): Promise<boolean> {
   return state.next;
 }
 
-const wordsOf = (key: string): string => joinParagraphs(...sessionOf(key).messages.map(({ text }) => text));
+const wordsOf = (key: string): string =>
+  joinParagraphs(...sessionOf(key).messages.map(({ text }) => stripWidgetMarkers(text)));
 
 /** Tells whether the file was written. After a failure the window says so, and keeps trying. */
 export async function saveChat(key: string): Promise<boolean> {

@@ -35,6 +35,7 @@ const attachments = {
   ...all(list(text), 'images', 'files'),
   ...all(text, 'card', 'skill'),
   chips: list(record()),
+  via: record({ widget: text }),
   notes: list(record(all(text, 'ref', 'title'), 'ref', 'title')),
 };
 
@@ -46,6 +47,7 @@ const call = record(
     ...all(amount, 'at', 'ms'),
     ...all(record(), 'args', 't'),
     kvr: record({ ...all(text, 'out', 'diff', 'live'), media: list(text) }),
+    widget: record({ ...all(text, 'id', 'title', 'fallback', 'html', 'err'), loading: list(text), h: amount }, 'id'),
     sub: record({ tools: calls, outbox, ...all(text, 'text', 'kind', 'error') }, 'tools'),
     wf: record(
       { title: text, outbox, entries: list(record()), ...all(list(text), 'logs', 'scriptErrors') },

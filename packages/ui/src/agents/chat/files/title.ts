@@ -1,4 +1,5 @@
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { mt } from '@lumivane/core/i18n';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
@@ -33,7 +34,7 @@ export async function generateTitle(key: string): Promise<void> {
   // What was said to a model on this computer is not passed on to a provider for the sake of a title.
   const answering = model ?? (await ai.status().catch(() => undefined))?.effective.agent;
   if (answering?.provider === LOCAL_PROVIDER) return;
-  const prompt = `<user>\n${question.text.slice(0, EXCERPT)}\n</user>\n<assistant>\n${answer.text.slice(0, EXCERPT)}\n</assistant>`;
+  const prompt = `<user>\n${question.text.slice(0, EXCERPT)}\n</user>\n<assistant>\n${stripWidgetMarkers(answer.text).slice(0, EXCERPT)}\n</assistant>`;
   const generated = await ai.complete({ system: instruction(), prompt, fast: true }).then(cleanTitle, () => '');
   const now = sessionOf(key);
   if (!generated || !now.loaded || now.title !== title) return;

@@ -1,4 +1,6 @@
+import { tx } from '@lumivane/core/i18n';
 import type { ChatMessage, ToolCall } from './types.ts';
+import { withFailedWidget } from './widgets.ts';
 
 /** The answer to a message that was just sent. */
 export const openAnswer = (): ChatMessage => ({
@@ -41,7 +43,9 @@ export function withToolCall(messages: ChatMessage[], id: string, update: (call:
 
 /** The answer as it stays when nothing more will come for it. Subagents in the background go on. */
 export function closeAnswer({ unfinished: _, ...message }: ChatMessage): ChatMessage {
-  const tools = message.tools.map((call): ToolCall => (call.status === 'run' ? { ...call, status: 'err' } : call));
+  const tools = message.tools.map((call) =>
+    call.status === 'run' ? withFailedWidget({ ...call, status: 'err' }, tx('组件没有写完')) : call,
+  );
   return { ...message, tools };
 }
 

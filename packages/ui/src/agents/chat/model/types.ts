@@ -1,4 +1,5 @@
 import type { Proposal } from '@lumivane/ai/reading-tools';
+import type { WidgetRecord } from '@lumivane/ai/widgets';
 import type {
   Approval,
   ChatTimer,
@@ -100,6 +101,7 @@ export interface ToolCall {
   /** On a workflow's call it holds only the workers' usage. */
   sub?: SubagentProgress;
   wf?: WorkflowCard;
+  widget?: WidgetRecord;
   /** Id of the last report that came for it. */
   reported?: string;
 }
@@ -139,6 +141,8 @@ export interface Attachments {
   notes?: AttachedNote[];
   /** What the composer held besides, in its own form, to have it again when the message comes back. */
   chips?: object[];
+  /** The id of the widget whose button sent the message. */
+  via?: { widget: string };
 }
 
 /** A quick note that goes with a message. */

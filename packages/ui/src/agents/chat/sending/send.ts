@@ -177,7 +177,7 @@ export async function retryTurn(key: string): Promise<void> {
   } catch (error) {
     return toastError(error);
   }
-  const { text, sent = text, auto, skill, images: paths, files, card, notes, chips } = question;
+  const { text, sent = text, auto, skill, images: paths, files, card, notes, chips, via } = question;
   // What was sent holds the context lines already.
   if (!sessionOf(key).running)
     await runTurn(key, sent, {
@@ -185,6 +185,6 @@ export async function retryTurn(key: string): Promise<void> {
       images,
       auto,
       skill,
-      attach: { images: paths, files, card, notes, chips },
+      attach: { images: paths, files, card, notes, chips, via },
     });
 }
