@@ -36,8 +36,8 @@ export interface Reply {
   thinking?: string | string[];
   /** A list is sent piece by piece; a promise in it holds back all that follows. */
   text?: string | (string | PromiseLike<unknown>)[];
-  /** `args` given as text are sent as they are, so they may be malformed. */
-  tools?: { name: string; args?: object | string; id?: string }[];
+  /** `args` given as text are sent as they are, so they may be malformed. `holds` keep back what follows a text in them. */
+  tools?: { name: string; args?: object | string; id?: string; holds?: Record<string, PromiseLike<unknown>> }[];
   /** In place of a proper end: say nothing more, break the connection, or close it as if all were well. */
   end?: 'stall' | 'drop' | 'cut';
   finish?: 'stop' | 'length' | 'tool_calls' | 'content_filter';
@@ -70,11 +70,18 @@ let callCount = 0;
 function* deltasOf({ thinking = [], text = [], tools = [] }: Reply): Generator<object | PromiseLike<unknown>> {
   for (const piece of [thinking].flat()) yield { reasoning_content: piece };
   for (const piece of [text].flat()) yield typeof piece === 'string' ? { content: piece } : piece;
-  for (const [index, { name, args = {}, id = `call_${++callCount}` }] of tools.entries()) {
+  for (const [index, { name, args = {}, id = `call_${++callCount}`, holds }] of tools.entries()) {
     const written = typeof args === 'string' ? args : JSON.stringify(args);
-    const half = Math.ceil(written.length / 2);
-    yield { tool_calls: [{ index, id, type: 'function', function: { name, arguments: written.slice(0, half) } }] };
-    yield { tool_calls: [{ index, function: { arguments: written.slice(half) } }] };
+    const cuts = holds
+      ? Object.entries(holds).map(([text, hold]) => ({ at: written.indexOf(text) + text.length, hold }))
+      : [{ at: Math.ceil(written.length / 2), hold: undefined }];
+    yield {
+      tool_calls: [{ index, id, type: 'function', function: { name, arguments: written.slice(0, cuts[0]!.at) } }],
+    };
+    for (const [place, { at, hold }] of cuts.entries()) {
+      if (hold) yield hold;
+      yield { tool_calls: [{ index, function: { arguments: written.slice(at, cuts[place + 1]?.at) } }] };
+    }
   }
 }
 

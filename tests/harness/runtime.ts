@@ -12,7 +12,7 @@ export async function startSmallApplication(html: string, userData?: string) {
   const pages = join(folder, 'pages');
   mkdirSync(pages, { recursive: true });
   writeFileSync(join(pages, 'index.html'), `<!doctype html><meta charset="utf-8"><title>Small</title>${html}`);
-  writeFileSync(join(pages, 'widget-host.html'), 'widget');
+  writeFileSync(join(pages, 'widget-host.html'), '<script>parent.postMessage("widget", "*")</script>');
   const bridge = join(folder, 'bridge.js');
   if (!existsSync(bridge)) await buildBridge(folder);
   process.env.KQ_WINDOW_QUIET = '1';

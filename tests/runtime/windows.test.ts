@@ -73,11 +73,13 @@ it('keeps the page and its frames where they belong', async () => {
   await inPage(window, `location.href = ${JSON.stringify(outside)}`);
   await inPage(window, `frame.src = ${JSON.stringify(outside)}`);
   await new Promise((resolve) => setTimeout(resolve, 300));
+  await inPage(window, `void (onmessage = (event) => (self.heard = [event.data, event.origin]))`);
   await inPage(window, `frame.src = '/widget-host.html'`);
-  await expect.poll(() => inPage(window, 'frame.contentDocument?.body.textContent')).toBe('widget');
+  // The frame has no sandbox attribute: the host page brings its own.
+  await expect.poll(() => inPage(window, 'self.heard')).toEqual(['widget', 'null']);
   await inPage(window, `frame.contentWindow.location = ${JSON.stringify(outside)}`);
   await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(await inPage(window, 'location.pathname + frame.contentDocument.body.textContent')).toBe('/index.htmlwidget');
+  expect(await inPage(window, 'location.pathname')).toBe('/index.html');
   expect(asked).toEqual([]);
 });
 

@@ -43,6 +43,7 @@ import './agents/schedules/register.ts';
 import './agents/outside-agents/register.ts';
 import './agents/side-pane/register.ts';
 import './agents/boards/register.ts';
+import './agents/widgets/register.ts';
 import './agents/coding/register.ts';
 import './agents/connectors/register.ts';
 import './library/sync/register.ts';

@@ -7,11 +7,11 @@ export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
 export { Caret, Spinner } from './marks.tsx';
 export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
 export { MiniThumb } from './media/MiniThumb.tsx';
-export { NO_NETWORK, PageFrame, PagePreview } from './media/PagePreview.tsx';
+export { PageFrame, PagePreview } from './media/PagePreview.tsx';
 export { base64Of, downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';
 export { projectFileUrl, readProjectFile, readProjectText } from './media/project-files.ts';
 export { ChatMarkdown } from './message/ChatMarkdown.tsx';
-export { ChatFontSizeButtons, WidgetJumpButton } from './message/extras.tsx';
+export { ChatFontSizeButtons } from './message/extras.tsx';
 export { MessageBody } from './message/MessageBody.tsx';
 export { usageDetailLines, usageLine } from './message/usage.ts';
 export { compactNumber, fmtDuration, fmtUsd } from './numbers.ts';
@@ -47,7 +47,9 @@ export {
   registerMessageButton,
   registerMessageExtra,
   registerToolView,
+  registerWidgetView,
   type ToolViewProps,
+  type WidgetSlotProps,
 } from './slots.ts';
 export { CommandOutput } from './tools/CommandOutput.tsx';
 export { toolLabel } from './tools/kinds.ts';

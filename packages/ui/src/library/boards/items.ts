@@ -14,6 +14,8 @@ export interface WidgetRecord {
   fallback?: string;
   spec?: unknown;
   html?: string;
+  /** What the user has set in it. */
+  state?: unknown;
   /** The height of its content, in pixels. */
   h?: number;
 }

@@ -10,7 +10,7 @@ import './media.css';
 import { readProjectFile } from './project-files.ts';
 
 /** Goes before the text of a web page that is shown as a frame's `srcDoc`. */
-export const NO_NETWORK =
+const NO_NETWORK =
   '<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src \'none\'; ' +
   "script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; font-src data:; form-action 'none'\">";
 

@@ -1,3 +1,4 @@
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { tx } from '@lumivane/core/i18n';
 import { RotateCcw } from 'lucide-react';
 import { memo, useEffect, useReducer } from 'react';
@@ -76,7 +77,7 @@ export const Answer = memo(function Answer({ last, live, turn, ...props }: Answe
         <Progress sessionKey={sessionKey} started={started} asking={cards.some(({ status }) => status === 'wait')} />
       ) : (
         <footer className="message-foot">
-          {/\S/.test(text) && <CopyButton text={() => plainText(message)} />}
+          {/\S/.test(stripWidgetMarkers(text)) && <CopyButton text={() => plainText(message)} />}
           {last && !error && note && (
             <IconButton label={tx('重试')} onClick={retry}>
               <RotateCcw size={14} />

@@ -1,5 +1,8 @@
+import { tx } from '@lumivane/core/i18n';
+import { ErrorBoundary } from '../../../kit/controls/index.ts';
 import type { ChatMessage } from '../../chat/index.ts';
 import { type ChatPlace, ChatPlaceContext, useChatPlace } from '../place.ts';
+import { useThreadSlots } from '../slots.ts';
 import { Process } from '../tools/Process.tsx';
 import { ThinkingBlock } from '../tools/ThinkingBlock.tsx';
 import { todosOf } from '../tools/TodoList.tsx';
@@ -17,6 +20,7 @@ export interface MessageBodyProps {
 /** An answer's thinking, text and tool calls, in the order in which they came. */
 export function MessageBody({ message, live = false, place }: MessageBodyProps) {
   const surrounding = useChatPlace();
+  const Widget = useThreadSlots((slots) => slots.widget);
   const segments = messageSegments(message);
   const latestTodos = message.tools.findLast((call) => todosOf(call).length > 0)?.id;
   return (
@@ -24,6 +28,13 @@ export function MessageBody({ message, live = false, place }: MessageBodyProps) 
       {segments.map((segment, index) => {
         const growing = live && index === segments.length - 1;
         if (segment.type === 'text') return <ChatMarkdown key={segment.from} text={segment.text} growing={growing} />;
+        if (segment.type === 'widget') {
+          return (
+            <ErrorBoundary key={segment.key} label={tx('组件')}>
+              {Widget && <Widget record={segment.record} live={live} />}
+            </ErrorBoundary>
+          );
+        }
         const { key, think, chips } = segment;
         return (
           <div key={key} className="process">

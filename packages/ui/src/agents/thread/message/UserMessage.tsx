@@ -10,6 +10,7 @@ import { useChatPlace } from '../place.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { RewindButton } from '../turns/Rewind.tsx';
 import { autoLabel } from '../turns/transcript.ts';
+import { WidgetJumpButton } from './extras.tsx';
 import { MessageSlots } from './MessageSlots.tsx';
 import './message.css';
 
@@ -59,7 +60,7 @@ function Automatic({ source, text, sent = text }: { source: AutoSource; text: st
 
 export const UserMessage = memo(function UserMessage(props: MessageSlotProps) {
   const { sessionKey, message } = props;
-  const { text, sent, auto, images = [], files = [], notes = [], card, skill } = message;
+  const { text, sent, auto, images = [], files = [], notes = [], card, skill, via } = message;
   const { root } = useChatPlace();
   if (auto) return <Automatic source={auto} text={text} sent={sent} />;
   return (
@@ -98,6 +99,7 @@ export const UserMessage = memo(function UserMessage(props: MessageSlotProps) {
             <span>{card}</span>
           </span>
         )}
+        {via && <WidgetJumpButton widgetId={via.widget} />}
         {skill && (
           <span className="chat-pill">
             <Sparkles size={14} aria-hidden />

@@ -1,3 +1,4 @@
+import { stripWidgetMarkers, type WidgetRecord, widgetMarker } from '@lumivane/ai/widgets';
 import type { ChatMessage, ToolCall } from '../../chat/index.ts';
 
 export interface ProcessSegment {
@@ -7,7 +8,12 @@ export interface ProcessSegment {
   key: string;
 }
 
-export type MessageSegment = { type: 'text'; text: string; from: number } | ProcessSegment;
+export type MessageSegment =
+  { type: 'text'; text: string; from: number } | { type: 'widget'; record: WidgetRecord; key: string } | ProcessSegment;
+
+/** A call that was refused shows as a failed call, with its reasons. */
+const drawnWidget = ({ widget, status }: ToolCall) =>
+  widget?.partial || (status !== 'err' && !widget?.err) ? widget : undefined;
 
 /** An answer as stretches of text and, between them, the calls that ran there. */
 export function messageSegments({
@@ -19,15 +25,18 @@ export function messageSegments({
   let cursor = 0;
   const takeText = (end: number) => {
     if (end <= cursor) return;
-    const stretch = text.slice(cursor, end);
+    const stretch = stripWidgetMarkers(text.slice(cursor, end));
     if (/\S/.test(stretch)) segments.push({ type: 'text', text: stretch, from: cursor });
     cursor = end;
   };
 
   for (const call of tools) {
-    takeText(Math.min(call.at ?? 0, text.length));
+    const marked = call.widget ? text.indexOf(widgetMarker(call.widget.id)) : -1;
+    takeText(marked >= 0 ? marked : Math.min(call.at ?? 0, text.length));
+    const record = drawnWidget(call);
     const last = segments.at(-1);
-    if (last?.type === 'proc') last.chips.push(call);
+    if (record) segments.push({ type: 'widget', record, key: `w${call.id}` });
+    else if (last?.type === 'proc') last.chips.push(call);
     else segments.push({ type: 'proc', chips: [call], think: false, key: `p${call.id}` });
   }
   takeText(text.length);

@@ -3,7 +3,7 @@ import type { Usage } from '@lumivane/core/channels';
 import type { ChatMessage, ToolCall } from '../../chat/index.ts';
 import { type DiffFile, parseUnifiedDiff } from '../diff/unified-diff.ts';
 import { joinRoot } from '../paths.ts';
-import { actionKindOf, type Call } from '../tools/kinds.ts';
+import { actionKindOf } from '../tools/kinds.ts';
 
 /** What a diff tells of a file; absent where the call brought none. */
 type Change = Partial<Pick<DiffFile, 'kind' | 'added' | 'removed'>>;
@@ -16,8 +16,8 @@ export interface FileTouch extends Change {
 
 export interface MessageDigest {
   touches: FileTouch[];
-  subs: { chip: Call; title: string }[];
-  wfs: Call[];
+  subs: { chip: ToolCall; title: string }[];
+  wfs: ToolCall[];
   /** With that of its subagents. */
   usage?: Usage;
 }
@@ -29,7 +29,7 @@ export interface TouchedFile extends Change {
 }
 
 /** The calls, each followed by those of its subagent. */
-export const allCalls = (calls: ToolCall[]): Call[] =>
+export const allCalls = (calls: ToolCall[]): ToolCall[] =>
   calls.flatMap((call) => [call, ...allCalls(call.sub?.tools ?? [])]);
 
 const diffs = new WeakMap<object, DiffFile[]>();
@@ -56,7 +56,7 @@ const digests = new WeakMap<ChatMessage, MessageDigest>();
 export function messageDigest(message: ChatMessage): MessageDigest {
   let digest = digests.get(message);
   if (digest) return digest;
-  const calls: Call[] = message.tools;
+  const calls: ToolCall[] = message.tools;
   const tasks = calls.filter(({ sub }) => sub);
   digest = {
     touches: allCalls(calls).flatMap(touchesOf),

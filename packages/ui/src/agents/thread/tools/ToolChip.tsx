@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { CircleX, SquareArrowOutUpRight } from 'lucide-react';
 import { Fragment, type ReactNode, useMemo, useState } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
+import type { ToolCall } from '../../chat/index.ts';
 import { DiffCounts, DiffFileView } from '../diff/DiffView.tsx';
 import { ExactText, spellOutHidden } from '../ExactText.tsx';
 import { isWebAddress, linksFromToolOutput } from '../links.ts';
@@ -12,7 +13,7 @@ import { diffOfCall } from '../panel/digest.ts';
 import { mediaKindOf } from '../paths.ts';
 import { useChatPlace } from '../place.ts';
 import { CommandOutput } from './CommandOutput.tsx';
-import { type ActionKind, actionKindOf, type Call, kindIcon, toolIcon, toolLabel } from './kinds.ts';
+import { type ActionKind, actionKindOf, kindIcon, toolIcon, toolLabel } from './kinds.ts';
 import { cutText, shownDetail, toolDoneLabel, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
 import { mapOpener } from './library.ts';
 import { TodoList, todosOf } from './TodoList.tsx';
@@ -25,7 +26,7 @@ export interface ToolChipOptions {
 }
 
 export interface ToolChipProps {
-  call: Call;
+  call: ToolCall;
   options?: ToolChipOptions;
   timing?: boolean;
   /** The call has not begun: it waits for the user's word. */
@@ -34,7 +35,7 @@ export interface ToolChipProps {
   extra?: ReactNode;
 }
 
-function ChipBody({ call, onOpenPath }: { call: Call; onOpenPath?: (path: string) => void }) {
+function ChipBody({ call, onOpenPath }: { call: ToolCall; onOpenPath?: (path: string) => void }) {
   const { name, args, detail, kvr, t } = call;
   const files = diffOfCall(call);
   const command = actionKindOf(name) === 'run' && String(args?.command ?? detail ?? '');
@@ -147,13 +148,13 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
   );
 }
 
-export const countFailed = (calls: Call[]): number =>
+export const countFailed = (calls: ToolCall[]): number =>
   calls.filter(({ status, kvr }) => status === 'err' || kvr?.exit).length;
 
 export interface ToolRunGroupProps {
   kind: ActionKind | undefined;
-  calls: Call[];
-  render: (call: Call) => ReactNode;
+  calls: ToolCall[];
+  render: (call: ToolCall) => ReactNode;
 }
 
 /** Several calls of one kind, folded into one row. */

@@ -27,11 +27,6 @@ import type { Icon } from '../../../frame/app/index.ts';
 import type { ToolCall } from '../../chat/index.ts';
 import { toolViewOf } from '../slots.ts';
 
-/** A tool call with the record that widgets keep on it. */
-export type Call = ToolCall & {
-  widget?: { id: string; title?: string; err?: unknown; partial?: boolean };
-};
-
 const ICONS = {
   search: Search,
   fetch: Globe,
@@ -56,6 +51,8 @@ export type ActionKind = keyof typeof ICONS;
 
 const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string]>([
   ['web_search', ['search', () => tx('搜索网页')]],
+  ['show_widget', [undefined, () => tx('显示组件')]],
+  ['read_widget_guide', [undefined, () => tx('读组件规范')]],
   ['web_fetch', ['fetch', () => tx('读取网页')]],
   ['read_file', ['read', () => tx('读取文件')]],
   ['write_file', ['write', () => tx('写入文件')]],

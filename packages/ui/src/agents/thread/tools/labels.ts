@@ -1,18 +1,10 @@
 import type { RunMetrics } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { shortUrl } from '../../../text/markdown/index.ts';
-import type { ToolTiming } from '../../chat/index.ts';
+import type { ToolCall, ToolTiming } from '../../chat/index.ts';
 import { fmtDuration } from '../numbers.ts';
 import { shortPath } from '../paths.ts';
-import {
-  type ActionKind,
-  actionKindOf,
-  type Call,
-  createsFile,
-  isOutsideTool,
-  NOTE_LABELS,
-  toolLabel,
-} from './kinds.ts';
+import { type ActionKind, actionKindOf, createsFile, isOutsideTool, NOTE_LABELS, toolLabel } from './kinds.ts';
 
 export function cutText(text: string, most: number): string {
   const characters = [...text.slice(0, 2 * most + 1)];
@@ -22,13 +14,13 @@ export function cutText(text: string, most: number): string {
 const shownUrl = (url: string): string => shortUrl(url) || url;
 
 /** A call's detail as its chip shows it. */
-export function shownDetail({ name, detail = '' }: Call): string {
+export function shownDetail({ name, detail = '' }: ToolCall): string {
   const kind = actionKindOf(name);
   if (kind === 'read' || kind === 'write' || kind === 'edit' || kind === 'list') return shortPath(detail);
   return kind === 'fetch' ? shownUrl(detail) : detail;
 }
 
-export function toolRunningLabel(call: Call): string {
+export function toolRunningLabel(call: ToolCall): string {
   const { name, detail = '', sub, wf } = call;
   const shown = shownDetail(call);
   if (name === 'image_gen') return tx('正在生成图片');
@@ -71,7 +63,7 @@ export function toolRunningLabel(call: Call): string {
   }
 }
 
-const DONE: Partial<Record<ActionKind, (call: Call) => string | undefined>> = {
+const DONE: Partial<Record<ActionKind, (call: ToolCall) => string | undefined>> = {
   search: () => tx('已搜索网页'),
   fetch: () => tx('已读取网页'),
   read: () => tx('已读取'),
@@ -87,14 +79,14 @@ const DONE: Partial<Record<ActionKind, (call: Call) => string | undefined>> = {
 };
 
 /** A verb only: the chip shows the detail beside it. */
-export function toolDoneLabel(call: Call): string {
+export function toolDoneLabel(call: ToolCall): string {
   const kind = actionKindOf(call.name);
   const name = toolLabel(call.name);
   return (kind && DONE[kind]?.(call)) ?? (isOutsideTool(call.name) ? tx('已调用 {t}', { t: name }) : name);
 }
 
 /** The label of a row of calls of one kind; `short` leaves a search's words out. */
-export function toolGroupLabel(kind: ActionKind | undefined, calls: Call[], short = false): string {
+export function toolGroupLabel(kind: ActionKind | undefined, calls: ToolCall[], short = false): string {
   const first = calls[0]!;
   const count = { n: calls.length };
   const single = calls.length === 1 && first.detail ? shownDetail(first) : '';

@@ -1,11 +1,11 @@
 import { plainTerminalText } from '@lumivane/core/text';
 import { expect, test } from 'vitest';
+import type { ToolCall } from '../../chat/index.ts';
 import { linksFromText, linksFromToolOutput } from '../links.ts';
 import { messageSegments } from '../message/segments.ts';
-import type { Call } from './kinds.ts';
 import { toolDoneLabel, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
 
-const call = (name: string, more: Partial<Call> = {}): Call => ({ id: name, name, status: 'ok', ...more });
+const call = (name: string, more: Partial<ToolCall> = {}): ToolCall => ({ id: name, name, status: 'ok', ...more });
 
 test.each<[string, number[], boolean, string[]]>([
   ['', [0, 0], true, ['think:0,1']],
@@ -26,7 +26,7 @@ test('labels say what a call does, did, and what a row of them did', () => {
   expect([
     toolRunningLabel(call('task', { detail: '查一下', sub: { tools: steps } })),
     toolRunningLabel(call('mcp__git__log')),
-    toolRunningLabel(call('workflow', { detail: 'd', wf: { title: 'T', phase: 'P' } as Call['wf'] })),
+    toolRunningLabel(call('workflow', { detail: 'd', wf: { title: 'T', phase: 'P' } as ToolCall['wf'] })),
     toolDoneLabel(created),
     toolDoneLabel(call('constructor')),
     toolGroupLabel('write', [created]),

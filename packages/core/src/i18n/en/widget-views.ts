@@ -1,0 +1,17 @@
+export default {
+  正在生成组件: 'Writing the widget',
+  组件没有写完: 'The widget was not finished',
+  组件无法显示: "The widget can't be shown",
+  数据过多: 'Too much data',
+  重置: 'Reset',
+  切换视图: 'Switch view',
+  播放: 'Play',
+  上一步: 'Previous step',
+  下一步: 'Next step',
+  '第 {n} 步': 'Step {n}',
+  组件运行出错: 'The widget ran into an error',
+  '有组件没有响应，已停止运行': 'Stopped, because a widget was not responding',
+  重新运行: 'Run again',
+  组件想以你的名义发送这条消息: 'The widget wants to send this message in your name',
+  不发送: "Don't send",
+};

@@ -1,0 +1,15 @@
+import { memo } from 'react';
+import { setWidgetState, widgetPrompt } from '../chat/index.ts';
+import { useChatPlace, type WidgetSlotProps } from '../thread/index.ts';
+import { Widget } from './Widget.tsx';
+
+export default memo(function ChatWidget({ record, live }: WidgetSlotProps) {
+  const { sessionKey } = useChatPlace();
+  return (
+    <Widget
+      {...{ record, live }}
+      onReport={(report) => setWidgetState(sessionKey, record.id, report)}
+      onPrompt={(text) => widgetPrompt(sessionKey, record.id, text)}
+    />
+  );
+});

@@ -1,0 +1,98 @@
+import {
+  type ChartKind,
+  type ChartSeries,
+  type ExprField,
+  evalWidgetSourceOr,
+  type NodeOf,
+  numberOf,
+  type Recurrence,
+  WIDGET_LIMITS,
+  type WidgetBudget,
+  type WidgetEnv,
+} from '@lumivane/ai/widgets';
+import { clamp, fieldColor, fieldNumber, isShown, type Scope, widgetColor } from '../nodes/fields.ts';
+
+type ChartNode = NodeOf<'chart'>;
+
+/** On a category axis x is the category's number. A y that is not finite is a gap. */
+export type ChartPoint = [x: number, y: number];
+
+export interface Series {
+  /** Its place in the specification. */
+  index: number;
+  name: string;
+  kind: ChartKind;
+  color: string;
+  dash: boolean;
+  /** Its points are given or are steps of a recurrence, not samples of a curve. */
+  discrete: boolean;
+  points: ChartPoint[];
+}
+
+const MOST_RECURRENCE_VARIABLES = 8;
+const DEFAULT_INTERVALS = 200;
+
+const evaluated = (field: ExprField | undefined, vars: WidgetEnv, budget: WidgetBudget) =>
+  numberOf(evalWidgetSourceOr(field ?? Number.NaN, vars, budget, Number.NaN));
+
+/** Appends the n + 1 points of a recurrence. */
+export function recurPoints(recur: Recurrence, env: WidgetEnv, budget: WidgetBudget, points: ChartPoint[]): void {
+  const vars = new Map(env).set('k', 0);
+  const steps = clamp(Math.round(evaluated(recur.n, env, budget)) || 0, 0, WIDGET_LIMITS.seriesPoints - 1);
+  const names = Object.keys(recur.init).slice(0, MOST_RECURRENCE_VARIABLES);
+  for (const name of names) vars.set(name, evaluated(recur.init[name], vars, budget));
+  const changing = names.filter((name) => Object.hasOwn(recur.next, name));
+  for (let k = 0; ; k++) {
+    vars.set('k', k);
+    points.push([recur.x === undefined ? k : evaluated(recur.x, vars, budget), evaluated(recur.y, vars, budget)]);
+    if (k === steps) return;
+    const next = changing.map((name) => evaluated(recur.next[name], vars, budget));
+    for (const [at, name] of changing.entries()) vars.set(name, next[at]!);
+  }
+}
+
+function sampledPoints(scope: Scope, { expr, domain }: ChartSeries, kind: Series['kind']): ChartPoint[] {
+  const from = fieldNumber(scope, domain?.from);
+  const span = fieldNumber(scope, domain?.to) - from;
+  if (!Number.isFinite(span)) return [];
+  const given = fieldNumber(scope, domain?.step);
+  const step = given > 0 ? given : kind === 'bar' ? 1 : span / DEFAULT_INTERVALS || 1;
+  const count = Math.min(WIDGET_LIMITS.seriesPoints, Math.floor(span / step + 1e-9) + 1);
+  const vars = new Map(scope.vars);
+  const points: ChartPoint[] = [];
+  for (let at = 0; at < count; at++) {
+    const x = from + at * step;
+    points.push([x, evaluated(expr, vars.set('x', x), scope.budget)]);
+  }
+  return points;
+}
+
+/** The names of all series in the order in which they first appear; a bare value has the name in its place. */
+export function categoriesOf({ series }: ChartNode): string[] {
+  const data = series.map((one) => one.data ?? []);
+  const names = [...new Set(data.flat().flatMap((point) => (typeof point === 'object' ? String(point[0]) : [])))];
+  const longest = Math.max(...data.map((points) => points.length));
+  while (names.length < longest) names.push(String(names.length + 1));
+  return names;
+}
+
+/** The series that are to be shown, with their points. */
+export function seriesOf(scope: Scope, chart: ChartNode, categories?: string[]): Series[] {
+  const places = categories && new Map(categories.map((name, place) => [name, place] as const).reverse());
+  return chart.series.flatMap((series, index) => {
+    if (!isShown(scope, series)) return [];
+    const { name, data, recur, dash = false, kind = chart.kind ?? 'line' } = series;
+    const points: ChartPoint[] = data
+      ? data.map((point, at) => {
+          const [x, y] =
+            typeof point === 'object' ? [places?.get(String(point[0])) ?? Number(point[0]), point[1]] : [at, point];
+          return [x, y ?? Number.NaN];
+        })
+      : recur
+        ? []
+        : sampledPoints(scope, series, kind);
+    if (recur) recurPoints(recur, scope.vars, scope.budget, points);
+    const color = fieldColor(scope, series.color, widgetColor(index + 1));
+    return { index, name, kind, color, dash, discrete: Boolean(data ?? recur), points };
+  });
+}

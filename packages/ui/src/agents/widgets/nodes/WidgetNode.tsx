@@ -1,0 +1,109 @@
+import type { NodeOf, SpecNode } from '@lumivane/ai/widgets';
+import { memo, useLayoutEffect, useRef } from 'react';
+import { lazy } from '../../../kit/controls/index.ts';
+import { renderTex } from '../../../kit/typeset/index.ts';
+import { MarkdownView } from '../../../text/markdown/index.ts';
+import { Chart } from '../chart/Chart.tsx';
+import { Canvas } from './Canvas.tsx';
+import { useWidget } from './context.ts';
+import { Button, Choice, NumberField, Slider, Toggle } from './controls.tsx';
+import { fieldText, isShown } from './fields.ts';
+import { Stats, Table } from './figures.tsx';
+import { Stepper } from './Stepper.tsx';
+import { positionIn, positionKey } from './values.ts';
+import { WidgetSegments } from './WidgetSegments.tsx';
+
+const Diagram = lazy(() => import('../diagram/Diagram.tsx'));
+
+const GAPS = [0, 4, 8, 12, 20];
+
+const nodesAt = (children: SpecNode[], path: string) =>
+  children.map((child, index) => <WidgetNode key={index} node={child} path={`${path}.children[${index}]`} />);
+
+function Stack({ node, path }: { node: NodeOf<'stack'>; path: string }) {
+  const { dir = 'v', gap = dir === 'h' ? 4 : 3, align = 'stretch', wrap = false, children } = node;
+  return (
+    <div
+      className="gw-stack"
+      data-dir={dir}
+      data-align={align}
+      data-wrap={wrap}
+      style={{ gap: GAPS[gap], alignItems: align }}
+    >
+      {nodesAt(children, path)}
+    </div>
+  );
+}
+
+function Tabs({ node, path }: { node: NodeOf<'tabs'>; path: string }) {
+  const widget = useWidget();
+  const key = positionKey(node, path);
+  const selected = positionIn(widget.vals, key, node.items.length);
+  return (
+    <div className="gw-tabs">
+      <WidgetSegments
+        labels={node.items.map(({ label }) => fieldText(widget, label))}
+        selected={selected}
+        onSelect={(index) => widget.set(new Map([[key, index]]))}
+      />
+      <div key={selected} className="gw-stack" data-dir="v" data-align="stretch" role="tabpanel">
+        {nodesAt(node.items[selected]!.children, `${path}.items[${selected}]`)}
+      </div>
+    </div>
+  );
+}
+
+/** The typesetter replaces its placeholder by itself, so React must not own what is inside. */
+function Formula({ tex, display }: { tex: string; display: boolean }) {
+  const ref = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    ref.current!.innerHTML = renderTex(tex, display);
+  }, [tex, display]);
+  return <div ref={ref} className="gw-math" />;
+}
+
+export const WidgetNode = memo(function WidgetNode({ node, path }: { node: SpecNode; path: string }) {
+  const widget = useWidget();
+  if (!isShown(widget, node)) return null;
+  switch (node.type) {
+    case 'stack':
+      return <Stack node={node} path={path} />;
+    case 'tabs':
+      return <Tabs node={node} path={path} />;
+    case 'text':
+      return <MarkdownView chat text={fieldText(widget, node.md, 'md')} />;
+    case 'callout':
+      return (
+        <div className="gw-callout" data-tone={node.tone}>
+          {node.title !== undefined && <b>{fieldText(widget, node.title)}</b>}
+          <MarkdownView chat text={fieldText(widget, node.md, 'md')} />
+        </div>
+      );
+    case 'math':
+      return <Formula tex={fieldText(widget, node.tex, 'math')} display={node.display !== false} />;
+    case 'chart':
+      return <Chart node={node} />;
+    case 'slider':
+      return <Slider node={node} />;
+    case 'number':
+      return <NumberField node={node} />;
+    case 'choice':
+      return <Choice node={node} />;
+    case 'toggle':
+      return <Toggle node={node} />;
+    case 'button':
+      return <Button node={node} path={path} />;
+    case 'stat':
+      return <Stats items={[node]} />;
+    case 'stats':
+      return <Stats items={node.items} />;
+    case 'table':
+      return <Table node={node} />;
+    case 'stepper':
+      return <Stepper node={node} path={path} draw={(scene, at) => <WidgetNode node={scene} path={at} />} />;
+    case 'canvas':
+      return <Canvas node={node} />;
+    case 'diagram':
+      return <Diagram node={node} />;
+  }
+});

@@ -1,0 +1,115 @@
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { watchNearViewport } from '../near-viewport.ts';
+import { WidgetFailure, WidgetLoading } from '../notices.tsx';
+import type { WidgetProps } from '../props.ts';
+import { type Frame, startFrame } from './frame.ts';
+import { frameHeight } from './messages.ts';
+
+const FIRST_HEIGHT = 160;
+const MOST_ERRORS_SHOWN = 3;
+const DOUBLE_CLICK_MS = 800;
+/** So long the browser counts a click as recent. One click is good for one message. */
+const ACTIVATION_MS = 5000;
+
+export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) {
+  const { html = '', partial, title, fallback, loading } = record;
+  const host = useRef<HTMLDivElement>(null);
+  const frame = useRef<Frame>(undefined);
+  const sentAt = useRef(Number.NEGATIVE_INFINITY);
+  const [near, setNear] = useState(false);
+  const [phase, setPhase] = useState<'idle' | 'running' | 'stuck'>('idle');
+  const [ready, setReady] = useState(false);
+  const [height, setHeight] = useState(frameHeight(Number(record.h) || FIRST_HEIGHT));
+  const [errors, setErrors] = useState<string[]>([]);
+  const [question, setQuestion] = useState<string>();
+  if (near && phase === 'idle') setPhase('running');
+
+  const savedState = useEffectEvent(() => record.state);
+  const report = useEffectEvent(onReport);
+  const prompt = useEffectEvent((text: string, clicked: boolean) => {
+    const sinceLast = performance.now() - sentAt.current;
+    if (sinceLast < DOUBLE_CLICK_MS) return;
+    // The text that is being read must not change under the button.
+    if (!clicked || sinceLast < ACTIVATION_MS) return setQuestion((asked) => asked ?? text);
+    sentAt.current = performance.now();
+    onPrompt(text);
+  });
+
+  const page = partial ? undefined : html;
+  const start = useEffectEvent((finished: string | undefined) =>
+    startFrame(host.current!, {
+      title,
+      html: finished,
+      savedState,
+      onReady: () => setReady(true),
+      onHeight(h) {
+        setHeight(h);
+        if (finished !== undefined) report({ h });
+      },
+      onState: (state) => report({ state }),
+      onPrompt: prompt,
+      onError: (message) =>
+        setErrors((known) =>
+          known.length >= MOST_ERRORS_SHOWN || known.includes(message) ? known : [...known, message],
+        ),
+      onEnd: (reason) => setPhase(reason === 'stuck' ? 'stuck' : 'idle'),
+    }),
+  );
+
+  useEffect(() => watchNearViewport(host.current!.parentElement!, setNear), []);
+  useEffect(() => {
+    if (phase !== 'running') return;
+    const started = start(page);
+    frame.current = started;
+    return () => {
+      started.dispose();
+      frame.current = undefined;
+      setReady(false);
+      setErrors([]);
+    };
+  }, [phase, page]);
+  useEffect(() => {
+    frame.current?.setVisible(near);
+  });
+  useEffect(() => {
+    if (partial && phase === 'running') frame.current?.showPreview(html);
+  }, [partial, phase, html]);
+
+  const answer = (send: boolean) => {
+    if (send) onPrompt(question!);
+    setQuestion(undefined);
+  };
+
+  return (
+    <div className="gw-page" data-ready={ready}>
+      <div ref={host} className="gw-frame" style={{ height }} hidden={phase === 'stuck'} />
+      {phase === 'running' && !ready && <WidgetLoading lines={partial ? loading : undefined} minHeight={height} />}
+      {phase === 'stuck' && (
+        <WidgetFailure reason={tx('有组件没有响应，已停止运行')} fallback={fallback}>
+          <button type="button" className="btn s" onClick={() => setPhase('idle')}>
+            {tx('重新运行')}
+          </button>
+        </WidgetFailure>
+      )}
+      {errors.length > 0 && (
+        <div className="gw-errors" role="status">
+          <b>{tx('组件运行出错')}</b>
+          <pre>{errors.join('\n')}</pre>
+        </div>
+      )}
+      {question !== undefined && (
+        <div className="gw-question" role="alert">
+          <b>{tx('组件想以你的名义发送这条消息')}</b>
+          <p>{question}</p>
+          <button type="button" className="btn s p" onClick={() => answer(true)}>
+            {tx('发送')}
+          </button>
+          <button type="button" className="btn s" onClick={() => answer(false)}>
+            {tx('不发送')}
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,163 @@
+import { langTag } from '@lumivane/core/i18n';
+import { cleanErrorText } from '../../../frame/app/index.ts';
+import { onThemeChange, reduceMotion } from '../../../kit/appearance/index.ts';
+import { detectWidgetLibs } from './libraries.ts';
+import { librarySources } from './library-sources.ts';
+import { injectLoopGuard } from './loop-guard.ts';
+import { parseHostMessage } from './messages.ts';
+import { type RunningFrame, recoveryDelay, type WatchedFrame, WidgetRunLimiter, watchFrame } from './running.ts';
+import { themeSnapshot } from './theme.ts';
+
+export interface FrameOptions {
+  title: string;
+  /** The finished page. Without one the frame shows previews. */
+  html?: string;
+  savedState: () => unknown;
+  onReady: () => void;
+  onHeight: (height: number) => void;
+  onState: (state: Record<string, unknown>) => void;
+  /** `clicked`: it follows a click of the user inside this frame. */
+  onPrompt: (text: string, clicked: boolean) => void;
+  onError: (message: string) => void;
+  /** The caller is to dispose of the frame. */
+  onEnd: (reason: 'evicted' | 'stuck') => void;
+}
+
+export interface Frame {
+  setVisible: (visible: boolean) => void;
+  showPreview: (html: string) => void;
+  dispose: () => void;
+}
+
+const limiter = new WidgetRunLimiter(() => (matchMedia('(pointer: coarse)').matches ? 3 : 6));
+
+/** A page that loads itself anew without end is answered no more often than this. */
+const GREETING_MS = 500;
+
+const newNonce = () => crypto.getRandomValues(new Uint32Array(4)).join('-');
+
+async function prepare(page = '') {
+  const [html, sources] = await Promise.all([injectLoopGuard(page), librarySources(detectWidgetLibs(page))]);
+  return { html, ...sources };
+}
+
+/**
+ * The chat's own activation would not do, since any click in the window gives it. And as a key activates a frame too,
+ * and a page can take the focus while the user types elsewhere, the pointer must be over the frame as well.
+ */
+function followsClick(event: MessageEvent, frame: HTMLIFrameElement): boolean {
+  const { userActivation } = event as { userActivation?: UserActivation | null };
+  return userActivation?.isActive === true && frame.matches(':hover');
+}
+
+/** Runs a page in a sandboxed frame inside `host`. */
+export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
+  const frame = document.createElement('iframe');
+  frame.setAttribute('sandbox', 'allow-scripts');
+  frame.setAttribute('allow', "focus-without-user-activation 'none'");
+  frame.referrerPolicy = 'no-referrer';
+  frame.title = options.title;
+  frame.src = new URL('widget-host.html', location.href).href;
+
+  const prepared = prepare(options.html).catch((error) => {
+    options.onError(cleanErrorText(error));
+    return prepare();
+  });
+  let nonce = '';
+  let preview = '';
+  let ready = false;
+  let greeting = false;
+  let greetedAt = Number.NEGATIVE_INFINITY;
+  let pings = 0;
+
+  const post = (message: object) => frame.contentWindow?.postMessage({ ...message, nonce }, '*');
+  const running: RunningFrame = { visible: true, seen: performance.now(), evict: () => options.onEnd('evicted') };
+  const watched: WatchedFrame = {
+    missedPings: 0,
+    ping: () => post({ t: 'ping', n: ++pings }),
+    stop: () => options.onEnd('stuck'),
+  };
+
+  function currentTheme() {
+    const snapshot = themeSnapshot(host);
+    // A frame is transparent only while it has the colour scheme of its page.
+    frame.style.colorScheme = snapshot.dark ? 'dark' : 'light';
+    return snapshot;
+  }
+
+  async function greet(): Promise<void> {
+    greeting = true;
+    const wait = greetedAt + GREETING_MS - performance.now();
+    if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
+    const page = await prepared;
+    greeting = false;
+    greetedAt = performance.now();
+    nonce = newNonce();
+    post({
+      t: 'init',
+      ...page,
+      ...currentTheme(),
+      state: options.savedState() ?? null,
+      lang: langTag(),
+      reduceMotion: reduceMotion(),
+      preview: options.html === undefined,
+    });
+  }
+
+  function receive(event: MessageEvent): void {
+    const message = event.source && event.source === frame.contentWindow && parseHostMessage(event.data, nonce);
+    if (!message) return;
+    switch (message.t) {
+      case 'hello':
+        if (!greeting) greet();
+        break;
+      case 'ready':
+        ready = true;
+        if (preview) post({ t: 'preview', html: preview });
+        if (!running.visible) post({ t: 'pause' });
+        options.onReady();
+        break;
+      case 'pong':
+        watched.missedPings = 0;
+        break;
+      case 'height':
+        options.onHeight(message.h);
+        break;
+      case 'state':
+        options.onState(message.data);
+        break;
+      case 'prompt':
+        options.onPrompt(message.text, followsClick(event, frame));
+        break;
+      case 'error':
+        options.onError(message.message);
+    }
+  }
+
+  window.addEventListener('message', receive);
+  const unfollowTheme = onThemeChange(() => post({ t: 'theme', ...currentTheme() }));
+  const unwatch = watchFrame(watched);
+  const delay = recoveryDelay();
+  const starting = delay > 0 ? setTimeout(() => host.append(frame), delay) : void host.append(frame);
+  limiter.claim(running);
+
+  return {
+    setVisible(visible) {
+      if (visible === running.visible) return;
+      Object.assign(running, { visible, seen: performance.now() });
+      post({ t: visible ? 'resume' : 'pause' });
+    },
+    showPreview(html) {
+      preview = html;
+      if (ready) post({ t: 'preview', html });
+    },
+    dispose() {
+      clearTimeout(starting);
+      window.removeEventListener('message', receive);
+      unfollowTheme();
+      unwatch();
+      limiter.release(running);
+      frame.remove();
+    },
+  };
+}
