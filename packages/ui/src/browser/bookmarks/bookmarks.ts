@@ -80,8 +80,10 @@ export function followBookmarks(): void {
 function store(changes: Bookmark[]): void {
   const all = new Map(records.get().map((record) => [record.url, record]));
   const now = Date.now();
-  for (const change of changes)
-    all.set(change.url, { ...change, changed: Math.max(now, (all.get(change.url)?.changed ?? 0) + 1) });
+  for (const change of changes) {
+    const changed = Math.max(now, (all.get(change.url)?.changed ?? 0) + 1);
+    all.set(change.url, change.del ? tombstone(change.url, changed) : { ...change, changed });
+  }
   records.set([...all.values()]);
   files.syncSoon();
 }

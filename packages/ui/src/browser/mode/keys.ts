@@ -1,25 +1,11 @@
-import { registerGlobalKey, setTabCloser, useAppStore } from '../../frame/app/index.ts';
 import { hasOpenLayer } from '../../kit/controls/index.ts';
-import { bindingOf, comboOf, isMac } from '../../kit/shortcuts/index.ts';
+import { comboOf, isMac } from '../../kit/shortcuts/index.ts';
 import { ACTIONS, type ActionId } from '../tab-view/index.ts';
-import { activateTab, activeTab, closeBrowserTab, pageOf, useTabs } from '../tabs/index.ts';
+import { activateTab, activeTab, pageOf, useTabs } from '../tabs/index.ts';
 
 function run(id: ActionId): void {
   const tab = activeTab();
   if (ACTIONS[id].can?.(tab) !== false) void ACTIONS[id].run(tab);
-}
-
-export function registerShortcuts(): void {
-  setTabCloser(() => closeBrowserTab(activeTab().id));
-  for (const [id, { shortcut }] of Object.entries(ACTIONS)) {
-    if (!shortcut) continue;
-    registerGlobalKey(shortcut, () => {
-      const movesCaret = bindingOf(shortcut)?.includes('Arrow') && document.activeElement?.matches('input');
-      if (useAppStore.getState().mode !== 'browser' || movesCaret) return false;
-      run(id as ActionId);
-      return true;
-    });
-  }
 }
 
 function turnTo(place: (at: number) => number): void {

@@ -73,7 +73,10 @@ export function AddressBar({ tab, children }: { tab: BrowserTab; children: React
   }
 
   function go(url: string | null, inNewTab = false): void {
-    if (url === null) return say(tx('只能打开 http 和 https 的网址'));
+    if (url === null) {
+      say(tx('只能打开 http 和 https 的网址'));
+      return;
+    }
     setTyped(null);
     if (inNewTab) openTab(url);
     else void loadInTab(tab.id, url);

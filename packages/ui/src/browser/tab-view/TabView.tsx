@@ -16,6 +16,7 @@ import { type BrowserTab, loadInTab, openFrom, pageOf, useTabs } from '../tabs/i
 import { ACTIONS } from './actions.ts';
 import { FindBar } from './FindBar.tsx';
 import { NewTabPage } from './NewTabPage.tsx';
+import { registerShortcuts } from './shortcuts.ts';
 import { Toolbar } from './Toolbar.tsx';
 import { focusOn, onFocusWanted, type PanelId, useViewStore } from './view-store.ts';
 
@@ -92,6 +93,7 @@ function Tab({ tab }: { tab: BrowserTab }) {
   const guest = useRef<{ focus(): void }>(null);
   const isBlank = url === '';
 
+  useEffect(registerShortcuts, []);
   useEffect(() => onFocusWanted('page', () => guest.current?.focus()), []);
   useEffect(() => {
     // An agent may bring up a tab while the user types elsewhere.
@@ -106,7 +108,7 @@ function Tab({ tab }: { tab: BrowserTab }) {
     focusOn('page');
   };
   return (
-    <div ref={whole} className="web-view">
+    <div ref={whole} className="web-view" data-tab={id}>
       <Toolbar tab={tab} />
       <div className="web-body">
         <div className="web-page">

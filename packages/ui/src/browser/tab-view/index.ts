@@ -1,2 +1,2 @@
-export { ACTIONS, type ActionId, keysOf } from './actions.ts';
+export { ACTIONS, type ActionId } from './actions.ts';
 export { TabView } from './TabView.tsx';

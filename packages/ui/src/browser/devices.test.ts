@@ -1,0 +1,183 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+
+const DAY = 86_400_000;
+const NOW = new Date(2026, 2, 10, 0, 1).getTime();
+const files = new Map<string, string>();
+let writes = 0;
+
+/** A new page; with `device`, on a computer whose storage is still empty. */
+async function openWindow(device?: string) {
+  vi.resetModules();
+  if (device) {
+    localStorage.clear();
+    localStorage.setItem('kq:browser-device', JSON.stringify(device));
+  }
+  const fs = {
+    list: async () => [...files.keys()].map((path) => ({ name: path.split('/')[1] })),
+    readText: async (path: string) => files.get(path),
+    writeText: async (path: string, text: string) => files.set(path, text) && writes++,
+  };
+  const ignore = () => () => {};
+  let count = 0;
+  const guests = {
+    onNews: ignore,
+    onFrame: ignore,
+    open: async () => ++count,
+    order: async () => {},
+    selection: async () => ` a\n ${'b'.repeat(3000)}`,
+  };
+  const { useAppStore } = await import('../frame/app/index.ts');
+  useAppStore.setState({ vault: {}, platform: { fs, guests }, mode: 'browser' } as never);
+  return {
+    ...(await import('./bookmarks/bookmarks.ts')),
+    ...(await import('./bookmarks/quick-sites.ts')),
+    ...(await import('./history/history.ts')),
+    ...(await import('./history/suggest.ts')),
+    ...(await import('./history/day-label.ts')),
+    ...(await import('./tabs/shared-groups.ts')),
+    ...(await import('./tabs/index.ts')),
+    useAppStore,
+  };
+}
+
+const site = (name: string) => ({ url: `https://${name}.test/`, title: name });
+const put = (name: string, content: object) => files.set(`.browser/${name}.json`, JSON.stringify(content));
+const read = (name: string) => JSON.parse(files.get(`.browser/${name}.json`)!);
+const titles = (list: { title: string }[]) => list.map(({ title }) => title).join('');
+
+beforeEach(() => {
+  files.clear();
+  vi.useFakeTimers({ now: NOW, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+});
+afterEach(() => void vi.useRealTimers());
+
+it('carries bookmarks, their order, deletions and favourite sites between devices', async () => {
+  const a = await openWindow('a');
+  expect(a.addBookmarks([site('x'), site('y'), site('x'), site('z'), { url: 'file:///a', title: '' }])).toEqual({
+    added: 3,
+    skipped: 2,
+  });
+  await a.syncBookmarks();
+  expect(read('bookmarks-a').items.map(({ added }: { added: number }) => NOW - added)).toEqual([0, 1, 2]);
+  expect(read('bookmarks-a').quick).toBeUndefined();
+
+  // Its clock is behind.
+  vi.setSystemTime(NOW - DAY);
+  files.set('.browser/bookmarks-broken.json', '{');
+  const b = await openWindow('b');
+  await b.syncBookmarks();
+  b.removeBookmark(site('y').url);
+  b.moveBookmark(site('z').url, -1);
+  b.addBookmarks([site('w')]);
+  b.setQuickSites([{ name: 'q', url: site('q').url }]);
+  await b.syncBookmarks();
+
+  await a.syncBookmarks();
+  expect(titles(a.bookmarks().sort((x, y) => x.o! - y.o!))).toBe('zxw');
+  expect(read('bookmarks-a')).toEqual({ ...read('bookmarks-b'), device: 'a' });
+  expect(read('bookmarks-a')).toMatchObject({ sort: { v: 'custom' }, quick: { v: [{ name: 'q' }] } });
+  const before = writes;
+  await Promise.all([a.syncBookmarks(), b.syncBookmarks()]);
+  expect(writes).toBe(before);
+
+  a.addBookmarks([site('y')]);
+  await a.syncBookmarks();
+  await b.syncBookmarks();
+  expect(titles(b.bookmarks())).toContain('y');
+});
+
+it('removes and clears visits on every device, and suggests by bookmark, age and beginning', async () => {
+  const visits = [7, 7.000001, 7.000002].map((age) => ({
+    url: 'https://www.abc.test/',
+    title: 'old',
+    t: NOW - age * DAY,
+  }));
+  put('history-b', {
+    visits: [...visits, { url: 'javascript:abc', t: NOW }],
+    gone: [{ url: site('x').url, t: NOW - 200 * DAY }],
+  });
+  const a = await openWindow('a');
+  a.recordVisit('https://me:secret@x.test/abc');
+  a.addBookmarks([{ url: site('y').url, title: 'ABC' }]);
+  await a.syncHistory();
+  expect(a.suggestUrls(' Abc').map(({ url, w }) => [url, Math.round(w)])).toEqual([
+    [site('y').url, 1000],
+    ['https://www.abc.test/', 30],
+    ['https://x.test/abc', 10],
+  ]);
+  expect(read('history-a')).toMatchObject({ visits: [{ url: 'https://x.test/abc' }], gone: [] });
+
+  a.removeVisit(visits[0]!);
+  put('history-c', { clears: [{ since: NOW - 1000, at: NOW }] });
+  await a.syncHistory();
+  await a.syncHistory();
+  expect(a.allVisits()).toEqual(visits.slice(1));
+  expect(read('history-a')).toMatchObject({ visits: [], gone: [{ t: visits[0]!.t }], clears: [{ at: NOW }] });
+  expect([NOW, NOW - 120_000, new Date(2025, 11, 28).getTime()].map(a.dayLabel)).toEqual([
+    '今天',
+    '昨天',
+    '12 月 28 日（2025） 星期日',
+  ]);
+});
+
+it('keeps a pinned group after its tabs have closed, and never undoes another device’s edit', async () => {
+  const a = await openWindow('a');
+  const [first, second] = ['x', 'y'].map((name) => a.openTab(site(name).url, { title: name })) as [string, string];
+  const id = a.groupTab(first);
+  a.setTabGroup(second, id);
+  a.pinGroup(id, true);
+  a.closeGroup(id);
+  await a.syncTabGroups();
+  const [shared] = read('tab-groups-a').items;
+  expect([a.useTabs.getState().groups, titles(shared.tabs)]).toEqual([[], 'xy']);
+
+  a.openTabGroup(shared);
+  a.openTabGroup(shared);
+  expect(a.useTabs.getState().tabs.map(({ title }) => title)).toEqual(['x', 'y']);
+
+  const edited = { ...shared, name: 'B', tabs: [site('z')], changed: shared.changed + 5 };
+  put('tab-groups-b', { items: [edited, { id: 'old', del: true, changed: 1 }] });
+  await a.syncTabGroups();
+  a.openTab();
+  await a.syncTabGroups();
+  expect(read('tab-groups-a').items).toEqual([edited]);
+  expect(a.useTabs.getState().groups).toMatchObject([{ name: 'B', fixed: true }]);
+
+  put('tab-groups-b', { items: [{ id, del: true, changed: edited.changed + 1 }] });
+  await a.syncTabGroups();
+  expect(a.useTabs.getState().groups).toMatchObject([{ fixed: false }]);
+});
+
+it('saves the tabs of two windows, and brings back a closed one in its place', async () => {
+  const one = await openWindow('a');
+  one.closeBrowserTab(one.activeTab().id);
+  expect(one.useTabs.getState().tabs).toMatchObject([{ url: '' }]);
+  const [, y] = ['x', 'y', 'z'].map((name) => one.openTab(site(name).url, { title: name }));
+  const two = await openWindow();
+  two.openTab(site('w').url, { title: 'w' });
+  one.activateTab(y!);
+  one.closeBrowserTab(y!);
+  expect(one.activeTab().title).toBe('x');
+  expect(titles((await openWindow()).useTabs.getState().tabs)).toBe('xzw');
+  one.reopenTab();
+  expect(titles(one.useTabs.getState().tabs)).toBe('xyz');
+});
+
+it('gives a conversation its own tabs, and tells it what the user sees', async () => {
+  const a = await openWindow('a');
+  const blank = a.activeTab().id;
+  const own = (await a.openAiTab('chat', site('x').url))!;
+  expect(await a.openAiTab('chat', site('y').url)).toEqual(own);
+  const second = (await a.openAiTab('chat', site('z').url, true))!;
+  a.activateTab(blank);
+  expect(await a.showAiTab('other')).toEqual({ error: expect.stringContaining('空白页') });
+  expect(await a.showAiTab('other', own.id)).toEqual({ error: `没有标签页 ${own.id}` });
+  expect(a.listAiTabs('other')).toMatchObject([{ id: blank, active: true, mine: false }]);
+  expect(await a.showAiTab('chat')).toEqual({ ...second, mine: true });
+
+  for (let n = 0; n < 15; n++) a.openTab(site(`n${n}`).url, { background: true });
+  const lines = (await a.browserContext()).split('\n');
+  expect(lines[1]).toBe(`当前标签页（tab 填 ${second.id}）：加载中… — https://z.test/`);
+  expect(lines[2]).toBe(`用户在网页上选中了：「a ${'b'.repeat(1998)}」`);
+  expect(lines.filter((line) => line.startsWith('- '))).toHaveLength(12);
+});
