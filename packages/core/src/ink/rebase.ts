@@ -35,13 +35,11 @@ function rebaseList(baseList: unknown, editedList: unknown, ontoList: unknown): 
   return [...first, ...kept, ...last];
 }
 
-/** A board item's data, field by field; of words that both sides typed, none are lost. */
-function rebaseData(base: unknown, edited: unknown, onto: unknown): unknown {
-  if (!isRecord(base) || !isRecord(edited) || !isRecord(onto)) return edited;
-  const data = rebaseRecord(base, edited, onto);
-  const texts = [base.text, edited.text, onto.text];
-  if (!texts.every((text) => typeof text === 'string')) return data;
-  return { ...data, text: mergeTexts(...(texts as [string, string, string])) };
+/** A board item's data is merged field by field; of words that both sides typed, none are lost. */
+function rebaseField(key: string, base: unknown, edited: unknown, onto: unknown): unknown {
+  if (key === 'data' && isRecord(base) && isRecord(edited) && isRecord(onto)) return rebaseRecord(base, edited, onto);
+  if (key !== 'text' || typeof edited !== 'string' || typeof onto !== 'string') return edited;
+  return mergeTexts(typeof base === 'string' ? base : '', edited, onto);
 }
 
 function rebaseRecord(base: JsonRecord, edited: JsonRecord, onto: JsonRecord): JsonRecord {
@@ -52,8 +50,7 @@ function rebaseRecord(base: JsonRecord, edited: JsonRecord, onto: JsonRecord): J
   for (const key of changed) {
     if (LISTS.includes(key)) result[key] = rebaseList(base[key], edited[key], onto[key]);
     else if (edited[key] === undefined) delete result[key];
-    else if (key === 'data') result.data = rebaseData(base.data, edited.data, onto.data);
-    else result[key] = edited[key];
+    else result[key] = rebaseField(key, base[key], edited[key], onto[key]);
   }
   return result;
 }

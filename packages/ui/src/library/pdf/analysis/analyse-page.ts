@@ -1,7 +1,7 @@
 import type { PdfDocument } from '../document/open.ts';
 import { pageText } from '../document/page-text.ts';
 import { type Block, groupBlocks } from './blocks.ts';
-import { findColumnGutter, readingOrder, splitColumns } from './columns.ts';
+import { findColumnGutter, gutterAfterColumn, readingOrder, splitColumns } from './columns.ts';
 import { classifyPageFonts } from './fonts.ts';
 import { buildFormulas } from './formulas.ts';
 import { dominantSize, readItems, readRules } from './items.ts';
@@ -37,7 +37,8 @@ export async function analysePage(opened: PdfDocument, number: number): Promise<
   const running = new Set([...(await findRunningLines(opened, number, lines, height))].flatMap((line) => line.items));
   const body = items.filter((item) => !running.has(item));
 
-  const gutter = findColumnGutter(groupRows(body, ACROSS_COLUMNS), width, size);
+  const rows = groupRows(body, ACROSS_COLUMNS);
+  const gutter = findColumnGutter(rows, width, size) ?? gutterAfterColumn(rows, width, size);
   const columns = splitColumns(body, gutter, size).map(readingOrder);
   return { blocks: groupBlocks(cutParagraphs(columns, size)), width, height };
 }

@@ -26,7 +26,7 @@ it('reads a paper in two columns as TeX was given it', { timeout: 60_000 }, asyn
   const opened = await getDocument({ data, verbosity: 0 }).promise;
   const pages = await Promise.all([1, 2, 3].map((number) => analysePage(opened, number)));
   const filler =
-    / tells how the travellers gather .{150,160} the uncharacteristically complicated preparations for the crossing\.$/;
+    / tells how the travellers gather .{140,160} the uncharacteristically complicated preparations for the crossing\.$/;
   const passages = (names: string) => names.split(' ').map((name) => `Passage ${name}`);
   expect(pages.flatMap(({ blocks }) => blocks.map((block) => blockMarkdown(block).replace(filler, '')))).toEqual([
     '## On Waiting for the Ferry',

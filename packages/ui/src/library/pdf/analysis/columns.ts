@@ -35,6 +35,21 @@ export function findColumnGutter(rows: TextItem[][], pageWidth: number, bodySize
   return Math.min(...sides) >= LEAST_LINES ? gutter : null;
 }
 
+/**
+ * The gutter of a page whose second column is too short to be found beside the first, as on the last page of a paper:
+ * many lines end at one place near the middle, few run across it, and text follows.
+ */
+export function gutterAfterColumn(rows: TextItem[][], pageWidth: number, bodySize: number): Gap | null {
+  const runs = rows.flatMap((row) => splitAtGaps(row, 0.9 * bodySize)).map((run): Gap => [leftOf(run), rightOf(run)]);
+  const long = runs.filter(([start, end]) => end - start >= 0.25 * pageWidth);
+  const ends = long.map(([, end]) => end).filter((end) => end >= 0.35 * pageWidth && end <= 0.55 * pageWidth);
+  const edge = ends.find((end) => ends.filter((other) => Math.abs(other - end) < 1).length >= LEAST_LINES);
+  if (edge === undefined) return null;
+  const after = edge + 0.6 * bodySize;
+  const crossing = runs.filter(([start, end]) => start < after && end > after).length;
+  return crossing < ends.length / 2 && runs.some(([start]) => start >= after) ? [edge, after] : null;
+}
+
 /** The columns of a page and what runs across them, in the order in which they are read. */
 export function splitColumns(items: TextItem[], gutter: Gap | null, bodySize: number): TextItem[][] {
   if (!gutter) return [items];

@@ -1,8 +1,8 @@
 import { AXIS, byLeft, leftOf, type Rule, rightOf, type TextItem } from './items.ts';
 import { type FormulaNode, isBigOperator } from './tex.ts';
 
-/** A gap of more than this, in ems, is a blank. */
-const BLANK = 0.14;
+/** A gap of more than this, in ems, is a blank. Slanted letters of a formula leave more room after them. */
+const BLANK = { text: 0.1, math: 0.14 };
 /** Longer texts are no scripts. */
 const LONGEST_SCRIPT = 24;
 const TAKES_LIMITS = /(?:^|\s)(?:lim|max|min|sup|inf)$/;
@@ -168,7 +168,8 @@ export function nodesOf(items: TextItem[]): FormulaNode[] {
   const nodes: FormulaNode[] = [];
   items.forEach((item, at) => {
     const before = items[at - 1];
-    if (before && item.x0 - endOf(before) > BLANK * item.fs && nodes.at(-1)?.c !== ' ') nodes.push({ c: ' ' });
+    if (before && item.x0 - endOf(before) > BLANK[before.math ? 'math' : 'text'] * item.fs && nodes.at(-1)?.c !== ' ')
+      nodes.push({ c: ' ' });
     for (const node of nodesOfItem(item)) {
       const joined = joinedSign(nodes.at(-1), node);
       if (joined) nodes.pop();

@@ -80,6 +80,17 @@ function itemsOf(text: PageText, run: TextRun, font: FontRecord): TextItem[] {
   });
 }
 
+/** The renderer gives the arrow of a vector no width, and so puts the letter that is drawn with it too far left. */
+function widenArrows(items: TextItem[]): void {
+  items.forEach((arrow, at) => {
+    if (arrow.str !== '\u20d7' || arrow.x1 > arrow.x0) return;
+    const [letter, width] = [items[at + 1], arrow.fs / 2];
+    arrow.x1 += width;
+    if (letter && letter.x0 < arrow.x0 - width / 2)
+      Object.assign(letter, { x0: letter.x0 + width, x1: letter.x1 + width });
+  });
+}
+
 /** Moves accents that are drawn by themselves onto the characters under them. */
 function placeAccents(items: TextItem[]): void {
   for (const item of items) {
@@ -99,13 +110,14 @@ function placeAccents(items: TextItem[]): void {
     host.str = characters.join('');
     host.math ||= item.math;
     item.str = item.str.slice(0, -1);
-    item.x1 = Math.max(item.x0, x1 - fs / 2);
+    item.x1 = Math.max(item.x0, host.math || item.str.endsWith(' ') ? x1 - fs / 2 : host.x0);
   }
 }
 
 /** The upright text of a page, decoded. */
 export function readItems(text: PageText, fonts: Map<string, FontRecord>): TextItem[] {
   const items = text.runs.flatMap((run) => (run.str.trim() ? itemsOf(text, run, fonts.get(run.fontName)!) : []));
+  widenArrows(items);
   placeAccents(items);
   return items.filter(({ str }) => str.trim());
 }
