@@ -45,7 +45,7 @@ describe('the caps of a conversation', () => {
       name: 'show_widget',
       arguments: page(),
     }));
-    const history = [{ role: 'assistant', content } as Message, result('c0', 'no', true)];
+    const history = [{ role: 'assistant', content } as unknown as Message, result('c0', 'no', true)];
     for (let id = 20; id <= 30; id++) expect(show('many', id, page(), history)()).toContain('(sandboxed page)');
     expect(show('many', 31, page(), history)).toThrow('already has 30 widgets (max 30)');
     expect(show('many', 31, {}, history)).toThrow('The widget is invalid');
@@ -77,7 +77,7 @@ describe('what a model may write', () => {
 
   it('never throws, whatever stands anywhere in it', () => {
     const deep = JSON.parse(`${'['.repeat(3000)}${']'.repeat(3000)}`);
-    const junk = [
+    const junk: unknown[] = [
       undefined,
       null,
       -1,

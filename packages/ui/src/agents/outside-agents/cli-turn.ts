@@ -1,3 +1,4 @@
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import type { CliTurnHandler } from '@lumivane/core/capabilities';
 import type { CliTurnInput, CliTurnReply, CliTurnRequest } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
@@ -54,7 +55,8 @@ async function newChat({ project, engine = 'zazeduz', shell }: CliTurnRequest): 
 }
 
 /** What follows the last tool call; the words before it only announce the work. */
-const finalText = ({ text, tools }: ChatMessage): string => text.slice(tools.at(-1)?.at).trim() || text.trim();
+const finalText = ({ text, tools }: ChatMessage): string =>
+  stripWidgetMarkers(text.slice(tools.at(-1)?.at)).trim() || stripWidgetMarkers(text).trim();
 
 /** Sends the task and follows the turn to its end. */
 async function converse(key: string, prompt: string, progress: (text: string) => void): Promise<string> {

@@ -1,3 +1,4 @@
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { tx } from '@lumivane/core/i18n';
 import type { ChatMessage } from '../chat/index.ts';
 
@@ -22,7 +23,8 @@ export function followTurn(toolLabel: (name: string) => string): (messages: Chat
       if (!told.has(id)) write(`${line().replace(/\s+/g, ' ')}\n`, true);
       told.add(id);
     };
-    for (const [at, { role, text, tools, approvals = [] }] of messages.entries()) {
+    for (const [at, { role, text: marked, tools, approvals = [] }] of messages.entries()) {
+      const text = stripWidgetMarkers(marked);
       if (role !== 'assistant') continue;
       const before = written[at] ?? '';
       // A request that is sent again takes its text back; a terminal can't, so it goes on from the last line they share.

@@ -1,3 +1,4 @@
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import type { ScheduledTask } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { switchMode, useAppStore } from '../../frame/app/index.ts';
@@ -38,7 +39,7 @@ export const reminderNotice = ({ name, prompt, chat }: ScheduledTask): void =>
 
 export function scheduleRunNotice({ name }: ScheduledTask, key?: string, error?: string): void {
   const title = error ? tx('定时任务「{name}」出错了', { name }) : tx('定时任务「{name}」做完了', { name });
-  const answer = sessionOf(key ?? '').messages.at(-1)?.text ?? '';
+  const answer = stripWidgetMarkers(sessionOf(key ?? '').messages.at(-1)?.text ?? '');
   const body = (error || answer.replace(/\s+/g, ' ')).slice(0, MAX_BODY_LENGTH);
   notice(title, body, title, key && splitKey(key).chatId);
 }
