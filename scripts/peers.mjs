@@ -7,6 +7,7 @@ import { root } from './steps.mjs';
 /** Each by its program's name and its Debian package. */
 const peers = [
   { program: 'rg', debian: 'ripgrep' },
+  { program: 'fdfind', debian: 'fd-find' },
   { program: 'zsh', debian: 'zsh' },
   { program: 'tree', debian: 'tree' },
   { program: 'vi', debian: 'vim-tiny' },

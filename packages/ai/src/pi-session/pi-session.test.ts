@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest';
+import { type Message, textOf } from '../messages/index.ts';
+import { beforeUser, forkPiSession, fromPiSession, leafLine, toPiSession, treeOf, uiOf } from './index.ts';
+
+const said = (role: string, text: string) => ({ role, content: [{ type: 'text', text }], timestamp: 1 }) as Message;
+const line = (id: string, parentId: string, fields: object) => `${JSON.stringify({ id, parentId, ...fields })}\n`;
+const message = (id: string, parentId: string, role: string, text: string) =>
+  line(id, parentId, { type: 'message', message: said(role, text) });
+const texts = (session: string) => fromPiSession(session).map((one) => textOf(one));
+
+const talk = ['again', 'a', 'other', 'b', 'again', 'c'].map((text, at) => said(at % 2 ? 'assistant' : 'user', text));
+const seeded = toPiSession([said('system', 'rules'), ...talk], '/project');
+
+it('reads back what it wrote, past a torn line and without a reply that was asked for again', () => {
+  expect(fromPiSession(seeded)).toEqual(talk);
+  const more = [
+    '{"type":"message","id":"to\n',
+    message('q', '00000006', 'user', 'more'),
+    message('bad', 'q', 'assistant', 'failed'),
+    line('edit', 'bad', { type: 'context_edit', targetId: 'bad', replacement: null }),
+    message('good', 'edit', 'assistant', 'd'),
+  ];
+  expect(texts(seeded + more.join('')).slice(5)).toEqual(['c', 'more', 'd']);
+});
+
+it.each([
+  [[{ text: 'again', after: 0 }], 4],
+  [[{ text: 'again', after: 1 }], 0],
+  [
+    [
+      { text: 'unknown', after: 0 },
+      { text: 'other', after: 0 },
+    ],
+    2,
+  ],
+])('rewinds and forks before %j', (targets, kept) => {
+  expect(fromPiSession(seeded + leafLine(beforeUser(seeded, targets)!))).toEqual(talk.slice(0, kept));
+  expect(fromPiSession(forkPiSession(seeded, targets))).toEqual(talk.slice(0, kept));
+});
+
+it('keeps the branch that was left, and leads back to its end', () => {
+  const parted = seeded + message('x', '00000002', 'user', 'instead') + message('y', 'x', 'assistant', 'e');
+  const { nodes, branches } = treeOf(parted);
+  expect([branches, nodes.map(({ on }) => on)]).toEqual([2, [true, false, false, true]]);
+  expect(texts(parted)).toEqual(['again', 'a', 'instead', 'e']);
+  expect(fromPiSession(parted + leafLine(nodes[1]!.tip))).toEqual(talk);
+});
+
+it('gives the model the summary, and the chat all that was said', () => {
+  const compacted =
+    seeded + line('z', '00000006', { type: 'compaction', summary: 'So far', firstKeptEntryId: '00000005' });
+  const [first, ...rest] = fromPiSession(compacted, 3);
+  expect(first).toMatchObject({
+    content: [{ text: 'So far' }, { text: 'again' }],
+    lumivane: { summary: { turns: 5 } },
+  });
+  expect([rest.length, uiOf(compacted).length]).toEqual([1, 6]);
+});

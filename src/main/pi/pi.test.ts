@@ -1,0 +1,67 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { createSandbox } from '../../../tests/harness/index.ts';
+import { proxyClose, proxyRoute } from './proxy.ts';
+import { installRuntime, type PiPack } from './runtime.ts';
+
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => server.close().closeAllConnections());
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+it('lets no answer of the vendor bring the real key back', async () => {
+  const real = 'real/key+1';
+  const seen: string[] = [];
+  const upstream = await serve(({ url, headers }, response) => {
+    seen.push(`${url} ${headers.authorization}`);
+    if (url!.includes('away')) response.writeHead(307, { location: `/elsewhere${url}` }).end();
+    else response.writeHead(404).end(seen.at(-1));
+  });
+  onTestFinished(proxyClose);
+  const { baseUrl, key } = await proxyRoute('one', { upstream: `${upstream}/v1`, auth: async () => ({ key: real }) });
+  const post = (url: string) =>
+    fetch(url, { method: 'POST', headers: { authorization: `Bearer ${key}` }, redirect: 'manual' });
+
+  expect(await (await post(`${baseUrl}/${key}?key=${key}`)).text()).toBe(`/v1/${key}?key=${key} Bearer ${key}`);
+  expect((await post(`${baseUrl}/away?key=${key}`)).headers.get('location')).toBe(`/elsewhere/v1/away?key=${key}`);
+  expect((await post(baseUrl.replace(/[^/]+$/, 'other.example'))).status).toBe(404);
+  expect(seen).toEqual([`/v1/${key}?key=real%2Fkey%2B1 Bearer ${real}`, `/v1/away?key=real%2Fkey%2B1 Bearer ${real}`]);
+});
+
+it('installs a pack that runs by itself, and nothing of one that was altered', { timeout: 120_000 }, async () => {
+  const sandbox = createSandbox();
+  const [site, table, base] = [sandbox.path('site'), sandbox.path('table.json'), sandbox.path('packs')];
+  execFileSync(process.execPath, [join(import.meta.dirname, '../../../scripts/pi-pack.mjs'), site, table]);
+  const pack: PiPack = JSON.parse(readFileSync(table, 'utf8'))['linux-x64'];
+  const bytes = readFileSync(join(site, pack.file));
+  const url = await serve(({ url }, response) =>
+    response.end(url === '/altered' ? Buffer.concat([bytes, Buffer.of(0)]) : bytes),
+  );
+  sandbox.write({ 'packs/older/package.json': '{}' });
+
+  await expect(installRuntime(`${url}/altered`, pack, base, () => {})).rejects.toThrow('checksum mismatch');
+  expect(readdirSync(base)).toEqual(['older']);
+  const folder = await installRuntime(url, pack, base, () => {});
+  expect(existsSync(join(base, 'older'))).toBe(false);
+
+  sandbox.write({ 'tools.json': '[]' });
+  const agent = join(folder, 'node_modules/@earendil-works/pi-coding-agent');
+  const extensions = [join(folder, 'bridge.ts'), join(agent, 'examples/extensions/todo.ts')];
+  const answer = execFileSync(
+    process.execPath,
+    [join(agent, 'dist/bundle/cli.js'), '--mode', 'rpc', '--no-session', ...extensions.flatMap((file) => ['-e', file])],
+    {
+      input: '{"type":"get_commands"}\n',
+      cwd: sandbox.home,
+      env: { HOME: sandbox.home, PI_OFFLINE: '1', LUMIVANE_TOOLS: sandbox.path('tools.json') },
+    },
+  );
+  expect(String(answer)).toContain('"name":"todos"');
+});

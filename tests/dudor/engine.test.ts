@@ -1,0 +1,126 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
+import type { SessionConfig } from '@lumivane/core/channels';
+import { beforeAll, expect, it } from 'vitest';
+import { type FakeModel, gate, startFakeModel, textOf } from '../harness/fake-model.ts';
+import { type Application, startApplication } from '../harness/index.ts';
+import { piProcesses, runTurn } from './steps.ts';
+
+let app: Application;
+let model: FakeModel;
+const home = (path: string) => app.sandbox.path('home', path);
+const onDudor = (more?: Partial<SessionConfig>): SessionConfig => ({ root: home('p'), engine: 'pro', ...more });
+const history = () => model.requests.at(-1)!.body.messages.slice(1).map(textOf).join('\n');
+const kinds = ({ events }: { events: { type: string }[] }, type: string) =>
+  events.filter((event) => event.type === type);
+
+beforeAll(async () => {
+  model = await startFakeModel('好了');
+  const files = {
+    'home/p/a.txt': 'one\n',
+    'home/p/.env': 'TOKEN=hidden',
+    'home/.ssh/id_rsa': 'hidden',
+    'home/q/b': '',
+  };
+  app = await startApplication({ files, env: model.env });
+  await app.page.evaluate(() =>
+    window.kq.agent.permRules({ deny: ['Read(.env)', 'Read(~/.ssh/**)', 'Bash(git push *)'], ask: [], allow: [] }),
+  );
+  // Pi's own guards would answer in place of ours.
+  for (const id of ['permission-gate', 'protected-paths'])
+    await app.page.evaluate((id) => window.kq.agent.proExtension(id, false), id);
+  return model.close;
+});
+
+it('shows the same cards and refusals as the built-in engine', async () => {
+  const commands = [
+    'ls -la',
+    'git push origin main',
+    'echo hi && git  push origin',
+    'cat .e""nv',
+    'echo $(touch x)',
+    'rm -rf ~',
+    'find . -delete',
+    'cat ~/.ssh/id_rsa',
+  ];
+  const paths = ['../q/b', '~/x', '.env', '.git/config'];
+  async function judged(sid: string, config: SessionConfig, read: string, write: string) {
+    const tools = [
+      ...commands.map((command) => ({ name: 'bash', args: { command } })),
+      ...paths.map((path) => ({ name: read, args: { path } })),
+      ...paths.map((path) => ({ name: write, args: { path, content: 'new' } })),
+    ];
+    model.reply(...tools.map((tool) => ({ tools: [tool] })));
+    const { cards, events } = await runTurn(app.page, sid, config, '试试');
+    expect(history()).not.toContain('hidden');
+    return {
+      cards: cards.map(({ tool, note }) => [tool, note]),
+      failed: events.flatMap((event) => (event.type === 'tool_end' ? event.isError : [])),
+    };
+  }
+  const builtIn = await judged('.vibe::a', { root: home('p'), perm: 'edits' }, 'read_file', 'write_file');
+  expect(builtIn.failed).toContain(false);
+  expect(builtIn.cards.length).toBeGreaterThan(3);
+  expect(await judged('.vibe::b', onDudor({ perm: 'edits' }), 'read', 'write')).toEqual(builtIn);
+});
+
+it.each([
+  ['a command in a pattern', 'rg', { pattern: 'x . ; touch ../outside #' }],
+  ['a path that Pi reads its own way', 'write', { path: '@~/outside', content: '' }],
+  ['a file address', 'write', { path: 'file://HOME/outside', content: '' }],
+  ['a search in a denied file', 'grep', { pattern: '.', path: '~/.ssh/id_rsa' }],
+  ['a search that would come upon one', 'grep', { pattern: 'TOKEN' }],
+])('does not let %s pass', async (_, name, args) => {
+  const config = onDudor({ perm: 'edits', ...(name === 'grep' && { mode: 'piBare' }) });
+  await app.page.evaluate(() => window.kq.agent.setBareConfig({ tools: ['grep'] }));
+  model.reply({ tools: [{ name, args: JSON.stringify(args).replace('HOME', home('')) }] });
+  const turn = await runTurn(app.page, `.vibe::${name}`, config, '试试');
+  expect(model.requests.at(-1)!.tools).toContain(name);
+  expect(kinds(turn, 'tool_end')).toMatchObject([{ isError: true }]);
+  expect(existsSync(home('outside'))).toBe(false);
+  expect(history()).not.toContain('hidden');
+});
+
+it('gives the real key to the vendor alone', async () => {
+  const key = model.env.KQ_MOCK_AI_KEY;
+  model.reply({ tools: [{ name: 'bash', args: { command: 'env; cat "$PI_CODING_AGENT_DIR"/*.json' } }] });
+  await runTurn(app.page, '.vibe::key', onDudor({ perm: 'bypass' }), '看看');
+  expect(model.requests.at(-1)!.headers.authorization).toBe(`Bearer ${key}`);
+  expect(history()).toContain('LUMIVANE_KEY=sk-lumivane-');
+  expect(piProcesses(app.sandbox)).not.toEqual([]);
+  const files = execFileSync('grep', ['-rh', '', app.sandbox.path('data/pi-agent')], { encoding: 'utf8' });
+  expect(JSON.stringify([history(), piProcesses(app.sandbox), files])).not.toContain(key);
+});
+
+it('keeps quiet about a failure that Pi gets over, and tells of one that stays', async () => {
+  model.reply({ error: { status: 500 } });
+  const retried = await runTurn(app.page, '.vibe::retry', onDudor(), '你好');
+  expect([retried.text, kinds(retried, 'error')]).toEqual(['好了', []]);
+  model.reply({ error: { status: 400, message: 'Not like this' } });
+  const refused = await runTurn(app.page, '.vibe::retry', onDudor(), '再来');
+  expect(JSON.stringify(kinds(refused, 'error'))).toContain('Not like this');
+});
+
+it('goes on with its history after a kill, and in a project that was moved', async () => {
+  const sid = '.vibe::lasting';
+  app.sandbox.write({ 'home/old/a': '' });
+  await runTurn(app.page, sid, onDudor({ root: home('old') }), '我叫阿达');
+  model.reply(() => {
+    for (const { pid } of piProcesses(app.sandbox)) process.kill(pid, 'SIGKILL');
+    return { after: gate() };
+  });
+  const killed = await runTurn(app.page, sid, onDudor({ root: home('old') }), '第二句');
+  expect(kinds(killed, 'error')).toMatchObject([{ message: 'Dudor 内核意外退出了' }]);
+  renameSync(home('old'), home('new'));
+  expect((await runTurn(app.page, sid, onDudor({ root: home('new') }), '我叫什么')).text).toBe('好了');
+  expect(history()).toContain('我叫阿达');
+});
+
+it('deletes nothing for a conversation whose id names another folder', async () => {
+  await runTurn(app.page, '.vibe::kept', onDudor(), '记住这句');
+  for (const sid of ['..', '.', '']) await app.page.evaluate((sid) => window.kq.agent.reset(sid).catch(() => {}), sid);
+  expect(readFileSync(app.sandbox.path('data/pi-agent/models.json'), 'utf8')).toContain('127.0.0.1');
+  expect(JSON.stringify(await app.page.evaluate(() => window.kq.agent.transcript('.vibe::kept')))).toContain(
+    '记住这句',
+  );
+});
