@@ -82,8 +82,6 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['bash_output', [undefined, () => tx('查看后台命令')]],
   ['bash_kill', [undefined, () => tx('停止后台命令')]],
   ['bash_watch', [undefined, () => tx('等待后台命令')]],
-  ['show_widget', [undefined, () => tx('显示组件')]],
-  ['read_widget_guide', [undefined, () => tx('读组件规范')]],
   ['read_app_guide', [undefined, () => tx('查阅使用说明')]],
   ['skill', [undefined, () => tx('使用技能')]],
   ['schedule_wakeup', [undefined, () => tx('定时唤醒')]],
