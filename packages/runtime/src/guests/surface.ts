@@ -12,6 +12,7 @@ export interface Housing {
 
 const USUAL_SIZE = { width: 1280, height: 800 };
 const SHARP_AFTER = 200;
+const START_TRIES = 100;
 
 /** A page that is loading or shows a dialog answers late. */
 const briefly = (order: Promise<unknown>) => Promise.race([order.catch(() => {}), sleep(100)]);
@@ -129,7 +130,11 @@ export function createSurface(
       }
       onFrame = own;
       const options = { format: 'jpeg', quality: 85, maxFramesInFlight: 2, sendLastFrame: true };
-      send('Page.startScreencast', options).catch(() => {});
+      // It is refused while the page passes from one document to the next.
+      void (async () => {
+        for (let tries = 0; tries < START_TRIES && onFrame === own; tries++)
+          if (await send('Page.startScreencast', options).catch(() => sleep(100, null))) return;
+      })();
       return () => {
         clearTimeout(resting);
         if (onFrame !== own) return;

@@ -15,7 +15,7 @@ import { hearDownloads, useDownloads } from './store.ts';
 function statusOf({ state, received, total, note, url }: DownloadItem): string {
   if (state === 'cancelled') return tx('已取消');
   if (state === 'interrupted') return note ?? tx('连接断了');
-  const size = received > 0 && sizeText(received);
+  const size = received > 0 && sizeText(Math.max(1000, received));
   if (state === 'completed') return [size, hostOf(url)].filter(Boolean).join(' · ');
   return (
     [size && total > 0 ? `${size} / ${sizeText(total)}` : size, note].filter(Boolean).join(' · ') || tx('正在下载…')

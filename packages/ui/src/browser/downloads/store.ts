@@ -21,6 +21,7 @@ let quiet: ReturnType<typeof setTimeout> | undefined;
 
 function announceEnd({ id, state, filename: name, note }: DownloadItem): void {
   if (state === 'progressing' || !watched.delete(id)) return;
+  dropDownloadTabs();
   if (state === 'completed') say(tx('「{name}」下载好了', { name }));
   if (state === 'interrupted') say(tx('「{name}」没下载完：{reason}', { name, reason: note ?? tx('连接断了') }));
 }

@@ -43,10 +43,12 @@ export function AdblockRow() {
   const day = updatedAt && new Date(updatedAt).toLocaleDateString(langTag(), { month: 'numeric', day: 'numeric' });
   return (
     <Row label={tx('广告拦截')} note={busy ?? (day ? tx('规则更新于 {day}', { day }) : tx('EasyList 等规则'))}>
-      <IconButton label={tx('更新规则')} disabled={busy !== undefined || !on} onClick={update}>
-        {busy ? <Spinner /> : <RefreshCw size={15} aria-hidden />}
-      </IconButton>
-      <Switch label={tx('广告拦截')} checked={on} onChange={toggle} />
+      <span className="web-pair">
+        <IconButton label={tx('更新规则')} disabled={busy !== undefined || !on} onClick={update}>
+          {busy ? <Spinner /> : <RefreshCw size={15} aria-hidden />}
+        </IconButton>
+        <Switch label={tx('广告拦截')} checked={on} onChange={toggle} />
+      </span>
     </Row>
   );
 }

@@ -35,7 +35,11 @@ function TabItem({ tab, isActive, group, onMenu }: TabItemProps) {
   const row = useRef<HTMLDivElement>(null);
   const [isTarget, setTarget] = useState(false);
   useEffect(() => {
-    if (isActive) row.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (!isActive) return;
+    const own = row.current!;
+    const strip = new ResizeObserver(() => own.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+    strip.observe(own.parentElement!);
+    return () => strip.disconnect();
   }, [isActive]);
   const label = tabLabel(tab);
   return (

@@ -96,7 +96,7 @@ export function AddressBar({ tab, children }: { tab: BrowserTab; children: React
   }
 
   return (
-    <div className="web-address">
+    <div className="web-location">
       {isShown && typed === null ? (
         <Security url={tab.url} />
       ) : (

@@ -49,9 +49,10 @@ export function pageOf(id: string): GuestPage {
   const page = createGuestPage(guests, { url: tabById(id)?.url, onClosed: () => closeBrowserTab(id) });
   live.set(id, { page, shown: { url: '', title: '' } });
   page.onNews((news) => 'status' in news && follow(id, news.status));
-  page.store.subscribe(({ loading, failure }) => {
+  page.store.subscribe(({ loading }, before) => {
     if (live.get(id)?.page !== page) return;
-    patchTab(id, { loading, ...(failure && { title: '' }) });
+    const cameToNothing = before.loading && !loading && isLoadingTitle(tabById(id)?.title ?? '');
+    patchTab(id, { loading, ...(cameToNothing && { title: '' }) });
   });
   return page;
 }
