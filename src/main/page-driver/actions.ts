@@ -218,6 +218,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
       if (permit && CHANGING_KEYS.includes(key)) {
         const { url } = page.wc.state;
         const focus = await page.focus();
+        if (focus.secret && key !== 'Enter') throw secretRefused();
         const { name } = focus;
         await ask(
           page,

@@ -65,5 +65,5 @@ it('writes a snapshot for the model', () => {
     'Hello',
   ]);
   const empty = formatSnap('t1', false, { ...snap, y: 0, h: 0, items: [], more: 0, text: '' });
-  expect(empty).toMatch(/screen 1 of 1[^]*\n\(No interactive elements found\)$/);
+  expect(empty).toMatch(/screen 1 of 1[\s\S]*\n\(No interactive elements found\)$/);
 });

@@ -1,0 +1,137 @@
+import { expect, it } from 'vitest';
+import { startDesktop } from '../harness/desktop.ts';
+import { openZarize } from '../zarize/steps.ts';
+import { button, startWithSite } from './steps.ts';
+
+async function startOn(pages: Record<string, string>, env?: object) {
+  const run = await startWithSite(pages, { env });
+  await openZarize(run.page);
+  await run.ask('Go on');
+  return { ...run, first: await run.call('open', { url: run.site.url() }) };
+}
+
+const RISKY = 'May submit, send or pay';
+const SITE = 'Allow on this site';
+
+it.for(['as pictures', 'docked'])(
+  'fills in a form with frames, a drop-down list and dialogs, and keeps away from secrets, %s',
+  { timeout: 120_000 },
+  async (way, context) => {
+    const desktop = way === 'docked' ? await startDesktop(context) : undefined;
+    const { site, model, call, carded, ref, first } = await startOn(
+      {
+        '/': `<title>Order</title><form action=/done><label>Name <input name=action value=old></label>
+      <label>Size <select id=size><option>Small<option>Extra large<option>Large</select></label>
+      <label>Day <input type=date id=day></label><input id=word type=password value=hunter2 aria-label=Word>
+      <input name=cardNumber value=4111111111><input type=checkbox id=gift hidden><label for=gift>Gift</label></form>
+      <div id=host></div><script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable title=Note>Hi</div>'</script>
+      <button onclick="answer = confirm('Wrap it?') && prompt('Colour?')">Wrap</button>
+      <div style="height: 2000px"></div><iframe src=/frame style="border: 9px solid; padding: 30px"></iframe>`,
+        '/frame': '<p style="height: 400px">Inside</p><input type=email id=mail placeholder=Mail value=a@b>',
+      },
+      desktop?.env,
+    );
+    expect(first).toMatch(
+      /"Word" \(filled\)[\s\S]*"cardNumber" \(filled\)[\s\S]*off screen.*\n\[\d+\] textbox "Mail"[\s\S]*Inside/,
+    );
+
+    await carded('type', { ref: ref('Name'), text: '你好\nAda' }, 'Let the AI click and type on site.test', SITE);
+    expect(await call('type', { ref: ref('Size'), text: 'Huge' })).toContain('options: Small | Extra large | Large');
+    expect(await call('type', { ref: ref('Size'), text: 'large' })).toContain('Selected "Large"');
+    await call('type', { ref: ref('Day'), text: '2030-02-01' });
+    await call('type', { ref: ref('Note'), text: ' there', append: true });
+    await call('type', { ref: ref('Mail'), text: '.ch', append: true });
+    expect(await call('click', { ref: ref('Gift') })).toContain('checkbox "Gift" (checked)');
+
+    expect(await call('click', { ref: ref('Wrap') })).toMatch(/^Clicked.*\n\nThe page shows a dialog: "Wrap it\?"/);
+    expect(await call('click', { ref: ref('Gift') })).toMatch(/^The page shows a dialog/);
+    expect(await call('press', { key: 'Enter' })).toContain('"Colour?"');
+    await call('type', { ref: 0, text: 'red' });
+
+    await site.run('/', 'word.type = "text"');
+    expect(await call('type', { ref: ref('Word'), text: 'guess' })).toContain('you must not fill it');
+    await site.run('/', 'word.focus()');
+    expect(await call('press', { key: 'Space' })).toContain('you must not fill it');
+    await call('read', { full: true });
+    const values = `[document.forms[0][0].value, size.value, day.value, host.shadowRoot.textContent,
+    frames[0].mail.value, gift.checked, answer, word.value]`;
+    expect(await site.run('/', values)).toEqual([
+      '你好 Ada',
+      'Large',
+      '2030-02-01',
+      'Hi there',
+      'a@b.ch',
+      true,
+      'red',
+      'hunter2',
+    ]);
+    expect(JSON.stringify(model.requests.at(-1)!.body)).not.toMatch(/hunter2|4111111111/);
+  },
+);
+
+it('asks before every payment, by click or key, and acts only on what was approved', async () => {
+  const { page, site, call, carded, ref } = await startOn({
+    '/': `<script>paid = 0</script><form onsubmit="paid++; return false"><input aria-label=Amount id=amount>
+      <button id=pay>付款</button></form><button onclick="confirm('Delete all?')">Tidy</button>
+      <a href="/" target=_blank>Terms</a>`,
+  });
+  const DENIED = 'The user denied this operation';
+  await carded('type', { ref: ref('Amount'), text: '5' }, 'Let the AI', SITE);
+  expect(await carded('type', { ref: ref('Amount'), text: '6', submit: true }, RISKY, 'Deny')).toBe(DENIED);
+  expect(await carded('press', { key: 'Enter' }, RISKY, 'Deny')).toBe(DENIED);
+  await call('press', { key: 'Tab' });
+  expect(await carded('press', { key: 'Space' }, 'press Space (focus on “付款”)', 'Deny')).toBe(DENIED);
+  const moveFocus = () => site.run('/', 'amount.focus()');
+  expect(await carded('press', { key: 'Space' }, RISKY, 'Allow', moveFocus)).toContain('the focus is no longer');
+  expect(await site.run('/', 'paid')).toBe(0);
+
+  const noSiteChoice = async () => expect(await button(page, SITE).count()).toBe(0);
+  await carded('click', { ref: ref('付款') }, RISKY, 'Allow', noSiteChoice);
+  const swap = () => site.run('/', 'pay.replaceWith(pay.cloneNode(true))');
+  expect(await carded('click', { ref: ref('付款') }, RISKY, 'Allow', swap)).toContain('The page changed');
+  const banner = `document.body.insertAdjacentHTML('beforeend', '<p id=banner style="position: fixed; inset: -20px">Cookies</p>')`;
+  await site.run('/', banner);
+  expect(await call('click', { ref: ref('Tidy') })).toContain('on top: "Cookies"');
+  expect(await site.run('/', 'banner.remove(), paid')).toBe(1);
+
+  await call('click', { ref: ref('Tidy') });
+  expect(await carded('press', { key: 'Enter' }, 'Delete all?', 'Deny')).toBe(DENIED);
+  expect(await call('press', { key: 'Escape' })).toContain('Dismissed the dialog');
+  expect(await call('click', { ref: ref('Terms') })).toContain('The page opened a new tab');
+
+  await call('open', { url: site.url('/', 'www.site.test') });
+  const turnSecret = () => site.run('/', 'amount.type = "password"');
+  expect(await carded('type', { ref: ref('Amount'), text: '7' }, 'on www.site.test', 'Allow', turnSecret)).toContain(
+    'The page changed',
+  );
+}, 120_000);
+
+it('reads a huge page within the limit, goes on by scrolling, and can be stopped on one that hangs', async () => {
+  const rows = Array.from(
+    { length: 20_000 },
+    (_, n) => `<p style="margin: 0; height: 20px"><a href=#${n}>Link ${n}</a> row ${n}.`,
+  );
+  const { page, site, model, call, first } = await startOn({
+    '/': `<title>${'Long '.repeat(5000)}</title>${rows.join('')}`,
+    '/stuck': '<script>for (;;);</script>',
+  });
+  expect(first).toContain('…19880 more not listed');
+  expect(first.length).toBeLessThan(12_000);
+  expect((await call('read', { full: true })).length).toBeLessThan(40_000);
+  const scrolled = await call('scroll', { amount: 50 });
+  const top = Math.floor((await site.run<number>('/', 'scrollY')) / 20) + 2;
+  expect(top).toBeGreaterThan(100);
+  expect(scrolled).toMatch(new RegExp(`screen 11 of[\\s\\S]*"Link ${top}"[\\s\\S]*Page text:[\\s\\S]*row ${top}\\.`));
+  await call('screenshot');
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages.slice(-2))).toContain('data:image/png;base64');
+
+  expect(await call('back')).toContain('Already at the first page');
+  expect(await call('open', { url: 'file:///etc/passwd' })).toContain('must start with http');
+  expect(await call('open', { url: 'nowhere.example' })).toContain('Cannot open https://nowhere.example/');
+  expect(await call('back')).toMatch(/^Went back[\s\S]*"Link \d+"/);
+
+  void call('open', { url: site.url('/stuck') });
+  await expect.poll(() => site.requests, { timeout: 30_000 }).toContain('site.test/stuck');
+  await page.locator('.composer-go.stop').click();
+  await page.locator('.composer-go.stop').waitFor({ state: 'detached' });
+}, 120_000);
