@@ -229,7 +229,7 @@ it('brings every hit into sight, also in a narrow and zoomed view, and does not 
     page.evaluate(() => {
       const [current] = [...(CSS.highlights.get('kq-search-cur') ?? [])] as Range[];
       const { x = 0, y = 0, height = 0 } = current?.getClientRects()[0] ?? {};
-      return document.elementFromPoint(x + 2, y + height / 2)?.closest('.pdf-slice') != null;
+      return document.elementFromPoint(x + 2, y + height / 2)?.closest('.pdf-page') != null;
     });
   for (let hit = 1; hit <= 10; hit++) {
     await field.press('Enter');
