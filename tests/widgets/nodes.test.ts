@@ -120,7 +120,10 @@ it('draws or waits for every beginning of a specification, and draws whatever pa
       }
 
       let seed = 1;
-      const below = (count: number) => (seed = (seed * 48271) % 2147483647) % count;
+      const below = (count: number) => {
+        seed = (seed * 48271) % 2147483647;
+        return seed % count;
+      };
       const numbers = [0, -1, 0.5, 1e308, -1e308, 1e-320, 5000, '=1/0', '=0/0', "='a'", '=-1e300', '=sum(1,1e9,k)'];
       const others = ['', 'constructor', '{1/0}', '__proto__', true, null, [], {}, [[]], undefined];
       for (let round = 0; round < 1200; round++) {

@@ -11,6 +11,7 @@ export default {
   '第 {n} 步': 'Step {n}',
   组件运行出错: 'The widget ran into an error',
   '有组件没有响应，已停止运行': 'Stopped, because a widget was not responding',
+  '组件反复抢走键盘输入，已停止运行': 'Stopped, because the widget kept taking the keyboard',
   重新运行: 'Run again',
   组件想以你的名义发送这条消息: 'The widget wants to send this message in your name',
   不发送: "Don't send",

@@ -108,7 +108,10 @@ describe('diagrams', () => {
 
   it('lays out any tangle without one node on another', () => {
     let seed = 7;
-    const below = (count: number) => (seed = (seed * 48271) % 2147483647) % count;
+    const below = (count: number) => {
+      seed = (seed * 48271) % 2147483647;
+      return seed % count;
+    };
     for (let round = 0; round < 60; round++) {
       const ids = ['constructor', '__proto__', ...Array.from({ length: below(12) }, (_, at) => `n${at}`)];
       const parts = {

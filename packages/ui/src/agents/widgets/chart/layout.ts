@@ -147,7 +147,7 @@ export function layOutPlot(content: PlotContent, outerWidth: number, widthOf: (t
       });
   // A bar at an end of a numeric axis needs room for its outer half.
   const gapShare = categories || gap === 0 ? 0 : Math.min(1, gap / (xScale.hi - xScale.lo));
-  const near = (pixel: number) => (pixel > FARTHEST ? FARTHEST : pixel < -FARTHEST ? -FARTHEST : pixel);
+  const near = (pixel: number) => Math.max(-FARTHEST, Math.min(FARTHEST, pixel));
   const toX = (value: number) => near(((xScale.share(value) + gapShare / 2) / (1 + gapShare)) * width);
   const toY = (value: number) => near((1 - yScale.share(value)) * height);
   const band = gap === 0 ? 8 : toX(xScale.lo + gap) - toX(xScale.lo);

@@ -22,7 +22,10 @@ function runsOf({ points, bases }: Layer, { toX, toY }: PlotLayout, floor?: numb
     const y = toY(point[1] + base);
     if (!Number.isFinite(point[0] + point[1] + x + y)) run = undefined;
     else {
-      if (!run) runs.push((run = { tops: [], bottoms: [] }));
+      if (!run) {
+        run = { tops: [], bottoms: [] };
+        runs.push(run);
+      }
       run.tops.push(x, y);
       if (floor !== undefined) run.bottoms.push(x, base === 0 ? floor : toY(base) || 0);
     }
@@ -85,7 +88,7 @@ export function layerPaths(layer: Layer, layout: PlotLayout, slot: number, slots
     };
   }
   const lines = runs.map(({ tops }) => `M${corners(tops).join(' ')}`);
-  const marked = discrete && points.length <= layout.width / 14 ? runs : runs.filter(({ tops }) => tops.length === 2);
+  const marked = discrete && points.length <= layout.width / 8 ? runs : runs.filter(({ tops }) => tops.length === 2);
   return {
     line: lines.join(''),
     area:

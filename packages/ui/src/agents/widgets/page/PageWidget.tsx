@@ -3,14 +3,13 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { watchNearViewport } from '../near-viewport.ts';
 import { WidgetFailure, WidgetLoading } from '../notices.tsx';
 import type { WidgetProps } from '../props.ts';
+import { ACTIVATION_MS } from './focus.ts';
 import { type Frame, startFrame } from './frame.ts';
 import { frameHeight } from './messages.ts';
 
 const FIRST_HEIGHT = 160;
 const MOST_ERRORS_SHOWN = 3;
 const DOUBLE_CLICK_MS = 800;
-/** So long the browser counts a click as recent. One click is good for one message. */
-const ACTIVATION_MS = 5000;
 
 export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) {
   const { html = '', partial, title, fallback, loading } = record;
@@ -18,7 +17,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
   const frame = useRef<Frame>(undefined);
   const sentAt = useRef(Number.NEGATIVE_INFINITY);
   const [near, setNear] = useState(false);
-  const [phase, setPhase] = useState<'idle' | 'running' | 'stuck'>('idle');
+  const [phase, setPhase] = useState<'idle' | 'running' | 'stuck' | 'intrusive'>('idle');
   const [ready, setReady] = useState(false);
   const [height, setHeight] = useState(frameHeight(Number(record.h) || FIRST_HEIGHT));
   const [errors, setErrors] = useState<string[]>([]);
@@ -30,7 +29,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
   const prompt = useEffectEvent((text: string, clicked: boolean) => {
     const sinceLast = performance.now() - sentAt.current;
     if (sinceLast < DOUBLE_CLICK_MS) return;
-    // The text that is being read must not change under the button.
+    // One click is good for one message. And the text that is being read must not change under the button.
     if (!clicked || sinceLast < ACTIVATION_MS) return setQuestion((asked) => asked ?? text);
     sentAt.current = performance.now();
     onPrompt(text);
@@ -53,7 +52,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
         setErrors((known) =>
           known.length >= MOST_ERRORS_SHOWN || known.includes(message) ? known : [...known, message],
         ),
-      onEnd: (reason) => setPhase(reason === 'stuck' ? 'stuck' : 'idle'),
+      onEnd: (reason) => setPhase(reason === 'evicted' ? 'idle' : reason),
     }),
   );
 
@@ -76,6 +75,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
     if (partial && phase === 'running') frame.current?.showPreview(html);
   }, [partial, phase, html]);
 
+  const stopped = phase === 'stuck' || phase === 'intrusive';
   const answer = (send: boolean) => {
     if (send) onPrompt(question!);
     setQuestion(undefined);
@@ -83,10 +83,13 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
 
   return (
     <div className="gw-page" data-ready={ready}>
-      <div ref={host} className="gw-frame" style={{ height }} hidden={phase === 'stuck'} />
+      <div ref={host} className="gw-frame" style={{ height }} hidden={stopped} />
       {phase === 'running' && !ready && <WidgetLoading lines={partial ? loading : undefined} minHeight={height} />}
-      {phase === 'stuck' && (
-        <WidgetFailure reason={tx('有组件没有响应，已停止运行')} fallback={fallback}>
+      {stopped && (
+        <WidgetFailure
+          reason={phase === 'stuck' ? tx('有组件没有响应，已停止运行') : tx('组件反复抢走键盘输入，已停止运行')}
+          fallback={fallback}
+        >
           <button type="button" className="btn s" onClick={() => setPhase('idle')}>
             {tx('重新运行')}
           </button>

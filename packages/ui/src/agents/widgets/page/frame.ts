@@ -1,6 +1,7 @@
 import { langTag } from '@lumivane/core/i18n';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { onThemeChange, reduceMotion } from '../../../kit/appearance/index.ts';
+import { guardFocus } from './focus.ts';
 import { detectWidgetLibs } from './libraries.ts';
 import { librarySources } from './library-sources.ts';
 import { injectLoopGuard } from './loop-guard.ts';
@@ -20,7 +21,7 @@ export interface FrameOptions {
   onPrompt: (text: string, clicked: boolean) => void;
   onError: (message: string) => void;
   /** The caller is to dispose of the frame. */
-  onEnd: (reason: 'evicted' | 'stuck') => void;
+  onEnd: (reason: 'evicted' | 'stuck' | 'intrusive') => void;
 }
 
 export interface Frame {
@@ -41,20 +42,14 @@ async function prepare(page = '') {
   return { html, ...sources };
 }
 
-/**
- * The chat's own activation would not do, since any click in the window gives it. And as a key activates a frame too,
- * and a page can take the focus while the user types elsewhere, the pointer must be over the frame as well.
- */
-function followsClick(event: MessageEvent, frame: HTMLIFrameElement): boolean {
-  const { userActivation } = event as { userActivation?: UserActivation | null };
-  return userActivation?.isActive === true && frame.matches(':hover');
-}
+/** The sender's own activation, as the browser vouches for it. The chat's would not do: any click in the window gives it. */
+const isActivated = (event: MessageEvent): boolean =>
+  (event as { userActivation?: UserActivation | null }).userActivation?.isActive === true;
 
 /** Runs a page in a sandboxed frame inside `host`. */
 export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   const frame = document.createElement('iframe');
   frame.setAttribute('sandbox', 'allow-scripts');
-  frame.setAttribute('allow', "focus-without-user-activation 'none'");
   frame.referrerPolicy = 'no-referrer';
   frame.title = options.title;
   frame.src = new URL('widget-host.html', location.href).href;
@@ -77,6 +72,8 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     ping: () => post({ t: 'ping', n: ++pings }),
     stop: () => options.onEnd('stuck'),
   };
+
+  const focus = guardFocus(frame, watched.ping, () => options.onEnd('intrusive'));
 
   function currentTheme() {
     const snapshot = themeSnapshot(host);
@@ -119,6 +116,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
         break;
       case 'pong':
         watched.missedPings = 0;
+        focus.answered(isActivated(event));
         break;
       case 'height':
         options.onHeight(message.h);
@@ -127,7 +125,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
         options.onState(message.data);
         break;
       case 'prompt':
-        options.onPrompt(message.text, followsClick(event, frame));
+        options.onPrompt(message.text, isActivated(event) && focus.hasEarnedFocus());
         break;
       case 'error':
         options.onError(message.message);
@@ -156,6 +154,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
       window.removeEventListener('message', receive);
       unfollowTheme();
       unwatch();
+      focus.dispose();
       limiter.release(running);
       frame.remove();
     },

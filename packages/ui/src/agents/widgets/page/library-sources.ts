@@ -1,16 +1,25 @@
 import { loadPrintFonts } from '../../../kit/typeset/index.ts';
 import type { WidgetLibrary } from './libraries.ts';
 
-/** The library's own greys can't be read on a dark ground. */
+/** The library's own greys can't be read on a dark ground. Functions, since a chart copies plain defaults once. */
 const THEME_CHARTS = `(() => {
-  const follow = () => {
-    Object.assign(Chart.defaults, { color: widget.theme.text2, borderColor: widget.theme.sep });
-    Chart.defaults.font.family = widget.theme.font;
-  };
-  follow();
-  widget.on('theme', () => {
-    follow();
-    for (const chart of Object.values(Chart.instances)) chart.update('none');
+  const { defaults } = Chart;
+  const { scale, elements } = defaults;
+  const numbered = (index = 0) => widget.theme['c' + ((index % 8) + 1)];
+  defaults.font.family = widget.theme.font;
+  defaults.color = widget.theme.text2;
+  defaults.plugins.colors.enabled = false;
+  scale.ticks.color = scale.title.color = () => defaults.color;
+  scale.grid.color = scale.border.color = () => widget.theme.sep;
+  for (const element of [elements.bar, elements.line, elements.point]) {
+    element.backgroundColor = element.borderColor = ({ datasetIndex }) => numbered(datasetIndex);
+  }
+  elements.line.backgroundColor = ({ datasetIndex }) => Chart.helpers.color(numbered(datasetIndex)).alpha(0.2).rgbString();
+  elements.arc.backgroundColor = ({ dataIndex }) => numbered(dataIndex);
+  elements.arc.borderColor = () => widget.theme.card;
+  widget.on('theme', ({ theme }) => {
+    defaults.color = theme.text2;
+    for (const chart of Object.values(Chart.instances)) chart.update();
   });
 })();`;
 

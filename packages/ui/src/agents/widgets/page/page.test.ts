@@ -85,7 +85,9 @@ it('stops a silent frame alone while others answer, and all when none does', () 
   for (const name of 'abc') {
     const frame = {
       missedPings: 0,
-      ping: () => answering.has(name) && (frame.missedPings = 0),
+      ping() {
+        if (answering.has(name)) frame.missedPings = 0;
+      },
       stop: () => stopped.push(name) && unwatch(),
     };
     const unwatch = watchFrame(frame);
