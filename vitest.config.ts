@@ -47,6 +47,7 @@ export default defineConfig({
           // Many start the application several times, and every wait inside has a limit of its own.
           testTimeout: 120_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 15_000 } },
           // A browser keeps about two cores busy.
           maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
           // A whole application under a busy machine may miss a moment once; a fault shows twice.

@@ -20,7 +20,7 @@ const faultsWith = (files: object) => borderFaults(new Map(Object.entries({ ...s
 it('finds nothing in a sound tree', () => expect(faultsWith({})).toEqual([]));
 
 it.each([
-  ['src/cli/index.ts', '', 'src/cli has no rule'],
+  ['src/daemon/index.ts', '', 'src/daemon has no rule'],
   [ui('misc/index.ts'), '', 'is no area'],
   ['packages/core/src/text/a.ts', `import { a } from '@lumivane/ui/kit/controls';`, 'may not use packages/ui'],
   ['src/main/sync/a.ts', `import { a } from '../../../packages/core/src/text/index.ts';`, 'by its name'],

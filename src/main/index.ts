@@ -30,7 +30,7 @@ await startUp({
     { name: 'agent sessions', load: async () => (await import('./agent/index.ts')).registerAgent },
     { name: 'chat mirror', load: async () => (await import('./chat-mirror/index.ts')).registerChatMirror },
     { name: 'chat list', load: async () => (await import('./chat-list/index.ts')).registerChatList },
-    { name: 'agent hub' },
+    { name: 'agent hub', load: async () => (await import('./corvash/index.ts')).registerCorvash },
     { name: 'shell icons' },
     { name: 'schedules', load: async () => (await import('./schedules/index.ts')).registerSchedules },
     { name: 'AI workspace', load: async () => (await import('./workspace/index.ts')).registerWorkspace },

@@ -6,6 +6,7 @@ import type { BrowserEvents, BrowserRequests } from './browser.ts';
 import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { CodingEvents, CodingRequests } from './coding.ts';
 import type { ConnectorRequests } from './connectors.ts';
+import type { CorvashRequests } from './corvash.ts';
 import type { DudorEvents, DudorRequests } from './dudor.ts';
 import type { GuestEvents, GuestRequests } from './guests.ts';
 import type { KernelEvents, KernelRequests } from './kernel.ts';
@@ -15,6 +16,7 @@ import type { LocalModelEvents, LocalModelRequests } from './local-models.ts';
 import type { ModelEvents, ModelRequests } from './models.ts';
 import type { NotionEvents, NotionRequests } from './notion-import.ts';
 import type { OutsideAgentEvents, OutsideAgentRequests } from './outside-agents.ts';
+import type { PageScriptEvents, PageScriptRequests } from './page-script.ts';
 import type { PageToolEvents, PageToolRequests } from './page-tools.ts';
 import type { ProjectFileEvents, ProjectFileRequests } from './project-files.ts';
 import type { ProjectGitEvents, ProjectGitRequests } from './project-git.ts';
@@ -53,7 +55,9 @@ export interface Requests
     TexRequests,
     SyncRequests,
     GuestRequests,
+    PageScriptRequests,
     DudorRequests,
+    CorvashRequests,
     BrowserRequests,
     BookmarkRequests,
     BackupRequests,
@@ -83,6 +87,7 @@ export interface Events
     KernelEvents,
     SyncEvents,
     GuestEvents,
+    PageScriptEvents,
     DudorEvents,
     BrowserEvents,
     BackupEvents,
@@ -102,6 +107,8 @@ export type * from './browser.ts';
 export type * from './chat.ts';
 export type * from './coding.ts';
 export type * from './connectors.ts';
+export type * from './corvash.ts';
+export type * from './corvash-events.ts';
 export type * from './dudor.ts';
 export type * from './guests.ts';
 export type * from './kernel.ts';
@@ -111,6 +118,7 @@ export type * from './local-models.ts';
 export type * from './models.ts';
 export type * from './notion-import.ts';
 export type * from './outside-agents.ts';
+export type * from './page-script.ts';
 export type * from './project-files.ts';
 export type * from './project-git.ts';
 export type * from './quick-open.ts';

@@ -13,6 +13,7 @@ import chat from './chat.ts';
 import coding from './coding.ts';
 import connectors from './connectors.ts';
 import controls from './controls.ts';
+import corvashCatalog from './corvash-catalog.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';
 import dudor from './dudor.ts';
@@ -113,6 +114,7 @@ export const english: Record<string, string> = {
   ...tex,
   ...sync,
   ...dudor,
+  ...corvashCatalog,
   ...browser,
   ...browserHost,
   ...browserAgent,

@@ -1,0 +1,67 @@
+import type {
+  CmdEntry,
+  KvGoal,
+  KvLogin,
+  ResolvedCaps,
+  ShellInfo,
+  ShellModels,
+  ShellState,
+} from '@lumivane/core/channels';
+import type { ShellMeta } from '../catalog/index.ts';
+import type { KvDeps, McpAttachment, McpServerSpec, RunTurn } from './turn.ts';
+
+export type ProbeResult = { ok: boolean; state?: ShellState } & Pick<ShellInfo, 'extra' | 'badges'>;
+
+export interface ModelCtx extends Pick<KvDeps, 'env' | 'loginPath' | 'isPackaged' | 'version'> {
+  /** Asked only where the list needs the installed shell. */
+  info(): Promise<ShellInfo>;
+}
+
+export interface LoginCtx extends Pick<KvDeps, 'env' | 'loginPath' | 'version'> {
+  info: ShellInfo;
+  timeout?: number;
+  configDir?: string;
+}
+
+export type CommandsCtx = LoginCtx & { root: string };
+
+export interface AskAnswer {
+  id: string;
+  /** Null cancels. */
+  answers: Record<string, string | string[]> | null;
+}
+
+type SessionOp<Options, Result> = (
+  deps: KvDeps,
+  request: { sid: string; root: string; session: string; info: ShellInfo } & Options,
+) => Promise<Result>;
+
+/** One conversation never has two of these under way. Positions come from `harness_head` events. */
+export interface ShellImpl {
+  /** A shell without it can be set up and updated, but takes no conversation. */
+  runTurn?: RunTurn;
+  /** Ends what is kept for a conversation between its turns. */
+  stop?(sid: string): unknown;
+  stopAll?(): unknown;
+  /** Whether there were background tasks, between turns. */
+  stopBg?(sid: string): boolean;
+  /** A second check that it is usable, after its version was read. */
+  probe?(path: string, env: NodeJS.ProcessEnv, timeout: number): Promise<ProbeResult>;
+  models(ctx: ModelCtx): Promise<ShellModels>;
+  clearModelCache?(): void;
+  resolveCaps?(info: ShellInfo): ResolvedCaps | undefined;
+  /** Copies the session up to `head`, or its first `atTurn` turns, or all of it. */
+  fork?: SessionOp<{ head?: string; atTurn?: number }, { session: string }>;
+  /** Takes back turns, never files: from `drop`, after `keep`, or the last `turns`. */
+  rollback?: SessionOp<{ turns: number; drop?: string; keep?: string }, { session: string }>;
+  compact?: RunTurn;
+  goal?: RunTurn;
+  goalOp?: SessionOp<{ op: 'pause' | 'clear' | 'get' }, { goal: KvGoal | null }>;
+  mcpAttach?(servers: McpServerSpec[]): McpAttachment;
+  /** Opens no session and reads no credential file. */
+  login?(ctx: LoginCtx): Promise<KvLogin>;
+  commands?(ctx: CommandsCtx): Promise<CmdEntry[]>;
+  answerAsk?(sid: string, answer: AskAnswer): Promise<void>;
+}
+
+export type ShellAdapter = ShellImpl & { meta: ShellMeta };

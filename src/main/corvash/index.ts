@@ -1,0 +1,12 @@
+// Corvash, the hub for outside coding shells. Its machinery loads on first use.
+import { handle } from '../channels/index.ts';
+
+export function registerCorvash(): void {
+  handle('corvash:catalog', async () => {
+    const [{ catalogOf }, { registry }] = await Promise.all([
+      import('./adapter/index.ts'),
+      import('./shells/index.ts'),
+    ]);
+    return catalogOf(registry);
+  });
+}
