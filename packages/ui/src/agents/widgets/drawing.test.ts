@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { layOutPlot, type PlotContent } from './chart/layout.ts';
 import { layerPaths } from './chart/paths.ts';
 import { niceScale } from './chart/scale.ts';
-import { type ChartPoint, recurPoints, seriesOf } from './chart/series.ts';
+import { type Points, recurPoints, seriesOf } from './chart/series.ts';
 import { layOutDiagram } from './diagram/layout.ts';
 import { wrapNodeLabel } from './diagram/outlines.ts';
 import { widgetColor } from './nodes/fields.ts';
@@ -27,28 +27,28 @@ describe('charts', () => {
 
   it('steps all variables of a recurrence at once, and no further than the limit', () => {
     const pointsOf = (n: Recurrence['n']) => {
-      const points: ChartPoint[] = [];
+      const points: Points = { xs: [], ys: [] };
       recurPoints(
         { n, init: { a: 1, b: 'a' }, next: { a: 'b', b: 'a + b' }, y: 'a' },
         new Map(),
         new WidgetBudget(),
         points,
       );
-      return points;
+      return points.ys;
     };
-    expect(pointsOf(5).map(([, y]) => y)).toEqual([1, 1, 2, 3, 5, 8]);
+    expect(pointsOf(5)).toEqual([1, 1, 2, 3, 5, 8]);
     expect([pointsOf(0).length, pointsOf('=5000').length]).toEqual([1, 2000]);
   });
 
   it('samples a domain of expressions at no more than 2,000 points', () => {
     const series = [{ name: 'a', expr: 'x', domain: { from: 0, to: '=n', step: 1 } }];
-    expect(seriesOf(scope({ n: 1e12 }), { type: 'chart', series })[0]!.points).toHaveLength(2000);
+    expect(seriesOf(scope({ n: 1e12 }), { type: 'chart', series })[0]!.ys).toHaveLength(2000);
   });
 
   const pathsOf = (ys: number[]) => {
     const axis = { label: '', min: Number.NaN, max: Number.NaN, log: false };
-    const points = ys.map((y, x): ChartPoint => [x, y]);
-    const series = [{ index: 0, name: 'a', kind: 'line' as const, color: '', dash: false, discrete: false, points }];
+    const xs = [...ys.keys()];
+    const series = [{ index: 0, name: 'a', kind: 'line' as const, color: '', dash: false, discrete: false, xs, ys }];
     const content: PlotContent = { series, x: axis, y: axis, marks: [], stack: false, height: 230 };
     const layout = layOutPlot(content, 600, widthOf);
     return layerPaths(layout.layers[0]!, layout, 0, 1);

@@ -1,3 +1,4 @@
+import { widgetMarker } from '@lumivane/ai/widgets';
 import { plainTerminalText } from '@lumivane/core/text';
 import { expect, test } from 'vitest';
 import type { ToolCall } from '../../chat/index.ts';
@@ -15,9 +16,23 @@ test.each<[string, number[], boolean, string[]]>([
 ])('the text %j with calls at %j is cut where they ran', (text, offsets, think, expected) => {
   const tools = offsets.map((at, id) => call('bash', { id: String(id), at }));
   const shown = messageSegments({ text, tools, think }).map((segment) =>
-    segment.type === 'text' ? segment.text : `${segment.key}:${segment.chips.map(({ id }) => id)}`,
+    segment.type === 'proc' ? `${segment.key}:${segment.chips.map(({ id }) => id)}` : 'text' in segment && segment.text,
   );
   expect(shown).toEqual(expected);
+});
+
+test('a widget stands at its marker; a refused one is a failed call, and no marker is shown', () => {
+  const shown = (id: string, err?: string) =>
+    call('show_widget', { id, widget: { v: 1, id, title: '', fallback: '', err } });
+  const text = `a${widgetMarker('w_1')}b${widgetMarker('w_2')}c${widgetMarker('w_gone')}`;
+  const segments = messageSegments({ text, tools: [shown('w_1'), shown('w_2', 'wrong')] });
+  expect(segments.map((segment) => (segment.type === 'text' ? segment.text : segment.type))).toEqual([
+    'a',
+    'widget',
+    'b',
+    'proc',
+    'c',
+  ]);
 });
 
 test('labels say what a call does, did, and what a row of them did', () => {

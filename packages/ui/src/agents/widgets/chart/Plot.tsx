@@ -28,7 +28,7 @@ function SeriesPaths({ layer, layout, stack }: { layer: Layer; layout: PlotLayou
         <path
           d={dots}
           stroke={color}
-          strokeWidth={(kind === 'scatter' && layer.points.length < 300 ? 7 : 5) * PATH_SCALE}
+          strokeWidth={(kind === 'scatter' && layer.xs.length < 300 ? 7 : 5) * PATH_SCALE}
         />
       )}
     </g>
@@ -66,7 +66,8 @@ function pointsAt(layout: PlotLayout, pointer: { x: number; y: number }) {
   const { layers, toX, toY, width } = layout;
   const nearest = layers.flatMap((layer) => {
     let best: { layer: Layer; x: number; y: number; px: number; py: number; distance: number } | undefined;
-    layer.points.forEach(([x, y], at) => {
+    layer.xs.forEach((x, at) => {
+      const y = layer.ys[at]!;
       const [px, py] = [toX(x), toY(y + (layer.bases?.[at] ?? 0))];
       const distance = Math.hypot(px - pointer.x, (py - pointer.y) * (layer.kind === 'scatter' ? 1 : 0.001));
       if (px >= -1 && px <= width + 1 && distance < (best?.distance ?? Number.POSITIVE_INFINITY))

@@ -62,7 +62,8 @@ function stacked(series: Series[]): Layer[] {
     const [down, up] = ['-', '+'].map(
       (sign) => piles.get(sign + one.kind) ?? piles.set(sign + one.kind, new Map()).get(sign + one.kind)!,
     );
-    const bases = one.points.map(([x, y]) => {
+    const bases = one.xs.map((x, at) => {
+      const y = one.ys[at]!;
       const pile = y < 0 ? down! : up!;
       const base = pile.get(x) ?? 0;
       if (Number.isFinite(y)) pile.set(x, base + y);
@@ -91,7 +92,7 @@ class Extent {
 }
 
 function smallestGap(bars: Layer[]): number {
-  const xs = Float64Array.from(new Set(bars.flatMap(({ points }) => points.map(([x]) => x)))).sort();
+  const xs = Float64Array.from(new Set(bars.flatMap((bar) => bar.xs))).sort();
   let gap = Number.POSITIVE_INFINITY;
   for (let at = 1; at < xs.length; at++) if (xs[at]! - xs[at - 1]! < gap) gap = xs[at]! - xs[at - 1]!;
   return Number.isFinite(gap) ? gap : 1;
@@ -109,12 +110,12 @@ export function layOutPlot(content: PlotContent, outerWidth: number, widthOf: (t
   const { categories, x, y, marks } = content;
   const layers: Layer[] = content.stack ? stacked(content.series) : content.series;
   const [xs, ys] = [new Extent(x), new Extent(y)];
-  for (const { points, bases, kind } of layers) {
-    if (kind === 'bar' || kind === 'area') ys.add(0);
-    for (let at = 0; at < points.length; at++) {
-      const point = points[at]!;
-      xs.add(point[0]);
-      if (!(point[0] < x.min || point[0] > x.max)) ys.add(point[1] + (bases?.[at] ?? 0));
+  for (const layer of layers) {
+    if (layer.kind === 'bar' || layer.kind === 'area') ys.add(0);
+    for (let at = 0; at < layer.xs.length; at++) {
+      const place = layer.xs[at]!;
+      xs.add(place);
+      if (!(place < x.min || place > x.max)) ys.add(layer.ys[at]! + (layer.bases?.[at] ?? 0));
     }
   }
   const wholeXs = xs.whole;

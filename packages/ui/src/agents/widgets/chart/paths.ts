@@ -12,15 +12,14 @@ const WIDEST_BAR = 56;
 type Run = number[];
 
 /** The stretches between gaps, in pixels. */
-function runsOf({ points, bases }: Layer, { toX, toY }: PlotLayout, floor?: number): { tops: Run; bottoms: Run }[] {
+function runsOf({ xs, ys, bases }: Layer, { toX, toY }: PlotLayout, floor?: number): { tops: Run; bottoms: Run }[] {
   const runs: { tops: Run; bottoms: Run }[] = [];
   let run: (typeof runs)[number] | undefined;
-  for (let at = 0; at < points.length; at++) {
-    const point = points[at]!;
+  for (let at = 0; at < xs.length; at++) {
     const base = bases?.[at] ?? 0;
-    const x = toX(point[0]);
-    const y = toY(point[1] + base);
-    if (!Number.isFinite(point[0] + point[1] + x + y)) run = undefined;
+    const x = toX(xs[at]!);
+    const y = toY(ys[at]! + base);
+    if (!Number.isFinite(xs[at]! + ys[at]! + x + y)) run = undefined;
     else {
       if (!run) {
         run = { tops: [], bottoms: [] };
@@ -66,7 +65,7 @@ export interface LayerPaths {
 
 /** `slot` is the place of a bar among the `slots` that stand side by side. */
 export function layerPaths(layer: Layer, layout: PlotLayout, slot: number, slots: number): LayerPaths {
-  const { kind, discrete, points } = layer;
+  const { kind, discrete, xs } = layer;
   const zero = layout.toY(0);
   const floor = kind === 'area' || kind === 'bar' ? Math.max(0, Math.min(layout.height, zero)) : undefined;
   const runs = runsOf(layer, layout, floor);
@@ -88,7 +87,7 @@ export function layerPaths(layer: Layer, layout: PlotLayout, slot: number, slots
     };
   }
   const lines = runs.map(({ tops }) => `M${corners(tops).join(' ')}`);
-  const marked = discrete && points.length <= layout.width / 8 ? runs : runs.filter(({ tops }) => tops.length === 2);
+  const marked = discrete && xs.length <= layout.width / 8 ? runs : runs.filter(({ tops }) => tops.length === 2);
   return {
     line: lines.join(''),
     area:

@@ -2,9 +2,11 @@ import {
   type ChartKind,
   type ChartSeries,
   type ExprField,
+  evalWidgetExpr,
   evalWidgetSourceOr,
   type NodeOf,
   numberOf,
+  parseWidgetSource,
   type Recurrence,
   WIDGET_LIMITS,
   type WidgetBudget,
@@ -14,10 +16,16 @@ import { clamp, fieldColor, fieldNumber, isShown, type Scope, widgetColor } from
 
 type ChartNode = NodeOf<'chart'>;
 
-/** On a category axis x is the category's number. A y that is not finite is a gap. */
-export type ChartPoint = [x: number, y: number];
+/**
+ * Two lists in place of pairs, which a dragged slider would make by the ten thousand. On a category axis x is the
+ * category's number. A y that is not finite is a gap.
+ */
+export interface Points {
+  xs: number[];
+  ys: number[];
+}
 
-export interface Series {
+export interface Series extends Points {
   /** Its place in the specification. */
   index: number;
   name: string;
@@ -26,7 +34,6 @@ export interface Series {
   dash: boolean;
   /** Its points are given or are steps of a recurrence, not samples of a curve. */
   discrete: boolean;
-  points: ChartPoint[];
 }
 
 const MOST_RECURRENCE_VARIABLES = 8;
@@ -36,7 +43,7 @@ const evaluated = (field: ExprField | undefined, vars: WidgetEnv, budget: Widget
   numberOf(evalWidgetSourceOr(field ?? Number.NaN, vars, budget, Number.NaN));
 
 /** Appends the n + 1 points of a recurrence. */
-export function recurPoints(recur: Recurrence, env: WidgetEnv, budget: WidgetBudget, points: ChartPoint[]): void {
+export function recurPoints(recur: Recurrence, env: WidgetEnv, budget: WidgetBudget, { xs, ys }: Points): void {
   const vars = new Map(env).set('k', 0);
   const steps = clamp(Math.round(evaluated(recur.n, env, budget)) || 0, 0, WIDGET_LIMITS.seriesPoints - 1);
   const names = Object.keys(recur.init).slice(0, MOST_RECURRENCE_VARIABLES);
@@ -44,27 +51,28 @@ export function recurPoints(recur: Recurrence, env: WidgetEnv, budget: WidgetBud
   const changing = names.filter((name) => Object.hasOwn(recur.next, name));
   for (let k = 0; ; k++) {
     vars.set('k', k);
-    points.push([recur.x === undefined ? k : evaluated(recur.x, vars, budget), evaluated(recur.y, vars, budget)]);
+    xs.push(recur.x === undefined ? k : evaluated(recur.x, vars, budget));
+    ys.push(evaluated(recur.y, vars, budget));
     if (k === steps) return;
     const next = changing.map((name) => evaluated(recur.next[name], vars, budget));
     for (const [at, name] of changing.entries()) vars.set(name, next[at]!);
   }
 }
 
-function sampledPoints(scope: Scope, { expr, domain }: ChartSeries, kind: Series['kind']): ChartPoint[] {
+function samplePoints(scope: Scope, { expr, domain }: ChartSeries, kind: ChartKind, { xs, ys }: Points): void {
   const from = fieldNumber(scope, domain?.from);
   const span = fieldNumber(scope, domain?.to) - from;
-  if (!Number.isFinite(span)) return [];
+  if (!Number.isFinite(span)) return;
   const given = fieldNumber(scope, domain?.step);
   const step = given > 0 ? given : kind === 'bar' ? 1 : span / DEFAULT_INTERVALS || 1;
   const count = Math.min(WIDGET_LIMITS.seriesPoints, Math.floor(span / step + 1e-9) + 1);
   const vars = new Map(scope.vars);
-  const points: ChartPoint[] = [];
+  const tree = parseWidgetSource(String(expr));
   for (let at = 0; at < count; at++) {
     const x = from + at * step;
-    points.push([x, evaluated(expr, vars.set('x', x), scope.budget)]);
+    xs.push(x);
+    ys.push(numberOf(evalWidgetExpr(tree, vars.set('x', x), scope.budget)));
   }
-  return points;
 }
 
 /** The names of all series in the order in which they first appear; a bare value has the name in its place. */
@@ -82,17 +90,15 @@ export function seriesOf(scope: Scope, chart: ChartNode, categories?: string[]):
   return chart.series.flatMap((series, index) => {
     if (!isShown(scope, series)) return [];
     const { name, data, recur, dash = false, kind = chart.kind ?? 'line' } = series;
-    const points: ChartPoint[] = data
-      ? data.map((point, at) => {
-          const [x, y] =
-            typeof point === 'object' ? [places?.get(String(point[0])) ?? Number(point[0]), point[1]] : [at, point];
-          return [x, y ?? Number.NaN];
-        })
-      : recur
-        ? []
-        : sampledPoints(scope, series, kind);
+    const points: Points = { xs: [], ys: [] };
     if (recur) recurPoints(recur, scope.vars, scope.budget, points);
+    else if (!data) samplePoints(scope, series, kind, points);
+    for (const [at, point] of data?.entries() ?? []) {
+      const [x, y] = typeof point === 'object' ? point : [undefined, point];
+      points.xs.push(x === undefined ? at : (places?.get(String(x)) ?? Number(x)));
+      points.ys.push(y ?? Number.NaN);
+    }
     const color = fieldColor(scope, series.color, widgetColor(index + 1));
-    return { index, name, kind, color, dash, discrete: Boolean(data ?? recur), points };
+    return { index, name, kind, color, dash, discrete: Boolean(data ?? recur), ...points };
   });
 }

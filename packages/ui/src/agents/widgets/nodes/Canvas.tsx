@@ -1,8 +1,8 @@
-import type { CanvasShape, NodeOf, PointField } from '@lumivane/ai/widgets';
+import type { CanvasShape, NodeOf, NumberField, PointField } from '@lumivane/ai/widgets';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { reduceMotion } from '../../../kit/appearance/index.ts';
 import { useWidget } from './context.ts';
-import { fieldColor, fieldText, finiteNumber, isShown, type Scope } from './fields.ts';
+import { clamp, fieldColor, fieldText, finiteNumber, isShown, type Scope } from './fields.ts';
 
 const MOVE_MS = 450;
 const NUMBER = /-?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?/gi;
@@ -45,19 +45,23 @@ function pathBounds(d: string): DOMRect {
   return bounds;
 }
 
+/** Within what the browser can draw. */
+const measureOf = (scope: Scope, field: NumberField | undefined, fallback: number) =>
+  clamp(finiteNumber(scope, field, fallback), -1e9, 1e9);
+
 function figuresOf(scope: Scope, shapes: CanvasShape[] = []): Figure[] {
-  const pointOf = (point: PointField) => point.map((field) => finiteNumber(scope, field, 0)) as [number, number];
+  const pointOf = (point: PointField) => point.map((field) => measureOf(scope, field, 0)) as [number, number];
   const keys = new Set<string>();
   return shapes.flatMap((item, index) => {
     if (!isShown(scope, item)) return [];
     const { shape, anchor, bold, dash } = item;
     const isLine = /^(?:line|polyline|path|arrow)$/.test(shape);
     const m = {
-      ...(Object.fromEntries(PLACES.map((name) => [name, finiteNumber(scope, item[name], 0)])) as Measures),
-      width: finiteNumber(scope, item.width, 1.5),
-      opacity: finiteNumber(scope, item.opacity, 1),
-      size: finiteNumber(scope, item.size, shape === 'text' ? 12 : 10),
-      scale: finiteNumber(scope, item.scale, 1),
+      ...(Object.fromEntries(PLACES.map((name) => [name, measureOf(scope, item[name], 0)])) as Measures),
+      width: measureOf(scope, item.width, 1.5),
+      opacity: measureOf(scope, item.opacity, 1),
+      size: measureOf(scope, item.size, shape === 'text' ? 12 : 10),
+      scale: measureOf(scope, item.scale, 1),
     };
     if (shape === 'arrow' && item.from) [m.x1, m.y1] = pointOf(item.from);
     if (shape === 'arrow' && item.to) [m.x2, m.y2] = pointOf(item.to);
