@@ -89,6 +89,7 @@ export default {
   昨天: 'Yesterday',
   '正在准备规则…': 'Preparing the rules…',
   '正在更新规则…': 'Updating the rules…',
+  '规则还没下载好，暂时不拦截': 'Not blocking yet: no rules downloaded',
   广告规则已更新: 'The ad-blocking rules are up to date',
   广告拦截: 'Ad blocking',
   '规则更新于 {day}': 'Rules updated on {day}',

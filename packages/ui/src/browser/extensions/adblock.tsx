@@ -8,7 +8,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, Row } from '../../kit/controls/index.ts';
 import { orSay, Spinner, Switch, say } from '../controls/index.ts';
 
-const useStore = create<AdblockState & { busy?: string }>(() => ({ on: true, ready: false }));
+const useStore = create<AdblockState & { busy?: string }>(() => ({ on: true, ready: true }));
 
 const bridge = (): Api['extensions']['adblock'] => useAppStore.getState().platform!.extensions!.adblock;
 const refresh = () => orSay(bridge().get().then(useStore.setState));
@@ -54,12 +54,15 @@ export function AdblockRow() {
 }
 
 export function AdblockItem() {
-  const { on, busy } = useAdblock();
+  const { on, ready, updatedAt, busy } = useAdblock();
   return (
     <div className={on ? 'web-row' : 'web-row off'}>
       <span className="web-row-main" title={busy ?? tx('内置的广告和跟踪器拦截（EasyList 等规则），对所有网页生效')}>
         <Shield className="web-icon" size={16} aria-hidden />
-        {tx('广告拦截')}
+        <span className="web-row-text">
+          <span>{tx('广告拦截')}</span>
+          {on && !ready && !updatedAt && <small>{tx('规则还没下载好，暂时不拦截')}</small>}
+        </span>
       </span>
       {busy && <Spinner size={14} />}
       <Switch label={tx('广告拦截')} title={on ? tx('停用') : tx('启用')} checked={on} onChange={toggle} />

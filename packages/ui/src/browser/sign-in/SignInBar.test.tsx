@@ -29,7 +29,8 @@ it.each([
   const open = vi.fn();
   const box = document.createElement('div');
   const click = () => act(async () => box.querySelector('button')!.click());
-  await act(async () => createRoot(box).render(<SignInBar url={url} loading={false} open={open} />));
+  const root = createRoot(box);
+  await act(async () => root.render(<SignInBar url={url} loading={false} open={open} />));
 
   await click();
   await act(async () => tell('opened'));
@@ -42,4 +43,5 @@ it.each([
   await act(async () => login.resolve({ ok: true, cookies: 1 }));
   expect(extensions.chromeLogin).toHaveBeenLastCalledWith(options);
   expect([box.textContent, open.mock.calls]).toEqual(['', [[next]]]);
+  act(() => root.unmount());
 });

@@ -29,11 +29,14 @@ function Panel({ id, onOpen }: { id: PanelId; onOpen: OpenSite }) {
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.querySelector('input')?.focus(), []);
   const close = () => useViewStore.setState({ panel: undefined, focus: { on: 'page' } });
-  const open: OpenSite = (url, inNewTab) => {
-    onOpen(url, inNewTab);
-    const coversPage = box.current && getComputedStyle(box.current).position === 'absolute';
-    if (coversPage && !inNewTab) close();
-  };
+  useEffect(() => {
+    // In a narrow view it lies over the page, and gives way when that is wanted.
+    const giveWay = () => box.current && getComputedStyle(box.current).position === 'absolute' && showPanel();
+    const stops = [onFocusWanted('page', giveWay), onFocusWanted('find', giveWay)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, []);
   return (
     <aside
       ref={box}
@@ -52,8 +55,8 @@ function Panel({ id, onOpen }: { id: PanelId; onOpen: OpenSite }) {
           <X size={16} aria-hidden />
         </IconButton>
       </header>
-      {id === 'bookmarks' && <BookmarkList onOpen={open} />}
-      {id === 'history' && <HistoryList onOpen={open} />}
+      {id === 'bookmarks' && <BookmarkList onOpen={onOpen} />}
+      {id === 'history' && <HistoryList onOpen={onOpen} />}
       {id === 'downloads' && <DownloadList />}
     </aside>
   );
