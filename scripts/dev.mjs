@@ -4,7 +4,7 @@ import { createServer } from 'vite';
 import { program, programArguments } from './application.mjs';
 import { buildOutputs } from './outputs.mjs';
 
-await buildOutputs({ names: ['bridge script', 'command'] });
+await buildOutputs({ names: ['bridge script', 'script for web pages', 'command', 'tiered compaction for Pi'] });
 const server = await createServer();
 await server.listen().catch((error) => {
   console.error(`The pages can't be served: ${error.message}. "npm run dev" may be running already.`);

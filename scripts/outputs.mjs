@@ -6,6 +6,28 @@ import { root } from './steps.mjs';
 const dist = join(root, 'dist');
 const filesIn = (folder) => readdirSync(join(root, folder)).map((name) => join(folder, name));
 
+/** A script that is put into pages as one piece of text. */
+const injected = (name, entry, rolldownOptions) => ({
+  file: `${name}.js`,
+  settings: [],
+  async make(plugins, outDir) {
+    const { build } = await import('vite');
+    const lib = {
+      entry: join(root, entry),
+      formats: ['iife'],
+      name: name.replace('-', '_'),
+      fileName: () => `${name}.js`,
+    };
+    await build({
+      configFile: false,
+      root,
+      logLevel: 'warn',
+      plugins,
+      build: { outDir, emptyOutDir: false, target: 'chrome140', lib, rolldownOptions },
+    });
+  },
+});
+
 // Vite loads only when there is something to build, since every start comes through here.
 const outputs = {
   pages: {
@@ -19,23 +41,25 @@ const outputs = {
       await preparePhonePage(outDir);
     },
   },
-  'bridge script': {
-    file: 'bridge.js',
+  'bridge script': injected('bridge', 'src/bridge/desktop.ts'),
+  'script for web pages': injected('page-script', 'packages/ui/src/browser/page-script/main.ts', {
+    // Or every frame would get the tables that stand behind the same indexes, the dictionary among them.
+    treeshake: { moduleSideEffects: false },
+  }),
+  // Pi lends it the model-access library. It has no dictionary, and so its own two translation functions.
+  'tiered compaction for Pi': {
+    file: 'pi-tiered.js',
     settings: [],
     async make(plugins, outDir) {
       const { build } = await import('vite');
-      const lib = { entry: join(root, 'src/bridge/desktop.ts'), formats: ['iife'], name: 'bridge' };
+      const rolldownOptions = { external: ['@earendil-works/pi-ai'], output: { entryFileNames: 'pi-tiered.js' } };
       await build({
         configFile: false,
         root,
         logLevel: 'warn',
         plugins,
-        build: {
-          outDir,
-          emptyOutDir: false,
-          target: 'chrome140',
-          lib: { ...lib, fileName: () => 'bridge.js' },
-        },
+        resolve: { alias: { '@lumivane/core/i18n': join(root, 'native/pi/texts.ts') } },
+        build: { ssr: 'native/pi/tiered.ts', outDir, emptyOutDir: false, target: 'node24', rolldownOptions },
       });
     },
   },

@@ -7,7 +7,7 @@ export const mayUse: Record<string, string[]> = {
   'src/agent-socket': [],
   'src/cli': ['src/agent-socket'],
   'src/main': ['packages/core', 'packages/ai', 'packages/runtime', 'src/agent-socket'],
-  'native/pi': [],
+  'native/pi': ['packages/ai'],
   'src/bridge': ['packages/core', 'packages/runtime'],
   'src/renderer': ['packages/core', 'packages/runtime', 'packages/ui', 'src/bridge'],
 };

@@ -2,7 +2,16 @@ import { once } from 'node:events';
 import { realpath, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from '@lumivane/ai/messages';
-import { beforeUser, forkPiSession, fromPiSession, leafLine, toPiSession, treeOf, uiOf } from '@lumivane/ai/pi-session';
+import {
+  beforeUser,
+  forkPiSession,
+  fromPiSession,
+  leafLine,
+  toPiSession,
+  treeOf,
+  uiOf,
+  withPiFolds,
+} from '@lumivane/ai/pi-session';
 import type { PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
@@ -124,6 +133,11 @@ export const proUnqueue = (sid: string, id: string): boolean => live.get(sid)?.t
 export function proHistory(sid: string): Message[] | undefined {
   const text = readSession(sid);
   return text === undefined ? undefined : fromPiSession(text, seedTurns(sid));
+}
+
+export function proFolded(sid: string): Message[] | undefined {
+  const text = readSession(sid);
+  return text === undefined ? undefined : withPiFolds(text);
 }
 
 const removeSession = (sid: string) => rm(sessionFolder(sid), { recursive: true, force: true });

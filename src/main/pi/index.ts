@@ -1,6 +1,7 @@
 // Dudor: conversations that run in the Pi coding agent, one child process each.
 export {
   proCommands,
+  proFolded,
   proFork,
   proHistory,
   proPrompt,

@@ -16,7 +16,7 @@ export interface ProgressHooks {
   kernel: string;
 }
 
-export const NOTHING_TO_COMPACT = /nothing to compact/i;
+export const NOTHING_TO_COMPACT = /nothing to compact|already compacted/i;
 
 /** Turns one turn's events of Pi into those that every engine sends. */
 export function createProgress({ send, usage, kernel }: ProgressHooks) {
@@ -90,7 +90,8 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
       else if (type === 'compaction_start') openCard();
       else if (type === 'compaction_end') {
         const { errorMessage, result } = event;
-        const hasFailed = Boolean(errorMessage) && !NOTHING_TO_COMPACT.test(errorMessage);
+        const wasStopped = Boolean(event.aborted) && tieredPhase !== 'none';
+        const hasFailed = errorMessage ? !NOTHING_TO_COMPACT.test(errorMessage) : wasStopped;
         closeCard(hasFailed, result?.tokensBefore, result?.estimatedTokensAfter);
       }
     },

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { type ImageBlock, textOf } from '@lumivane/ai/messages';
+import { TIERED_NOTICE } from '@lumivane/ai/tiered';
 import type { SteerMode } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { aiErrorEvent } from '../models/index.ts';
@@ -19,7 +20,6 @@ export interface Words {
 
 type Interjection = Words & { id: string };
 
-const TIERED_NOTICE = 'lumivane:tiered ';
 /** After Pi's agent has settled, an extension may still ask something or begin another run. */
 const SETTLE_MS = 300;
 /** For how long a stopped Pi may go on before it is ended. */

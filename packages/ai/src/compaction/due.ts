@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { TIERED_TOOL } from '../tiered/index.ts';
 
 export const COMPACT_TOOL = 'compact_context';
 
@@ -6,7 +7,11 @@ export const COMPACT_TOOL = 'compact_context';
 export const compactRequests = new Map<string, { focus?: string }>();
 
 export const compactionOn = (tools: readonly { name: string }[]): boolean =>
-  tools.some((tool) => tool.name === COMPACT_TOOL);
+  tools.some(({ name }) => name === COMPACT_TOOL || name === TIERED_TOOL.compress);
+
+/** With tiered compaction on, its tools stand where the ordinary one would. */
+export const withTieredTools = <Tool extends { name: string }>(tools: Tool[], tiered: boolean, make: () => Tool[]) =>
+  tiered ? tools.flatMap((tool) => (tool.name === COMPACT_TOOL ? make() : [tool])) : tools;
 
 /** The context size to plan for. A model that does not name its window counts as having a usual one. */
 export const effectiveWindow = (modelWindow: number | undefined, cap?: number): number =>

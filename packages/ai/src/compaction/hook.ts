@@ -27,6 +27,8 @@ export interface CompactionPorts {
   /** The key of this conversation in `compactRequests`. */
   sid: string;
   enabled(): boolean;
+  /** Whether the history is folded in tiers, and so never rewritten. */
+  tiered?(): boolean;
   cap?(): number | undefined;
   todos?(): Todo[];
   summarize(request: SummaryRequest): Promise<AssistantMessage>;

@@ -1,3 +1,4 @@
-export { COMPACT_TOOL, compactDetail, compactionOn, compactRequests, effectiveWindow } from './due.ts';
+export { COMPACT_TOOL, compactDetail, compactionOn, compactRequests, effectiveWindow, withTieredTools } from './due.ts';
 export { estimateContext } from './estimate.ts';
 export { type CompactionCard, type CompactionPorts, compactionHook, type SummaryRequest } from './hook.ts';
+export { foldScreenResults } from './screen-results.ts';

@@ -71,6 +71,25 @@ export interface SummaryMark {
   modified: string[];
 }
 
+/** A stretch of the history that tiered compaction has folded into a summary. The model knows it as a block. */
+export interface Fold {
+  /** `b1`, `b2`, … */
+  id: string;
+  /** Positions of its first and last message, and their timestamps, which tell when they have moved. */
+  from: number;
+  to: number;
+  fromAt?: number;
+  toAt?: number;
+  /** 1 over messages alone, else one more than the highest of its children. */
+  tier: number;
+  topic?: string;
+  summary: string;
+  children: string[];
+  /** Of all its messages. */
+  tokens: number;
+  by: 'model' | 'auto';
+}
+
 /** The application's own notes on a message. They are saved with it and never reach a model. */
 export interface MessageMarks {
   /** On a user message: the id by which the page knows it. */
@@ -88,6 +107,8 @@ export interface MessageMarks {
   /** How often the request was sent again, and how long that waited. */
   retry?: { n: number; waitMs: number };
   replay?: PhoneReplay;
+  /** The automatic folds that were made when this was the last message. */
+  tiered?: Fold[];
 }
 
 interface Marked {
@@ -108,7 +129,7 @@ export const withMarks = <M extends Message>(message: M, marks: MessageMarks): M
 
 export function blocksOf({ content }: { content?: string | readonly Block[] }): readonly Block[] {
   if (typeof content === 'string') return content ? [{ type: 'text', text: content }] : [];
-  return content ?? [];
+  return Array.isArray(content) ? content : [];
 }
 
 export const textOf = (message: { content?: string | readonly Block[] }, separator = '\n'): string =>

@@ -1,11 +1,13 @@
 import { type Block, blocksOf, type Message } from './message.ts';
 
 export const IMAGE_TOKENS = 1200;
+const WIDE = /[\u2e80-\uffff]/;
 
 /** A token for each East Asian character and a quarter for any other. */
 export function roughTokens(text: string): number {
   let wide = 0;
-  for (let i = 0; i < text.length; i++) {
+  // Most long texts have none, which a pattern sees far sooner than the loop.
+  for (let i = text.search(WIDE); i >= 0 && i < text.length; i++) {
     const unit = text.charCodeAt(i);
     const isSecondHalf = unit >= 0xdc00 && unit <= 0xdfff;
     if (unit >= 0x2e80 && !isSecondHalf) wide++;

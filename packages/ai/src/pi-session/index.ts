@@ -3,6 +3,7 @@ import type { BranchMessage, BranchNode, BranchTree, PiTarget } from '@lumivane/
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { shownCall } from '../mcp-tools/index.ts';
 import { type Message, type TextBlock, textOf, type UserMessage } from '../messages/index.ts';
+import { attachRecords, recordsIn } from '../tiered/index.ts';
 
 interface Entry {
   type: string;
@@ -94,6 +95,10 @@ export function fromPiSession(text: string, seedTurns = 0): Message[] {
   const content = typeof first.content === 'string' ? [{ ...block, text: first.content }] : first.content;
   return [{ ...first, content: [block, ...content], lumivane: { ...first.lumivane, summary } }, ...kept];
 }
+
+/** The current branch with the automatic folds of tiered compaction on its messages. */
+export const withPiFolds = (text: string): Message[] =>
+  attachRecords(fromPiSession(text), recordsIn(branchOf(read(text).entries)));
 
 /** The current branch up to the target; null when none is found. */
 export function cutPiSession(text: string, targets: readonly PiTarget[]): string | null {

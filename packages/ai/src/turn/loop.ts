@@ -16,7 +16,8 @@ import { llmMessages, setSystemPrompt } from './history.ts';
 import { cardEvent, createProgress } from './progress.ts';
 import { createRequestProbe } from './request-probe.ts';
 import { createSteering } from './steering.ts';
-import { createStreamGuard, type GuardLimits } from './stream-guard.ts';
+import { createStreamGuard, type GuardLimits, ownReply } from './stream-guard.ts';
+import { createTieredFolding } from './tiered-folding.ts';
 import { createTurnRules } from './turn-rules.ts';
 
 /** The id under which providers know a conversation. It goes into headers, and tells nothing of the library. */
@@ -36,7 +37,7 @@ export interface LoopOptions {
   stream: StreamFn;
   /** With `off`, requests go out once and unwatched. */
   guard?: Partial<GuardLimits> | 'off';
-  compaction?: Pick<CompactionPorts, 'enabled' | 'cap' | 'todos'>;
+  compaction?: Pick<CompactionPorts, 'enabled' | 'tiered' | 'cap' | 'todos'>;
   /** Asked in order between two requests; the first answer counts. The turn rules come after them. */
   finishTurn?: NonNullable<AgentOptions['finishTurn']>[];
   /** Gets all events but `run_metrics` and `done`, which are for the caller of `run` to send. */
@@ -84,10 +85,27 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     return (await (guarded()?.streamFn ?? stream)(model, context, { maxTokens: limit, signal })).result();
   }
 
+  const compaction: CompactionPorts = {
+    enabled: () => false,
+    ...options.compaction,
+    sid,
+    summarize,
+    log,
+    card: (card) => emit(cardEvent(card)),
+    commit(messages) {
+      agent.state.messages = messages;
+    },
+  };
+  const folding = createTieredFolding(compaction);
+
   const agent: Agent = new Agent({
     initialState: setup,
     sessionId,
-    streamFn: guard?.streamFn ?? stream,
+    streamFn(...request) {
+      const answer = folding.answer();
+      return answer ? ownReply(request, answer) : (guard?.streamFn ?? stream)(...request);
+    },
+    transformContext: async (messages) => folding.view() ?? messages,
     convertToLlm: llmMessages,
     toolExecution: 'parallel',
     identity: { attribution: null },
@@ -104,18 +122,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       probe.onPayload(sent);
       return sent === body ? undefined : sent;
     },
-    prepareRequest:
-      options.compaction &&
-      compactionHook({
-        ...options.compaction,
-        sid,
-        summarize,
-        log,
-        card: (card) => emit(cardEvent(card)),
-        commit(messages) {
-          agent.state.messages = messages;
-        },
-      }),
+    prepareRequest: folding.before(compactionHook(compaction)),
   });
   const steering = createSteering(agent);
 

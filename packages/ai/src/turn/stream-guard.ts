@@ -69,6 +69,16 @@ const emptyReply = ([model]: Request): AssistantMessage => ({
   timestamp: Date.now(),
 });
 
+/** Answers a request with these words, without asking a model. */
+export function ownReply(request: Request, text: string): AssistantMessageEventStream {
+  const out = createAssistantMessageEventStream();
+  const message: AssistantMessage = { ...emptyReply(request), content: [{ type: 'text', text }], stopReason: 'stop' };
+  out.push({ type: 'start', partial: message });
+  out.push({ type: 'text_delta', contentIndex: 0, delta: text, partial: message });
+  out.push({ type: 'done', reason: 'stop', message });
+  return out;
+}
+
 /** Only words are kept of an unfinished reply: half a tool call must never run, and half a thought has no signature. */
 const cutShort = (partial: AssistantMessage, stopReason: 'stop' | 'error' | 'aborted', errorMessage?: string) => ({
   ...partial,

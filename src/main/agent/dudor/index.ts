@@ -4,6 +4,7 @@ import type { Message } from '@lumivane/ai/messages';
 import { usageOf } from '@lumivane/ai/metrics';
 import { BG_TOOL_NAMES, describeContext } from '@lumivane/ai/plan';
 import { errorText } from '@lumivane/ai/subagents';
+import { TIERED_TOOL_NAMES, tieredView } from '@lumivane/ai/tiered';
 import type { PiTarget, PromptImage, SessionConfig } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
@@ -29,11 +30,12 @@ const NOT_HANDED = [
   ...BG_TOOL_NAMES,
   'todo_write',
   COMPACT_TOOL,
+  ...TIERED_TOOL_NAMES,
   'todo',
   'rg',
   'subagent',
 ];
-const OWN_TO_PI = /^(?:task(?:_\w+)?|context_(?:compress|decompress|search|status))$/;
+const OWN_TO_PI = /^task(?:_\w+)?$/;
 
 let proCallSeq = 0;
 
@@ -140,8 +142,10 @@ export const dudorEngine: ConversationEngine = {
     const config = configs.get(sid);
     const messages = pi.proHistory(sid) ?? builtInEngine.history(sid) ?? [];
     const model = await modelFor(config?.model, 'agent').catch(() => undefined);
+    const cap = effectiveWindow(model?.contextWindow, config?.ctxCap);
     return describeContext({
-      ...{ messages, model, live: false },
+      messages: config?.tiered ? tieredView(pi.proFolded(sid) ?? messages, { window: cap }).view : messages,
+      ...{ model, live: false },
       tools: config?.root ? await toolsFor(window, sid, messages, true) : [],
       systemPrompt: config?.root ? systemOf(sid, config) : '',
       thinking: model && effortFor('agent', model, config?.effort),

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { effectiveWindow } from '@lumivane/ai/compaction';
 import { textOf, type UserMessage, userMessage } from '@lumivane/ai/messages';
 import { runMetrics, withSubs } from '@lumivane/ai/metrics';
 import { errorText, relayToSubs, takeSubRuns, withdrawRelay } from '@lumivane/ai/subagents';
@@ -32,7 +33,11 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
   if (!config || (isVibe(sid) && !config.root)) throw new Error(tx('先选一个项目文件夹'));
   const model = await modelFor(config.model, 'agent');
   if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
-  const tools = await makeTools(window, sid, undefined, { history: historyOf(sid), liveHistory: () => historyOf(sid) });
+  const tools = await makeTools(window, sid, undefined, {
+    history: historyOf(sid),
+    liveHistory: () => historyOf(sid),
+    contextWindow: () => effectiveWindow(model.contextWindow, configs.get(sid)?.ctxCap),
+  });
   const setup: LoopSetup = {
     model,
     thinkingLevel: effortFor('agent', model, config.effort),

@@ -40,6 +40,7 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     guard: guardSetting(),
     compaction: {
       enabled: () => compacts(sid, loop.agent.state.tools),
+      tiered: () => configs.get(sid)?.tiered === true,
       cap: () => configs.get(sid)?.ctxCap,
       todos: () => todosOf(sid),
     },

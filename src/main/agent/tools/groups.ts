@@ -5,6 +5,7 @@ import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
 import type { SystemPlanInput, ToolGroup } from '@lumivane/ai/plan';
 import { readingToolDefs } from '@lumivane/ai/reading-tools';
 import { BUILTIN_AGENTS, taskDecls } from '@lumivane/ai/subagents';
+import { tieredView } from '@lumivane/ai/tiered';
 import { widgetAgentTools, widgetDecls } from '@lumivane/ai/widget-tools';
 import { appTools } from '../app-tools/index.ts';
 import { browserTools } from '../browser/index.ts';
@@ -52,7 +53,8 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
       widgetAgentTools(
         sid,
         (call) => permGuard.denied(sid, call, root() || undefined),
-        () => liveHistory?.(),
+        // A guide that has been folded away must be given again.
+        () => (configs.get(sid)?.tiered ? tieredView(liveHistory?.() ?? []).view : liveHistory?.()),
       ),
     size: widgetDecls,
   },

@@ -1,6 +1,7 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
-import { COMPACT_TOOL } from '@lumivane/ai/compaction';
+import { compactionOn, withTieredTools } from '@lumivane/ai/compaction';
 import { assembleTools, isBareMode } from '@lumivane/ai/plan';
+import { tieredAgentTools } from '@lumivane/ai/tiered';
 import type { AppWindow } from '@lumivane/runtime';
 import { bgJobs } from '../../commands/index.ts';
 import { configs } from '../config/index.ts';
@@ -25,12 +26,17 @@ export async function makeTools(
   const scope = { ...occasion, window, sid, asker, toolsFor, root: () => asker?.root || configs.get(sid)?.root || '' };
   const plan = planFor(sid, Boolean(asker));
   const tools = await assembleTools(plan, (group) => groups[group]?.make(scope, plan) ?? []);
-  return tools.map((tool) => ({ executionMode: 'sequential', ...tool }));
+  const tiered = () =>
+    tieredAgentTools(() => ({ history: occasion?.liveHistory?.() ?? [], window: occasion?.contextWindow?.() }));
+  return withTieredTools<AgentTool>(tools, !asker && configs.get(sid)?.tiered === true, tiered).map((tool) => ({
+    executionMode: 'sequential',
+    ...tool,
+  }));
 }
 
 /** Whether a long history is summarised: always, but in Reruvovid only with the tool for it ticked. */
 export const compacts = (sid: string, tools: readonly { name: string }[]): boolean =>
-  !isBareMode(configs.get(sid)) || tools.some(({ name }) => name === COMPACT_TOOL);
+  !isBareMode(configs.get(sid)) || compactionOn(tools);
 
 /** Stops the conversation's background commands and takes back its leave to run outside the sandbox. */
 export function forgetTools(sid: string): void {

@@ -24,6 +24,8 @@ export interface ToolOccasion {
   history?: readonly Message[];
   /** The history as it is when a tool runs; absent where it lives in another process. */
   liveHistory?(): readonly Message[] | undefined;
+  /** The model's context window under the conversation's cap. */
+  contextWindow?(): number;
   /** The list is only to be shown, so nothing is asked of the user. */
   preview?: boolean;
 }

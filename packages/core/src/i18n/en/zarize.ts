@@ -19,6 +19,9 @@ export default {
   '对话接近上限时会被压缩。上限越低，每次请求越便宜。':
     'The conversation is compacted near the limit. A lower limit makes each request cheaper.',
   上下文上限: 'Context limit',
+  分层压缩: 'Tiered compaction',
+  '把较早的内容一层层折成摘要。原文都还在，模型可以检索和展开。':
+    'Folds older parts into summaries, tier by tier. The originals stay, and the model can search and unfold them.',
   不限: 'None',
   搜索模型: 'Search models',
   没有匹配的模型: 'No model matches',

@@ -11,7 +11,7 @@ import { Dial, DialItem } from './Dial.tsx';
 
 /** From so many models on, the menu has a field to search them. */
 const SEARCH_FROM = 9;
-const CONTEXT_CAPS = [100_000, 200_000, 400_000];
+const CONTEXT_CAPS = [32_000, 100_000, 200_000, 400_000];
 
 const refOf = ({ provider, id }: AvailableModel): ModelRef => ({ provider, model: id });
 
@@ -46,6 +46,28 @@ function ContextCap({ sessionKey }: { sessionKey: string }) {
         onChange={(value) => void setChatOptions(sessionKey, { ctxCap: Number(value) || undefined })}
       />
     </div>
+  );
+}
+
+function TieredSwitch({ sessionKey }: { sessionKey: string }) {
+  const on = useSession(sessionKey, (session) => session.tiered === true);
+  const offered = useSession(
+    sessionKey,
+    ({ engine, botEditOnly, botReadOnly }) => engine !== 'harness' && !botEditOnly && !botReadOnly,
+  );
+  if (!offered) return null;
+  return (
+    <label className="dial-setting" title={tx('把较早的内容一层层折成摘要。原文都还在，模型可以检索和展开。')}>
+      <span>{tx('分层压缩')}</span>
+      <input
+        type="checkbox"
+        role="switch"
+        className="switch"
+        checked={on}
+        aria-checked={on}
+        onChange={() => void setChatOptions(sessionKey, { tiered: on ? undefined : true })}
+      />
+    </label>
   );
 }
 
@@ -128,6 +150,7 @@ function ModelMenu({ sessionKey, close }: { sessionKey: string; close: () => voi
       </div>
       <hr className="menu-sep" />
       <ContextCap sessionKey={sessionKey} />
+      <TieredSwitch sessionKey={sessionKey} />
       <DialItem
         icon={Settings}
         label={tx('管理模型…')}

@@ -45,5 +45,7 @@ export function useSlashItems(
   }, [asking, key, project]);
   if (word === undefined) return [];
   const builtIn = commands.map(({ name, desc }): SlashItem => ({ name, desc: desc(), kind: 'command' }));
-  return matchSlashItems([...builtIn, ...offered.flatMap((items) => items ?? [])], word);
+  // A command wins over anything else of its name.
+  const others = offered.flatMap((items) => items ?? []).filter(({ name }) => !parseSlash(`/${name}`, commands));
+  return matchSlashItems([...builtIn, ...others], word);
 }

@@ -41,7 +41,7 @@ const steer = (key: string, { id, send, text, auto }: QueueItem, mode: SteerMode
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
 export async function enqueue(key: string, text: string, options: QueueOptions): Promise<boolean> {
   const { display = text, images, attach, context, auto, skill, mode = auto ? 'steer' : 'followUp' } = options;
-  const send = joinParagraphs(context, text);
+  const send = text.startsWith('/') ? joinParagraphs(text, context) : joinParagraphs(context, text);
   const item: QueueItem = {
     id: newId(),
     text: display,

@@ -56,13 +56,17 @@ const BUILT_IN: SlashCommand[] = [
     name: 'compact',
     desc: () => tx('把前面的对话压缩成摘要，腾出上下文'),
     takesText: true,
-    when: (key) => hasBegun(key) && (sessionOf(key).vibeMode ?? 'full') === 'full',
+    when: (key) => hasBegun(key) && sessionOf(key).vibeMode !== 'bare',
     run(key, text) {
+      const { engine, tiered } = sessionOf(key);
+      const command = `/compact ${text}`.trim();
+      // These carry it out themselves, and have no such tool.
+      if (engine === 'pro' || tiered) return void send(key, command);
       const prompt = mt(
         '现在调用 compact_context 压缩这段对话，然后用一句话确认，不要做别的。',
         'Call compact_context now to compact this conversation, then confirm in one sentence and do nothing else.',
       );
-      send(key, withWish(prompt, text), `/compact ${text}`.trim());
+      send(key, withWish(prompt, text), command);
     },
   },
   { name: 'context', desc: () => tx('看看模型现在读到了什么'), when: hasBegun, run: openContextInspector },
