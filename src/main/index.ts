@@ -46,7 +46,7 @@ await startUp({
     { name: 'sync', load: async () => (await import('./sync/index.ts')).registerSync },
     { name: 'browser', load: async () => (await import('./browser/index.ts')).registerBrowser },
     { name: 'guest keys', load: async () => (await import('./coding/index.ts')).registerGuestKeys },
-    { name: 'frame injection' },
+    { name: 'frame injection', load: async () => (await import('./page-script/index.ts')).registerFrameInject },
     { name: 'bookmarks import', load: async () => (await import('./bookmarks/index.ts')).registerBookmarks },
     { name: 'library media', load: async () => (await import('./media/index.ts')).registerMedia },
     { name: 'project files', load: async () => (await import('./project-files/index.ts')).registerProjectFiles },

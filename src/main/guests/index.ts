@@ -7,7 +7,7 @@ import { viewOf } from './views.ts';
 export { CDP_MS, type CdpInput, cdpInput, cdpSend } from './input.ts';
 export { hostGuest, prepareViews, viewOf } from './views.ts';
 
-function ownView({ page }: Sender, guest: number) {
+export function ownView({ page }: Sender, guest: number) {
   const view = viewOf(guest);
   return view?.window.id === page ? view : undefined;
 }

@@ -15,11 +15,23 @@ function tell(sent: Promise<unknown>): void {
 
 const utf8 = new TextDecoder('utf-8', { ignoreBOM: true });
 
-/** A window reads many texts as one array of bytes, which travels much faster than as many strings. */
-function libraryFiles({ readPacked, ...fs }: Api['fs']): Platform['fs'] {
-  if (!readPacked) return fs;
+/** In characters: sending such a text whole, twice over, would hold the page up. */
+const LARGE_TEXT = 200_000;
+
+/**
+ * A window reads many texts as one array of bytes, which travels much faster than as many strings. Of a large text it
+ * writes only what has changed.
+ */
+function libraryFiles({ readPacked, spliceText, ...fs }: Api['fs']): Platform['fs'] {
+  if (!readPacked || !spliceText) return fs;
   return {
     ...fs,
+    async writeText(...args) {
+      const [path, text, expected] = args;
+      if (!expected || expected.length < LARGE_TEXT) return fs.writeText(...args);
+      const { spliceBetween } = await import('@lumivane/core/ink');
+      return spliceText(path, spliceBetween(expected, text));
+    },
     textsPerRequest: 200,
     async readTexts(paths) {
       const { sizes, bytes } = await readPacked(paths);
@@ -89,6 +101,7 @@ function windowPlatform(kq: Api): Platform {
     updater: kq.updater,
     quickMd: kq.quickMd,
     guests: kq.guests,
+    pageScript: kq.pageScript,
     guestKeys: kq.guestKeys,
     terminal: kq.terminal,
     botLinks: kq.botLinks,

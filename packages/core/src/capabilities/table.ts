@@ -102,6 +102,10 @@ export const capabilities = {
     onNews: event('guest:news'),
     onFrame: event('guest:frame'),
   }),
+  pageScript: only(desktop, {
+    ...requests('pageScript', 'tell', 'picture'),
+    onMessage: event('pageScript:message'),
+  }),
   guestKeys: {
     set: request('shortcuts:guest'),
     on: event('shortcut:forward'),
@@ -143,6 +147,7 @@ export const capabilities = {
     ...requests('fs', 'readText', 'writeText', 'readBinary', 'writeBinary', 'list', 'remove', 'mkdir', 'rename'),
     readTexts: only(phone, request('fs:readTexts')),
     replaceText: only(desktop, request('fs:replaceText')),
+    spliceText: only(desktop, request('fs:spliceText')),
     readPacked: only(desktop, request('fs:readPacked')),
   },
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),
@@ -199,6 +204,7 @@ export const capabilities = {
   },
   ai: {
     ...requests('ai', 'catalog', 'status', 'setKey', 'logout', 'login', 'setSettings', 'ocr', 'complete', 'test'),
+    cancelCompletion: request('ai:complete-cancel'),
     cancelLogin: request('ai:login-cancel'),
     answerPrompt: request('ai:prompt-answer'),
     onModelsChanged: event('ai:models-changed'),

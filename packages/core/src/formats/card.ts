@@ -25,6 +25,8 @@ export interface DocAnchor {
   start: number;
   end: number;
   quote?: string;
+  /** In a web link: the page, when it is not the link's own. */
+  url?: string;
 }
 
 export interface MediaAnchor {

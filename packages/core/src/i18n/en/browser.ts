@@ -1,4 +1,6 @@
 export default {
+  回到存下的网页: 'Back to the saved page',
+  '网页里找不到这段原文了，它可能改过': 'This passage is no longer in the page, which may have changed',
   没找到这个浏览器: 'That browser was not found',
   '{label} 还没有书签': '{label} has no bookmarks yet',
   '正在下载 {stage}…': 'Downloading {stage}…',

@@ -4,6 +4,9 @@ export default {
   只显示译文: 'Show only the translation',
   译文半透明: 'Fade the translation',
   '按住 ⇧ 悬停翻译一段': 'Hold ⇧ over a paragraph to translate it',
+  视频双语字幕: 'Bilingual video subtitles',
+  '内置的网页翻译：双语对照、悬停翻译、视频双语字幕':
+    'Built-in page translation: both languages together, on hover, and in video subtitles',
   译成: 'Into',
   跟界面语言: 'The interface’s language',
   翻译用: 'Translate with',

@@ -78,12 +78,13 @@ function ExtensionRow({ info, onOpen, children }: { info: ExtensionInfo; onOpen(
   );
 }
 
-function Entries({ url, close }: { url: string; close(): void }) {
+function Entries({ url, close, children }: { url: string; close(): void; children: ReactNode }) {
   const { list, isInstalling } = useExtensions();
   const offered = STORE_PAGE.exec(url)?.[1];
   return (
     <>
       <AdblockItem />
+      {children}
       {list.map((info) => (
         <ExtensionRow key={info.id} info={info} onOpen={close} />
       ))}
@@ -115,9 +116,13 @@ function Entries({ url, close }: { url: string; close(): void }) {
 }
 
 /** `url` is the tab's address: on an extension's page in the store, the menu offers to install it. */
-export const ExtensionMenu = ({ url }: { url: string }) => (
+export const ExtensionMenu = ({ url, children }: { url: string; children: ReactNode }) => (
   <Dropdown label={tx('插件')} icon={<Puzzle size={16} aria-hidden />} width={300}>
-    {(close) => <Entries url={url} close={close} />}
+    {(close) => (
+      <Entries url={url} close={close}>
+        {children}
+      </Entries>
+    )}
   </Dropdown>
 );
 

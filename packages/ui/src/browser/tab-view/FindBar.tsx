@@ -12,9 +12,9 @@ const TYPING_PAUSE = 80;
 
 let lastWords = '';
 
-const close = () => useViewStore.setState({ finding: undefined, focus: { on: 'page' } });
+const closeInTab = () => useViewStore.setState({ finding: undefined, focus: { on: 'page' } });
 
-export function FindBar({ page }: { page: GuestPage }) {
+export function FindBar({ page, onClose: close = closeInTab }: { page: GuestPage; onClose?(): void }) {
   const guests = useAppStore((app) => app.platform!.guests!);
   const { id, loading } = useStore(page.store);
   const field = useRef<HTMLInputElement>(null);

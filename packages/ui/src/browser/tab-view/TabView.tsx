@@ -75,11 +75,13 @@ function contextItems(tab: BrowserTab, { link, image, selection, editable }: Gue
     isWebAddress(url) ? [{ id: label, label, run: () => void openFrom(tab, url, background) }] : [];
   const search = selection.trim() && searchAddress(selection.slice(0, LONGEST_SEARCH));
   if (!link && !image && !selection && !editable)
-    return [ACTIONS.bookmark, ACTIONS.addToSet].map(({ label, run }) => ({
-      id: label(),
-      label: label(),
-      run: () => run(tab),
-    }));
+    return [ACTIONS.translate, ACTIONS.bookmark, ACTIONS.addToSet]
+      .filter(({ can }) => can?.(tab))
+      .map(({ label, run }) => ({
+        id: label(),
+        label: label(),
+        run: () => run(tab),
+      }));
   return [
     ...opens(tx('在新标签页里打开链接'), link, true),
     ...opens(tx('在新标签页里打开图片'), image, true),

@@ -9,6 +9,7 @@ import { Dropdown } from '../controls/index.ts';
 import { useDownloads } from '../downloads/index.ts';
 import { ExtensionMenu } from '../extensions/index.ts';
 import { type BrowserTab, pageOf } from '../tabs/index.ts';
+import { PageTranslateButton, TranslateExtItem } from '../translation/index.ts';
 import { VideoMenu } from '../video/index.ts';
 import { AddressBar } from './AddressBar.tsx';
 import { ACTIONS, type ActionId, keysOf } from './actions.ts';
@@ -46,7 +47,7 @@ function ActionButton({ id, tab, className, pressed, children, onRun }: ActionBu
 const MENU_BUTTONS: ActionId[] = ['forward', 'zoomOut', 'zoomReset', 'zoomIn', 'copyLink'];
 const MENU: ActionId[][] = [
   ['newTab', 'reopen'],
-  ['find', 'addToSet', 'openOutside'],
+  ['find', 'translate', 'addToSet', 'openOutside'],
   ['bookmarks', 'history', 'downloads'],
   ['settings'],
 ];
@@ -127,10 +128,13 @@ export function Toolbar({ tab }: { tab: BrowserTab }) {
         )}
       </AddressBar>
       {guest !== null && <VideoMenu key={guest} guest={guest} url={url} />}
+      <PageTranslateButton page={page} className="web-wide" />
       <ActionButton id="addToSet" tab={tab} className="web-wide" />
       <ActionButton id="bookmarks" tab={tab} className="web-wide" />
       <ActionButton id="downloads" tab={tab} className={isDownloading ? 'web-busy' : 'web-wide'} />
-      <ExtensionMenu url={tab.url} />
+      <ExtensionMenu url={tab.url}>
+        <TranslateExtItem page={page} />
+      </ExtensionMenu>
       <MoreMenu tab={tab} />
     </div>
   );

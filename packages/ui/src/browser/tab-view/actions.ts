@@ -7,6 +7,7 @@ import {
   Download,
   ExternalLink,
   History,
+  Languages,
   Link,
   Plus,
   RotateCw,
@@ -26,6 +27,7 @@ import { isWebAddress } from '../addresses/index.ts';
 import { addBookmarks } from '../bookmarks/index.ts';
 import { say } from '../controls/index.ts';
 import { type BrowserTab, canReopen, isLoadingTitle, openTab, pageOf, reopenTab } from '../tabs/index.ts';
+import { canTranslate, toggleTranslation } from '../translation/index.ts';
 import { focusOn, type PanelId, togglePanel, useViewStore } from './view-store.ts';
 
 /** The toolbar, the menu and the keyboard all read these. */
@@ -93,6 +95,11 @@ const actions = {
       const { added } = addBookmarks([{ url, title: isLoadingTitle(title) ? '' : title }]);
       useViewStore.setState({ dialog: { edited: { bookmark: url, isNew: added > 0 } } });
     },
+  },
+  translate: {
+    ...{ label: () => tx('翻译网页'), icon: Languages, shortcut: 'web.translate' },
+    can: ({ id }) => canTranslate(pageOf(id)),
+    run: ({ id }) => toggleTranslation(pageOf(id)),
   },
   addToSet: {
     ...{ label: () => tx('加入集合'), icon: BookPlus, can: hasPage },

@@ -1,2 +1,3 @@
 export { ACTIONS, type ActionId } from './actions.ts';
+export { FindBar } from './FindBar.tsx';
 export { TabView } from './TabView.tsx';

@@ -101,6 +101,7 @@ export interface Platform {
   extensions?: Api['extensions'];
   grab?: Api['grab'];
   guests?: Api['guests'];
+  pageScript?: Api['pageScript'];
   guestKeys?: Api['guestKeys'];
   keepAlive?: Api['keepAlive'];
   kernel?: Api['kernel'];

@@ -3,7 +3,7 @@ import './reading-tools.css';
 export { ContentsRow } from './drawer/ContentsRow.tsx';
 export { type DrawerTab, ReadingDrawer } from './drawer/ReadingDrawer.tsx';
 export { hitCount, SearchResults, type ShownHit } from './drawer/SearchResults.tsx';
-export { ExcerptColors, ExcerptPopup, type PopupPlace } from './excerpt/ExcerptPopup.tsx';
+export { ExcerptChoices, ExcerptColors, ExcerptPopup, type PopupPlace } from './excerpt/ExcerptPopup.tsx';
 export { lastColor } from './excerpt/last-color.ts';
 export { type SourceAnchor, sourceAnchors } from './excerpt/source-anchors.ts';
 export { BELOW_FINGERS, followTouchSelection, isTouched } from './excerpt/touch-selection.ts';

@@ -1,13 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
 import { decodeText } from '@lumivane/core/text';
 import { ExternalLink, Globe } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { ReaderProps } from '../reading/index.ts';
 import { parseWebLink, type WebLink } from './web-link.ts';
 
-/** A kept web address. Pages of the web open in the system's browser. */
-export default function WebLinkReader({ set, source }: ReaderProps) {
+/** Reads a link's file, and shows what `children` makes of it. */
+export function WithWebLink({ set, source, children }: ReaderProps & { children(link: WebLink): ReactNode }) {
   const vault = useAppStore((app) => app.vault);
   const version = useAppStore((app) => app.vault?.sourceVersion(set, source.path));
   const [link, setLink] = useState<WebLink | null | undefined>();
@@ -34,11 +34,20 @@ export default function WebLinkReader({ set, source }: ReaderProps) {
       </div>
     );
   }
+  return children(link);
+}
+
+/** Where there is no built-in browser, a kept address opens in the system's. */
+export default function WebLinkReader(props: ReaderProps) {
+  return <WithWebLink {...props}>{(link) => <OutsideLink link={link} />}</WithWebLink>;
+}
+
+function OutsideLink({ link }: { link: WebLink }) {
   return (
     <div className="empty web-link">
       <Globe size={32} strokeWidth={1.4} aria-hidden />
       <strong>{link.title || link.site}</strong>
-      <p className="web-address">{link.address}</p>
+      <p className="web-link-address">{link.address}</p>
       <a className="btn p" href={link.address} target="_blank" rel="noopener noreferrer">
         <ExternalLink size={15} aria-hidden />
         {tx('在浏览器里打开')}

@@ -1,1 +1,2 @@
 export { SourceView } from './SourceView.tsx';
+export { WithWebLink } from './WebLinkReader.tsx';

@@ -1,6 +1,6 @@
 import './source-view.css';
 import { tx } from '@lumivane/core/i18n';
-import { registerStartStep, registerView } from '../../frame/app/index.ts';
+import { registerStartStep, registerView, useAppStore } from '../../frame/app/index.ts';
 import { registerReader, registerSetPane } from '../reading/index.ts';
 import { followApp } from './follow-app.ts';
 import { SourcePane } from './SourcePane.tsx';
@@ -11,6 +11,7 @@ registerReader(
   ['web'],
   () => tx('网页'),
   () => import('./WebLinkReader.tsx'),
+  () => !useAppStore.getState().platform?.guests,
 );
 registerStartStep('start', () => followApp());
 registerView('bar', {

@@ -1,12 +1,19 @@
 import './translation.css';
 import { LANGS, tx } from '@lumivane/core/i18n';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { MenuLayer, PickerRow, SwitchRow } from '../../kit/controls/index.ts';
 import { patchTrSettings, type TrSettings, useTrSettings } from './settings.ts';
 
-interface TranslateMenuProps {
+export const MENU_WIDTH = 300;
+
+export interface MenuPlace {
   x: number;
   y: number;
+  /** `y` is the menu's lower edge. */
+  upward?: boolean;
+}
+
+interface TranslateMenuProps extends MenuPlace {
   /** Whether what is read is being translated. */
   on: boolean;
   onToggle: () => void;
@@ -16,12 +23,17 @@ interface TranslateMenuProps {
 }
 
 /** The options of translation. */
-export function TranslateMenu({ x, y, on, onToggle, onClose, children }: TranslateMenuProps) {
+export function TranslateMenu({ x, y, upward, on, onToggle, onClose, children }: TranslateMenuProps) {
   const { trOnly, trDim, trTo, trEngine } = useTrSettings();
+  const line = useRef<HTMLHRElement>(null);
+  useLayoutEffect(() => {
+    const menu = line.current?.parentElement;
+    if (menu && upward) menu.style.top = `${Math.max(8, y - menu.offsetHeight)}px`;
+  });
   return (
     <MenuLayer x={x} y={y} role="dialog" label={tx('翻译选项')} className="translate-menu" onClose={onClose}>
       <SwitchRow label={tx('翻译')} checked={on} onChange={onToggle} />
-      <hr className="menu-sep" />
+      <hr ref={line} className="menu-sep" />
       <SwitchRow label={tx('只显示译文')} checked={trOnly} onChange={(trOnly) => patchTrSettings({ trOnly })} />
       <SwitchRow label={tx('译文半透明')} checked={trDim} onChange={(trDim) => patchTrSettings({ trDim })} />
       {children}
@@ -43,5 +55,16 @@ export function TranslateMenu({ x, y, on, onToggle, onClose, children }: Transla
         onChange={(trEngine) => patchTrSettings({ trEngine })}
       />
     </MenuLayer>
+  );
+}
+
+export function HoverRow() {
+  const { trHover } = useTrSettings();
+  return (
+    <SwitchRow
+      label={tx('按住 ⇧ 悬停翻译一段')}
+      checked={trHover}
+      onChange={(trHover) => patchTrSettings({ trHover })}
+    />
   );
 }

@@ -1,5 +1,19 @@
+export { isInTargetLanguage, languageName } from '../paragraphs/index.ts';
 export { NO_AI } from './engines.ts';
-export { isInTargetLanguage, languageName } from './languages.ts';
-export { getTrSettings, patchTrSettings, type TrSettings, targetLanguage, useTrSettings } from './settings.ts';
-export { TranslateMenu } from './TranslateMenu.tsx';
-export { failureText, type TranslationItem, type TranslationResult, translateItems } from './translate-items.ts';
+export {
+  getTrSettings,
+  onTrSettings,
+  patchTrSettings,
+  type TrSettings,
+  targetLanguage,
+  useTrSettings,
+} from './settings.ts';
+export { HoverRow, type MenuPlace, TranslateMenu } from './TranslateMenu.tsx';
+export { TranslateSplitButton } from './TranslateSplitButton.tsx';
+export {
+  failureText,
+  reportFailure,
+  type TranslationItem,
+  type TranslationResult,
+  translateItems,
+} from './translate-items.ts';

@@ -11,6 +11,10 @@ export interface TrSettings {
   trDim: boolean;
   /** Resting on a paragraph with ⇧ held translates it. */
   trHover: boolean;
+  /** The built-in browser offers translation. */
+  trEnabled: boolean;
+  /** Videos in web pages get their subtitles translated. */
+  trSubs: boolean;
 }
 
 const read = (stored: Record<string, unknown>): TrSettings => ({
@@ -19,11 +23,14 @@ const read = (stored: Record<string, unknown>): TrSettings => ({
   trOnly: stored.trOnly === true,
   trDim: stored.trDim === true,
   trHover: stored.trHover === true,
+  trEnabled: stored.trEnabled !== false,
+  trSubs: stored.trSubs === true,
 });
 
 const settings = preference('translation', read({}), (stored) => (isRecord(stored) ? read(stored) : undefined));
 
 export const getTrSettings = settings.get;
+export const onTrSettings = settings.subscribe;
 export const useTrSettings = settings.use;
 export const patchTrSettings = (change: Partial<TrSettings>): void => settings.set({ ...settings.get(), ...change });
 export const targetLanguage = (): Lang => settings.get().trTo || getLang();

@@ -13,6 +13,8 @@ export interface TranslationResult {
 }
 
 interface Following {
+  /** The items are the lines of a video. */
+  subtitles?: boolean;
   /** After it, nothing more is sent and nothing more reported. */
   signal?: AbortSignal;
   /** Hears of every result as it comes. */
@@ -52,10 +54,11 @@ function chosenEngine(): 'ai' | 'google' {
 export async function translateItems(
   items: TranslationItem[],
   lang: string,
-  { signal, onResult, onFailure }: Following = {},
+  { subtitles, signal, onResult, onFailure }: Following = {},
 ): Promise<TranslationResult[]> {
   const engine = chosenEngine();
-  const ask = engine === 'ai' ? translateWithAi : translateWithGoogle;
+  const ask = (batch: TranslationItem[]) =>
+    engine === 'ai' ? translateWithAi(batch, lang, subtitles, signal) : translateWithGoogle(batch, lang);
   const keyOf = ({ text, plain, math }: TranslationItem) => JSON.stringify([engine, lang, text, plain, math]);
   const results = new Map<TranslationItem, TranslationResult>();
   const settle = (item: TranslationItem, answer: Answer): boolean => {
@@ -71,10 +74,10 @@ export async function translateItems(
   let failed = false;
   const work = async () => {
     for (let batch = waiting.shift(); batch && !failed && !signal?.aborted; batch = waiting.shift()) {
-      const answers = await ask(batch, lang);
+      const answers = await ask(batch);
       const unanswered = batch.filter((item, at) => !settle(item, answers[at]));
       if (signal?.aborted) return;
-      await Promise.all(unanswered.map(async (item) => settle(item, (await ask([item], lang).catch(() => []))[0])));
+      await Promise.all(unanswered.map(async (item) => settle(item, (await ask([item]).catch(() => []))[0])));
     }
   };
   const fail = (error: unknown) => {
@@ -92,4 +95,15 @@ export function failureText(error: unknown): string {
   return lacksModel
     ? tx('还没配置 AI 模型：在设置里配置，或在翻译选项里改用 Google 翻译')
     : tx('翻译失败：{msg}', { msg });
+}
+
+const REPORT_PAUSE = 10_000;
+let reported = { text: '', at: 0 };
+
+/** Tells the user, but not again for every further paragraph that fails the same way. */
+export function reportFailure(error: unknown): void {
+  const text = failureText(error);
+  if (text === reported.text && Date.now() - reported.at < REPORT_PAUSE) return;
+  reported = { text, at: Date.now() };
+  useAppStore.getState().showToast(text);
 }

@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import { Crop, Locate, Maximize2, NotebookPen } from 'lucide-react';
+import { Crop, Locate, Maximize2 } from 'lucide-react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { imagePng, openImage } from '../../image-viewer/index.ts';
 import { AskButton } from '../../reading/index.ts';
-import { ExcerptColors, ExcerptPopup, lastColor } from '../../reading-tools/index.ts';
+import { ExcerptChoices, ExcerptPopup } from '../../reading-tools/index.ts';
 import { excerptDocImage, excerptDocSelection } from './excerpts.ts';
 import { useDocState, useReading } from './reader.ts';
 
@@ -14,7 +14,6 @@ export function DocPopups() {
   const { page: column, view, store } = reading;
   const selection = useDocState((state) => state.selectionPopup);
   const pending = useDocState((state) => state.imagePopup);
-  const latest = lastColor.use();
   if (selection)
     return (
       <ExcerptPopup
@@ -25,10 +24,7 @@ export function DocPopups() {
         view={view}
         onClose={() => store.setState({ selectionPopup: null })}
       >
-        <ExcerptColors onChoose={(color) => void excerptDocSelection(reading, color)} />
-        <IconButton label={tx('摘录并写笔记')} onClick={() => void excerptDocSelection(reading, latest, true)}>
-          <NotebookPen size={16} aria-hidden />
-        </IconButton>
+        <ExcerptChoices onExcerpt={(color, withNote) => void excerptDocSelection(reading, color, withNote)} />
         <AskButton
           subject={() => {
             getSelection()?.removeAllRanges();

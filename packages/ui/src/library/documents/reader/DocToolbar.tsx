@@ -5,6 +5,7 @@ import { IconButton } from '../../../kit/controls/index.ts';
 import { type DrawerTab, ReadingBar } from '../../reading-tools/index.ts';
 import { TypographyButton } from '../typography/TypographyButton.tsx';
 import { typography } from '../typography/typography.ts';
+import { DocTranslation } from './DocTranslation.tsx';
 import { useDocState, useReading } from './reader.ts';
 
 export function DocToolbar({ controls }: { controls?: ReactNode }) {
@@ -25,7 +26,12 @@ export function DocToolbar({ controls }: { controls?: ReactNode }) {
     <ReadingBar
       view={view}
       tools={[search]}
-      end={<TypographyButton value={value} onChange={(changed) => typography.set({ ...value, ...changed })} />}
+      end={
+        <>
+          <DocTranslation />
+          <TypographyButton value={value} onChange={(changed) => typography.set({ ...value, ...changed })} />
+        </>
+      }
       place={`${percent}%`}
     >
       <IconButton label={tx('目录 / 大纲')} pressed={drawer === 'contents'} onClick={() => toggle('contents')}>

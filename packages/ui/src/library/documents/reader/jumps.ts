@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { type NavTarget, useAppStore } from '../../../frame/app/index.ts';
-import { findQuoteInDoc } from '../../quotes/index.ts';
+import { findPassageInDoc, findQuoteInDoc } from '../../quotes/index.ts';
 import { flashRange } from './flash.ts';
 import { findAnchor } from './highlights.ts';
 import { imageAt } from './images.ts';
@@ -48,7 +48,8 @@ export function followJump(reading: DocReading, target: NavTarget): void {
   if (target.source !== path || openSet !== set) return;
   const section = Math.trunc(Number(target.section)) || 0;
   followed = target.nonce;
-  const found = target.quote ? findQuoteInDoc(doc, target.quote, section) : null;
+  const { quote, near } = target;
+  const found = quote && ((near && findPassageInDoc(doc, quote, near)) || findQuoteInDoc(doc, quote, section));
   if (found) showText(found.section, found.start, found.end);
   else if (target.section !== undefined) {
     const shown = reachTarget(reading, { section });

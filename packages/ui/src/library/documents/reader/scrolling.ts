@@ -1,4 +1,5 @@
 import { reduceMotion } from '../../../kit/appearance/index.ts';
+import { standInFor } from '../../../text/paragraphs/index.ts';
 import { revealAcross } from '../../reading-tools/index.ts';
 import type { SourceDoc, TocItem } from '../document/source-doc.ts';
 import { lastWhere } from '../text/last-where.ts';
@@ -19,6 +20,7 @@ export function scrollTo(reading: DocReading, shown: Shown, below: number): void
   const view = reading.view.current;
   if (!view) return;
   const node = shown instanceof Range ? shown.startContainer : (shown as Element);
+  shown = standInFor(node) ?? shown;
   for (let folded = closestFolded(node); folded; folded = closestFolded(folded)) folded.open = true;
   if (isPaged(reading)) {
     turnTo(reading, shown as Range | Element, elementOf(node));

@@ -1,8 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import { ChevronDown, Languages, ScanText } from 'lucide-react';
-import { useState } from 'react';
-import { IconButton, SwitchRow } from '../../../kit/controls/index.ts';
-import { patchTrSettings, TranslateMenu, useTrSettings } from '../../../text/translation/index.ts';
+import { ScanText } from 'lucide-react';
+import { HoverRow, TranslateSplitButton } from '../../../text/translation/index.ts';
 import type { ToolbarTool } from '../../reading-tools/index.ts';
 import { useRecognition } from '../excerpt/recognition.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
@@ -28,33 +26,9 @@ export function usePictureTranslation(): ToolbarTool[] {
 export function TranslateButtons() {
   const reader = useReader();
   const translating = useReaderState((state) => state.translating);
-  const { trHover } = useTrSettings();
-  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  const toggle = () => toggleTranslating(reader);
   return (
-    <span className="pdf-translate-buttons">
-      <IconButton label={tx('翻译')} pressed={translating} onClick={toggle}>
-        <Languages size={17} aria-hidden />
-      </IconButton>
-      <IconButton
-        label={tx('翻译选项')}
-        pressed={menu !== null}
-        onClick={({ currentTarget }) => {
-          const { left, bottom } = currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 4 });
-        }}
-      >
-        <ChevronDown size={11} aria-hidden />
-      </IconButton>
-      {menu && (
-        <TranslateMenu {...menu} on={translating} onToggle={toggle} onClose={() => setMenu(null)}>
-          <SwitchRow
-            label={tx('按住 ⇧ 悬停翻译一段')}
-            checked={trHover}
-            onChange={(trHover) => patchTrSettings({ trHover })}
-          />
-        </TranslateMenu>
-      )}
-    </span>
+    <TranslateSplitButton on={translating} iconSize={17} onToggle={() => toggleTranslating(reader)}>
+      <HoverRow />
+    </TranslateSplitButton>
   );
 }

@@ -1,7 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
+import { NotebookPen } from 'lucide-react';
 import { type ReactNode, type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { CARD_COLORS } from '../../../kit/appearance/index.ts';
-import { useOutsideClick } from '../../../kit/controls/index.ts';
+import { IconButton, useOutsideClick } from '../../../kit/controls/index.ts';
+import { lastColor } from './last-color.ts';
 
 /** Where a popup belongs to, in pixels of the window. */
 export interface PopupPlace {
@@ -78,7 +80,7 @@ export function ExcerptPopup({
   }, [x, y, bottom, column, view]);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: only keeps presses from the page below
-    <div ref={popup} className="excerpt-popup" role="toolbar" aria-label={tx('摘录')} onClick={keep}>
+    <div ref={popup} className="excerpt-popup" role="toolbar" aria-label={tx('摘录')} data-floating onClick={keep}>
       {children}
     </div>
   );
@@ -98,4 +100,16 @@ export function ExcerptColors({ chosen, onChoose }: { chosen?: string; onChoose:
       onClick={() => onChoose(name)}
     />
   ));
+}
+
+/** A card of any colour, or one of the last colour whose note is written at once. */
+export function ExcerptChoices({ onExcerpt }: { onExcerpt: (color: string, withNote: boolean) => void }) {
+  return (
+    <>
+      <ExcerptColors onChoose={(color) => onExcerpt(color, false)} />
+      <IconButton label={tx('摘录并写笔记')} onClick={() => onExcerpt(lastColor.get(), true)}>
+        <NotebookPen size={16} aria-hidden />
+      </IconButton>
+    </>
+  );
 }

@@ -1,0 +1,2 @@
+export { canTranslate, tellPage, toggleTranslation } from './pages.ts';
+export { PageTranslateButton, TranslateExtItem } from './views.tsx';
