@@ -4,6 +4,8 @@ const ERASE_REST = /\x1b\[0?K/;
 const ERASE_ALL = /\x1b\[[12]K/;
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f-\x9f]/g;
 
+export const withoutEscapes = (text: string): string => text.replace(ESCAPES, '');
+
 /** What a terminal leaves of a line that was written over, as progress bars do. */
 function lastState(line: string): string {
   let shown = '';

@@ -14,6 +14,7 @@ import coding from './coding.ts';
 import connectors from './connectors.ts';
 import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
+import corvashKit from './corvash-kit.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';
 import dudor from './dudor.ts';
@@ -113,6 +114,7 @@ export const english: Record<string, string> = {
   ...chat,
   ...tex,
   ...sync,
+  ...corvashKit,
   ...dudor,
   ...corvashCatalog,
   ...browser,

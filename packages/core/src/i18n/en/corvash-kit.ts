@@ -1,0 +1,50 @@
+export default {
+  '… 省略了中间 {n} 个字符 …': '… {n} characters omitted in the middle …',
+  '… 省略了后面 {n} 行 …': '… {n} more lines omitted …',
+  'Lumivane：{v0}': 'Lumivane: {v0}',
+  删除文件: 'Delete a file',
+  联网: 'Network',
+  向运行中的命令输入: 'Input to a running command',
+  '{name} 一启动就退出了': '{name} exited right after starting',
+  '{name} 没能启动：{reason}': '{name} could not start: {reason}',
+  握手: 'the handshake',
+  开会话: 'opening a session',
+  '{name} 没有响应：{step}超过 {s} 秒没有回音，这一轮已停下，可以再发一次试试':
+    '{name} is not responding: {step} got no answer for {s} seconds. The turn has stopped; try sending it again',
+  '5小时': '5-hour',
+  '7天': '7-day',
+  '7天 Opus': '7-day Opus',
+  '7天 Sonnet': '7-day Sonnet',
+  额外用量: 'extra usage',
+  '{d} 天 {h} 小时': '{d} d {h} h',
+  '{d} 天': '{d} d',
+  '{h} 小时 {m} 分钟': '{h} h {m} min',
+  '{h} 小时': '{h} h',
+  '{name} 的 {win}额度用完了，约 {wait}后重置': '{name}’s {win} limit is used up; it resets in about {wait}',
+  '{name} 的 {win}额度用完了': '{name}’s {win} limit is used up',
+  '{name} 额度用完了，约 {wait}后重置': '{name}’s limit is used up; it resets in about {wait}',
+  '{name} 额度用完了': '{name}’s limit is used up',
+  '上下文满了：请压缩上下文，或开一段新对话': 'The context is full. Compact it, or start a new chat',
+  'Claude 连续多次调用工具出错，已放弃': 'Claude gave up after several faulty tool calls in a row',
+  'Claude 停止了：这一轮的 token 预算用完了': 'Claude stopped: this turn’s token budget is spent',
+  'Claude 停止了：压缩后上下文又很快填满了': 'Claude stopped: the context filled up again right after compacting',
+  'Claude 停止了：对话里有一张图片处理不了': 'Claude stopped: a picture in the chat can’t be processed',
+  'Claude 停止了：模型返回了错误': 'Claude stopped: the model returned an error',
+  'API 网关把版本号改写成了 {v}，本机的 Claude Code 版本是够的':
+    'An API gateway has rewritten the version to {v}; Claude Code on this computer is new enough',
+  'Corvash：这个模型需要更新的 Claude Code（要 {v} 或更高，本机是 {cur}）。更新 Claude Code 后点「重新检测」':
+    'Corvash: this model needs Claude Code {v} or newer, and this computer has {cur}. Update it, then press “Detect again”',
+  'Claude Code 还没有登录：请先在你自己的终端里运行 claude 登录，再回来重试':
+    'Claude Code is not signed in. Run claude in your own terminal to sign in, then try again',
+  'Claude 暂时在限流（不是你的额度用完了），稍后再试':
+    'Claude is limiting requests for the moment (your own limit is not used up). Try again later',
+  'Claude 账户余额不足': 'The Claude account’s credit is too low',
+  'Claude 服务繁忙（529），稍后再试': 'Claude is overloaded (529). Try again later',
+  'Claude Code 出错了': 'Claude Code failed',
+  'Codex 还没有登录：请先在你自己的终端里运行 codex login，再回来重试':
+    'Codex is not signed in. Run codex login in your own terminal, then try again',
+  'Codex 暂时在限流（不是你的额度用完了），稍后再试':
+    'Codex is limiting requests for the moment (your own limit is not used up). Try again later',
+  'Codex 服务繁忙，稍后再试': 'Codex is overloaded. Try again later',
+  'Codex 出错了': 'Codex failed',
+};

@@ -1,0 +1,100 @@
+import { normalizePerm } from '@lumivane/ai/guard';
+import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
+import { tx } from '@lumivane/core/i18n';
+import { unqualifiedTool } from '../mcp-name/index.ts';
+import { asText, clip, type Gated, gated } from './gated.ts';
+
+type Input = Record<string, unknown>;
+
+/** The given fields as they are; an absent one stays absent. */
+const kept = (input: Input, ...names: string[]) =>
+  Object.fromEntries(names.flatMap((name) => (input[name] === undefined ? [] : [[name, input[name]]])));
+
+/** A record of one text, from the field `from`, and of some fields as they are. */
+const shape =
+  (name: string, from = name, ...others: string[]) =>
+  (input: Input): Input => ({ [name]: asText(input[from]), ...kept(input, ...others) });
+
+const todos = ({ todos }: Input): Input => ({
+  todos: (Array.isArray(todos) ? todos : []).map((item) => ({
+    content: asText(item?.content),
+    status: asText(item?.status) || 'pending',
+  })),
+});
+
+const task = (input: Input): Input => ({
+  description: asText(input.description) || asText(input.prompt).slice(0, 80),
+  ...kept(input, 'subagent_type'),
+});
+
+const TOOLS = new Map(
+  Object.entries<[ours: string, args?: (input: Input) => Input]>({
+    Write: ['write_file', shape('path', 'file_path', 'content')],
+    Edit: ['edit_file', shape('path', 'file_path', 'old_string', 'new_string')],
+    MultiEdit: ['edit_file', shape('path', 'file_path', 'edits')],
+    NotebookEdit: ['edit_file', shape('path', 'notebook_path', 'new_source')],
+    Bash: ['bash', shape('command', 'command', 'description')],
+    Read: ['read_file', shape('path', 'file_path')],
+    Glob: ['glob', shape('pattern', 'pattern', 'path')],
+    Grep: ['grep', shape('pattern', 'pattern', 'path')],
+    LS: ['list_dir', shape('path')],
+    WebFetch: ['web_fetch', shape('url')],
+    WebSearch: ['web_search', shape('query')],
+    TodoWrite: ['todo_write', todos],
+    Task: ['task', task],
+    Agent: ['task', task],
+    BashOutput: ['bash_output'],
+    KillShell: ['bash_kill'],
+    KillBash: ['bash_kill'],
+    ExitPlanMode: ['plan_done', shape('plan')],
+    Skill: ['skill'],
+  }),
+);
+
+/** They only read, or change Claude Code's own task list. */
+export const INTERNAL_TOOLS = new Set([
+  ...['ToolSearch', 'SlashCommand'],
+  ...['TaskCreate', 'TaskUpdate', 'TaskList', 'TaskGet', 'TaskOutput', 'TaskStop'],
+]);
+
+/** An unknown name stays, so that the guard asks about it. */
+export const claudeToolName = (name: string): string => TOOLS.get(name)?.[0] ?? name;
+
+export const claudeToolArgs = (name: string, input: Input): Input => TOOLS.get(name)?.[1]?.(input) ?? input;
+
+/** Only a floor: our hook decides every call. */
+export const claudePermissionMode = (level?: unknown): 'plan' | 'manual' =>
+  normalizePerm(level) === 'plan' ? 'plan' : 'manual';
+
+function ownToolTitle(name: string, input: Input): string {
+  const declaration = APP_TOOL_DECLS.find((tool) => tool.name === name);
+  const plain = tx('Lumivane：{v0}', { v0: declaration?.label ?? name });
+  try {
+    return declaration?.write?.(input) || plain;
+  } catch {
+    return plain;
+  }
+}
+
+function cardOf(tool: string, name: string, args: Input, input: Input): [title: string, detail: string] {
+  const text = (field: string) => asText(args[field]);
+  const marked = (mark: string, field: string) => mark + clip(text(field), 1500).replaceAll('\n', `\n${mark}`);
+  if (tool === 'write_file') return [tx('写入文件'), `${text('path')}\n\n${clip(text('content'), 4000)}`];
+  if (tool === 'edit_file') {
+    const change = `\n\n${marked('- ', 'old_string')}\n${marked('+ ', 'new_string')}`;
+    return [tx('修改文件'), text('path') + (text('old_string') || text('new_string') ? change : '')];
+  }
+  if (tool === 'bash')
+    return [tx('运行命令'), clip(text('command'), 4000) + (text('description') && `\n${text('description')}`)];
+  if (tool === 'web_fetch') return [tx('读取网页'), text('url')];
+  if (tool === 'web_search') return [tx('联网搜索'), text('query')];
+  const own = unqualifiedTool(name);
+  return [own ? ownToolTitle(own, input) : name, clip(JSON.stringify(input, null, own ? 2 : 0), 3000)];
+}
+
+export function claudeToPerm(name: string, input: Input, subagent?: string): Gated {
+  const tool = INTERNAL_TOOLS.has(name) ? 'todo_write' : claudeToolName(name);
+  const args = claudeToolArgs(name, input);
+  const [title, detail] = cardOf(tool, name, args, input);
+  return gated(tool, args, subagent ? `${title}（${subagent}）` : title, detail);
+}

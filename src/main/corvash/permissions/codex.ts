@@ -1,0 +1,63 @@
+import { normalizePerm } from '@lumivane/ai/guard';
+import { tx } from '@lumivane/core/i18n';
+import type { CodexChange } from '../output/index.ts';
+import { asText, clip, type Gated, gated } from './gated.ts';
+
+export type CodexSandbox = 'read-only' | 'workspace-write' | 'danger-full-access';
+
+/** With `untrusted` every change reaches our guard, which applies the level. The sandbox is a second barrier. */
+export function codexPolicy(level: unknown, root: string, delegatedReadOnly = false) {
+  const perm = delegatedReadOnly ? 'plan' : normalizePerm(level);
+  const policy = (sandbox: CodexSandbox, sandboxPolicy: object) => ({
+    approvalPolicy: delegatedReadOnly ? 'never' : 'untrusted',
+    sandbox,
+    sandboxPolicy,
+  });
+  if (perm === 'plan') return policy('read-only', { type: 'readOnly', networkAccess: false });
+  if (perm === 'bypass') return policy('danger-full-access', { type: 'dangerFullAccess' });
+  return policy('workspace-write', {
+    ...{ type: 'workspaceWrite', writableRoots: [root], networkAccess: false },
+    ...{ excludeTmpdirEnvVar: false, excludeSlashTmp: false },
+  });
+}
+
+/** All of them must be allowed. A move gives two: once accepted, Codex writes its target even outside the sandbox. */
+export const codexFileChangeToPerms = (changes: CodexChange[], reason?: string | null): Gated[] =>
+  changes.flatMap(({ path, kind, diff }) => {
+    const [from, to] = [asText(path), asText(kind?.move_path)];
+    const detail = `${from}${to && ` → ${to}`}\n\n${clip(asText(diff), 6000)}${reason ? `\n\n${reason}` : ''}`;
+    const write = (path: string) => gated('write_file', { path }, tx('写入文件'), detail);
+    const title = kind?.type === 'delete' ? tx('删除文件') : tx('修改文件');
+    return [
+      kind?.type === 'add' ? write(from) : gated('edit_file', { path: from }, title, detail),
+      ...(to ? [write(to)] : []),
+    ];
+  });
+
+const WRAPPED =
+  /^[ \t\r\n]*(?:\/(?:usr\/)?bin\/)?(?:ba|z)?sh[ \t]+-l?c[ \t]+(?:'([^']*(?:'\\''[^']*)*)'|"([^"\\]*(?:\\.[^"\\]*)*)")[ \t\r\n]*$/;
+
+/** The command inside Codex's login shell. Any other shape stays as it is, and the guard asks. */
+export function unwrapShell(command: string): string {
+  const [, single, double] = WRAPPED.exec(command) ?? [];
+  return (
+    single?.replaceAll("'\\''", "'") ??
+    double?.replace(/\\(.)/g, (pair, char) => ('"\\$`'.includes(char) ? char : pair)) ??
+    command
+  );
+}
+
+interface CodexCommand {
+  command?: string | null;
+  cwd?: string | null;
+  reason?: string | null;
+  network?: { host?: string; protocol?: string } | null;
+}
+
+/** The guard judges the inner command; the card shows it as Codex sent it. */
+export function codexCommandToPerm({ command, cwd, reason, network }: CodexCommand): Gated {
+  const raw = asText(command);
+  const host = network?.host && `${tx('联网')}：${network.protocol ? `${network.protocol}://` : ''}${network.host}`;
+  const detail = [raw || tx('向运行中的命令输入'), host, reason, cwd].filter(Boolean).join('\n');
+  return gated('bash', { command: unwrapShell(raw) }, tx('运行命令'), clip(detail, 4000));
+}

@@ -1,0 +1,5 @@
+// A shell's calls in the words of our guard. A wrong refusal is acceptable here, a wrong allowance is not.
+
+export { claudePermissionMode, claudeToolArgs, claudeToolName, claudeToPerm, INTERNAL_TOOLS } from './claude.ts';
+export { type CodexSandbox, codexCommandToPerm, codexFileChangeToPerms, codexPolicy, unwrapShell } from './codex.ts';
+export type { Gated } from './gated.ts';

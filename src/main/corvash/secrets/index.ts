@@ -1,0 +1,38 @@
+// Masks secrets in what shells print. No pattern may be tried again at each letter of a long word.
+import { redact } from '@lumivane/ai/guard';
+
+export const KEY_BLOCK_BEGIN = /-----BEGIN [A-Z\d ]{0,40}PRIVATE KEY(?: BLOCK)?-----/;
+export const KEY_BLOCK_END = /-----END [A-Z\d ]{0,40}PRIVATE KEY(?: BLOCK)?-----/;
+
+const KEY_BLOCK = new RegExp(`${KEY_BLOCK_BEGIN.source}.*?(?:${KEY_BLOCK_END.source}|$)`, 'gs');
+const HEADER = /^([ \t+-]*(?:(?:Proxy-)?Authorization|(?:Set-)?Cookie|X-Api-Key|X-Auth-Token)[ \t]*:[ \t]*)\S.*/gim;
+const ADDRESS_PASSWORD = /(:\/\/[^\s/@:]*:)[^\s/@]+@/g;
+const BEARER = /\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/g;
+const TOKEN =
+  /\b(?:(?:sk-|glpat-|xox[abprs]-)[\w-]{8,}|(?:[srp]k_(?:live|test)|gh[pousr]|github_pat)_\w{8,}|A[KS]IA[A-Z\d]{12,}|AIza[\w-]{20,})/g;
+/** The first part is taken in any case, so that the search goes on behind it. */
+const WEB_TOKEN = /\beyJ[\w-]{5,}(\.[\w-]{5,}\.[\w-]*)?/g;
+const ASSIGNMENT =
+  /(?<!\w)(?=\w*?(?:SECRET|TOKEN|PASSW(?:OR)?D|PWD|(?:API|ACCESS|PRIVATE|_)KEY|KEY_|CREDENTIAL|AUTH|COOKIE|SESSION))(\w+\s*=\s*)(?:"[^"\n]*"|'[^'\n]*'|[^\s"']+)/gi;
+const SECRET_QUERY = /[?&](?=[\w.-]*=)[\w.-]*?(?:auth|token|key|secret|pass|sig|credential)/i;
+
+const maskTokens = (text: string) => text.replace(TOKEN, '***').replace(WEB_TOKEN, (all, rest) => (rest ? '***' : all));
+
+/** Only what is surely a secret, so that a diff of source code stays readable. */
+export const redactTokens = (text: string): string =>
+  maskTokens(
+    text
+      .replace(KEY_BLOCK, '[PRIVATE KEY REDACTED]')
+      .replace(HEADER, '$1***')
+      .replace(ADDRESS_PASSWORD, '$1***@')
+      .replace(BEARER, '$1 ***'),
+  );
+
+/** Also whatever is assigned to a secret-looking name. */
+export const redactOutput = (text: string): string => redact(redactTokens(text).replace(ASSIGNMENT, '$1***'));
+
+export const hasSecretShape = (value: string): boolean =>
+  maskTokens(value) !== value ||
+  [/(?:Bearer|Basic)\s+\S{8}|Authorization\s*:/i, KEY_BLOCK_BEGIN, ADDRESS_PASSWORD, SECRET_QUERY].some(
+    (shape) => value.search(shape) >= 0,
+  );

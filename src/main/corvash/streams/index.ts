@@ -1,0 +1,3 @@
+// Every shell writes one JSON value per line. Nothing here touches a process.
+export { createLineSplitter, parseLine } from './lines.ts';
+export { createRpc, isRpcTimeout, type Notification, type Rpc, RpcError, type ServerRequestHandler } from './rpc.ts';
