@@ -89,7 +89,10 @@ export function selectedPieces(range: Range): SelectedPiece[] {
 
   function read(node: Node, code?: { code: string }): void {
     if (!range.intersectsNode(node)) return;
-    const add = (text: string) => (code ? (code.code += text) : pieces.push(text));
+    const add = (text: string) => {
+      if (code) code.code += text;
+      else pieces.push(text);
+    };
     if (node instanceof Text) add(code ? selected(node) : selected(node).replace(/\s+/g, ' '));
     if (!(node instanceof Element) || node.matches(UNREAD)) return;
     const { display, visibility } = getComputedStyle(node);

@@ -90,7 +90,8 @@ export function createReading() {
     let page: PageText | undefined;
     const placed = new Map(found.filter(({ range }) => !range.collapsed).map(({ mark, range }) => [mark, range]));
     found = (marks ?? []).flatMap((mark) => {
-      const range = placed.get(mark) ?? (page ??= readPage()).find(mark, isThorough);
+      if (!placed.has(mark)) page ??= readPage();
+      const range = placed.get(mark) ?? page?.find(mark, isThorough);
       return range ? [{ mark, range }] : [];
     });
     paint();

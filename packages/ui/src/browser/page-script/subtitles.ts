@@ -21,7 +21,7 @@ function linesOf(video: HTMLVideoElement, box: DOMRect): { now: string[]; next: 
   });
   if (drawn.length > 0) {
     const top = Math.min(...drawn.map((caption) => caption.getBoundingClientRect().top));
-    return { now: [lineOf(drawn.map(({ innerText }) => innerText).join(' '))], next: [], top };
+    return { now: [lineOf(drawn.map(({ textContent }) => textContent).join(' '))], next: [], top };
   }
   const track = [...video.textTracks].find(({ kind, mode }) => mode === 'showing' && /subtitles|captions/.test(kind));
   const active = [...(track?.activeCues ?? [])];
@@ -70,13 +70,13 @@ export function followSubtitles(lang: string, look: NonNullable<PageTranslating[
   function show(): void {
     const box = playing?.getBoundingClientRect();
     const isSeen = box && box.width >= NARROWEST_VIDEO && box.bottom > 0 && box.top < innerHeight && !document.hidden;
-    if (!playing || !isSeen || listening.signal.aborted) return host.remove();
+    if (!playing || !isSeen || listening.signal.aborted) return void host.remove();
     const { now, next, top } = linesOf(playing, box);
     const isWanted = (line: string) => !known.has(line) && !isInTargetLanguage(line, lang);
     if (!isAsking && [...now, ...next.slice(0, 3)].some(isWanted))
       void ask([...new Set([...now, ...next].filter(isWanted))]);
     const words = now.flatMap((line) => known.get(line) ?? []).join(' ');
-    if (!words) return host.remove();
+    if (!words) return void host.remove();
     draw(words, box, top);
     // A video that is taken out of the page says nothing more.
     clearTimeout(watch);

@@ -4,7 +4,8 @@ import { translationSheet } from './sheet.ts';
 /** A label this short has its translation in the same line. */
 const SHORT = 28;
 /** An empty copy of these looks and acts as they do. */
-const REPLACEABLE = 'p, h1, h2, h3, h4, h5, h6, li, dd, dt, td, th, blockquote, figcaption, caption, div, a[href]';
+const REPLACEABLE =
+  'p, h1, h2, h3, h4, h5, h6, li, dd, dt, td, th, blockquote, figcaption, caption, div, span, a[href]';
 
 /** The nodes that we have put into documents. */
 export const inserted = new WeakSet<Node>();
@@ -71,7 +72,7 @@ export function createParagraph(run: ChildNode[], segment: Segment, mode: Shadow
     fill(translated: string | null, failed: boolean): void {
       if (paragraph.state !== 'loading') return;
       paragraph.state = translated ? 'shown' : failed ? 'failed' : 'empty';
-      if (!translated) return host.remove();
+      if (!translated) return void host.remove();
       text.classList.remove('loading');
       text.append(buildTranslatedFragment(translated, segment.tags));
     },
