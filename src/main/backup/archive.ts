@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createWriteStream, type Stats } from 'node:fs';
-import { lstat, readdir, readlink } from 'node:fs/promises';
+import { lstat, readdir, readlink, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -45,6 +45,12 @@ export async function writeArchive(
   signal: AbortSignal,
   report: (share: number) => void,
 ): Promise<void> {
+  const identity = () =>
+    stat(root, { bigint: true }).then(
+      ({ dev, ino }) => `${dev} ${ino}`,
+      () => null,
+    );
+  const library = await identity();
   const entries = await entriesOf(root);
   if (!entries.some(({ info }) => info.isFile())) throw new Error(tx('书库是空的'));
   const total = entries.reduce((sum, { info }) => sum + (info.isFile() ? info.size : 0), 1);
@@ -55,18 +61,20 @@ export async function writeArchive(
   zip.on('error', (error) => output.destroy(error));
   const broken = new AbortController();
 
-  async function addFile({ path, info: { mtime, mode } }: Entry): Promise<void> {
+  const added = new Set<string>();
+
+  async function addFile({ path, info: { mtime, mode } }: Entry, name: string): Promise<void> {
     const opened = await openRegular(join(root, path)).catch(unlessGone(path));
-    if (!opened) return;
+    if (!opened) return void added.delete(path);
     await using file = opened.file;
     const { size } = opened;
-    if (size === 0) return zip.addBuffer(Buffer.alloc(0), path, { mtime, mode });
+    if (size === 0) return zip.addBuffer(Buffer.alloc(0), name, { mtime, mode });
     const counted = new PassThrough();
-    zip.addReadStream(counted, path, { mtime, mode, size, compress: !PACKED_ALREADY.test(path) });
+    zip.addReadStream(counted, name, { mtime, mode, size, compress: !PACKED_ALREADY.test(path) });
     const count = async function* (pieces: AsyncIterable<Buffer>) {
       for await (const piece of pieces) {
         done += piece.length;
-        report(done / total);
+        report(Math.min(1, done / total));
         yield piece;
       }
     };
@@ -74,16 +82,25 @@ export async function writeArchive(
     if (!counted.readableEnded) await once(counted, 'end', { signal: broken.signal });
   }
 
+  async function add(entry: Entry): Promise<void> {
+    broken.signal.throwIfAborted();
+    const { path, info } = entry;
+    const { mtime, mode } = info;
+    // As it stands, "C: notes" would be refused as a path on a drive.
+    const name = /^[a-z]:/i.test(path) ? `./${path}` : path;
+    added.add(path);
+    if (info.isDirectory()) zip.addEmptyDirectory(name, { mtime, mode });
+    else if (info.isSymbolicLink()) zip.addBuffer(await readlink(join(root, path), 'buffer'), name, { mtime, mode });
+    else if (info.isFile()) await addFile(entry, name);
+  }
+
+  /** A file that is gone when its turn comes may have been moved, or its disk unplugged. */
   async function addAll(): Promise<void> {
-    for (const entry of entries) {
-      broken.signal.throwIfAborted();
-      const { path, info } = entry;
-      const { mtime, mode } = info;
-      if (info.isDirectory()) zip.addEmptyDirectory(path, { mtime, mode });
-      else if (info.isSymbolicLink()) zip.addBuffer(await readlink(join(root, path), 'buffer'), path, { mtime, mode });
-      else if (info.isFile()) await addFile(entry);
+    for (let pending = entries; ; pending = (await entriesOf(root)).filter(({ path }) => !added.has(path))) {
+      for (const entry of pending) await add(entry);
+      if ((await identity()) !== library) throw new Error(tx('找不到书库'));
+      if (pending !== entries && pending.every(({ path }) => added.has(path))) return zip.end();
     }
-    zip.end();
   }
 
   const adding = addAll().catch((error) => void output.destroy(error));

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readlinkSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -12,8 +13,9 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
+import { writeArchive } from './archive.ts';
 import { createBackups } from './backups.ts';
 
 const HOUR = 3_600_000;
@@ -52,7 +54,7 @@ it.for([
   ['python3', (zip: string) => ['-m', 'zipfile', '-e', zip, at('out')]],
 ] as const)('unpacks with %s to the same bytes', async ([program, args], context) => {
   needPeer(context, program);
-  for (const path of ['-v/@x', '.conflicts/a.md', '读书/.set.json']) put(`library/${path}`);
+  for (const path of ['-v/@x', 'C: 语言/a.md', '.conflicts/a.md', '读书/.set.json']) put(`library/${path}`);
   put('library/读书/sources/书.pdf', randomBytes(3_000_000));
   put('library/empty', '');
   mkdirSync(at('library/读书/assets'));
@@ -84,7 +86,7 @@ it.each([
 
 it.each([
   ['an empty library', () => rmSync(at('library/读书'), { recursive: true }), '书库是空的'],
-  ['a name that no archive can hold', () => put('library/c:x'), 'c:x'],
+  ['a name that no archive can hold', () => put('library/..\\x'), '../x'],
 ])('removes no older backup after failing on %s', async (_, spoil, reason) => {
   put(`${FOLDER}/${old(1)}`, 'x', 100);
   stored = { ...stored, keep: 1 };
@@ -93,6 +95,18 @@ it.each([
   await made.tick();
   expect(await made.status()).toMatchObject({ running: false, lastError: expect.stringContaining(reason) });
   expect(readdirSync(at(FOLDER))).toEqual([old(1)]);
+});
+
+it('follows a folder that is renamed meanwhile, and fails for a library that goes away', async (context) => {
+  needPeer(context, 'unzip');
+  put('library/a.md');
+  function archiveWhileRenaming(name: string, from: string): Promise<void> {
+    const rename = vi.fn().mockImplementationOnce(() => renameSync(at(from), at(`${from}2`)));
+    return writeArchive(at('library'), at(name), new AbortController().signal, rename);
+  }
+  await archiveWhileRenaming('one.zip', 'library/读书');
+  expect(String(execFileSync('unzip', ['-p', at('one.zip')]))).toContain('多年的笔记');
+  await expect(archiveWhileRenaming('two.zip', 'library')).rejects.toThrow('找不到书库');
 });
 
 it('refuses a place that leads into the library', async () => {

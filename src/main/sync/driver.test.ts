@@ -141,11 +141,12 @@ it('shows no other library to a remote that was made before the switch', async (
   expect(Object.keys(states())).toEqual([`${library.root}|dropbox|me|lumivane`]);
 });
 
-it('does not undo a disconnect that comes during a run', async () => {
-  const { driver, drive, states } = await setUp();
+it('stops for a disconnect that comes during a run, and does not undo it', async () => {
+  const { driver, drive, library, states } = await setUp();
   await driver.syncNow();
   drive.walk.mockImplementationOnce(() => driver.disconnect().then(drive.walk));
-  await driver.syncNow();
-  expect(states()).toEqual({});
+  writeFileSync(join(library.root, 'private.md'), 'not for the drive');
+  await expect(driver.syncNow()).rejects.toThrow('已断开连接');
+  expect([states(), drive.put.mock.calls.length]).toEqual([{}, 2]);
   expect((await driver.status()).clouds.dropbox.connected).toBe(false);
 });

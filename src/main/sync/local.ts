@@ -163,6 +163,7 @@ export function nodeLocal(root: string): Local {
       const place = placeOf(path);
       return inOrder([place], async (writing) => {
         await folderFor(path);
+        requireSameRoot();
         const found = statAt(place);
         if (found?.isSymbolicLink()) throw throughLink(path);
         if (expected ? !found || !isAsExpected(found, expected) : found) return null;

@@ -21,7 +21,7 @@ export interface RunPorts {
   remoteName: string;
   /** Null when library or account were changed while it was made. */
   remote(): Promise<Remote | null>;
-  /** The user has disconnected meanwhile: the key's state must not come back. */
+  /** The user has disconnected meanwhile: the run ends, and the key's state must not come back. */
   isDisconnected(): boolean;
   resolve?: SyncResolve;
   onProgress(progress: SyncProgress): void;
@@ -63,6 +63,12 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
   const store = (state: SyncState | undefined, last: SyncRun | undefined) =>
     states.change(key, (stored) => (ports.isDisconnected() ? undefined : { ...(state ?? stored ?? previous), last }));
 
+  let told = 0;
+  function tellWindows(changed: string[]): void {
+    ports.tellWindows(withSets(changed.slice(told)));
+    told = changed.length;
+  }
+
   let outcome: { result: SyncResult; state: SyncState };
   try {
     const dav = await ports.remote();
@@ -77,15 +83,17 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       resolve,
       asked: former?.guard,
       onProgress,
+      onNotesArrived: tellWindows,
+      isStopped: ports.isDisconnected,
       onCheckpoint: (state) => store(state, former),
     });
   } catch (error) {
     const abort = error instanceof SyncAbort ? error : undefined;
-    if (abort) ports.tellWindows(withSets(abort.result.changed));
+    if (abort) tellWindows(abort.result.changed);
     await store(abort?.state, failed(error)).catch(console.error);
     throw error;
   }
-  ports.tellWindows(withSets(outcome.result.changed));
+  tellWindows(outcome.result.changed);
   void pruneSyncTrash(root);
   await store(outcome.state, succeeded(outcome.result));
   return outcome.result;

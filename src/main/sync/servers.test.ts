@@ -151,5 +151,18 @@ it('tells a wrong password and a wrong address', async (context) => {
   const check = (change: object) => new Dav(webRequest, { ...server.settings, ...change }).check();
   await expect(check({ password: 'wrong' })).rejects.toMatchObject({ status: 401 });
   await expect(check({ url: `${server.settings.url}/nowhere` })).rejects.toThrow('连不上网盘（404）');
+  await expect(check({ url: server.settings.url.replace('//', '//me:secret@') })).rejects.toThrow('不要写进地址');
   expect(existsSync(server.folder)).toBe(false);
+});
+
+it('gives up on a folder that holds itself', async () => {
+  const folder = (href: string) => `<response><href>${href}</href><resourcetype>collection</resourcetype></response>`;
+  const endless: WebRequest = async ({ url }) => ({
+    status: 207,
+    headers: {},
+    body: Buffer.from(`<multistatus>${folder(url)}${folder(`${url}a/`)}</multistatus>`),
+  });
+  await expect(new Dav(endless, { url: 'http://x', user: '', password: '', folder: 'f' }).walk()).rejects.toThrow(
+    '508',
+  );
 });

@@ -26,6 +26,12 @@ it('follows redirects with the body, and shows the password to no other server',
   expect(await put('/far')).toMatchObject({ headers: { seen: '' }, body: Buffer.from('字') });
 });
 
+it('tells of a server that has moved, not of a wrong password', async () => {
+  const location = await serve((_, reply) => reply.writeHead(401).end());
+  const url = await serve((_, reply) => reply.writeHead(301, { location }).end());
+  await expect(webRequest({ method: 'GET', url, headers: { Authorization: 'Basic x' } })).rejects.toThrow(location);
+});
+
 it.each<[string, RequestListener, number, string]>([
   ['never comes', () => {}, 100, '网络超时'],
   ['stalls', (_, reply) => reply.write('half'), 100, '网络超时'],

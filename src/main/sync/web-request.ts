@@ -2,6 +2,7 @@ import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { createSecureContext, getCACertificates } from 'node:tls';
 import { tx } from '@lumivane/core/i18n';
 import type { WebCall, WebReply, WebRequest } from '@lumivane/core/sync';
 
@@ -13,19 +14,34 @@ export interface StreamedBody {
 
 const TIMEOUT = 120_000;
 const MOST_REDIRECTS = 10;
+/** Of a reply that is held in memory; large files are streamed. */
+const LARGEST_REPLY = 256 * 2 ** 20;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
 // Idle connections are given up before the five seconds after which servers commonly do.
 const pooling = { keepAlive: true, timeout: 4000 };
 const plain = { module: http, agent: new http.Agent(pooling) };
-const secure = { module: https, agent: new https.Agent(pooling) };
+let secureAgent: https.Agent | undefined;
+
+/** Trusts what the system trusts too: a server at home or at work often has a certificate of its own. */
+function secure() {
+  secureAgent ??= new https.Agent({
+    ...pooling,
+    secureContext: createSecureContext({ ca: [...getCACertificates(), ...getCACertificates('system')] }),
+  });
+  return { module: https, agent: secureAgent };
+}
 
 class NetworkError extends Error {}
 
 function networkError(error: unknown): NetworkError {
   if (error instanceof NetworkError) return error;
   const { code, message } = error as NodeJS.ErrnoException;
-  return new NetworkError(tx('连不上网盘：{v0}', { v0: code ?? message }), { cause: error });
+  const v0 = code ?? message;
+  const text = /SELF_SIGNED|UNABLE_TO_(?:VERIFY|GET_ISSUER)/.test(v0)
+    ? tx('这台电脑不信任网盘的证书（{v0}）。如果是你自己的服务器，把它的证书装进系统，再重新打开 Lumivane', { v0 })
+    : tx('连不上网盘：{v0}', { v0 });
+  return new NetworkError(text, { cause: error });
 }
 
 /** Resolves when the reply begins. A failure of the streamed body is passed on as it is. */
@@ -38,7 +54,7 @@ function begin(call: WebCall, streamed?: StreamedBody, isRetry = false): Promise
       ...call.headers,
       ...(size !== undefined && { 'Content-Length': size }),
     };
-    const { module, agent } = /^https:/i.test(url) ? secure : plain;
+    const { module, agent } = /^https:/i.test(url) ? secure() : plain;
     let request: http.ClientRequest;
     try {
       request = module.request(url, { method, headers, agent, timeout });
@@ -87,9 +103,17 @@ function redirected(call: WebCall, status: number, location: string): WebCall {
 
 /** Follows redirects, and gives the last reply with its body unread. */
 export async function exchange(call: WebCall, streamed?: StreamedBody): Promise<IncomingMessage> {
+  const hasPassword = call.headers?.Authorization?.startsWith('Basic ');
   for (let redirects = 0; ; redirects++) {
     const reply = await begin(call, call.method === 'GET' ? undefined : streamed);
     const { statusCode = 0, headers } = reply;
+    if (statusCode === 401 && hasPassword && !call.headers?.Authorization) {
+      reply.destroy();
+      const { origin } = new URL(call.url);
+      throw new NetworkError(
+        tx('网盘把请求转到了 {origin}，密码不会跟过去。如果它搬了家，请在设置里改地址', { origin }),
+      );
+    }
     if (!REDIRECTS.has(statusCode) || !headers.location || redirects === MOST_REDIRECTS) return reply;
     reply.on('error', () => {}).resume();
     call = redirected(call, statusCode, headers.location);
@@ -113,7 +137,12 @@ export async function* bodyOf(reply: IncomingMessage): AsyncIterable<Buffer> {
 export function readReply(reply: IncomingMessage): Promise<WebReply> {
   return new Promise((resolve, reject) => {
     const chunks: Buffer[] = [];
-    reply.on('data', (chunk) => chunks.push(chunk));
+    let size = 0;
+    reply.on('data', (chunk) => {
+      size += chunk.length;
+      if (size > LARGEST_REPLY) reply.destroy(new NetworkError(tx('网盘的回答大得不正常')));
+      else chunks.push(chunk);
+    });
     reply.on('end', () => resolve({ ...headOf(reply), body: Buffer.concat(chunks) }));
     reply.on('error', (error) => reject(networkError(error)));
     if (reply.destroyed) reject(networkError(reply.errored ?? { code: 'ECONNRESET' }));

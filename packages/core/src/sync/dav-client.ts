@@ -51,6 +51,8 @@ export function davClient(request: WebRequest, { url, user, password, folder }: 
   /** Of a path from the server's address on. */
   function serverAddress(path: string): string {
     if (!/^https?:\/\/[^/]/i.test(server)) throw new Error(tx('网盘地址要以 http:// 或 https:// 开头'));
+    // The address is stored in the clear.
+    if (/^\w+:\/\/[^/]*:[^/]*@/.test(server)) throw new Error(tx('请把账号和密码填在各自的栏里，不要写进地址'));
     if (path && !isConfined(path)) throw new StatusError(tx('路径越界：{rel}', { rel: path }), 400);
     return path ? `${server}/${encodePath(path)}` : server;
   }

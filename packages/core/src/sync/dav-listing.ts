@@ -11,11 +11,17 @@ const PREFIX = '(?:[\\w-]+:)?';
 
 /** Reads the text of the first such element; that of a self-closing one is empty. */
 function element(name: string): (text: string) => string {
-  const pattern = new RegExp(`<${PREFIX}${name}(?:\\s[^>]*)?(?<!/)>([\\s\\S]*?)</${PREFIX}${name}\\s*>`, 'i');
-  return (text) => pattern.exec(text)?.[1]?.trim() ?? '';
+  // Two searches: one pattern would scan to the end again from every opening tag that is never closed.
+  const opening = new RegExp(`<${PREFIX}${name}(?:\\s[^<>]*)?(?<!/)>`, 'i');
+  const closing = new RegExp(`</${PREFIX}${name}\\s*>`, 'i');
+  return (text) => {
+    const found = opening.exec(text);
+    const rest = found ? text.slice(found.index + found[0].length) : '';
+    return rest.slice(0, Math.max(0, rest.search(closing))).trim();
+  };
 }
 
-const RESPONSE = new RegExp(`<${PREFIX}response(?:\\s[^>]*)?>`, 'i');
+const RESPONSE = new RegExp(`<${PREFIX}response(?:\\s[^<>]*)?>`, 'i');
 const hrefIn = element('href');
 const typeIn = element('resourcetype');
 const sizeIn = element('getcontentlength');

@@ -22,6 +22,8 @@ const LOCK =
   '<?xml version="1.0" encoding="utf-8"?><lockinfo xmlns="DAV:"><lockscope><exclusive/></lockscope><locktype><write/></locktype></lockinfo>';
 const BYTES = { 'Content-Type': 'application/octet-stream' };
 const DAY = 86_400_000;
+/** A folder that holds itself would be listed for ever. */
+const DEEPEST = 64;
 
 const temporaryName = () => `.lumivane-${Math.random().toString(36).slice(2)}.partial`;
 const isTemporary = (name: string) => /^\.lumivane-\w+\.partial$/.test(name);
@@ -96,6 +98,8 @@ export class Dav implements Remote {
         const path = folder ? `${folder}/${name}` : name;
         if (!dir && isTemporary(name) && age > DAY) await this.drop(path);
         if (ignored(path) || name.includes('/') || !isConfined(name)) continue;
+        if (dir && path.split('/').length > DEEPEST)
+          throw new Error(tx('读网盘目录失败（{status}）：{v1}', { status: 508, v1: folder }));
         if (dir) folders.push(path);
         else files.set(path, stat);
       }

@@ -87,6 +87,57 @@ it('lets a change beat a deletion, and takes composed and decomposed names for o
   other.save('B/cards/0.md', 'changed');
   one.save('B/é.md'.normalize('NFC'), 'a\n');
   other.save('B/é.md'.normalize('NFD'), 'a\nb\n');
-  for (const device of [one, other, one]) await device.sync();
+  await one.sync();
+  expect((await other.sync()).conflicts).toEqual([expect.stringContaining('B/cards/0.md')]);
+  await one.sync();
   expect(one.texts()).toEqual({ ...LIBRARY, 'B/cards/0.md': 'changed', 'B/é.md': 'a\nb\n' });
+});
+
+it('loses nothing to a server that a device with an older library has refilled', async () => {
+  const { server, one, other } = await inStep();
+  const written = { 'A/cards/new.md': 'new', 'A/cards/1.md': 'A !\n', 'A/cards/2.md': 'much longer\n' };
+  for (const [path, text] of Object.entries(written)) other.save(path, text);
+  await other.sync();
+  server.empty();
+  await one.sync({ resolve: 'restore' });
+  for (const device of [other, one]) await device.sync();
+  expect(one.texts()).toMatchObject(written);
+});
+
+it('loses nothing to a backup that is unpacked in the place of the library', async () => {
+  const { one, other } = await inStep();
+  one.save('A/cards/new.md', 'new');
+  one.save('A/cards/1.md', 'edited');
+  await one.sync();
+  one.files.clear();
+  for (const [path, text] of Object.entries(LIBRARY)) one.save(path, text);
+  for (const device of [one, other]) await device.sync();
+  expect(Object.values(other.texts())).toEqual(expect.arrayContaining(['new', 'edited', 'A 1\n']));
+});
+
+it.each([
+  ['B/cards/0.md', true, 5],
+  ['B/cards/new.md', false, 6],
+  ['B/.set.json', true, 0],
+  ['B/.semantic/shard', false, 0],
+])('keeps or deletes a set whole when one device deletes it and the other writes %s', async (path, isFirst, left) => {
+  const { one, other } = await inStep();
+  for (const name of ['.set.json', 'maps/m.map.json']) one.save(`B/${name}`, '{}');
+  for (const device of [one, other]) await device.sync();
+  const inSet = ({ files }: typeof one) => [...files.keys()].filter((key) => key.startsWith('B/'));
+  for (const key of inSet(one)) one.files.delete(key);
+  other.save(path, 'written');
+  for (const device of isFirst ? [other, one, other] : [one, other, one]) await device.sync();
+  expect([inSet(one).length, inSet(other).length]).toEqual([left, left]);
+});
+
+it('keeps a copy of the words typed into a note on a board that the other device has deleted', async () => {
+  const { one, other } = await inStep();
+  const board = (text: string) => JSON.stringify({ ink: [], items: [{ id: 'n', data: { text } }] });
+  one.save('A/b.inkcanvas', board('old'));
+  for (const device of [one, other]) await device.sync();
+  one.save('A/b.inkcanvas', JSON.stringify({ ink: [], items: [], deleted: { n: 1 } }));
+  other.save('A/b.inkcanvas', board('typed'));
+  for (const device of [one, other, one]) await device.sync();
+  expect(Object.values(one.texts())).toContain(board('typed'));
 });

@@ -3,7 +3,18 @@ import { tx } from '../i18n/index.ts';
 import { baseName } from '../library/index.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { isMap } from './merge.ts';
-import { type Entry, guardFor, inTheWay, joinTrees, type Plan, planFor, type Side } from './plan.ts';
+import { isShard } from './paths.ts';
+import {
+  deletedSets,
+  type Entry,
+  guardFor,
+  inTheWay,
+  joinTrees,
+  type Plan,
+  planFor,
+  replacedSides,
+  SIDES,
+} from './plan.ts';
 import { inParallel } from './pool.ts';
 import { statusOf } from './remote.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
@@ -17,10 +28,13 @@ export interface SyncOptions extends Omit<FilePorts, 'now'> {
   asked?: Pick<SyncGuard, 'where' | 'n'>;
   onProgress?(progress: SyncProgress): void;
   onCheckpoint?(state: SyncState): Promise<void>;
+  /** The notes that were written so far, when large files are about to keep the run busy. */
+  onNotesArrived?(paths: string[]): void;
+  /** Asked between files; true ends the run. */
+  isStopped?(): boolean;
   now?(): number;
 }
 
-const SIDES: Side[] = ['local', 'remote'];
 /** How often a run lists both sides while files keep changing under its hands. */
 const ROUNDS = 3;
 const CHECKPOINT_EVERY = 3000;
@@ -80,11 +94,23 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     if ((statusOf(error) ?? TOO_LARGE) !== TOO_LARGE && ++refusals >= MOST_REFUSALS) throw error;
   }
 
+  function requireWanted(): void {
+    if (options.isStopped?.()) throw new Error(tx('已断开连接，同步停下了'));
+  }
+
+  /** Without its record a file is deleted on neither side, and replaced on neither without a conflict copy. */
+  function forget(entry: Entry): void {
+    records.delete(entry.key);
+    delete entry.record;
+    for (const side of SIDES) if (entry[side]) entry[side].changed = true;
+  }
+
   /** Gives a function that works through some of the phase's entries. */
   function phase(name: SyncProgress['phase'], total: number) {
     let done = 0;
     return (entries: readonly Entry[], step: (entry: Entry) => Promise<void>, most = dav.concurrency ?? 4) =>
       inParallel(entries, most, async (entry) => {
+        requireWanted();
         try {
           await step(entry);
         } catch (error) {
@@ -97,14 +123,36 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   }
 
   async function survey(): Promise<Entry[]> {
-    const listing = (done: number) => onProgress?.({ phase: 'scan', done, total: 0 });
+    function listing(done: number): void {
+      requireWanted();
+      onProgress?.({ phase: 'scan', done, total: 0 });
+    }
     const here = await local.walk();
     server = await dav.probe?.(server);
     const { entries, unusable } = joinTrees(here, await dav.walk(listing), records);
     for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
+    // Before the comparison, whose checkpoints remove the signs of it.
+    const replaced = replacedSides(entries);
+    for (const entry of entries)
+      if (replaced.some((side) => entry[side]?.stat.size !== entry.record?.size)) forget(entry);
     const doubtful = entries.filter(({ record, local, remote }) => record && (local?.changed || remote?.changed));
-    await phase('compare', doubtful.length)(doubtful, steps.compare);
+    await phase('compare', doubtful.length)(doubtful, async (entry) => {
+      await steps.compare(entry);
+      if (replaced.some((side) => entry[side]?.changed)) forget(entry);
+    });
     return entries;
+  }
+
+  /** A set stays or goes whole: a card that outlived it would be shown nowhere. */
+  async function settleDeletedSets(entries: Entry[]): Promise<void> {
+    const sets = deletedSets(entries);
+    for (const { name, side, remaining, isInUse } of sets) {
+      if (isInUse) report(`${name} — ${tx('一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了')}`);
+      for (const entry of remaining)
+        if (isInUse) forget(entry);
+        else entry[side]!.changed = false;
+    }
+    if (sets.some(({ isInUse }) => isInUse)) await checkpoint();
   }
 
   async function guardedPlan(entries: Entry[]): Promise<Plan> {
@@ -112,11 +160,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const guards = SIDES.flatMap((side) => guardFor(entries, plan, side) ?? []);
     if (resolve === 'restore') {
       const sides = new Set(asked ? [asked, ...guards].map(({ where }) => where) : SIDES);
-      for (const side of sides)
-        for (const entry of plan.deletions[side]) {
-          records.delete(entry.key);
-          entry[side]!.changed = true;
-        }
+      for (const side of sides) plan.deletions[side].forEach(forget);
       // Else a run that is cut after half of the files would leave the rest to be deleted without a question.
       await checkpoint();
       return planFor(entries);
@@ -125,8 +169,10 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
     );
     if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!);
-    for (const { where } of open) plan.deletions[where] = [];
-    return plan;
+    await settleDeletedSets(entries);
+    const settled = planFor(entries);
+    for (const { where } of open) settled.deletions[where] = [];
+    return settled;
   }
 
   async function carryOut(plan: Plan): Promise<void> {
@@ -141,9 +187,15 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const turnOf = (entry: Entry) => (sizeOf(entry) > LARGE ? 'large' : isMap(entry.key) ? 'maps' : 'rest');
     const { rest = [], maps = [], large = [] } = Object.groupBy(actions.keys(), turnOf);
     const transfer = phase('transfer', actions.size);
-    const copy = (entry: Entry) => steps[actions.get(entry)!](entry);
+    async function copy(entry: Entry): Promise<void> {
+      await steps[actions.get(entry)!](entry);
+      const { key, record, local, remote } = entry;
+      if (record && !(local && remote) && !isShard(key))
+        report(`${key} — ${tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置')}`);
+    }
     await transfer(rest, copy);
     await transfer(maps, copy);
+    if (large.length > 0) options.onNotesArrived?.(result.changed);
     await transfer(large, copy, LARGE_AT_ONCE);
 
     // A deletion may be the half of a move whose other half has just failed.

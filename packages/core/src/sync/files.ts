@@ -1,5 +1,4 @@
 import { tx } from '../i18n/index.ts';
-import { mergeableInk } from '../ink/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import type { Merged } from './merge.ts';
 import { conflictPath, isShard } from './paths.ts';
@@ -12,7 +11,7 @@ export interface FilePorts {
   dav: Remote;
   merge(path: string, mine: Uint8Array, theirs: Uint8Array, preferTheirs: boolean, base: Uint8Array | null): Merged;
   /** The paths whose last agreed version is kept for a later merge. */
-  keepBase(path: string): boolean;
+  keepBase(path: string, agreed?: Uint8Array): boolean;
   now(): number;
 }
 
@@ -35,6 +34,12 @@ const changedMeanwhile = (path: string) => new StatusError(path, 412);
 /** The file is no longer as it was listed: the run must look again, never force its way. */
 export const isOvertaken = (error: unknown): boolean => statusOf(error) === 412;
 
+function conflictText(merged: Exclude<Merged, Uint8Array>): string {
+  if (!merged) return tx('两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹');
+  if (merged.dropped) return tx('两台设备改了同一段文字：没留下的那个版本存进了冲突文件夹');
+  return tx('另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹');
+}
+
 /** What a run does to single files. Each step records what it has achieved, and only that. */
 export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, result: SyncResult) {
   const { local, dav, now } = ports;
@@ -42,7 +47,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   const trustedTime = ({ mtime }: LocalStat) => (Math.abs(now() - mtime) < TIME_GRAIN ? null : mtime);
 
   function agree(key: string, { hash, size, bytes }: Version, mtime: number | null, remote?: RemoteStat): void {
-    if (bytes && ports.keepBase(key)) local.bases.add(hash, bytes);
+    if (bytes && ports.keepBase(key, bytes)) local.bases.add(hash, bytes);
     records.set(key, { hash, size, mtime, remote: remote && !remote.fresh ? remote : null });
   }
 
@@ -99,16 +104,13 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     result.uploaded++;
   }
 
-  /** Their version is safe on both sides before anything replaces it. */
-  async function keepCopy({ path, stat }: Listed<RemoteStat>, theirs: Version, partial: boolean): Promise<void> {
-    const copy = conflictPath(path, stat.mtime, theirs.hash);
-    if ((await local.hash(copy)) === theirs.hash) return;
-    const own = await store(copy, theirs, null);
-    const what = partial
-      ? tx('另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹')
-      : tx('两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹');
+  /** The version is safe on both sides before anything replaces it. */
+  async function keepCopy({ path, stat }: Listed<LocalStat>, version: Version, what: string): Promise<void> {
+    const copy = conflictPath(path, stat.mtime, version.hash);
+    if ((await local.hash(copy)) === version.hash) return;
+    const own = await store(copy, version, null);
     result.conflicts.push(`${path} — ${what}`);
-    await send({ key: copy.normalize('NFC') }, own, theirs, trustedTime(own.stat)).catch((error) => {
+    await send({ key: copy.normalize('NFC') }, own, version, trustedTime(own.stat)).catch((error) => {
       if (!isOvertaken(error)) throw error;
     });
   }
@@ -120,7 +122,11 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
     const merged = mine.bytes && theirs.bytes ? ports.merge(key, mine.bytes, theirs.bytes, false, base) : null;
     const isWhole = merged instanceof Uint8Array;
-    if (!isWhole && !isShard(key)) await keepCopy(remote, theirs, merged !== null);
+    if (!isWhole && !isShard(key)) {
+      const { dropped = { mine: false, theirs: true } } = merged ?? {};
+      if (dropped.theirs) await keepCopy(remote, theirs, conflictText(merged));
+      if (dropped.mine) await keepCopy(own, mine, conflictText(merged));
+    }
 
     const both = merged ? inMemory(isWhole ? merged : merged.data) : mine;
     if (both.hash !== mine.hash) {
@@ -165,7 +171,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       }),
 
     async reconcile(entry: Entry): Promise<void> {
-      const most = mergeableInk(entry.key) || ports.keepBase(entry.key) ? LARGEST_MERGE : LARGE;
+      const most = ports.keepBase(entry.key) ? LARGEST_MERGE : LARGE;
       const mtime = trustedTime(entry.local!.stat);
       const mine = await readLocal(entry.local!, most);
       const settle = async (theirs: Version) => {

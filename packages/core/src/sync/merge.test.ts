@@ -49,3 +49,24 @@ it('makes no conflict of a set that both devices opened, but of one that both re
   expect(JSON.parse(merge('S/.set.json', base, mine, theirs) as string)).toEqual(both);
   expect(merge('S/.set.json', base, { ...mine, name: 'Mine' }, theirs)).toHaveProperty('partial');
 });
+
+it.each([
+  ['both typed', 'one 2', '1 two', '1 2'],
+  ['one typed and the other moved it later', 'one two three', 'one two', 'one two three'],
+])('keeps the words in a note on a board where %s', (_, mine, theirs, both) => {
+  const board = (text: string, updatedAt: number) => ({ ink: [], items: [{ id: 'n', updatedAt, data: { text } }] });
+  const merged = merge('S/b.inkcanvas', board('one two', 1), board(mine, 2), board(theirs, 3));
+  expect(JSON.parse(merged as string).items).toEqual(board(both, 4).items);
+});
+
+it('keeps the nesting of sets from both devices, also at a first sync', () => {
+  const lib = (order: string[], kids: object) => ({ v: 2, order, kids, groups: [] });
+  const base = lib(['a', 'b', 'c'], { a: ['d'] });
+  const [mine, theirs] = [lib(['a', 'c'], { a: ['d', 'b'] }), lib(['a', 'b', 'c'], { c: ['d'] })];
+  expect(JSON.parse(merge('.library.json', base, mine, theirs) as string)).toEqual(
+    lib(['a', 'c'], { a: ['b'], c: ['d'] }),
+  );
+  expect(JSON.parse(merge('.library.json', null, lib(['new'], {}), base) as string)).toEqual(
+    lib(['new', 'a', 'b', 'c'], { a: ['d'] }),
+  );
+});

@@ -1,30 +1,41 @@
 import {
   isRecord,
+  isUnreadableLib,
+  LIB_FILE,
+  libToJson,
   mapToJson,
   parseCard,
-  parseJson,
+  parseLib,
   parseMapJson,
   parseSetMeta,
   SET_FILE,
   setMetaToJson,
 } from '../formats/index.ts';
-import { inkText, mergeableInk, mergeInkDoc } from '../ink/index.ts';
+import { mergeableInk } from '../ink/index.ts';
 import { mergeMap3, parentOf } from '../library/index.ts';
 import { mergeText3 } from '../text/index.ts';
+import { holdsTypedText, mergeInk } from './merge-ink.ts';
 import { textMergeable } from './paths.ts';
 
-/** `partial`: where both changed the same, the preferred side's stands, and the other must be kept as a copy. */
-export type Merged = Uint8Array | { data: Uint8Array; partial: true } | null;
+/**
+ * `partial`: where both changed the same, the preferred side's stands, and the other must be kept as a copy. Where it
+ * is not the preference that decides, `dropped` names the sides to keep.
+ */
+export type Merged =
+  Uint8Array | { data: Uint8Array; partial: true; dropped?: { mine: boolean; theirs: boolean } } | null;
 
 type Texts = [base: string, mine: string, theirs: string];
 type TextMerge = { text: string; conflicts: number } | null;
 
 const isCard = (path: string) => /\/cards\/[^/]+\.md$/.test(path);
 export const isMap = (path: string): boolean => /\/maps\/[^/]+\.map\.json$/.test(path);
-const isSetFile = (path: string) => path.endsWith(`/${SET_FILE}`);
+export const isSetFile = (path: string) => path.endsWith(`/${SET_FILE}`);
 
-/** The paths whose last agreed version a merge needs. */
-export const needsBase = (path: string): boolean => textMergeable(path) || isMap(path) || isSetFile(path);
+/** The paths whose last agreed version a merge may need; with that version, whether it does. */
+export function needsBase(path: string, agreed?: Uint8Array): boolean {
+  if (mergeableInk(path)) return !agreed || holdsTypedText(agreed);
+  return textMergeable(path) || isMap(path) || isSetFile(path) || path === LIB_FILE;
+}
 
 /** Null for another encoding, which decoding would destroy. A byte-order mark stays. */
 function decode(bytes: Uint8Array): string | null {
@@ -81,9 +92,27 @@ function mergeSetFile(path: string, texts: Texts, preferSecond: boolean): TextMe
   return { text: setMetaToJson(merged), conflicts };
 }
 
+/** Each list with what either side put in and without what either took out. A set that both moved ends up in one. */
+function mergeLibFile(texts: Texts, preferSecond: boolean): TextMerge {
+  const [base, mine, theirs] = [parseLib(texts[0]), parseLib(texts[1]), parseLib(texts[2])];
+  if (texts.some(isUnreadableLib) || mine.groups.length + theirs.groups.length > 0) return null;
+  const [preferred, other] = preferSecond ? [theirs, mine] : [mine, theirs];
+  function merge(was: string[] = [], one: string[] = [], another: string[] = []): string[] {
+    if (String(was) === String(one)) return another;
+    const stays = (set: string) => !was.includes(set) || (one.includes(set) && another.includes(set));
+    return [...new Set([...one, ...another])].filter(stays);
+  }
+  const kids = Object.keys({ ...preferred.kids, ...other.kids })
+    .map((set) => [set, merge(base.kids[set], preferred.kids[set], other.kids[set])] as const)
+    .filter(([, list]) => list.length > 0);
+  const order = merge(base.order, preferred.order, other.order);
+  return { text: libToJson({ ...other, ...preferred, order, kids: Object.fromEntries(kids) }), conflicts: 0 };
+}
+
 function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMerge {
   const prefer = preferSecond ? 'theirs' : 'mine';
   if (isMap(path)) return mergeMap(path, texts, preferSecond);
+  if (path === LIB_FILE) return mergeLibFile(texts, preferSecond);
   if (isSetFile(path)) return mergeSetFile(path, texts, preferSecond);
   return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
 }
@@ -96,17 +125,19 @@ export function mergeSyncedFile(
   preferSecond: boolean,
   base: Uint8Array | null,
 ): Merged {
-  if (!needsBase(path) && !mergeableInk(path)) return null;
+  if (!needsBase(path)) return null;
   const [mine, theirs] = [decode(first), decode(second)];
   if (mine === null || theirs === null) return null;
-  if (mergeableInk(path)) {
-    const merged = mergeInkDoc(path, parseJson(mine), parseJson(theirs), preferSecond);
-    return merged && encode(inkText(merged));
-  }
-  if (!base) return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
-
-  const agreed = decode(base);
+  const agreed = base ? decode(base) : '';
   if (agreed === null) return null;
+  if (mergeableInk(path)) {
+    const merged = mergeInk(path, [agreed, mine, theirs], preferSecond);
+    if (!merged) return null;
+    const [data, { dropped }] = [encode(merged.text), merged];
+    return dropped.mine || dropped.theirs ? { data, partial: true, dropped } : data;
+  }
+  if (!base && path !== LIB_FILE) return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
+
   const merged = mergeByKind(path, [agreed, mine, theirs], preferSecond);
   if (!merged) return null;
   return merged.conflicts > 0 ? { data: encode(merged.text), partial: true } : encode(merged.text);

@@ -4,13 +4,13 @@ export const CONFLICTS = '.conflicts';
 export const SYNC_TRASH = '.sync/deleted';
 
 /** What belongs to this device alone. The list of projects names folders of this computer. */
-const OWN = /^(?:\.trash|\.sync|\.bots-local|\.vibe\/(?:\.ai\/chats|files|projects\.json))(?:\/|$)/;
+const OWN = /^(?:\.trash|\.sync|\.bots-local|\.vibe\/(?:\.ai\/chats|files|projects\.json))(?:\/|$)/i;
 
 /** A repository that is merged file by file breaks, and another device must not finish a rename of this one. */
 const NAMES =
-  /(?:^|\/)(?:node_modules|bower_components|\.pnpm-store|\.venv|__pycache__|\.git|\.moving\.json|\.DS_Store|Thumbs\.db|desktop\.ini|\._[^/]*|[^/]*\.partial)(?:\/|$)/;
+  /(?:^|\/)(?:node_modules|bower_components|\.pnpm-store|\.venv|__pycache__|\.git|\.moving\.json|\.DS_Store|Thumbs\.db|desktop\.ini|\._[^/]*|[^/]*\.partial)(?:\/|$)/i;
 
-/** Whether a file, or a folder with all in it, stays out of the sync. */
+/** Whether a file, or a folder with all in it, stays out of the sync. In any case: some disks know no difference. */
 export const ignored = (path: string): boolean => OWN.test(path) || NAMES.test(path);
 
 /** Whether a path from a remote stays below the folder that it is joined to. */

@@ -2,11 +2,13 @@ import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
 import { baseName, parentOf } from '../library/index.ts';
 import type { LocalStat } from './local.ts';
+import { isSetFile } from './merge.ts';
 import { ignored, isConfined, isConflictCopy, isShard } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
 
 export type Side = 'local' | 'remote';
+export const SIDES: Side[] = ['local', 'remote'];
 
 /** A file on one side, under the name that it has there. */
 export interface Listed<Stat> {
@@ -82,8 +84,47 @@ export function planFor(entries: readonly Entry[]): Plan {
   return plan;
 }
 
+/** A set that one side has deleted, with the files that the other still has of it. */
+export interface DeletedSet {
+  name: string;
+  /** The side that still has it. */
+  side: Side;
+  remaining: Entry[];
+  /** The other side has written in it. Opening a set changes its own file and its index, which counts for nothing. */
+  isInUse: boolean;
+}
+
+export function deletedSets(entries: readonly Entry[]): DeletedSet[] {
+  return entries.flatMap(({ key, record, local, remote }) => {
+    if (!record || !local === !remote || !isSetFile(key) || isConflictCopy(key)) return [];
+    const [name, side] = [parentOf(key), local ? 'local' : 'remote'] as const;
+    const files = entries.filter((entry) => entry.key.startsWith(`${name}/`) && entry[side]);
+    const isWritten = (entry: Entry) => entry[side]?.changed && entry.key !== key && !isShard(entry.key);
+    const [remaining, isInUse] = [files.filter((entry) => !(entry.local && entry.remote)), files.some(isWritten)];
+    return isInUse || remaining.length === files.length ? { name, side, remaining, isInUse } : [];
+  });
+}
+
 /** So few may go without asking, unless they are all there is. */
 const FEW = 4;
+
+/**
+ * The sides on which most files were written anew at their old size, as when a backup is put back, or an emptied
+ * server is refilled by another device. What such a side lacks was not deleted, and what differs there may be older.
+ */
+export function replacedSides(entries: readonly Entry[]): Side[] {
+  const isRewritten = {
+    local: ({ local, record }: Entry) => record!.mtime !== null && local!.changed,
+    // A tag alone may change while the file stays.
+    remote: ({ remote, record }: Entry) =>
+      record!.remote !== null && remote!.changed && remote!.stat.mtime !== record!.remote.mtime,
+  };
+  return SIDES.filter((side) => {
+    const alike = entries.filter((entry) => entry.record && entry[side]?.stat.size === entry.record.size);
+    const { length } = alike.filter(isRewritten[side]);
+    return length > FEW && length * 2 > alike.length;
+  });
+}
 
 /** What to ask the user when a side would lose over half of its files. Files that only move are not lost. */
 export function guardFor(entries: readonly Entry[], plan: Plan, where: Side): SyncGuard | null {

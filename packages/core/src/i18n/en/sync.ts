@@ -16,6 +16,22 @@ export default {
     'Another device edited the same spot at the same time. Your current text is kept here; the other version was saved to the conflicts folder.',
   '两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹':
     'The two sides differ. This device’s version is kept here; the other was saved to the conflicts folder.',
+  '一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置':
+    'It was deleted or moved on one side, but changed on the other. The changed file stays in its old place.',
+  '两台设备改了同一段文字：没留下的那个版本存进了冲突文件夹':
+    'Two devices changed the same text. The version that was not kept was saved to the conflicts folder.',
+  '一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了':
+    'This collection was deleted on one side, but changed on the other. All of it has been kept.',
+  '已断开连接，同步停下了': 'Disconnected, so the sync has stopped',
+  '请把账号和密码填在各自的栏里，不要写进地址':
+    'Put the account and password into their own fields, not into the address',
+  '这台电脑不信任网盘的证书（{v0}）。如果是你自己的服务器，把它的证书装进系统，再重新打开 Lumivane':
+    'This computer does not trust the cloud drive’s certificate ({v0}). If the server is your own, add its certificate to the system and restart Lumivane',
+  '网盘把请求转到了 {origin}，密码不会跟过去。如果它搬了家，请在设置里改地址':
+    'The cloud drive redirects to {origin}, where the password is not sent. If it has moved, change the address in Settings',
+  网盘的回答大得不正常: 'The cloud drive’s reply is unreasonably large',
+  '很多 WebDAV 服务器没有回收站，删掉就找不回来了。':
+    'Many WebDAV servers have no trash: what is deleted there can’t be brought back.',
   '这个名字用不了，没有同步': 'This name can’t be used, so the file was not synced.',
   '有个文件的名字和它只差大小写，没法都放下，它没有同步':
     'Another file’s name differs only in case and there is no room for both, so this one was not synced.',

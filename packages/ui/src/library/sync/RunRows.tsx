@@ -64,6 +64,7 @@ export function RunRows({ sync, status, onError }: { sync: Sync; status: SyncSta
           guard={guard}
           time={last.time}
           remoteName={provider === 'webdav' ? tx('网盘') : CLOUD_NAMES[provider]}
+          hasTrash={provider !== 'webdav'}
           onResolve={run}
         />
       )}

@@ -20,11 +20,13 @@ interface SyncGuardNoticeProps {
   /** When the run found it. */
   time: number;
   remoteName: string;
+  /** The remote surely keeps what is deleted there. */
+  hasTrash?: boolean;
   onResolve: (answer: 'restore' | 'delete') => void;
 }
 
 /** Asks what to do about files that are missing on one side. Nothing happens until a button is pressed. */
-export function SyncGuardNotice({ guard, time, remoteName, onResolve }: SyncGuardNoticeProps) {
+export function SyncGuardNotice({ guard, time, remoteName, hasTrash = true, onResolve }: SyncGuardNoticeProps) {
   const [asking, setAsking] = useState(false);
   const { n } = guard;
   const here = guard.where === 'local';
@@ -46,7 +48,9 @@ export function SyncGuardNotice({ guard, time, remoteName, onResolve }: SyncGuar
       ]
     : [
         tx('照这台设备删掉{remoteName}上的 {n} 个文件？', { remoteName, n }),
-        tx('{remoteName2}上删掉的进它自己的回收站。', { remoteName2: remoteName }),
+        hasTrash
+          ? tx('{remoteName2}上删掉的进它自己的回收站。', { remoteName2: remoteName })
+          : tx('很多 WebDAV 服务器没有回收站，删掉就找不回来了。'),
       ];
 
   return (

@@ -167,15 +167,19 @@ it('follows a file that another computer went on with', async () => {
   expect((await host.file()).transcript).toHaveLength(3);
 });
 
-it('sets a file aside that was damaged while its conversation was open', async () => {
+it.each([
+  ['was damaged while its conversation was open', '{"edited by hand', false],
+  ['another computer changed during a turn', JSON.stringify({ ...SAVED, title: 'Theirs' }), true],
+])('sets a file aside that %s', async (_, text, isRunning) => {
   const host = fakeHost();
   const page = await host.openChat();
-  await host.fs.writeText(PATH, '{"edited by hand');
+  if (isRunning) await host.begin(page).then(() => page.saveChat(KEY));
+  await host.fs.writeText(PATH, text);
   changeFromOutside();
   await new Promise((resolve) => setTimeout(resolve, 20));
   await page.saveChat(KEY);
   const aside = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name.includes('damaged'));
-  expect(await host.fs.readText(`.vibe/.ai/chats/${aside?.name}`)).toBe('{"edited by hand');
+  expect(await host.fs.readText(`.vibe/.ai/chats/${aside?.name}`)).toBe(text);
 });
 
 it('carries no conversation into another library', async () => {

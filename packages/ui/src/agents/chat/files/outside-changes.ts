@@ -17,7 +17,10 @@ const isAtRest = (key: string): boolean => {
 
 async function reread(key: string): Promise<void> {
   const before = sessionOf(key);
-  if (!isAtRest(key) || savedElsewhereJustNow(key)) return;
+  if (savedElsewhereJustNow(key)) return;
+  // The running turn's next save would replace what the other computer wrote.
+  if (turns.has(key)) damagedKeys.add(key);
+  if (!isAtRest(key)) return;
   const stored = await readChatFile(key).catch(() => 'damaged' as const);
   if (stored === 'damaged') return void damagedKeys.add(key);
   damagedKeys.delete(key);

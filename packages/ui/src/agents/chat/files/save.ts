@@ -18,7 +18,7 @@ const PAUSE_PER_SAVE_TIME = 30;
 
 /** No save writes these again. */
 export const deletedKeys = new Set<string>();
-/** Their files were damaged from outside while they were open here; the next save sets those aside. */
+/** Their files were damaged, or changed during a turn, from outside while they were open here; the next save sets those aside. */
 export const damagedKeys = new Set<string>();
 
 interface Saves {
