@@ -1,7 +1,7 @@
 import type { AgentEvent, SessionConfig } from '@lumivane/core/channels';
 import sharp from 'sharp';
 import { beforeAll, describe, expect, it } from 'vitest';
-import { type FakeModel, gate, type ModelRequest, startFakeModel, textOf } from '../harness/fake-model.ts';
+import { gate, type ModelRequest, type Reply, startFakeModel, textOf } from '../harness/fake-model.ts';
 import { type Application, createSandbox, startApplication } from '../harness/index.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 import { runTurn } from './steps.ts';
@@ -15,7 +15,7 @@ const ENGINES = [
   { name: 'Dudor', engine: 'pro', read: 'read' },
 ] as const;
 
-type Step = Parameters<FakeModel['reply']>[0] & (string | { text?: unknown; tools?: unknown; overflow?: unknown });
+type Step = string | Reply;
 
 /** A model that tells requests for a summary from the conversation's, and counts the tools' declarations too. */
 async function startModel() {
@@ -82,7 +82,7 @@ it.each(ENGINES)('folds on $name, and keeps the folds over a rewind and a restar
   const first = summaries();
 
   await inModelMenu(() => page.locator('.dial-setting .seg button').last().click());
-  await ask('unwanted', ...reading(read, 3));
+  await ask('unwanted', ...reading(read, 3, 4, 5));
   await say(page, '/compact now');
   await answered(page, '上下文已压缩');
   await ask('after');

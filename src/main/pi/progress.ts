@@ -18,6 +18,21 @@ export interface ProgressHooks {
 
 export const NOTHING_TO_COMPACT = /nothing to compact|already compacted/i;
 
+/** Pieces of text that were read from Pi in one go reach the page as one. Nothing waits, and nothing changes its order. */
+export function joiningPieces(send: ProgressHooks['send']): ProgressHooks['send'] {
+  let held: Extract<AgentEvent, { type: 'delta' | 'thinking_delta' }> | undefined;
+  function flush(): void {
+    if (held) send(held);
+    held = undefined;
+  }
+  return (event) => {
+    if (event.type !== held?.type) flush();
+    if (event.type !== 'delta' && event.type !== 'thinking_delta') return send(event);
+    if (!held) queueMicrotask(flush);
+    held = { ...event, text: (held?.text ?? '') + event.text };
+  };
+}
+
 /** Turns one turn's events of Pi into those that every engine sends. */
 export function createProgress({ send, usage, kernel }: ProgressHooks) {
   /** Pi may still ask again and succeed. */

@@ -7,7 +7,7 @@ import { aiErrorEvent } from '../models/index.ts';
 import { answerDialog, type DialogHooks, displayOf, isDialog } from './dialogs.ts';
 import type { PiTool } from './launch.ts';
 import type { PiProc, PiRecord } from './process.ts';
-import { createProgress, NOTHING_TO_COMPACT, type ProgressHooks } from './progress.ts';
+import { createProgress, joiningPieces, NOTHING_TO_COMPACT, type ProgressHooks } from './progress.ts';
 
 export interface ProHooks extends DialogHooks, ProgressHooks {
   log(...parts: unknown[]): void;
@@ -34,7 +34,8 @@ const request = (type: string, { text, images }: Words) => ({
 export type PiTurn = ReturnType<typeof createTurn>;
 
 /** One turn. It hears Pi from before its start, so that what extensions show and ask then is not lost. */
-export function createTurn(hooks: ProHooks, tools: PiTool[], stopSignal: AbortSignal) {
+export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSignal) {
+  const hooks = { ...own, send: joiningPieces(own.send) };
   const progress = createProgress(hooks);
   const ending = new AbortController();
   /** Withdraws the cards and stops the tools. */

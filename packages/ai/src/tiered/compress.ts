@@ -214,7 +214,7 @@ function restore(history: History, state: FoldState, block: Fold, full: boolean,
       `Restoring ${id} would bring the context to ~${shortCount(after)} tokens, too much; use peek (the default) or compress something else first`,
     );
   const text = mt(
-    `${id} 已恢复${toRaw ? '成原文' : '成下一层'}，下一步起生效（从 #${from} 起的提示缓存会失效一次）。`,
+    `${id} 已恢复成${toRaw ? '原文' : '下一层'}，下一步起生效（从 #${from} 起的提示缓存会失效一次）。`,
     `${id} restored ${toRaw ? 'to the original messages' : 'one tier down'}; takes effect from the next step (the prompt cache from #${from} on is invalidated once).`,
   );
   return { text, details: { tiered: { op: 'restore', id, full } } };
