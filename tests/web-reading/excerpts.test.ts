@@ -53,9 +53,8 @@ it('excerpts from a live page, whose cards lead back to their passages when it h
 
   await soon(() => site.run('/', MARKS)).toEqual(["The boatman's song, heard once"]);
   await excerpt('/');
-  await card('the river').waitFor();
+  await card('the river').locator('.katex').waitFor();
   expect(await card('the river').locator('b, img').count()).toBe(0);
-  expect(await card('the river').locator('.katex').count()).toBe(1);
   expect(await card('the river').innerText()).toContain('Mist <b> lay on');
   await soon(() => site.run('/', inSight('Mist'))).toBe(true);
 
