@@ -47,6 +47,7 @@ import './agents/boards/register.ts';
 import './agents/widgets/register.ts';
 import './agents/coding/register.ts';
 import './agents/connectors/register.ts';
+import './agents/hub-privacy/register.ts';
 import './library/sync/register.ts';
 import './library/backup/register.ts';
 import './browser/mode/register.ts';

@@ -45,12 +45,12 @@ export interface KvGoal {
   timeUsedSeconds: number;
 }
 
-export type PrivacyRule =
+export type PrivacyKind =
   | ('private_key' | 'wif' | 'xprv' | 'eth_key' | 'mnemonic' | 'api_key' | 'env_secret')
   | ('id_card' | 'bank_card' | 'phone' | 'email' | 'secret_file');
 
 export interface PrivacyHit {
-  rule: PrivacyRule;
+  rule: PrivacyKind;
   /** Of the match; for `secret_file` the file's bytes. */
   len: number;
   /** The match's first character. */

@@ -7,6 +7,7 @@ import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { CodingEvents, CodingRequests } from './coding.ts';
 import type { ConnectorRequests } from './connectors.ts';
 import type { CorvashRequests } from './corvash.ts';
+import type { CorvashPrivacyRequests } from './corvash-privacy.ts';
 import type { DudorEvents, DudorRequests } from './dudor.ts';
 import type { GuestEvents, GuestRequests } from './guests.ts';
 import type { KernelEvents, KernelRequests } from './kernel.ts';
@@ -58,6 +59,7 @@ export interface Requests
     PageScriptRequests,
     DudorRequests,
     CorvashRequests,
+    CorvashPrivacyRequests,
     BrowserRequests,
     BookmarkRequests,
     BackupRequests,
@@ -109,6 +111,7 @@ export type * from './coding.ts';
 export type * from './connectors.ts';
 export type * from './corvash.ts';
 export type * from './corvash-events.ts';
+export type * from './corvash-privacy.ts';
 export type * from './dudor.ts';
 export type * from './guests.ts';
 export type * from './kernel.ts';

@@ -29,7 +29,10 @@ it('redacts before it cuts, and cuts no character in two', () => {
 it('writes diffs that git applies', () => {
   const sandbox = createSandbox();
   let seed = 1;
-  const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
+  function random(below: number): number {
+    seed = (seed * 48271) % 2147483647;
+    return seed % below;
+  }
   for (let round = 0; round < 12; round++) {
     const lines = Array.from({ length: 60 }, () => `line ${random(6)}`);
     const changed = lines.flatMap((line) => [[], ['new', line], ['other']][random(24)] ?? [line]);

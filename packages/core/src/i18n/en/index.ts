@@ -15,6 +15,7 @@ import connectors from './connectors.ts';
 import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
 import corvashKit from './corvash-kit.ts';
+import corvashPrivacy from './corvash-privacy.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';
 import dudor from './dudor.ts';
@@ -114,6 +115,7 @@ export const english: Record<string, string> = {
   ...chat,
   ...tex,
   ...sync,
+  ...corvashPrivacy,
   ...corvashKit,
   ...dudor,
   ...corvashCatalog,

@@ -1,0 +1,10 @@
+import { registerSettingsSection } from '../../frame/app/index.ts';
+import { lazy } from '../../kit/controls/index.ts';
+
+registerSettingsSection({
+  page: 'corvash',
+  id: 'privacy',
+  order: 70,
+  component: lazy(() => import('./PrivacySection.tsx')),
+  when: ({ platform }) => platform?.agent !== undefined,
+});

@@ -1,0 +1,34 @@
+import { statSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { isInside, relativePath } from '../../workspace/index.ts';
+
+const MOST_FILES = 20;
+/** Nothing longer can be a path. */
+const MENTION = /(?<!\S)@(?:"([^"]{1,4096})"|([^\s@]{1,4096}))/g;
+const TRAILING = /(?<![，。；：！？、,.;:!?)）\]】"'`])[，。；：！？、,.;:!?)）\]】"'`]+$/;
+const CUT_MARK = /[，。；：！？、（）【】"'`]/;
+
+/** A name may run into the sentence around it, or bear a line's number. */
+function readingsOf(word: string): string[] {
+  const names = [word, word.replace(TRAILING, ''), word.split(CUT_MARK)[0]!.replace(TRAILING, '')];
+  return [...new Set([...names, ...names.map((name) => name.replace(/:\d+(?:[-:]\d+)?$/, ''))])];
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** The project's files that a message names with `@`, relative to the root. */
+export function mentionedFiles(text: string, root: string): string[] {
+  const files = new Set<string>();
+  for (const [, quoted, word = ''] of text.matchAll(MENTION)) {
+    const paths = (quoted ? [quoted] : readingsOf(word)).map((name) => resolve(root, name));
+    const file = paths.find((path) => isInside(path, resolve(root)) && isFile(path));
+    if (file && files.add(relativePath(root, file)).size === MOST_FILES) break;
+  }
+  return [...files];
+}

@@ -1,0 +1,73 @@
+// The one check that content passes before a shell gets it. It reports; holding and withholding are the caller's.
+import { readFileSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { EgressSource, KvEvent, PrivacyHit } from '@lumivane/core/channels';
+import { realOf, relativePath } from '../../workspace/index.ts';
+import { mentionedFiles } from '../mentions/index.ts';
+import { isSecretPath } from '../protected/index.ts';
+import { MAX_HITS, scan } from './scanner/index.ts';
+
+export interface EgressCall {
+  source: EgressSource;
+  text?: string | string[];
+  /** Found beforehand. */
+  hits?: PrivacyHit[];
+  send(event: KvEvent): void;
+  msg?: string;
+  /** The hold under which the content waits, and whether blocking was on when it began. */
+  gate?: string;
+  block?: boolean;
+  /** Scans, and reports nothing. */
+  quiet?: boolean;
+}
+
+const AT_FILE_MAX = 256 * 1024;
+const TEXT_PROBE = 8192;
+
+function orElse<T>(fallback: T, attempt: () => T): T {
+  try {
+    return attempt();
+  } catch {
+    return fallback;
+  }
+}
+
+/** Never throws. A report that can't be delivered leaves the hits standing, or it would open the block. */
+export function egress({
+  source,
+  text = [],
+  hits: known = [],
+  send,
+  msg,
+  gate,
+  block,
+  quiet,
+}: EgressCall): PrivacyHit[] {
+  const found = [text].flat().flatMap((part) => (typeof part === 'string' ? scan(part) : []));
+  const hits = [...found, ...known].slice(0, MAX_HITS);
+  const marks = { ...(msg && { msg }), ...(gate && { gate }), ...(gate && block && { block }) };
+  if (hits.length > 0 && !quiet) orElse(undefined, () => send({ type: 'privacy_hit', source, hits, ...marks }));
+  return hits;
+}
+
+/** For content that can't wait for the user: true means that it must not go out. */
+export const egressOrWithhold = (call: EgressCall, block?: () => boolean): boolean =>
+  egress(call).length > 0 && orElse(false, () => block?.() === true);
+
+function scanFile(root: string, file: string): PrivacyHit[] {
+  const path = join(root, file);
+  const { size } = statSync(path);
+  // The shell reads what a link leads to.
+  const isSecret = isSecretPath(file) || isSecretPath(relativePath(realOf(root), realOf(path)));
+  const named: PrivacyHit[] = isSecret ? [{ rule: 'secret_file', len: size, head: basename(file).charAt(0) }] : [];
+  const bytes = size > 0 && size <= AT_FILE_MAX ? orElse(undefined, () => readFileSync(path)) : undefined;
+  return bytes && !bytes.subarray(0, TEXT_PROBE).includes(0) ? [...named, ...scan(bytes.toString())] : named;
+}
+
+/** The hits in the project's files that the user's own words mention. */
+export const scanAtFiles = (rawText: string, root: string): PrivacyHit[] =>
+  mentionedFiles(rawText, root)
+    .flatMap((file) => orElse([], () => scanFile(root, file)))
+    .slice(0, MAX_HITS);
+
+export const answerTexts = (answers: Record<string, string | string[]>): string[] => Object.values(answers).flat();

@@ -1,0 +1,74 @@
+// Secrets that are known by the name that they are assigned to.
+import { ALNUM, B64U, isAt, type Sink, span, spanBack, WS } from './sink.ts';
+
+const NAME_HINT = /key|secret|token|passw|credential/i;
+const SECRET_SEG = /^(?:(?:KEY|SECRET|TOKEN|CREDENTIAL)S?|PASS(?:WORD|WD|PHRASE)|(?:API|SECRET|ACCESS|PRIVATE)KEY)$/;
+/** These say something about a secret, and hold none. */
+const NOT_SECRET_SEG = new Set([
+  ...'PATH FILE DIR URL URI NAME LIMIT MAX MIN COUNT SIZE TTL SECONDS MS TYPE'.split(' '),
+  ...'MODE LENGTH ENV HEADER FIELD ID PUBLIC ENDPOINT HOST PORT PREFIX SUFFIX EXPIRY EXPIRES TIMEOUT'.split(' '),
+]);
+const PLACEHOLDER =
+  /^(?:x+|[*._0-]|change[-_]?me|placeholder|example|redacted|null|none|undefined|true|false|todo|secret|password|token|<.*>|%.*%)$|^(?:your[-_ ]|\$[{(]|\{\{|process\.env|env\()/is;
+const QUOTED = /"[^"\n]{0,600}"|'[^'\n]{0,600}'/y;
+const UNQUOTED = /[^ \t\n\r"'`;,]{0,600}/y;
+
+export const isPlaceholder = (value: string): boolean => PLACEHOLDER.test(value) || /^(.)\1+$/s.test(value);
+
+export const mixesLettersAndDigits = (value: string): boolean => /\d/.test(value) && /[a-z]/i.test(value);
+
+function secretName(name: string): boolean {
+  if (!NAME_HINT.test(name)) return false;
+  const segments = name
+    .replace(/(?<=[a-z\d])(?=[A-Z])/g, '_')
+    .toUpperCase()
+    .split(/[_.-]+/);
+  return (
+    segments.some((segment) => SECRET_SEG.test(segment)) && !segments.some((segment) => NOT_SECRET_SEG.has(segment))
+  );
+}
+
+const isQuote = (char?: string) => char === '"' || char === "'";
+const isUpperCase = (name: string) => /^[A-Z\d][A-Z\d_]*$/.test(name);
+
+function scanDelimiter(sink: Sink, delimiter: '=' | ':'): void {
+  const { text } = sink;
+  // Code and logs assign to the same few names over and over.
+  const known = new Map<string, boolean>();
+
+  function secretNameBefore(at: number): string | undefined {
+    const afterName = spanBack(text, at, WS, at);
+    const isQuoted = isQuote(text[afterName - 1]);
+    const end = isQuoted ? afterName - 1 : afterName;
+    const start = spanBack(text, end, B64U, 64);
+    if (end - start < 3 || isAt(text, start - 1, ALNUM)) return undefined;
+    const name = text.slice(start, end);
+    const isSecret = known.get(name) ?? secretName(name);
+    if (known.size < 1000) known.set(name, isSecret);
+    return isSecret && (delimiter === '=' || isQuoted || isUpperCase(name)) ? name : undefined;
+  }
+
+  sink.eachPlace(delimiter, (at) => {
+    const name = secretNameBefore(at);
+    if (!name) return undefined;
+    const from = span(text, at + 1, WS, 3);
+    const isQuoted = isQuote(text[from]);
+    const reader = isQuoted ? QUOTED : UNQUOTED;
+    reader.lastIndex = from;
+    if (!reader.test(text)) return undefined;
+    const [start, end] = isQuoted ? [from + 1, reader.lastIndex - 1] : [from, reader.lastIndex];
+    if (end - start < (delimiter === ':' && !isQuoted ? 16 : 8)) return end;
+    const value = text.slice(start, end);
+    // Else every call and identifier that code assigns would be one.
+    const isLiteral =
+      isQuoted || isUpperCase(name) || (/^[\w.+/=~-]{16,}$/.test(value) && mixesLettersAndDigits(value));
+    if (isLiteral && /\D/.test(value) && !isPlaceholder(value)) sink.add('env_secret', start, end);
+    return end;
+  });
+}
+
+export function scanEnv(sink: Sink): void {
+  if (!NAME_HINT.test(sink.text)) return;
+  scanDelimiter(sink, '=');
+  scanDelimiter(sink, ':');
+}
