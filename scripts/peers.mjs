@@ -1,8 +1,8 @@
 // Fetches the outside programs that tests are judged by, and that are too large to come with every clone.
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
-import { root } from './steps.mjs';
+import { root, step } from './steps.mjs';
 
 /** Each by its program's name and its Debian package. */
 const peers = [
@@ -93,6 +93,33 @@ for (const { file } of servers) {
     console.error(
       `${basename(file)} could not be fetched; it comes from Debian’s packages. Tests with it are skipped.`,
     );
+    process.exitCode = 1;
+  }
+}
+
+/** The outside coding shells in their tested versions. They stay off the tests' path, and nothing of them runs here. */
+const shells = { claude: '@anthropic-ai/claude-code', codex: '@openai/codex' };
+const shellsFolder = join('.peers', 'shells');
+const readJson = (...path) => JSON.parse(readFileSync(join(root, ...path), 'utf8'));
+const compat = readJson('src', 'main', 'corvash', 'catalog', 'compat.json').shells;
+
+function isFetched(id) {
+  const manifest = join(shellsFolder, 'node_modules', shells[id], 'package.json');
+  return existsSync(join(root, manifest)) && readJson(manifest).version === compat[id].tested;
+}
+
+if (!Object.keys(shells).every(isFetched)) {
+  const packages = Object.entries(shells).map(([id, name]) => `${name}@${compat[id].tested}`);
+  console.log(`Fetching ${packages.join(', ')} (800 MB)…`);
+  mkdirSync(join(root, shellsFolder), { recursive: true });
+  const plainly = ['--no-save', '--no-package-lock', '--ignore-scripts', '--no-audit', '--no-fund'];
+  const { code, output } = await step('npm', ['install', '--prefix', shellsFolder, ...plainly, ...packages]);
+  if (code !== 0) console.error(output);
+}
+for (const [id, name] of Object.entries(shells)) {
+  if (isFetched(id)) console.log(`ok    ${id} ${compat[id].tested}`);
+  else {
+    console.error(`${name} could not be fetched from npm. Tests with it are skipped.`);
     process.exitCode = 1;
   }
 }

@@ -33,7 +33,8 @@ export async function readRegular(place: string): Promise<Buffer> {
 /** Milliseconds for which one request may hold the process. */
 const SLICE = 10;
 
-function readRegularNow(place: string): Buffer | null {
+/** Null for a file that can't be read. */
+export function readRegularNow(place: string): Buffer | null {
   let file: number | undefined;
   try {
     file = openSync(place, WITHOUT_WAITING);

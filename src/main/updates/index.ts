@@ -1,25 +1,16 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder, isPackaged, openOutside, quit } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
+import { homepage, version } from '../release/index.ts';
 import { createDownloads, type Progress } from './download.ts';
 import { install as installFile } from './install.ts';
 import { fetchManifest, platformKey, updateInfo } from './manifest.ts';
 import { bundleOf, isReplaceable } from './replace-bundle.ts';
 
 export { downloadTarget } from './download.ts';
-
-interface Release {
-  version: string;
-  /** The product's site, whose folder `download` holds the manifest and the installers. */
-  homepage?: string;
-}
-const { version, homepage } = JSON.parse(
-  readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'),
-) as Release;
 
 export function baseAddress(): string {
   const base = process.env.KQ_UPDATE_URL || (homepage && new URL('download/', homepage).href);

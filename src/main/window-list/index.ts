@@ -44,9 +44,17 @@ function announceCount(): void {
   for (const window of windows) sendTo(window, 'chat:windows', windows.length);
 }
 
+const focusListeners = new Set<() => void>();
+
+/** Calls back whenever any window gains the focus. */
+export const onWindowFocus = (listener: () => void): void => void focusListeners.add(listener);
+
 /** Counts a window among the open ones. Every window that can be seen comes here when it is made. */
 export function countWindow(window: AppWindow): void {
   window.on('loaded', announceCount);
+  window.on('focus', () => {
+    for (const listener of focusListeners) listener();
+  });
   window.on('closed', () => {
     announceCount();
     checkLastWindow();

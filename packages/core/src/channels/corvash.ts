@@ -165,7 +165,35 @@ export interface CmdEntry {
   invoke?: string;
 }
 
+/** What the user has set for one shell. */
+export interface KvShellSettings {
+  /** The executable; no other is then looked for. */
+  bin?: string;
+  configDir?: string;
+  /** Never a secret. */
+  env?: Record<string, string>;
+}
+
+export interface KvSettingsReject {
+  field: keyof KvShellSettings;
+  reason: 'invalid' | 'missing' | 'secret' | 'secret_value' | 'blocked' | 'too_many';
+  /** Of a variable. */
+  name?: string;
+}
+
+export interface KvSaveResult {
+  settings: KvShellSettings;
+  rejected: KvSettingsReject[];
+}
+
 export interface CorvashRequests {
   /** Starts no process. */
   'corvash:catalog': () => CatalogShell[];
+  'corvash:detect': (refresh?: boolean) => ShellInfo[];
+  'corvash:models': (id: ShellId) => ShellModels;
+  'corvash:login': () => KvLogin[];
+  'corvash:commands': (id: ShellId, root: string) => CmdEntry[];
+  'corvash:settings': () => Record<ShellId, KvShellSettings>;
+  /** Replaces all of the shell's settings by what passes the checks, and detects it again. */
+  'corvash:setSettings': (id: ShellId, settings: KvShellSettings) => KvSaveResult;
 }

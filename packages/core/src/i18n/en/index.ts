@@ -16,6 +16,7 @@ import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
+import corvashShells from './corvash-shells.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';
 import dudor from './dudor.ts';
@@ -117,6 +118,7 @@ export const english: Record<string, string> = {
   ...sync,
   ...corvashPrivacy,
   ...corvashKit,
+  ...corvashShells,
   ...dudor,
   ...corvashCatalog,
   ...browser,

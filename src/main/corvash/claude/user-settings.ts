@@ -1,0 +1,7 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { readRecord } from '../records/index.ts';
+
+/** The user's settings as Claude Code finds them in this environment. They may hold keys: take only what is needed. */
+export const userSettings = (env: NodeJS.ProcessEnv): Record<string, unknown> =>
+  readRecord(join(env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'settings.json')) ?? {};

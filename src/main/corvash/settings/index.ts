@@ -1,0 +1,74 @@
+// What the user sets for each shell: its executable, its configuration folder, and variables that are no secrets.
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { KvSaveResult, KvShellSettings, ShellId } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
+import { setAside } from '../../save/index.ts';
+import { readRecord, writeRecord } from '../records/index.ts';
+import { cleanPath, sanitizeEnv, settingsOf, validateSettings } from './checks.ts';
+
+/** What the settings add to the environment of a shell's children. */
+export const runEnv = ({ env, configDir }: KvShellSettings = {}, configEnv?: string): Record<string, string> => ({
+  ...env,
+  ...(configEnv && configDir && { [configEnv]: configDir }),
+});
+
+export const settingsFingerprint = ({ bin = '', configDir = '', env = {} }: KvShellSettings = {}): string =>
+  JSON.stringify([bin, configDir, Object.entries(env).sort(([a], [b]) => (a < b ? -1 : 1))]);
+
+export type ShellSettingsStore = ReturnType<typeof createShellSettings>;
+
+export function createShellSettings(
+  file: string,
+  metaOf: (id: ShellId) => { configEnv?: string } | undefined,
+  platform?: string,
+) {
+  function stored() {
+    const shells = readRecord(file)?.shells;
+    return isRecord(shells) ? shells : undefined;
+  }
+
+  /** Variables are checked again, since the file may have been edited. A path that is gone shows in detection. */
+  function read(shells = stored()): Map<ShellId, KvShellSettings> {
+    const table = new Map<ShellId, KvShellSettings>();
+    for (const [id, entry] of Object.entries(shells ?? {})) {
+      const { bin, configDir, env } = Object(entry);
+      const folder = metaOf(id)?.configEnv ? cleanPath(configDir) : '';
+      const settings = settingsOf(cleanPath(bin), folder, sanitizeEnv(env).env);
+      if (Object.keys(settings).length > 0) table.set(id, settings);
+    }
+    return table;
+  }
+
+  return {
+    all: (): Record<ShellId, KvShellSettings> => Object.fromEntries(read()),
+    get: (id: ShellId): KvShellSettings => read().get(id) ?? {},
+    /** `input` is all of the shell's settings: nothing is carried over. */
+    set(id: ShellId, input: KvShellSettings, configEnv = metaOf(id)?.configEnv): KvSaveResult {
+      const result = validateSettings(input, { configEnv, platform });
+      const shells = stored();
+      if (!shells && existsSync(file)) setAside(file);
+      const table = read(shells);
+      if (Object.keys(result.settings).length > 0) table.set(id, result.settings);
+      else table.delete(id);
+      writeRecord(file, { shells: Object.fromEntries(table) }, 1);
+      return result;
+    },
+  };
+}
+
+/** Lets one chat at a time run with a configured folder. The shell's own default folder is never locked. */
+export function createDirLock() {
+  const holders = new Map<string, string>();
+  return {
+    acquire(folder: string | undefined, owner: string): { ok: true; release(): void } | { ok: false; by: string } {
+      if (!folder) return { ok: true, release() {} };
+      const key = resolve(folder);
+      const by = holders.get(key) ?? owner;
+      if (by !== owner) return { ok: false, by };
+      holders.set(key, owner);
+      return { ok: true, release: () => void (holders.get(key) === owner && holders.delete(key)) };
+    },
+    holder: (folder: string): string | undefined => holders.get(resolve(folder)),
+  };
+}

@@ -1,0 +1,15 @@
+import { handle } from '../channels/index.ts';
+
+const shells = () => import('./shells/index.ts');
+
+export function registerShellRequests(): void {
+  handle('corvash:catalog', async () => (await shells()).catalog());
+  handle('corvash:detect', async (_, refresh) => (await shells()).listShells(refresh === true));
+  handle('corvash:models', async (_, id) => (await shells()).shellModels(id));
+  handle('corvash:login', async () => (await shells()).logins());
+  handle('corvash:commands', async (_, id, root) =>
+    (await (await shells()).shellCommands(id, root)).map(({ invoke: _invoke, ...entry }) => entry),
+  );
+  handle('corvash:settings', async () => (await shells()).settings.all());
+  handle('corvash:setSettings', async (_, id, settings) => (await shells()).saveSettings(id, settings));
+}
