@@ -105,6 +105,12 @@ it('opens from a composer, follows edits, and searches the translation too', asy
   await title.blur();
   await search(page, '定理');
   await hit(page, '谱定理').waitFor();
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'otter', selectionStart: 5, selectionEnd: 5 });
+  await page.evaluate(() => window.kq.semantic.search('otter'));
+  expect(await hit(page, 'Otters').count()).toBe(0);
+  await input.send('Input.insertText', { text: ' 矩阵' });
+  await searchBox(page).locator('mark', { hasText: '矩阵' }).waitFor();
   await page.evaluate(() => window.kq.fs.remove('Book/cards/a.md'));
   expect((await page.evaluate(() => window.kq.semantic.search('定理'))).hits).toEqual([]);
 }, 300_000);

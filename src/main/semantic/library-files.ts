@@ -5,11 +5,13 @@ import { tx } from '@lumivane/core/i18n';
 import type { ListEntry } from '@lumivane/core/library';
 import type { Pace } from '@lumivane/core/semantic';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
-import { readMany, readRegular } from '../regular-files/index.ts';
+import { openRegular, readMany, readRegular } from '../regular-files/index.ts';
 import { saveFile } from '../save/index.ts';
 
-/** Milliseconds for which indexing may hold the process. */
-const SLICE = 4;
+/** Milliseconds for which indexing may hold the process. A request waits so long at each of its steps. */
+const SLICE = 1;
+/** In megabytes. A larger text is a log or a dump, and its index could take all the memory there is. */
+const LARGEST_NOTE = 20;
 
 export function createPace(): Pace {
   let since = performance.now();
@@ -31,6 +33,13 @@ export function libraryFiles(root: string) {
   }
 
   const readBinary = (path: string) => readRegular(place(path)).catch(() => null);
+
+  async function readNote(path: string): Promise<Uint8Array> {
+    const { file, size } = await openRegular(place(path));
+    await using opened = file;
+    if (size > LARGEST_NOTE * 1e6) throw new Error(tx('文本超过 {n} MB', { n: LARGEST_NOTE }));
+    return await opened.readFile();
+  }
 
   async function list(path: string): Promise<ListEntry[]> {
     const folder = place(path);
@@ -54,6 +63,7 @@ export function libraryFiles(root: string) {
     place,
     list,
     readBinary,
+    readNote,
     readText: async (path: string) => (await readBinary(path))?.toString() ?? null,
     readTexts: async (paths: string[]) => (await readMany(paths.map(place))).map((file) => file?.toString() ?? null),
     writeText: write,

@@ -13,7 +13,7 @@ import {
 } from '@lumivane/core/semantic';
 
 export interface IndexPorts {
-  fs: ReadingFS;
+  fs: ReadingFS & { readNote(path: string): Promise<Uint8Array> };
   /** The items of a source that needs a reader. */
   readDocument(source: SourceEntry): Promise<IndexItem[]>;
   wantsVectors(): boolean;
@@ -113,7 +113,11 @@ export function createLibraryIndex({ fs, readDocument, wantsVectors, changed, fa
     sets.set(set, loaded);
     forgetTouched(set, loaded);
     const onDocument = (source: SourceEntry) => queueDocument(loaded, source);
-    Object.assign(loaded, await setChunks(fs, set, { known: loaded.known, onDocument, pace }));
+    const readNote = (path: string) => {
+      loaded.documents.delete(path);
+      return fs.readNote(path).catch((error) => void loaded.documents.set(path, { reason: error.message }));
+    };
+    Object.assign(loaded, await setChunks(fs, set, { known: loaded.known, onDocument, readNote, pace }));
     if (!wantsVectors()) [loaded.stored, loaded.computed] = [undefined, undefined];
     else if (!loaded.computed && loaded.stored === undefined) loaded.stored = await readShard(fs, set);
     await engine.setSet(set, loaded.computed ?? loaded.stored ?? null, loaded.items, loaded.unread);

@@ -30,12 +30,12 @@ function setUp(files: Record<string, string>) {
   const [cache, wrote] = [sandbox.path('cache'), vi.fn()];
   const documents = createDocuments(join(cache, 'pdf'), run);
   const ports = { cache, status, changed() {}, documents, helper, device: () => 'here', wrote };
-  const { index, passes } = openLibrary(sandbox.library, ports);
+  const { index, passes, catchUp } = openLibrary(sandbox.library, ports);
   onTestFinished(passes.abort);
   const place = (path: string) => join(sandbox.library, path);
   return {
     ...ports,
-    ...{ index, passes, run, write, place },
+    ...{ index, passes, catchUp, run, write, place },
     rows: (set: string) => usableShard(readFileSync(place(`${set}/.semantic/index.bin`)))?.items.length,
     async pass(...touched: string[]) {
       status.stats = {};
@@ -63,6 +63,26 @@ it('follows moved folders and deleted sets, and reads a PDF once wherever it lie
   expect([(await find('scan'))[0], run.mock.calls.length]).toEqual(['pimg:A/sources/y/b.pdf#1', 1]);
   rmSync(place('A/.set.json'));
   expect(await find('apple pear scan', 'A/.set.json')).toEqual([]);
+});
+
+it('catches up on cards and sets that another program has changed', async () => {
+  const { find, write, place, catchUp } = setUp({ 'A/cards/b.md': card('b', 'plum') });
+  expect(await find('apple plum')).toHaveLength(2);
+  write({ 'A/cards/a.md': card('a', 'quince'), 'B/.set.json': '{}', 'B/cards/b.md': card('b', 'plum') });
+  rmSync(place('A/cards/b.md'));
+  await catchUp();
+  expect([await find('apple'), await find('quince'), await find('plum')]).toEqual([[], ['card:A/a#0'], ['card:B/b#0']]);
+});
+
+it('finds a word that a line break has torn, and says why it leaves out a huge text', async () => {
+  const { find, status, write } = setUp({
+    'A/sources/n.txt': '一个新的分\r\n  布式框架',
+    'A/sources/log.txt': 'pear '.repeat(5e6),
+  });
+  expect(await find('分布 pear')).toEqual(['src:A/sources/n.txt#0']);
+  expect(status.unreadable).toEqual([{ path: 'A/sources/log.txt', reason: expect.stringContaining('20 MB') }]);
+  write({ 'A/sources/log.txt': 'pear' });
+  expect([await find('pear', 'A/sources/log.txt'), status.unreadable]).toEqual([['src:A/sources/log.txt#0'], []]);
 });
 
 it('embeds only what changed, writes no unchanged shard, and keeps the vectors of a PDF that it can’t read now', async () => {

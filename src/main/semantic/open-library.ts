@@ -8,6 +8,7 @@ import type { EmbedHelper } from './embed-helper.ts';
 import { createSetEmbedder } from './embed-set.ts';
 import { createPace, libraryFiles } from './library-files.ts';
 import { createLibraryIndex } from './library-index.ts';
+import { createOutsideChanges } from './outside-changes.ts';
 import { createPasses } from './passes.ts';
 import { createPictures } from './pictures.ts';
 
@@ -96,7 +97,30 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
       changed();
     },
   });
-  return { root, index, passes };
+
+  function touch(paths: readonly string[]): void {
+    index.touch(paths);
+    passes.touch(paths);
+  }
+
+  const outsideChanges = createOutsideChanges(files);
+  let catchingUp: Promise<void> | undefined;
+
+  /** Loads the library, with the cards that other programs have changed. */
+  function catchUp(): Promise<void> {
+    catchingUp ??= (async () => {
+      const wasLoaded = index.setIds().length > 0;
+      await index.load();
+      const paths = wasLoaded ? await outsideChanges(index.setIds()) : [];
+      if (paths.length > 0) touch(paths);
+      await index.load();
+    })().finally(() => {
+      catchingUp = undefined;
+    });
+    return catchingUp;
+  }
+
+  return { root, index, passes, touch, catchUp };
 }
 
 export type OpenLibrary = ReturnType<typeof openLibrary>;

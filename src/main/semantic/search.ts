@@ -9,11 +9,11 @@ import {
   type SemHit,
 } from '@lumivane/core/semantic';
 import type { EmbedHelper } from './embed-helper.ts';
-import type { LibraryIndex } from './library-index.ts';
+import type { OpenLibrary } from './open-library.ts';
 
 export interface SearchPorts {
-  /** That of the library that is open now. */
-  index(): LibraryIndex;
+  /** The one that is open now. */
+  library(): OpenLibrary;
   helper: Pick<EmbedHelper, 'ensure' | 'texts'>;
   status: SemStatus;
   /** Resolves when it is known whether the model is installed. */
@@ -35,7 +35,7 @@ function atMost(ms: number, work: Promise<void>): Promise<void> {
 }
 
 /** Answers searches. None fails for want of the model: it goes on by keywords and says why. */
-export function createSearch({ index: currentIndex, helper, status, examined, changed }: SearchPorts) {
+export function createSearch({ library, helper, status, examined, changed }: SearchPorts) {
   const vectors = new Map<string, Float32Array>();
   const hasModel = () => status.enabled && status.installed;
 
@@ -58,8 +58,8 @@ export function createSearch({ index: currentIndex, helper, status, examined, ch
   async function semanticSearch(asked: string, options: SearchOptions = {}): Promise<SearchAnswer> {
     const { mode, k, set, cards, quick } = options;
     const query = asked.trim().slice(0, LONGEST_QUERY);
-    const index = currentIndex();
-    await (quick ? atMost(PATIENCE.typing, index.load()) : atMost(PATIENCE.otherwise, index.settle()));
+    const { index, catchUp } = library();
+    await (quick ? atMost(PATIENCE.typing, index.load()) : atMost(PATIENCE.otherwise, catchUp().then(index.settle)));
     if (mode !== 'keyword') await examined;
     const start = performance.now();
     const { engine } = index;
@@ -99,7 +99,7 @@ export function createSearch({ index: currentIndex, helper, status, examined, ch
 
     async semanticRelated(target: RelatedTarget, k?: number): Promise<SemHit[]> {
       if (!status.enabled) return [];
-      const index = currentIndex();
+      const { index } = library();
       await index.load();
       return index.engine.related(target, countOf(k, 10));
     },
@@ -112,7 +112,7 @@ export function createSearch({ index: currentIndex, helper, status, examined, ch
 
     /** Reads the library and loads the model while the user types. */
     async semanticWarm(): Promise<void> {
-      void currentIndex().load();
+      void library().catchUp();
       await examined;
       if (hasModel()) helper.ensure('text').catch(() => {});
     },

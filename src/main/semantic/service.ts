@@ -155,10 +155,7 @@ export function createSemanticService() {
   }
 
   onLibraryChange(({ paths }) => {
-    if (isOwnChange || !open) return;
-    const { index, passes } = library();
-    index.touch(paths);
-    passes.touch(paths);
+    if (open && !isOwnChange) library().touch(paths);
   });
   onLibraryChosen(() => open && library());
   onApp('willQuit', () => {
@@ -169,7 +166,7 @@ export function createSemanticService() {
   // Hashing the model takes seconds, which a search by keywords has no reason to spend.
   const examined = status.enabled ? examine() : Promise.resolve();
   return {
-    ...createSearch({ index: () => library().index, helper: queryHelper, status, examined, changed }),
+    ...createSearch({ library, helper: queryHelper, status, examined, changed }),
     status: examine,
     resume,
     download,

@@ -18,12 +18,13 @@ export function estimateTokens(text: string): number {
   return wide + Math.ceil((text.length - wide) / 4);
 }
 
+const UNSEEN = /!\[[^[\]]*\]\([^()]*\)|<!--(?:(?!<!--)[\s\S])*?-->/g;
 const WRAPPING = /\\(?:text\w*|math\w+|operatorname|boldsymbol|emph)\{([^{}]*)\}|\[([^[\]\n]*)\]\([^()\n]*\)/g;
 const MARKS = /\\(?:left|right|quad|qquad|displaystyle)\b|\\(?:begin|end)\{\w+\*?\}|<\/?[a-z][^<>\n]*>/g;
 
 /** Markdown without its markup, to judge how much real text it has. */
 export function plainText(markdown: string): string {
-  let text = markdown.replace(/!\[[^[\]]*\]\([^()]*\)|<!--[\s\S]*?-->/g, ' ').replace(/\$\$|\\[[\]()]|(?<!\\)\$/g, ' ');
+  let text = markdown.replace(UNSEEN, ' ').replace(/\$\$|\\[[\]()]|(?<!\\)\$/g, ' ');
   for (let pass = 0; pass < 3; pass++) text = text.replace(WRAPPING, '$1$2');
   return text
     .replace(MARKS, ' ')

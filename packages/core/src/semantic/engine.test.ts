@@ -125,6 +125,6 @@ it('still finds everything after so many edits that its index was rebuilt', asyn
 
 it('finds words that the end of a line in a PDF has torn', async () => {
   const engine = new SemanticEngine();
-  await engine.setSet('S', null, [{ ...item('p', 'an eigen-\nvalue 对称矩\n阵'), page: 1 }]);
+  await engine.setSet('S', null, [{ ...item('p', 'an eigen-\nvalue 对称矩\n阵'), card: undefined, page: 1 }]);
   expect(['eigenvalue', 'value', '矩阵'].map((word) => engine.search(word, null).length)).toEqual([1, 1, 1]);
 });

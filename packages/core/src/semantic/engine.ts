@@ -47,13 +47,13 @@ const SPARE = 4;
 const CROSS_SHARE = 0.2;
 const REMOVED_BEFORE_REBUILD = 5000;
 
-/** In a PDF, the end of a line tears words apart. */
-const TORN = /\p{Script=Han}\n\p{Script=Han}|\b[A-Za-z]+-\n[a-z]+/gu;
+/** In a PDF and in a wrapped text, the end of a line tears words apart. */
+const TORN = /\p{Script=Han}\r?\n[ \t]*\p{Script=Han}|\b[A-Za-z]+-\n[a-z]+/gu;
 
-function wordsOf({ title, text, extra = '', image, page }: IndexItem): string {
+function wordsOf({ title, text, extra = '', image, card }: IndexItem): string {
   if (image) return '';
   const words = `${title}\n\n${text}\n\n${extra}`;
-  return page ? `${words} ${(words.match(TORN) ?? []).join(' ').replace(/-?\n/g, '')}` : words;
+  return card ? words : `${words} ${(words.match(TORN) ?? []).join(' ').replace(/-?\r?\n[ \t]*/g, '')}`;
 }
 
 const sameWords = (a: IndexItem, b: IndexItem): boolean =>

@@ -74,3 +74,11 @@ it.each([
   expect(items.map(({ id, section }) => [id.slice(-2), section])).toEqual(sections.map((one, at) => [`#${at}`, one]));
   for (const item of items) expect(text.slice(item.start, item.end).trim()).toBe(item.text);
 });
+
+it('keeps every item small, however odd the source', () => {
+  const glossary = Array.from({ length: 2000 }, (_, at) => `# term${at}\nmeans m${at}\n`).join('');
+  const items = [...noteItems(source('n.md'), `# ${'endless '.repeat(2000)}\n${long}\n${glossary}`)];
+  const texts = items.map(({ title, text, extra = '' }) => `${title}\n${text}\n${extra}`);
+  expect(Math.max(...texts.map(({ length }) => length))).toBeLessThan(3000);
+  expect(texts.join('').match(/term\d+\nmeans/g)).toHaveLength(2000);
+});

@@ -119,13 +119,17 @@ export function* pageItems({ set, path, name }: Source, { key, pages }: PdfPages
 
 const TEX_HEADING = /^\s*\\(?:sub)*section\*?\{(.*)\}/;
 const MARKDOWN_HEADING = /^ {0,3}#{1,6}[ \t]+(.*)/;
+/** A longer line is text: a heading is repeated in every item of its section. */
+const LONGEST_HEADING = 500;
+/** So many scraps in a row, as in a glossary, are an item of their own. */
+const MOST_SCRAPS = 40;
 
 function* sectionsOf(text: string, heading: RegExp): Generator<{ title?: string; text: string; at: number }> {
   let [inCode, start] = [false, 0];
   let title: string | undefined;
   for (const [line, at] of linesOf(text)) {
     if (isFence(line)) inCode = !inCode;
-    const found = inCode ? null : heading.exec(line);
+    const found = inCode || line.length > LONGEST_HEADING ? null : heading.exec(line);
     if (!found) continue;
     yield { title, text: text.slice(start, at), at: start };
     title = found[1]!
@@ -161,7 +165,7 @@ export function* noteItems({ set, path, name }: Source, text: string): Generator
   });
 
   for (const section of sectionsOf(text, /\.tex$/i.test(name) ? TEX_HEADING : MARKDOWN_HEADING)) {
-    const before = count;
+    const [before, scrapsBefore] = [count, scraps.length];
     for (const chunk of chunksOf(section.text)) {
       if (estimateTokens(plainText(chunk.text)) < 8) {
         scraps.push(chunk.text);
@@ -170,7 +174,10 @@ export function* noteItems({ set, path, name }: Source, text: string): Generator
       if (last) yield withScraps(last);
       last = item(section.title, chunk.text, section.at + chunk.start, section.at + chunk.end);
     }
-    if (count === before && section.title) scraps.push(section.title);
+    if (count === before && section.title) scraps.splice(scrapsBefore, 0, section.title);
+    if (scraps.length < MOST_SCRAPS) continue;
+    if (last) yield last;
+    last = item(undefined, scraps.splice(0).join('\n'), last?.end ?? 0, section.at + section.text.length);
   }
   // A source of nothing but scraps is one item, or its words could not be found at all.
   if (last) yield withScraps(last);

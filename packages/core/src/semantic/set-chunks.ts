@@ -11,6 +11,8 @@ export interface ChunkOptions {
   known: Map<string, IndexItem[]>;
   /** Told of a source that only a reader can read, and that is not known. */
   onDocument(source: SourceEntry): void;
+  /** The bytes of a note-like source; none when it is not to be had. */
+  readNote(path: string): Promise<Uint8Array | undefined>;
   pace: Pace;
 }
 
@@ -49,14 +51,14 @@ async function readCards(fs: ReadingFS, set: string, { known, pace }: ChunkOptio
 
 /** The items of a set's cards and sources, and the sources whose text is not among them. */
 export async function setChunks(fs: ReadingFS, set: string, options: ChunkOptions) {
-  const { known, onDocument, pace } = options;
+  const { known, onDocument, readNote, pace } = options;
   const paths = await readCards(fs, set, options);
   const unread = new Set<string>();
   for (const source of (await scanSources(fs, set, {})).sources) {
     const path = joinPath(set, source.path);
     paths.push(path);
     if (!known.has(path) && needsReader(source.kind)) onDocument(source);
-    const bytes = !known.has(path) && isNoteLike(source.kind) && (await fs.readBinary(path));
+    const bytes = !known.has(path) && isNoteLike(source.kind) && (await readNote(path));
     if (bytes) known.set(path, await gather(noteItems(source, noteText(source.kind, decodeText(bytes))), pace));
     if (!known.has(path)) unread.add(source.path);
   }

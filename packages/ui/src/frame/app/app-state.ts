@@ -15,7 +15,16 @@ export type SourcePlace =
 /** What the readers should show. `nonce` is new for every request, so that a repeated one counts too. */
 export type NavTarget = { nonce: number } & (
   | { card: string }
-  | { source: string; page?: number; rects?: PageRect[]; section?: string | number; quote?: string; t?: number }
+  | {
+      source: string;
+      page?: number;
+      rects?: PageRect[];
+      section?: string | number;
+      quote?: string;
+      /** Texts that stand near the quote. They tell which place is meant when it occurs more than once. */
+      near?: string[];
+      t?: number;
+    }
 );
 
 /** Asks the map to bring a node into view. */

@@ -1,12 +1,24 @@
 import { expect, it } from 'vitest';
-import { findQuoteInDoc } from './in-document.ts';
+import { findPassageInDoc, findQuoteInDoc } from './in-document.ts';
+
+const section = (innerHTML: string) => ({ el: Object.assign(document.createElement('section'), { innerHTML }) });
+
+it.each([
+  ['The ferry leaves at ten', [], 1],
+  ['The ferry leaves at ten', ['Sunday'], 2],
+  ['Sunday', ['Bring a coat'], 2],
+  ['not shown', ['Bring a coat'], 2],
+  ['not shown', [], undefined],
+])('tells the place of %j near %j from its likes', (quote, near, wanted) => {
+  const sections = [
+    '<p>Monday</p><p>Sunday</p><p>The ferry leaves at two, and takes its time over the crossing.</p>',
+    '<h1>Monday</h1><p>The ferry leaves at ten</p><p>and is full of commuters</p>',
+    '<h1>Sunday</h1><p>The ferry leaves at ten</p><p>Bring a coat</p>',
+  ].map(section);
+  expect(findPassageInDoc({ sections }, quote, near)?.section).toBe(wanted);
+});
 
 it('finds a quotation in a document, in a changed form only in the hinted section', () => {
-  const section = (html: string) => {
-    const el = document.createElement('section');
-    el.innerHTML = html;
-    return { el };
-  };
   const formula =
     '<span class="katex"><math><mi>x</mi><annotation>x^2</annotation></math><i class="katex-html">x2</i></span>';
   const sections = [section('<p>Nothing here</p>'), section(`<p>So the</p> <p>area ${formula} grows with it</p>`)];

@@ -45,3 +45,46 @@ export function findQuoteInDoc(
   }
   return null;
 }
+
+/** Characters around a quotation in which its neighbours are looked for. */
+const NEIGHBOURHOOD = 4000;
+const MOST_PLACES = 500;
+
+function distanceTo(text: string, at: number, neighbour: string): number {
+  const from = Math.max(0, at - NEIGHBOURHOOD);
+  const around = text.slice(from, at + NEIGHBOURHOOD);
+  const found = [around.lastIndexOf(neighbour, at - from), around.indexOf(neighbour, at - from)];
+  return Math.min(NEIGHBOURHOOD, ...found.flatMap((place) => (place < 0 ? [] : Math.abs(from + place - at))));
+}
+
+/**
+ * Of the places that hold a quotation unchanged, the one with these texts closest around it. When no place holds it, the
+ * first of them that is found stands in.
+ */
+export function findPassageInDoc(
+  { sections }: { sections: readonly { el: Element }[] },
+  quote: string,
+  near: readonly string[],
+): QuoteInSection | null {
+  let whole = '';
+  const parts = sections.map(({ el }) => {
+    const { text, offsets } = readableText(el);
+    const { norm, at } = normalise(text);
+    const from = whole.length;
+    whole += norm;
+    return { from, to: whole.length, offsetOf: (position: number) => offsets[at[position - from]!]! };
+  });
+  const [quoted = '', ...neighbours] = [quote, ...near].map((text) => normalise(cleanQuote(text)).norm);
+  const wanted = [quoted, ...neighbours].find((text) => text && whole.includes(text));
+  if (!wanted) return null;
+  let best = { at: 0, cost: Number.POSITIVE_INFINITY };
+  for (let at = whole.indexOf(wanted), seen = 0; at >= 0 && seen < MOST_PLACES; at = whole.indexOf(wanted, at + 1)) {
+    const cost = neighbours.reduce((sum, neighbour) => sum + distanceTo(whole, at, neighbour), 0);
+    if (cost < best.cost) best = { at, cost };
+    seen++;
+  }
+  const section = parts.findIndex(({ to }) => to > best.at);
+  const { to, offsetOf } = parts[section]!;
+  const last = Math.min(to, best.at + wanted.length) - 1;
+  return { section, start: offsetOf(best.at), end: offsetOf(last) + 1, how: 'exact' };
+}

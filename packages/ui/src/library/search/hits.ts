@@ -3,7 +3,7 @@ import { baseName } from '@lumivane/core/library';
 import type { SemHit } from '@lumivane/core/semantic';
 import { nextNonce, setAppMode, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
-import { previewText, quoteOfPreview } from './preview.ts';
+import { piecesOfPreview, previewText, quoteOfPreview } from './preview.ts';
 
 export interface HitDisplay {
   kind: string;
@@ -61,11 +61,13 @@ function showCard(key: string): void {
   }
 }
 
-/** Shows a hit in the library. The readers look for the quote themselves, in every section. */
-export function openHit({ item: { set, card, source, page, preview } }: SemHit): void {
+/** Shows a hit in the library. The readers look for the quote themselves; `words` are those of the query. */
+export function openHit({ item }: SemHit, words?: RegExp | null): void {
+  const { set, card, source, page, section, preview } = item;
   if (!card && !source) return;
   showSet(set);
-  const quote = quoteOfPreview(preview);
+  const quote = quoteOfPreview(preview, words);
+  const near = [...piecesOfPreview(preview), ...(section ? [section] : [])];
   if (card) showCard(card);
-  else useAppStore.getState().jumpToPlace(set, source!, page ? { page, quote } : { section: 0, quote });
+  else useAppStore.getState().jumpToPlace(set, source!, page ? { page, quote } : { section: 0, quote, near });
 }

@@ -15,14 +15,25 @@ export function previewText(text: string, limit = 160): string {
   return `${cut.replace(/[\ud800-\udbff]$/, '').trimEnd()}…`;
 }
 
-/** A stretch of a preview that can be found again in the source as it is shown. */
-export function quoteOfPreview(preview: string): string {
-  const pieces = preview.split(/\$\$[\s\S]*?\$\$|\$[^$\n]*\$|`[^`\n]*`|!\[[^[\]]*\]\([^()]*\)|\n/).map((piece) =>
-    piece
-      .replace(/^…?\s*(?:(?:#{1,6}|>+|[-+*]|\d+[.)])\s+)*/, '')
-      .replace(/[*_`>#|]/g, '')
-      .trim(),
-  );
-  const longest = pieces.reduce((a, b) => (b.length > a.length ? b : a));
-  return (pieces.find((piece) => piece.length >= 12) ?? longest).slice(0, 80);
+const QUOTE_LENGTH = 80;
+
+/** The stretches of a preview that can be found again in the source as it is shown. */
+export const piecesOfPreview = (preview: string): string[] =>
+  preview
+    .split(/\$\$[\s\S]*?\$\$|\$[^$\n]*\$|`[^`\n]*`|!\[[^[\]]*\]\([^()]*\)|\n/)
+    .map((piece) =>
+      piece
+        .replace(/^…?\s*(?:(?:#{1,6}|>+|[-+*]|\d+[.)])\s+)*/, '')
+        .replace(/[*_`>#|]/g, '')
+        .trim()
+        .slice(0, QUOTE_LENGTH),
+    )
+    .filter(Boolean);
+
+/** The stretch to look for: the one with the query's words, else the first that is long enough to tell its place. */
+export function quoteOfPreview(preview: string, words?: RegExp | null): string {
+  const pieces = piecesOfPreview(preview);
+  const withWords = words && pieces.find((piece) => piece.length >= 4 && piece.search(words) >= 0);
+  const longest = pieces.reduce((a, b) => (b.length > a.length ? b : a), '');
+  return withWords || (pieces.find((piece) => piece.length >= 12) ?? longest);
 }

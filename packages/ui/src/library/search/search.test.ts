@@ -18,6 +18,7 @@ it.each([
 
 it('quotes a stretch of a preview that the source shows as it is', () => {
   expect(quoteOfPreview('## Short\n1. Let $x^2$ be **the square** of it `code`')).toBe('be the square of it');
+  expect(quoteOfPreview('上游融雪\nRain in the hills', /融雪/g)).toBe('上游融雪');
 });
 
 it('asks a model once for each query, and again after a failure', async () => {

@@ -27,13 +27,16 @@ function toSettings(): void {
 }
 
 /** What the user should know of an answer besides its hits. */
-function Remarks({ answer }: Found) {
+function Remarks({ query, answer, more }: Found) {
   const { note, alt = [], partial, unreadable = [] } = answer ?? {};
   const [first] = unreadable;
   return (
     <div className="search-remarks" role="status">
       {partial && <p>{tx('书库还没读完，结果可能不全。')}</p>}
       {note && <p>{note}</p>}
+      {answer?.mode === 'keyword' && !more && /^\p{Script=Han}$/u.test(query) && (
+        <p>{tx('一个字只找单独出现的；句子里的词请至少输入两个字。')}</p>
+      )}
       {alt.length > 0 && <p>{tx('也搜了：{alt}', { alt: alt.join(' / ') })}</p>}
       {first && (
         <button type="button" className="search-link" onClick={toSettings}>
@@ -53,6 +56,8 @@ export default function SearchBox() {
   const openSet = useAppStore((app) => (app.mode === 'reading' && app.screen === 'set' ? app.set : null));
   const [status] = useSemanticStatus();
   const [text, setText] = useState(typed.query);
+  /** While an input method composes: the text before its syllables, which mean nothing yet. */
+  const [composedFrom, setComposedFrom] = useState<string>();
   const [onlyOpenSet, setOnlyOpenSet] = useState(false);
   const [chosen, choose] = useState<string>();
   /** Enter was pressed before the answer had come. */
@@ -62,17 +67,17 @@ export default function SearchBox() {
   useLayer(box, true, close);
   useFocusInside(box);
 
-  const query = text.trim();
+  const query = (composedFrom ?? text).trim();
   const byMeaning = !semantic || status?.enabled === true;
   const mode = chosenMode.use();
   const set = (onlyOpenSet && openSet) || undefined;
   const found = useSearch(query, byMeaning ? mode : 'keyword', set);
   const { answer, error } = found;
-  const rows = useMemo(
-    () => [...namedRows(vault, found.query, set), ...hitRows(found.answer?.hits ?? [])],
-    [vault, found, set],
-  );
   const words = useMemo(() => wordPattern([found.query, ...(found.answer?.alt ?? [])].join(' ')), [found]);
+  const rows = useMemo(
+    () => [...namedRows(vault, found.query, set), ...hitRows(found.answer?.hits ?? [], words)],
+    [vault, found, set, words],
+  );
   const at = Math.max(
     0,
     rows.findIndex(({ id }) => id === chosen),
@@ -88,8 +93,10 @@ export default function SearchBox() {
     semantic?.warm().catch(() => {});
   }, [semantic, input]);
   useEffect(() => {
-    if (entered && isCurrent) rows[at]?.open();
-  }, [entered, isCurrent, rows, at]);
+    if (!entered || !isCurrent) return;
+    rows[at]?.open();
+    if (!found.more) setEntered(false);
+  }, [entered, isCurrent, found.more, rows, at]);
   useEffect(() => void document.getElementById(`${listId}-${at}`)?.scrollIntoView({ block: 'nearest' }), [listId, at]);
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -127,6 +134,8 @@ export default function SearchBox() {
             placeholder={tx('搜索卡片和原文')}
             spellCheck={false}
             value={text}
+            onCompositionStart={() => setComposedFrom(text)}
+            onCompositionEnd={() => setComposedFrom(undefined)}
             onChange={({ currentTarget: { value } }) => {
               typed.query = value;
               setText(value);

@@ -52,7 +52,7 @@ export function namedRows(vault: Vault, query: string, only: string | undefined)
   return rows.sort((a, b) => a.title.length - b.title.length).slice(0, MOST_NAMES);
 }
 
-export function hitRows(hits: SemHit[]): ResultRow[] {
+export function hitRows(hits: SemHit[], words: RegExp | null): ResultRow[] {
   return hits.flatMap((hit) => {
     const { title, text, where, exists } = hitDisplay(hit);
     if (!exists) return [];
@@ -64,7 +64,7 @@ export function hitRows(hits: SemHit[]): ResultRow[] {
       title: title || passage,
       ...(title && passage !== title && { text: passage }),
       where,
-      open: () => openHit(hit),
+      open: () => openHit(hit, words),
     };
   });
 }
