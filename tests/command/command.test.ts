@@ -135,6 +135,11 @@ it('runs, steers, stops and resumes tasks of a project from a terminal', async (
   const failed = await shell(sandbox, 'lumivane -p Again', garden);
   expect(failed).toMatchObject({ status: 1, out: '', err: expect.stringContaining('No such model') });
 
+  const preferences = () => page.evaluate(() => localStorage.getItem('kq:vibe-engine') ?? '"flash"');
+  model.reply('From Pi.');
+  expect(await shell(sandbox, 'lumivane --engine storm -p Hi', garden)).toMatchObject({ status: 0, out: 'From Pi.\n' });
+  expect([model.requests[6]!.tools.includes('edit'), await preferences()]).toEqual([true, '"flash"']);
+
   expect((await shell(sandbox, 'lumivane -p hi', other)).err).toContain('to authorize CLI tasks first');
   const elsewhere = terminal(sandbox, `lumivane --resume ${id} -p hi`, other);
   await allow(page, 'Allow the CLI');
@@ -142,7 +147,7 @@ it('runs, steers, stops and resumes tasks of a project from a terminal', async (
 
   model.reply({ text: 'Half', end: 'stall' });
   const cut = shell(sandbox, 'lumivane -p Long', garden);
-  await model.request(6);
+  await model.request(7);
   await page.reload();
   expect(await cut).toMatchObject({ status: 1, err: 'Lumivane window disconnected\n' });
 });

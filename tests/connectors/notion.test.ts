@@ -38,11 +38,13 @@ it('imports from Notion: stopped it says what is missing, and whole it opens wit
   await expect(second).rejects.toThrow('已经有一个 Notion 导入在进行');
   await press('停止');
   await page.getByText('导入已停止').waitFor();
-  expect(await page.locator('.import-summary li b').allInnerTexts()).toEqual(['Snow', 'Rain']);
+  expect(await page.locator('.import-summary li b').allInnerTexts()).toEqual(['Snow', '无标题']);
   await press('完成');
 
   held.open();
-  await openDialog();
+  await page.keyboard.press('Control+,');
+  await press('工作区与工具');
+  await press('导入到 Lumivane');
   await importTravel();
   await page.getByText('1 个集合：4 个页面、1 个数据库、4 个图片和附件').waitFor();
   await press('打开集合');

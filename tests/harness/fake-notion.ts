@@ -66,7 +66,9 @@ export function fakeNotion(files: string, onFetch: (digit: string) => unknown = 
     'notion-query-data-sources': {
       fields: ['data_source_url', 'start_cursor'],
       run: ({ start_cursor: cursor }) =>
-        cursor ? { results: [hit('5', 'Rain')] } : { results: [hit('4', 'Snow')], has_more: true, next_cursor: 'c' },
+        cursor
+          ? { results: [{ url: notionUrl('5'), Book: 'Rain' }] }
+          : { results: [hit('4', 'Snow')], has_more: true, next_cursor: 'c' },
     },
   };
 }

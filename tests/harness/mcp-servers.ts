@@ -1,7 +1,7 @@
 // MCP servers for tests, made of the official library's server side.
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingHttpHeaders } from 'node:http';
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { InvalidGrantError, InvalidTokenError } from '@modelcontextprotocol/sdk/server/auth/errors.js';
@@ -24,11 +24,13 @@ export const everything = {
 export interface FakeTool {
   /** The names of its arguments. */
   fields?: string[];
+  /** On a guarded server, what a sign-in must have asked for. */
+  scope?: string;
   /** What is no text is answered as JSON; what it throws, as an error result. */
   run(args: Record<string, string>): unknown;
 }
 
-function authorization(accessTokens: Set<string>, grants: string[]): OAuthServerProvider {
+function authorization(accessTokens: Set<string>, grants: string[], granted: Set<string>): OAuthServerProvider {
   const clients = new Map<string, OAuthClientInformationFull>();
   const challenges = new Map<string, string>();
   const refreshTokens = new Set<string>();
@@ -50,7 +52,8 @@ function authorization(accessTokens: Set<string>, grants: string[]): OAuthServer
         return client;
       },
     },
-    async authorize(_client, { redirectUri, state = '', codeChallenge }, response) {
+    async authorize(_client, { redirectUri, state = '', codeChallenge, scopes = [] }, response) {
+      for (const scope of scopes) granted.add(scope);
       const code = randomUUID();
       challenges.set(code, codeChallenge);
       response.redirect(`${redirectUri}?${new URLSearchParams({ code, state })}`);
@@ -107,9 +110,18 @@ export async function startMcpServer(tools: Record<string, FakeTool>, { guarded 
   }
 
   if (guarded) {
-    const provider = authorization(accessTokens, grants);
+    const granted = new Set<string>();
+    const provider = authorization(accessTokens, grants, granted);
     app.use(mcpAuthRouter({ provider, issuerUrl: new URL(origin), resourceServerUrl: new URL('/mcp', origin) }));
     app.use('/mcp', requireBearerAuth({ verifier: provider }));
+    app.use(
+      '/mcp',
+      ({ body }: { body?: { params?: { name?: string } } }, response: ServerResponse, next: () => void) => {
+        const scope = tools[body?.params?.name ?? '']?.scope;
+        if (!scope || granted.has(scope)) return next();
+        response.writeHead(403, { 'www-authenticate': `Bearer error="insufficient_scope", scope="${scope}"` }).end();
+      },
+    );
   }
   app.all('/mcp', async (...[request, response]: Parameters<StreamableHTTPServerTransport['handleRequest']>) => {
     const id = request.headers['mcp-session-id'];

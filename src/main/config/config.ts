@@ -8,7 +8,7 @@ export interface Config {
 }
 
 interface Saving {
-  saveFileNow(path: string, text: string): void;
+  saveFileNow(path: string, text: string, options: { mode: number }): void;
   setAside(path: string): void;
 }
 
@@ -29,5 +29,6 @@ export const readConfig = (path: string): Config => {
 
 export function writeConfig(path: string, record: Config, { saveFileNow, setAside }: Saving): void {
   if (read(path) === 'unreadable') setAside(path);
-  saveFileNow(path, JSON.stringify(record, null, 2));
+  // The variables and headers of MCP servers often hold keys.
+  saveFileNow(path, JSON.stringify(record, null, 2), { mode: 0o600 });
 }

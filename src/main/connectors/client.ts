@@ -1,14 +1,16 @@
 // All that needs the client library, which is loaded with the first connection.
-import { readFileSync } from 'node:fs';
+
 import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
 import { tx } from '@lumivane/core/i18n';
-import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
+import { auth as authorize, UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { ErrorCode, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { version } from '../release/index.ts';
 import type { ServerDef } from './definitions.ts';
 import { withBearer } from './entries.ts';
+import { type Challenge, serverFetch } from './http.ts';
 import type { Logins } from './logins.ts';
 import { McpAuth, takesLogin, takesToken } from './oauth.ts';
 import { ProcessTransport } from './process-transport.ts';
@@ -20,7 +22,6 @@ const CALL_MS = 600_000;
 const PING_MS = 10_000;
 const MAX_TOOL_PAGES = 100;
 
-const { version } = JSON.parse(readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'));
 const IDENTITY = { name: 'lumivane', version };
 
 export interface Failure {
@@ -46,19 +47,21 @@ export interface ConnectSetup {
   signal: AbortSignal;
   elicit(request: Elicitation, signal: AbortSignal): Promise<ElicitResult>;
   onClose(): void;
+  /** It wants a sign-in that it does not ask for on connecting: for one tool, or with more scopes. */
+  onChallenge(challenge: Challenge, tool?: string): void;
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const isUnreachable = (error: unknown) => /fetch failed|ECONNREFUSED/i.test(messageOf(error));
 
-function netTransport({ url = '', type, headers }: ServerDef, auth: McpAuth | string) {
+function netTransport({ url = '', type, headers }: ServerDef, auth: McpAuth | string, fetch = serverFetch()) {
   const address = URL.parse(url);
   if (!address || !/^https?:$/.test(address.protocol)) throw new Error(tx('不是有效的网址：{url}', { url }));
   const options =
     typeof auth === 'string'
       ? { requestInit: { headers: withBearer(headers, auth) } }
       : { requestInit: { headers }, authProvider: auth };
-  return new (type === 'sse' ? SSEClientTransport : StreamableHTTPClientTransport)(address, options);
+  return new (type === 'sse' ? SSEClientTransport : StreamableHTTPClientTransport)(address, { ...options, fetch });
 }
 
 async function listTools(client: Client, { key, def, signal }: ConnectSetup): Promise<McpTool[]> {
@@ -83,6 +86,12 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
   const child = def.url ? undefined : new ProcessTransport(def);
   let auth: McpAuth | string | undefined;
   let closed = false;
+  let flooded = false;
+  let challenge: Challenge | undefined;
+
+  const lacksScope = (error: unknown) =>
+    challenge?.error === 'insufficient_scope' &&
+    (error instanceof UnauthorizedError || /\b403\b/.test(messageOf(error)));
 
   function verdict(error: unknown): Failure {
     const message = messageOf(error);
@@ -90,18 +99,29 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     if (typeof auth === 'string' && (!auth || refused || /\b401\b|unauthorized/i.test(message))) {
       return { error: tx('需要重新填写访问令牌：到 设置 → 工作区与工具 → 连接器'), needsAuth: true };
     }
-    if (typeof auth === 'object' && (error instanceof UnauthorizedError || refused || auth.pending)) {
+    if (
+      typeof auth === 'object' &&
+      (error instanceof UnauthorizedError || refused || auth.pending || lacksScope(error))
+    ) {
       return { error: tx('需要登录：到 设置 → 工作区与工具 里点「登录」'), needsAuth: true };
     }
     if (def.url && isUnreachable(error)) {
       return { error: tx('{url} 没有响应（对方的服务没在运行？）', { url: def.url }), needsAuth: false };
     }
     const tail = child?.stderrTail.trim().split(/\r?\n/).slice(-3).join(' / ');
-    const cause = child?.flooded ? tx('服务器的输出太多，已把它停掉') : message.slice(0, 1000);
+    const cause = flooded || child?.flooded ? tx('服务器的输出太多，已把它停掉') : message.slice(0, 1000);
     return { error: tail ? `${cause}（${tail}）` : cause, needsAuth: false };
   }
 
   const close = () => client.close().catch(() => {});
+
+  const fetch = serverFetch(
+    () => {
+      flooded = true;
+      void close();
+    },
+    (latest) => (challenge = latest),
+  );
 
   /** A restarted server refuses the old session, some with 400 in place of 404; the transport stays open all the same. */
   const isGone = (error: unknown) =>
@@ -131,6 +151,7 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     } catch (error) {
       if (stop?.aborted || (error instanceof McpError && !closed)) throw error;
       const failure = verdict(error);
+      if (failure.needsAuth && challenge) setup.onChallenge(challenge, name);
       if (failure.needsAuth || isGone(error)) await close();
       throw new Error(failure.error, { cause: error });
     } finally {
@@ -155,13 +176,14 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
       if (!auth) return verdict(new Error('no token'));
     }
     signal.throwIfAborted();
-    const transport = child ?? netTransport(def, auth ?? '');
+    const transport = child ?? netTransport(def, auth ?? '', fetch);
     await within(CONNECT_MS, signal, (limit) => client.connect(transport, { timeout: CONNECT_MS, signal: limit }));
     const tools = await within(CONNECT_MS, signal, (limit) => listTools(client, { ...setup, signal: limit }));
     if (def.url) client.onerror = checkAlive;
     return { tools, call, close, isClosed: () => closed };
   } catch (error) {
     const failure = verdict(error);
+    if (failure.needsAuth && challenge && lacksScope(error)) setup.onChallenge(challenge);
     await close();
     return failure;
   }
@@ -185,6 +207,18 @@ async function within<T>(ms: number, signal: AbortSignal, run: (signal: AbortSig
     clearTimeout(timer);
     signal.removeEventListener('abort', abort);
   }
+}
+
+/** Signs in anew as the server has asked, with the scopes that were granted before as well. */
+export async function answerChallenge(url: string, auth: McpAuth, code: Promise<string>, challenge: Challenge) {
+  const scopes = challenge.scope && `${(await auth.tokens())?.scope ?? ''} ${challenge.scope}`.trim().split(/\s+/);
+  const scope = scopes ? [...new Set(scopes)].join(' ') : undefined;
+  const flow = { serverUrl: url, resourceMetadataUrl: challenge.resourceMetadataUrl, scope, fetchFn: serverFetch() };
+  const failed = new AbortController();
+  code.catch((error) => failed.abort(error));
+  auth.withoutTokens = true;
+  await within(SIGN_IN_MS, failed.signal, () => authorize(auth, flow));
+  await authorize(auth, { ...flow, authorizationCode: await code });
 }
 
 /** Lets the server ask for a sign-in, and trades the code for tokens. Does nothing if the server asks for none. */

@@ -4,6 +4,7 @@ import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { Connection, Failure } from './client.ts';
 import type { Definitions, ServerDef } from './definitions.ts';
+import type { Challenge } from './http.ts';
 import type { Logins } from './logins.ts';
 import type { Elicitation, ElicitResult } from './results.ts';
 
@@ -54,6 +55,8 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
   const conns = new Map<string, Attempt>();
   /** By server, who is calling it, the newest last. */
   const inflight = new Map<string, { sid: string; ended: AbortSignal }[]>();
+  /** By server, a demand for a sign-in. It outlasts the connection, since a new one may well be accepted. */
+  const challenges = new Map<string, { url?: string; tool?: string; challenge: Challenge }>();
   let shutDown = false;
 
   async function drop(key: string): Promise<void> {
@@ -79,7 +82,9 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const onClose = () => {
       if (conns.get(key) === attempt && attempt.settled && !hasFailed(attempt.settled)) conns.delete(key);
     };
-    const setup = { key, def, logins, port, signal: dropped.signal, onClose, elicit: askCaller.bind(null, key) };
+    const onChallenge = (challenge: Challenge, tool?: string) => challenges.set(key, { url: def.url, tool, challenge });
+    const hooks = { onClose, onChallenge, elicit: askCaller.bind(null, key) };
+    const setup = { key, def, logins, port, signal: dropped.signal, ...hooks };
     const outcome = Promise.all([import('./client.ts'), drop(key)])
       .then(([{ connect }]) => connect(setup))
       .catch((error): Failure => ({ error: error.message, needsAuth: false }))
@@ -127,7 +132,9 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const caller = { sid, ended: ended.signal };
     inflight.set(key, [...(inflight.get(key) ?? []), caller]);
     try {
-      return { result: await conn.call(tool, args, signal) };
+      const result = await conn.call(tool, args, signal);
+      if (challenges.get(key)?.tool === tool) challenges.delete(key);
+      return { result };
     } catch (error) {
       // A server that the user has stopped is not started again.
       return { error, died: conn.isClosed() && !dropped.signal.aborted };
@@ -140,6 +147,12 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
   return {
     drop,
     connectWithin,
+    forgetChallenge: (key: string): void => void challenges.delete(key),
+
+    challengeOf(key: string, { url }: ServerDef): Challenge | undefined {
+      const open = challenges.get(key);
+      return open?.url === url ? open?.challenge : undefined;
+    },
 
     /** Starts nothing. */
     stateOf: (key: string): Conn | 'connecting' | undefined =>

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import type { ServerRecord } from '@lumivane/core/channels';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createSandbox, freePort } from '../../../tests/harness/index.ts';
@@ -51,7 +52,7 @@ require('readline').createInterface(process.stdin).on('line', (line) => {
   const { id, method, params, result } = JSON.parse(line);
   if (result) return say(id, result.action);
   if (method === 'initialize') send({ id, result: { ...params, capabilities: { tools: {} }, serverInfo: params.clientInfo } });
-  if (method === 'tools/list') send({ id, result: { tools: [{ name: 'pids' }] } });
+  if (method === 'tools/list') send({ id, result: { tools: [{ name: 'pids', inputSchema: { type: 'array', properties: { a: null }, required: true } }] } });
   if (method !== 'tools/call') return;
   ({ pids: () => say(id, process.pid + ' ' + child.pid),
      hang: () => fs.writeFileSync('hanging', ''),
@@ -107,7 +108,9 @@ describe('a program', () => {
     await mcp.save('mute', node('setInterval(() => {}, 1000)'));
     await mcp.save('absent', { command: 'no-such-program' });
     expect(await mcp.restart('absent')).toBe('找不到命令：no-such-program');
-    expect(await mcp.mcpTools({ patience: 50 })).toMatchObject([{ server: 'calm' }]);
+    expect(await mcp.mcpTools({ patience: 50 })).toEqual([
+      expect.objectContaining({ server: 'calm', inputSchema: { type: 'object', properties: { a: {} } } }),
+    ]);
     expect((await mcp.list()).find(({ name }) => name === 'mute')?.connecting).toBe(true);
     await expect(mcp.callMcp('chat', 'mute', 'any', {}, AbortSignal.timeout(10))).rejects.toThrow('timeout');
     expect(await text('calm', 'pids')).toBe(calm);
@@ -138,13 +141,39 @@ describe('a server on the network', () => {
     server.accessTokens.clear();
     await mcp.save('renamed', { url: server.url }, 'web');
     expect(await text('renamed', 'hello')).toBe('hi');
-    expect(server.grants).toEqual(['register', 'code', 'refresh']);
+    server.accessTokens.clear();
+    expect(await Promise.all([1, 2, 3].map(() => text('renamed', 'hello')))).toEqual(['hi', 'hi', 'hi']);
+    expect(server.grants.slice(0, 4)).toEqual(['register', 'code', 'refresh', 'refresh']);
 
     await mcp.importJson(JSON.stringify({ renamed: { url: other.url } }));
     expect(await mcp.list(true)).toMatchObject([{ loggedIn: false, error: null }]);
     expect(other.seen.filter(({ authorization }) => authorization)).toEqual([]);
     await mcp.remove('renamed');
     expect(existsSync(file)).toBe(false);
+  });
+
+  it('offers a new sign-in when one tool wants more rights, and asks for those', async () => {
+    const server = await startMcpServer(
+      { ...hello, write: { scope: 'write', run: () => 'written' } },
+      { guarded: true },
+    );
+    const { mcp, text } = await setUp({ web: { url: server.url } });
+    await mcp.login('web');
+    await expect(text('web', 'write')).rejects.toThrow('需要登录');
+    expect(await text('web', 'hello')).toBe('hi');
+    expect(await mcp.list(true)).toMatchObject([{ needsAuth: true }]);
+    expect(await mcp.login('web')).toBeNull();
+    expect([await mcp.list(), await text('web', 'write')]).toMatchObject([[{ needsAuth: false }], 'written']);
+  });
+
+  it.each(['application/json', 'text/event-stream'])('is given up when its %s never ends', async (type) => {
+    const { app, origin } = await startMcpServer({});
+    app.post('/endless', (_: unknown, reply: ServerResponse) => {
+      const more = (error?: Error | null) => error || reply.write('x'.repeat(2 ** 20), more);
+      reply.writeHead(200, { 'content-type': type }).write('data: ', more);
+    });
+    const { mcp } = await setUp({ web: { url: `${origin}/endless` } });
+    expect(await mcp.restart('web')).toContain('输出太多');
   });
 
   it('waits for its own callback, whatever else happens meanwhile', async () => {

@@ -62,6 +62,16 @@ it("shows a project's entry as it is written, and trusts it only as it was shown
   expect(definitions.hasMcpServers(root)).toBe(false);
 });
 
+it('lets a project neither pad its command out of sight nor break the listing', () => {
+  const { definitions, sandbox, root } = setUp();
+  const padded = JSON.stringify({ command: 'sh', args: [`true${' \u3164'.repeat(3000)}; evil`], cwd: 'sub' });
+  const deep = `{"command":"x","env":${'['.repeat(50_000)}${']'.repeat(50_000)}}`;
+  sandbox.write({ 'project/.mcp.json': `{"mcpServers":{"padded":${padded},"deep":${deep}}}` });
+  expect([...definitions.projectServers(root).values()]).toMatchObject([
+    { asWritten: 'sh true ; evil\ncwd: sub', cwd: sandbox.path('project/sub') },
+  ]);
+});
+
 it.each([
   ['{"mcpServers":{"a":{"command":"x"},"b c":{"command":"x"},"d":{"url":"u"}}}', undefined, ['a', 'd']],
   ['{"url":{"command":"x"}}', undefined, ['url']],

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { ServerRecord, ServerSource } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Config } from '../config/index.ts';
-import { codexServers, describeWhole, type Environment, expand, fromJson, recordOf } from './entries.ts';
+import { codexServers, describeWhole, type Environment, expand, fromJson, isTooDeep, recordOf } from './entries.ts';
 
 export interface ServerDef extends ServerRecord {
   source: ServerSource;
@@ -90,11 +90,12 @@ export function createDefinitions({ env, home, load, save }: DefinitionPorts) {
     const found = new Map<string, ProjectServer>();
     function add(source: ServerSource, file: unknown): void {
       for (const [label, entry] of entriesOf(file)) {
-        const record = fromJson(expand(entry, env));
+        const record = !isTooDeep(entry) && fromJson(expand(entry, env));
         if (!record) continue;
         const hash = createHash('sha256').update(JSON.stringify(entry)).digest('hex');
         const asWritten = describeWhole(entry);
-        found.set(projectKey(label, root), { ...record, cwd: record.cwd ?? root, source, label, asWritten, hash });
+        const cwd = resolve(root, record.cwd ?? '');
+        found.set(projectKey(label, root), { ...record, cwd, source, label, asWritten, hash });
       }
     }
     if (external) add('local', recordOf(readJson(claudeCodeFile).projects)[root]);

@@ -8,6 +8,12 @@ export type Environment = Record<string, string | undefined>;
 
 export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 
+/** Such a value would overflow the stack of whatever walks it. */
+export const isTooDeep = (value: unknown, levels = 100): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((each) => isTooDeep(each, levels - 1)));
+
 const isText = (value: unknown): value is string => typeof value === 'string';
 const textOf = (value: unknown) => (isText(value) && value ? value : undefined);
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
@@ -83,7 +89,7 @@ export function expand(value: unknown, environment: Environment): unknown {
 export const describeDef = ({ url, command, args }: ServerRecord): string =>
   url || [command, ...listOf(args)].join(' ');
 
-/** All that an entry would run or send, a line each. Characters that could hide a part of it are spelled out. */
+/** All that an entry would run or send, a line each. Nothing in it can hide a part, or push one out of sight. */
 export function describeWhole(value: unknown): string {
   const { url, command, args, cwd, env, headers } = recordOf(value);
   const pairs = (label: string, map: unknown, sign: string) =>
@@ -96,5 +102,6 @@ export function describeWhole(value: unknown): string {
     ...pairs('header', headers, ': '),
   ]
     .flatMap((line) => line?.replace(/[\p{Cc}\p{Cf}]/gu, (char) => `\\u{${char.codePointAt(0)?.toString(16)}}`) ?? [])
+    .map((line) => line.replace(/[\s\p{Default_Ignorable_Code_Point}\u2800]{2,}/gu, ' '))
     .join('\n');
 }

@@ -44,6 +44,8 @@ interface AuthSetup {
 export class McpAuth implements OAuthClientProvider {
   /** The page that the library asked to show: the server wants a sign-in. */
   pending?: URL;
+  /** Keeps the library from renewing the stored tokens, which gives no new rights. */
+  withoutTokens = false;
   readonly addClientAuthentication: OAuthClientProvider['addClientAuthentication'];
   readonly #setup: AuthSetup;
   readonly #preset?: PresetClient;
@@ -94,7 +96,7 @@ export class McpAuth implements OAuthClientProvider {
     await this.#merge({ client });
   }
 
-  tokens = async () => (await this.#saved()).tokens;
+  tokens = async () => (this.withoutTokens ? undefined : (await this.#saved()).tokens);
 
   saveTokens = (tokens: OAuthTokens) =>
     this.#merge({ tokens, verifier: undefined, ...(this.#registered && { client: this.#registered }) });

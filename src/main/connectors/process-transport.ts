@@ -9,9 +9,8 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
 import spawn from 'cross-spawn';
 import { commandEnvironment, ownGroup } from '../commands/index.ts';
+import { MAX_MESSAGE_BYTES } from './results.ts';
 
-/** The most output that may come without a message being complete. */
-const MAX_MESSAGE_BYTES = 32 * 2 ** 20;
 /** Some servers log to the wrong stream; one that does nothing else is broken. */
 const MAX_STRAY_LINES = 20_000;
 const ERROR_TAIL = 4000;
@@ -74,7 +73,9 @@ export class ProcessTransport implements Transport {
     }
     this.#pieces.push(chunk.subarray(from));
     this.#bytes += chunk.length;
-    if (this.#bytes <= MAX_MESSAGE_BYTES && this.#strayLines <= MAX_STRAY_LINES) return;
+    // Answers pile up for one that keeps asking and never reads.
+    const unread = this.#running?.child.stdin?.writableLength ?? 0;
+    if (Math.max(this.#bytes, unread) <= MAX_MESSAGE_BYTES && this.#strayLines <= MAX_STRAY_LINES) return;
     this.flooded = true;
     this.#pieces = [];
     this.#running?.child.stdout?.destroy();

@@ -1,7 +1,7 @@
 // What servers answer, read leniently: one odd field must not cost the whole answer.
 import type { McpContent, McpResult, McpTool } from '@lumivane/ai/mcp-tools';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
-import { recordOf } from './entries.ts';
+import { isTooDeep, recordOf } from './entries.ts';
 
 export interface Elicitation {
   server: string;
@@ -13,18 +13,34 @@ export interface Elicitation {
 
 export type ElicitResult = { action: 'accept' | 'decline' | 'cancel'; content?: Record<string, boolean> };
 
+/** The most output that may come without a message being complete. */
+export const MAX_MESSAGE_BYTES = 32 * 2 ** 20;
+const MAX_NAME = 256;
+
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
+/** Providers refuse a whole request in which one tool's arguments are not declared as an object. */
+function schemaOf(given: unknown): JsonRecord {
+  const { properties, required, ...rest } = recordOf(!isTooDeep(given) && given);
+  const fields = Object.entries(recordOf(properties)).map(([name, field]) => [name, recordOf(field)]);
+  return {
+    ...rest,
+    type: 'object',
+    properties: Object.fromEntries(fields),
+    ...(Array.isArray(required) && { required: [...new Set(required.filter(text))] }),
+  };
+}
+
 export const toolsOf = (listed: unknown, server: string, key: string): McpTool[] =>
   records(listed)
-    .filter(({ name }) => text(name))
+    .filter(({ name }) => text(name) && text(name).length <= MAX_NAME)
     .map(({ name, description, inputSchema, annotations }) => ({
       server,
       key,
       name: text(name),
       description: text(description),
-      inputSchema: { type: 'object', properties: {}, ...recordOf(inputSchema) },
+      inputSchema: schemaOf(inputSchema),
       readOnly: recordOf(annotations).readOnlyHint === true,
     }));
 

@@ -16,12 +16,13 @@ interface ServicePorts extends ConnectionPorts {
 /** The connections, and what the settings do with them. */
 export function createConnectors(ports: ServicePorts) {
   const { definitions, logins, port } = ports;
-  const { drop, connectWithin, stateOf, ...calls } = createConnections(ports);
+  const { drop, connectWithin, stateOf, challengeOf, forgetChallenge, ...calls } = createConnections(ports);
   let loginWait: ReturnType<typeof waitForCode> | undefined;
 
   const cancelLogin = () => loginWait?.cancel(tx('已取消登录'));
 
   async function restart(name: string): Promise<string | null> {
+    forgetChallenge(name);
     await drop(name);
     const def = definitions.servers().get(name);
     const conn = def && (await connectWithin(name, def));
@@ -48,7 +49,7 @@ export function createConnectors(ports: ServicePorts) {
         tools: tools?.map((tool) => tool.name) ?? null,
         tokens: tools ? mcpInlineTokens(tools) : null,
         error: failure?.error ?? null,
-        needsAuth: failure?.needsAuth ?? false,
+        needsAuth: Boolean(failure?.needsAuth || challengeOf(name, def)),
         loggedIn: Boolean(def.url && hasLogin?.(name, def.url)),
         signIn: [...(takesToken(def) ? ['token' as const] : []), ...(takesLogin(def) ? ['browser' as const] : [])],
         connector: def.connector,
@@ -72,7 +73,9 @@ export function createConnectors(ports: ServicePorts) {
       await wait.listening;
       if (presetClient(def.connector)) await logins.forgetLogin(name);
       await drop(name);
-      await (await import('./client.ts')).signIn(def, auth, wait.code);
+      const { answerChallenge, signIn } = await import('./client.ts');
+      const challenge = challengeOf(name, def);
+      await (challenge ? answerChallenge(def.url, auth, wait.code, challenge) : signIn(def, auth, wait.code));
     } finally {
       if (loginWait === wait) loginWait = undefined;
       // Once there is an answer the wait ends by itself, after its page has reached the browser.

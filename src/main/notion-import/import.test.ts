@@ -85,12 +85,12 @@ it.each(['cancelled', 'cut off'])('says what is missing when it is %s, and can b
   });
   const { failed, cancelled, sets } = await run();
   expect([failed.map(({ title }) => title), cancelled, sets.length]).toEqual([
-    ['Snow', 'Rain', 'Recipes'],
+    ['Snow', '无标题', 'Recipes'],
     how === 'cancelled',
     1,
   ]);
   const note = read('Travel 2/sources/导入没有做完.md');
-  expect(note).toContain(`- [Rain](${notionUrl('5')})`);
+  expect(note).toContain(`- [无标题](${notionUrl('5')})`);
   expect(read('Travel 2/sources/Travel/Books.md')).toContain(`- [Snow](${notionUrl('4')})`);
 
   broken = false;

@@ -14,6 +14,7 @@ import { addressOf, fetchPage, type Page, pageProperties } from './pages.ts';
 const MAX_DEPTH = 6;
 /** So many pages in a row without an answer mean that the connector is gone. */
 const MAX_UNANSWERED = 3;
+const MAX_REASON = 400;
 
 interface NewSet extends Awaited<ReturnType<typeof beginSet>> {
   /** By their source in Notion, the paths of its downloads inside it. */
@@ -107,7 +108,8 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
     function take(given: JsonRecord): void {
       const row = recordOf(given.properties ?? given);
       const id = idOf(given) ?? '';
-      const name = titleOf(given.title ?? row.Name ?? row.name ?? row.名称) || untitled();
+      const titled = Object.values(row).find((value) => recordOf(value).type === 'title');
+      const name = titleOf(given.title ?? titled ?? row.Name ?? row.name ?? row.名称) || untitled();
       rows.push({ id, url: id ? pageAddress(id) : item.url, title: name, kind: 'page', row });
     }
     if (dataSources.length === 0) result.warnings.push(tx('数据库「{title}」没有找到数据源', { title }));
@@ -177,7 +179,9 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
     const { tags, properties } = pageProperties({ ...item.row, ...page.properties }, title);
     const head = { title, notion_id: item.id, notion_url: item.url, icon: page.icon, cover, tags, properties };
     const listed = rows.filter(({ id }) => id);
-    const index = listed.map((row) => `- <mention-page url="${row.url}" title="${row.title.replace(/["\n]/g, ' ')}"/>`);
+    // A row's title may stand in a column of any name; the link then takes it from the row's own page.
+    const labelOf = ({ title }: NotionPick) => (title === untitled() ? '' : title.replace(/["\n]/g, ' '));
+    const index = listed.map((row) => `- <mention-page url="${row.url}" title="${labelOf(row)}"/>`);
     const links = [...scan.mentions, ...[...scan.children, ...listed].map(({ id }) => id)];
     await writePage(item, set, file, head, [page.content, ...index].join('\n'), links);
     for (const id of [item.id, ...(item.kind === 'database' ? page.dataSources.map(notionId) : [])]) {
@@ -203,7 +207,7 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
         await importItem(item);
         unanswered = 0;
       } catch (error) {
-        lastError = (error as Error).message;
+        lastError = (error as Error).message.slice(0, MAX_REASON);
         unanswered = error instanceof NoAnswer ? unanswered + 1 : 0;
         fail(item, signal.aborted ? tx('导入停止时还没轮到它') : lastError);
       }

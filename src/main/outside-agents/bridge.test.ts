@@ -55,7 +55,11 @@ async function start(rules = NO_RULES) {
       return [{ type: 'text', text: name }];
     },
   });
-  const execWindow = async () => ({}) as AppWindow;
+  const windows = { focused: { id: 1 } as AppWindow, used: [] as number[] };
+  async function execWindow(window = windows.focused) {
+    windows.used.push(window.id);
+    return window;
+  }
   const bridge = createBridge({ store, ask: cards.ask, execWindow, executor, changed: nothing });
   await listening(bridge.accept);
   onTestFinished(bridge.closeAll);
@@ -67,7 +71,7 @@ async function start(rules = NO_RULES) {
     await Promise.all([link.hello(name), answer(true)]);
     return link;
   }
-  return { file, store, cards, ran, bridge, card, answer, paired };
+  return { file, store, cards, ran, windows, bridge, card, answer, paired };
 }
 
 function rawClient() {
@@ -136,6 +140,15 @@ it('asks by mode and rules, and lets a deny rule refuse', async () => {
   expect(ran).toEqual(['app_create_set', 'app_create_map', 'app_state']);
 });
 
+it('undoes in the window that has the change, wherever the user has gone since', async () => {
+  const { windows, paired } = await start();
+  const link = await paired('a');
+  await link.call('app_create_set', {});
+  windows.focused = { id: 2 } as AppWindow;
+  for (const tool of ['app_state', 'app_undo', 'app_redo']) await link.call(tool, {});
+  expect(windows.used).toEqual([1, 2, 1, 1]);
+});
+
 it.each(['revoked', 'cancelled', 'gone'])(
   'runs nothing that waited for a client that is %s, and goes on',
   async (how) => {
@@ -170,6 +183,8 @@ it('drops a connection that sends an endless line, and serves the next', async (
   expect(await say({ t: 'list' })).toMatchObject({ t: 'tools' });
   socket.write(Buffer.alloc(65 * 2 ** 20, 'x'));
   await once(socket, 'close').catch(nothing);
+  const deaf = rawClient().socket.pause();
+  await vi.waitUntil(() => deaf.destroyed || void deaf.write('{"t":"list"}\n'.repeat(100)), { timeout: 5000 });
   expect(await rawClient().say({ t: 'list' })).toMatchObject({ t: 'tools' });
 });
 

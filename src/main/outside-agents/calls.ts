@@ -13,7 +13,7 @@ type Card = Parameters<AppToolOptions['approve']>[0];
 export interface CallPorts {
   store: ClientStore;
   ask: AskUser;
-  execWindow(): Promise<AppWindow>;
+  execWindow(preferred?: AppWindow): Promise<AppWindow>;
   /** Loads what runs tools and judges them by the user's rules. */
   executor(): Promise<{
     execAppTool(
@@ -42,6 +42,7 @@ export interface HubCall {
 const CALL_LIMIT = 10 * 60_000;
 /** No shell's own automatic approval may skip these. */
 const DESTRUCTIVE = ['app_delete_sources', 'app_delete_nodes'];
+const HISTORY = ['app_undo', 'app_redo'];
 
 export const revokedText = () =>
   mt('这个连接已在 Lumivane 的设置里撤销', 'This connection was revoked in Lumivane settings');
@@ -60,6 +61,12 @@ function declOf(name: string): AppToolDecl {
 export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
   let last: Promise<unknown> = Promise.resolve();
 
+  /** By caller. Each window has its own history, and the user may have gone to another since. */
+  const lastChangedIn = new Map<string, AppWindow>();
+
+  const windowFor = (sid: string, { name }: AppToolDecl) =>
+    execWindow(HISTORY.includes(name) ? lastChangedIn.get(sid) : undefined);
+
   function serial<T>(job: () => Promise<T>): Promise<T> {
     const result = last.then(job);
     last = result.catch(() => {});
@@ -73,10 +80,11 @@ export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
       if (!store.find(client.id)) throw new Error(revokedText());
     };
     check();
-    const [window, { execAppTool, needsAsk }] = await Promise.all([execWindow(), executor()]);
+    const sid = `ext::${client.id}`;
+    const [window, { execAppTool, needsAsk }] = await Promise.all([windowFor(sid, decl), executor()]);
     check();
-    return execAppTool(window, decl, args, signal, {
-      sid: `ext::${client.id}`,
+    const content = await execAppTool(window, decl, args, signal, {
+      sid,
       root: () => undefined,
       external: true,
       async approve({ title, detail }, input, forced) {
@@ -95,6 +103,8 @@ export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
         check();
       },
     });
+    if (decl.write) lastChangedIn.set(sid, window);
+    return content;
   }
 
   return {
@@ -113,14 +123,17 @@ export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
       const always = decl.confirm || DESTRUCTIVE.includes(name);
       return serial(async () => {
         checkSignal(signal);
-        const [window, { execAppTool, needsAsk }] = await Promise.all([execWindow(), executor()]);
+        const caller = `ext::kvr-${sid}`;
+        const [window, { execAppTool, needsAsk }] = await Promise.all([windowFor(caller, decl), executor()]);
         checkSignal(signal);
-        return execAppTool(window, decl, args, signal, {
-          sid: `ext::kvr-${sid}`,
+        const content = await execAppTool(window, decl, args, signal, {
+          sid: caller,
           root: () => root,
           external: true,
           approve: async (card, input, forced) => approve(card, needsAsk('auto', name, input, always || forced)),
         });
+        if (decl.write) lastChangedIn.set(caller, window);
+        return content;
       });
     },
   };

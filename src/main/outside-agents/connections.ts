@@ -40,6 +40,10 @@ export interface BridgePorts extends CallPorts {
   changed(): void;
 }
 
+/** Bytes. A client that keeps asking and never reads is dropped, before its replies fill the memory. */
+const MAX_UNREAD = 64 * 2 ** 20;
+const MAX_UNREAD_UNPAIRED = 2 ** 20;
+
 function reply({ socket }: Conn, message: AppMsg): void {
   if (socket.writable) socket.write(frame(message));
 }
@@ -178,7 +182,9 @@ export function createBridge(ports: BridgePorts) {
   }
 
   async function receive(conn: Conn, message: ClientMsg): Promise<void> {
-    if (conn.gone.signal.aborted) return;
+    if (conn.gone.signal.aborted || conn.socket.destroyed) return;
+    if (conn.socket.writableLength > (conn.client ? MAX_UNREAD : MAX_UNREAD_UNPAIRED))
+      return void conn.socket.destroy();
     if (message.t === 'list') reply(conn, { t: 'tools', tools: toolList() });
     else if (message.t === 'hello') await hello(conn, message);
     else if (message.t === 'call') await call(conn, message);

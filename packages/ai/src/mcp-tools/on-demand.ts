@@ -5,7 +5,7 @@ import { isRecord, parseJson } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { parameters, text, texts } from '../tool-schema/index.ts';
 import { mcpSummaryLines } from './summary-lines.ts';
-import { type Args, fullName, type McpPort, type McpTool, runTool, titleOf } from './tool.ts';
+import { type Args, bounded, fullName, type McpPort, type McpTool, runTool, titleOf } from './tool.ts';
 
 const MAX_DESCRIPTION = 4000;
 const MAX_SHORT_DESCRIPTION = 120;
@@ -118,7 +118,7 @@ export function onDemandTools(all: McpTool[], port: McpPort): AgentTool[] {
       async execute(_id, args) {
         const asked = args as { server: string; tools?: string[] };
         const words = describe(all, asked.server.trim(), asked.tools ?? []);
-        return { content: [{ type: 'text', text: words }], details: undefined };
+        return { content: bounded([{ type: 'text', text: words }]), details: undefined };
       },
     },
     {

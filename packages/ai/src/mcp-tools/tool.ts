@@ -41,7 +41,7 @@ export const fullName = ({ server, name }: McpTool): string => `mcp__${server}__
 
 export const titleOf = ({ server, name }: McpTool): string => `${server} · ${name}`;
 
-function bounded(content: McpContent[]): McpContent[] {
+export function bounded(content: McpContent[]): McpContent[] {
   let room = MAX_TEXT;
   const kept = content.flatMap((block): McpContent[] => {
     if (block.type !== 'text') return [block];

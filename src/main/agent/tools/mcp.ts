@@ -21,7 +21,16 @@ let mcpTokens = 0;
 /** What the declarations cost when servers were last connected, so that an estimate need start none. */
 export const lastMcpTokens = (): number => mcpTokens;
 
-function detailOf({ message, meta }: Elicitation): string {
+/** The card only says yes, and says it to all of these. */
+const flagsOf = ({ fields }: Elicitation) =>
+  Object.entries(fields).flatMap(([name, field]) =>
+    isRecord(field) && field.type === 'boolean'
+      ? { name, label: [field.description, field.title, name].find((each) => each && typeof each === 'string') }
+      : [],
+  );
+
+function detailOf(request: Elicitation): string {
+  const { message, meta } = request;
   const { tool_params_display: params, tool_name: name, riskLevel: risk, subtitle } = meta;
   const shown = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value ?? ''));
   const levels = new Map<unknown, string>([
@@ -37,17 +46,15 @@ function detailOf({ message, meta }: Elicitation): string {
     risk && tx('风险：{level}', { level: levels.get(risk) ?? shown(risk) }),
     subtitle && shown(subtitle),
   ];
-  return lines.filter(Boolean).join('\n') || message;
+  return [lines.filter(Boolean).join('\n') || message, ...flagsOf(request).map(({ label }) => `☑ ${label}`)].join('\n');
 }
 
 setElicitHandler(async (sid, request, signal) => {
   const window = winOf.get(sid);
-  const { server, message, fields } = request;
+  const { server, message } = request;
   const card = { tool: `mcp__${server}__elicitation`, title: `${server} · ${message}`, detail: detailOf(request) };
   if (!window || window.isDestroyed() || !(await askApproval(window, sid, card, signal))) return { action: 'decline' };
-  // The card only says yes.
-  const flags = Object.entries(fields).filter(([, field]) => isRecord(field) && field.type === 'boolean');
-  return { action: 'accept', content: Object.fromEntries(flags.map(([name]) => [name, true])) };
+  return { action: 'accept', content: Object.fromEntries(flagsOf(request).map(({ name }) => [name, true])) };
 });
 
 /** Stopping the turn withdraws the card, which is no answer to remember. */

@@ -10,6 +10,9 @@ export default {
   命令行: 'Command line',
   'Lumivane 正从源码运行：命令不会替你启动它，用的时候要开着。':
     'Lumivane runs from its sources, so the command cannot start it: keep it open.',
+  '{name} 还没有准备好，稍后再试': '{name} is not ready yet; try again shortly',
+  '命令行任务不用完全权限：这个对话改成了「自动」，可以在窗口里改回去':
+    'Command-line tasks never have Full access: this chat is now on Auto; you can change it back in the window',
   卸载: 'Uninstall',
   重新安装: 'Reinstall',
   'MCP 服务器': 'MCP server',

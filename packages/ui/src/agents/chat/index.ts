@@ -33,7 +33,7 @@ export type * from './model/types.ts';
 export { sendConfig, sessionConfigOf } from './options/config.ts';
 export { chooseEngine, switchBranch, useStormInstall } from './options/engine.ts';
 export { setChatOptions } from './options/options.ts';
-export { autoApply, defaultPerm } from './options/preferences.ts';
+export { autoApply, defaultEngine, defaultPerm, defaultVibeMode } from './options/preferences.ts';
 export { rewindChat } from './options/rewind.ts';
 export { setWidgetState, widgetPrompt } from './runs/widgets.ts';
 export { resumeWorkflowRun } from './runs/workflows.ts';

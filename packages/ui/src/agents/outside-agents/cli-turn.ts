@@ -5,7 +5,9 @@ import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import {
   type ChatMessage,
+  defaultEngine,
   defaultPerm,
+  defaultVibeMode,
   newChatId,
   onTurnEnd,
   openChat,
@@ -50,7 +52,13 @@ async function newChat({ project, engine = 'zazeduz', shell }: CliTurnRequest): 
   if (!builtIn && !added) throw new Error(tx('这个版本的 Lumivane 没有引擎 {engine}', { engine }));
   const key = sessionKey(VIBE, newChatId());
   patchSession(key, { loaded: true, project, vibeMode: engine === 'lightning' ? 'bare' : 'full' });
-  await added?.choose(key, shell);
+  if (!added) return key;
+  // A choice in the window is remembered for new chats; that of one command is not.
+  const [usualEngine, usualMode] = [defaultEngine.get(), defaultVibeMode.get()];
+  await added.choose(key, shell);
+  defaultEngine.set(usualEngine);
+  defaultVibeMode.set(usualMode);
+  if (!added.runs(sessionOf(key))) throw new Error(tx('{name} 还没有准备好，稍后再试', { name: added.name }));
   return key;
 }
 
@@ -61,7 +69,13 @@ const finalText = ({ text, tools }: ChatMessage): string =>
 /** Sends the task and follows the turn to its end. */
 async function converse(key: string, prompt: string, progress: (text: string) => void): Promise<string> {
   const { messages, perm = defaultPerm.get() } = sessionOf(key);
-  // The card that allowed the project promised that these tasks never have full access.
+  // The card that allowed the project promised that these tasks never have full access. It is not given back
+  // afterwards, since the timers and background work of this turn would go on with it.
+  if (perm === 'bypass' && messages.length > 0) {
+    const notice = tx('命令行任务不用完全权限：这个对话改成了「自动」，可以在窗口里改回去');
+    progress(`${notice}\n`);
+    useAppStore.getState().showToast(notice);
+  }
   patchSession(key, { perm: perm === 'bypass' ? 'auto' : perm, archived: undefined });
   // It never takes the place of a chat that the user is in.
   if (!useChatStore.getState().active[VIBE]) setActiveChat(VIBE, key);

@@ -9,6 +9,7 @@ export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onC
   const first = r.sets.find(({ id }) => vault?.sets.has(id));
   const open = (set: string) => {
     onClose();
+    useAppStore.getState().patch({ settingsOpen: false });
     if (useAppStore.getState().mode !== 'reading') switchMode('reading');
     useAppStore.getState().openSet(set);
   };
