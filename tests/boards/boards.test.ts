@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { dropFiles } from '../harness/index.ts';
+import { handOn, line } from '../ink/hand.ts';
 import { mainChat, newTab, row, shown, tab } from '../side-pane/steps.ts';
 import { addNote, drag, items, showGarden, stage, startWithResults } from './steps.ts';
 
@@ -111,7 +112,8 @@ it('makes, moves, resizes and undoes with mouse and keys', async () => {
   await page.keyboard.press('p');
   await drag(page, [100, 500], [300, 550]);
   await expect.poll(() => [stored()?.ink.length, places()], soon).toEqual([1, []]);
-  await button(page, 'Select (V)').click();
+  await page.keyboard.press('v');
+  await page.locator('.ink-tools').waitFor({ state: 'detached' });
 
   await dropFiles(page, '.board-stage', { 'notes.txt': 'no picture' });
   await stage(page).evaluate((surface) => {
@@ -176,4 +178,34 @@ it.runIf(process.platform === 'linux')('loses nothing of two windows, nor on a f
   await other.keyboard.type('zz, as the window closes');
   await other.evaluate(() => void window.kq.closeWindow());
   await expect.poll(() => texts().at(-1), soon).toBe('zz, as the window closes');
+});
+
+it('takes pictures that are dragged from the chat or from outside, and zooms about two fingers', async () => {
+  const { app, page, storedItems } = await startWithBoard();
+  await using _ = app;
+  const middles = () => storedItems().map(({ x, y, w, h }) => [x + w / 2, y + h / 2].map((n) => Math.round(n * 100)));
+  await mainChat(page)
+    .getByAltText('beds')
+    .dragTo(stage(page), { targetPosition: { x: 300, y: 200 } });
+  await expect.poll(middles, soon).toEqual([[30, 20]]);
+  await page.locator('.board-world:not(.moving)').waitFor({ state: 'attached' });
+
+  const { x, y } = (await items(page, 'image').boundingBox())!;
+  const session = await page.context().newCDPSession(page);
+  const files = ['beds.png', 'seeds.csv', 'beds.png'].map((name) => app.sandbox.path(`home/garden/${name}`));
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', {
+      type,
+      ...{ x: x + 60, y: y + 60 },
+      data: { items: [], files, dragOperationsMask: 1 },
+    });
+  await expect.poll(() => middles().length, soon).toBe(3);
+  const [, first, second] = middles();
+  expect(second).toEqual(first!.map((place) => place + 4));
+
+  const zoom = async () => Number.parseInt(await page.locator('.zoom-percent').innerText(), 10);
+  const [before, placed] = [await zoom(), middles()];
+  await (await handOn(stage(page))).touch(line([0.4, 0.6], [0.3, 0.6]), line([0.6, 0.6], [0.7, 0.6]));
+  await expect.poll(zoom, soon).toBeCloseTo(2 * before, -1);
+  expect(middles()).toEqual(placed);
 });

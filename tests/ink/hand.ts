@@ -35,11 +35,12 @@ export async function handOn(paper: Locator) {
       }
       await pen('mouseReleased', points.at(-1)!);
     },
-    async touch(points: Point[]): Promise<void> {
-      for (const [index, point] of points.entries())
+    /** The way of each finger. */
+    async touch(...ways: Point[][]): Promise<void> {
+      for (const index of ways[0]!.keys())
         await session.send('Input.dispatchTouchEvent', {
           type: index ? 'touchMove' : 'touchStart',
-          touchPoints: [at(point)],
+          touchPoints: ways.map((way, id) => ({ ...at(way[index]!), id })),
         });
       await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
     },

@@ -1,59 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { degrees, PDFDocument, rgb } from '@cantoo/pdf-lib';
-import type { Page } from 'playwright-core';
+import { readdirSync } from 'node:fs';
 import { expect, it, onTestFinished } from 'vitest';
-import { type BookCard, bookWith, openBook } from '../harness/book.ts';
+import { openBook } from '../harness/book.ts';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, type Files, needPeer, startApplication } from '../harness/index.ts';
+import { needPeer } from '../harness/index.ts';
 import { handOn, line, type Point, pictureOf, printed, strokesOn, wordsOf } from './hand.ts';
-
-const SLOW = 150_000;
-const patient = { timeout: 20_000 };
-const notebook = JSON.stringify({ v: 1, aspect: Math.SQRT2, pages: [{ id: 'p', bg: 'blank', ink: [] }] });
-
-async function start(sources: Files, cards?: BookCard[], env?: Record<string, string>) {
-  const sandbox = createSandbox();
-  const file = sandbox.path('home/out.pdf');
-  const files = bookWith(
-    Object.fromEntries(Object.entries(sources).map(([name, bytes]) => [`sources/${name}`, bytes])),
-    cards,
-  );
-  const application = await startApplication({ sandbox, files, env, answers: Array(5).fill(file) });
-  await openBook(application.page, Object.keys(sources)[0]!);
-  const folder = sandbox.path('data/Library/Book/sources');
-  const stored = (name: string) => (existsSync(`${folder}/${name}`) ? readFileSync(`${folder}/${name}`, 'utf8') : '');
-  return {
-    ...application,
-    file,
-    folder,
-    stored,
-    storedStrokes: (name: string) => stored(name).split('"pts"').length - 1,
-  };
-}
-
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click();
-
-async function exportSource(page: Page, name: string, entry = '导出 PDF…'): Promise<void> {
-  await page.locator(`[data-source="sources/${name}"]`).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: entry }).click();
-  await page.getByRole('button', { name: '已导出：out.pdf' }).click({ timeout: 90_000 });
-}
-
-/** Pages that are 600 by 800 as they are shown, with a blue square at 0.5 to 0.6 of their width, across and down. */
-async function turnedPages(...turns: number[]): Promise<Uint8Array> {
-  const pdf = await PDFDocument.create();
-  for (const turn of turns) {
-    const [width, height] = turn % 180 ? [800, 600] : [600, 800];
-    const page = pdf.addPage([width + 50, height + 70]);
-    page.setCropBox(20, 30, width, height);
-    page.setRotation(degrees(turn));
-    const [x, y] = { 0: [300, 440], 90: [300, 300], 180: [240, 300], 270: [440, 240] }[turn]!;
-    page.drawRectangle({ x: 20 + x!, y: 30 + y!, width: 60, height: 60, color: rgb(0, 0, 1) });
-    page.drawText(`Turned by ${turn}`, { x: 80, y: height - 40, size: 14 });
-  }
-  return pdf.save();
-}
+import { exportSource, notebook, patient, press, SLOW, start, turnedPages } from './steps.ts';
 
 it(
   'keeps what a pen writes and erases in a new notebook, and prints it as it shows',

@@ -165,6 +165,17 @@ it('translates a paper in two columns under its paragraphs, and says why when it
   expect(await page.locator('.pdf-translation img').count()).toBe(0);
   expect(JSON.stringify(model.requests)).not.toContain('Journal of Ferry');
 
+  await page.locator('.pdf-view').evaluate((view) => view.scrollTo(0, 0));
+  const [first, last] = [await boxOf(page, 'be the place'), await boxOf(page, 'holds all who')];
+  await tool(page, '折页');
+  await page.mouse.move(first.x, first.y - 4);
+  await page.mouse.down();
+  await page.mouse.move(last.x, last.y + last.height, { steps: 3 });
+  await page.mouse.up();
+  await formulas.waitFor({ state: 'detached' });
+  await page.locator('.pdf-fold').click();
+  await formulas.waitFor();
+
   const shows = (text: string) => page.locator('.pdf-text span', { hasText: text }).first().isVisible();
   await tool(page, '翻译选项');
   await page.getByRole('switch', { name: '只显示译文' }).click();
@@ -182,7 +193,7 @@ it('translates a paper in two columns under its paragraphs, and says why when it
   await expect.poll(() => bands.allTextContents(), patient).toEqual([expect.stringContaining('译 where the set')]);
 });
 
-it('translates a scan from its picture, and drops an answer that was stopped', async () => {
+it('translates a scan from its picture, and ends a request that was stopped', async () => {
   const model = await startFakeModel();
   onTestFinished(model.close);
   const { page } = await start(await scan(await plainBrowser(), 2), model.env);
@@ -193,6 +204,7 @@ it('translates a scan from its picture, and drops an answer that was stopped', a
   await tool(page, '按图翻译这一页');
   expect(JSON.stringify((await model.request(0)).body)).toContain('data:image/png;base64,');
   await page.getByRole('button', { name: '停止' }).click();
+  await expect.poll(() => model.requests[0]?.aborted, patient).toBe(true);
   late.open();
   await page.locator('.pdf-view').evaluate((view) => view.scrollTo(0, 0));
   await tool(page, '按图翻译这一页');

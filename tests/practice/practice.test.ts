@@ -57,6 +57,7 @@ it('has questions made from cards and plays a match to its report; unusable repl
       await keyboard.press('Control+Enter');
       await model.request(2);
       await button(page, 'Cancel').click();
+      await eventually(() => expect(model.requests[2]!.aborted).toBe(true));
       late.open();
       await button(page, 'Submit').click();
       await page.getByText('Grading failed: The grading result is not valid JSON').waitFor();

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import type { Dirent } from 'node:fs';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
 import { readRegular } from '../regular-files/index.ts';
 import { removeLeftovers, type Writing } from '../save/index.ts';
@@ -116,6 +117,12 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
 
     /** With `expected` only while the file still holds that text, null for no file; false when it doesn't. */
     writeText: (asker: A, path: string, text: string, expected?: string | null) => put(asker, path, text, expected),
+    async spliceText(asker: A, path: string, splice: Splice) {
+      const { applySplice } = await import('@lumivane/core/ink');
+      const former = await readText(asker, path);
+      const text = former === null ? null : applySplice(former, splice);
+      return text !== null && put(asker, path, text, former);
+    },
     replaceText(asker: A, path: string, text: string, former: string | null) {
       let content: string | Uint8Array = text;
       return change(

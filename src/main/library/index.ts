@@ -129,6 +129,7 @@ export function registerLibrary(): void {
   handle('fs:readPacked', files.readPacked);
   handle('fs:writeText', files.writeText);
   handle('fs:replaceText', files.replaceText);
+  handle('fs:spliceText', files.spliceText);
   handle('fs:readBinary', files.readBinary);
   handle('fs:writeBinary', files.writeBinary);
   handle('fs:list', files.list);

@@ -64,7 +64,14 @@ export function registerAi(): void {
   handle('ai:login-cancel', async () => (await service()).signIn.cancel());
   handle('ai:prompt-answer', async (_, promptId, answer) => (await service()).signIn.answer(promptId, answer));
   handle('ai:ocr', async (_, image, hint) => (await service()).ocr(image, hint));
-  handle('ai:complete', (_, request) => aiComplete(request));
+  const completions = new Map<string, AbortController>();
+  handle('ai:complete', ({ page }, request, job) => {
+    if (job === undefined) return aiComplete(request);
+    const [key, stop] = [`${page} ${job}`, new AbortController()];
+    completions.set(key, stop);
+    return aiComplete(request, stop.signal).finally(() => completions.delete(key));
+  });
+  handle('ai:complete-cancel', ({ page }, job) => completions.get(`${page} ${job}`)?.abort());
   handle('ai:test', async (_, model) => (await service()).test(model));
 
   const refresh = () =>

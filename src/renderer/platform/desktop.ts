@@ -1,5 +1,6 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { getLang, isFirstLaunch } from '@lumivane/core/i18n';
+import { spliceBetween } from '@lumivane/core/ink';
 import type { PhoneExtras, Platform } from '@lumivane/ui/kit/platform';
 
 const systems: Record<string, Platform['os']> = { darwin: 'mac', win32: 'win' };
@@ -26,10 +27,9 @@ function libraryFiles({ readPacked, spliceText, ...fs }: Api['fs']): Platform['f
   if (!readPacked || !spliceText) return fs;
   return {
     ...fs,
-    async writeText(...args) {
+    writeText(...args) {
       const [path, text, expected] = args;
       if (!expected || expected.length < LARGE_TEXT) return fs.writeText(...args);
-      const { spliceBetween } = await import('@lumivane/core/ink');
       return spliceText(path, spliceBetween(expected, text));
     },
     textsPerRequest: 200,

@@ -101,6 +101,7 @@ export const capabilities = {
     ...requests('guest', 'open', 'status', 'order', 'show', 'input', 'painted', 'find', 'selection'),
     onNews: event('guest:news'),
     onFrame: event('guest:frame'),
+    pathFor: made('guests.pathFor'),
   }),
   pageScript: only(desktop, {
     ...requests('pageScript', 'tell', 'picture'),

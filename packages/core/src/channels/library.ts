@@ -1,3 +1,4 @@
+import type { Splice } from '../ink/index.ts';
 import type { ListEntry } from '../library/index.ts';
 
 /** A file picked for import: its bytes, or for large files and media its place on the computer. */
@@ -28,6 +29,8 @@ export interface LibraryRequests {
   'fs:writeText': (path: string, text: string, expected?: string | null) => boolean;
   /** Keeps the file's encoding and line ends. Writes only while it still reads as `former`, null for no file. */
   'fs:replaceText': (path: string, text: string, former: string | null) => boolean;
+  /** Changes a part of a large text; false when the file holds another one than the splice was made for. */
+  'fs:spliceText': (path: string, splice: Splice) => boolean;
   'fs:readBinary': (path: string) => Uint8Array | null;
   'fs:writeBinary': (path: string, bytes: Uint8Array) => void;
   'fs:list': (path: string, options?: { times?: boolean }) => ListEntry[];

@@ -135,7 +135,9 @@ export interface ModelRequests {
   'ai:prompt-answer': (promptId: number, answer: string | null) => void;
   /** Takes a PNG in base 64 and, as a hint, the text that the document has for the same region. */
   'ai:ocr': (image: string, hint?: string) => string;
-  'ai:complete': (request: CompletionRequest) => string;
+  /** `job` is an id of the page's choice, by which it can cancel the request. */
+  'ai:complete': (request: CompletionRequest, job?: string) => string;
+  'ai:complete-cancel': (job: string) => void;
   'ai:test': (model: ModelRef) => string;
 }
 

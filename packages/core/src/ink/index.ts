@@ -9,4 +9,5 @@ export { isUnreadableInk, newNotebook, parseAnnotations, parseInkbook, parseInkC
 export { rebaseInk } from './rebase.ts';
 export { reconcileInk } from './reconcile.ts';
 export { sameInk } from './same.ts';
+export { applySplice, type Splice, spliceBetween } from './splice.ts';
 export { type Bounds, roundStroke, strokeBounds, thinPoints } from './strokes.ts';

@@ -21,6 +21,14 @@ describe('reading ink files', () => {
     expect(inkText(parseInkbook(book))).toBe(book);
   });
 
+  it('repairs damaged text boxes and bands', () => {
+    const stored = { texts: [{ id: 't', x: '?', text: 5 }], bands: [{ id: 'b', h: -4, ink: [{ id: 's' }, 3] }] };
+    expect(parseAnnotations(JSON.stringify(stored))).toMatchObject({
+      texts: [{ id: 't', x: 0, y: 0, w: 0.5, text: '5' }],
+      bands: [{ id: 'b', at: 1, h: 0.12, ink: [] }],
+    });
+  });
+
   it('gives an empty document for what it can’t read, and says so', () => {
     for (const text of [null, '', '{"ink":[', '[]']) {
       expect(parseInkCanvas(text)).toEqual({ ink: [] });

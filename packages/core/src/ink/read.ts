@@ -11,10 +11,29 @@ const over = (stored: JsonRecord, fields: Fields): JsonRecord =>
   Object.fromEntries(Object.entries({ ...stored, ...fields }).filter(([, value]) => value !== undefined));
 
 const list = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-const filled = (value: unknown): JsonRecord[] | undefined => (list(value).length ? list(value) : undefined);
 const strokes = (value: unknown): JsonRecord[] => list(value).filter((stroke) => Array.isArray(stroke.pts));
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
 const gap = (value: unknown): number | undefined => (value ? gapFactor(value) : undefined);
+
+const number = (value: unknown, otherwise: number): number => (Number.isFinite(value) ? (value as number) : otherwise);
+const size = (value: unknown, otherwise: number): number => (number(value, 0) > 0 ? (value as number) : otherwise);
+const words = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''));
+
+/** Text boxes and bands hold the user's words, so damaged ones are repaired and not left out. */
+function textBoxes(value: unknown): JsonRecord[] | undefined {
+  const boxes = list(value).map((box) =>
+    over(box, { x: number(box.x, 0), y: number(box.y, 0), w: size(box.w, 0.5), text: words(box.text) }),
+  );
+  return boxes.length > 0 ? boxes : undefined;
+}
+
+const readBand = (band: JsonRecord): JsonRecord =>
+  over(band, {
+    at: number(band.at, 1),
+    h: size(band.h, 0.12),
+    text: band.text === undefined ? undefined : words(band.text),
+    ink: band.ink === undefined ? undefined : strokes(band.ink),
+  });
 
 const parse = (file: string | null | undefined): JsonRecord => {
   const document = parseJson(file ?? '');
@@ -26,7 +45,7 @@ export function parseInkCanvas(file: string | null | undefined): InkCanvas {
   const stored = parse(file);
   return over(stored, {
     ink: strokes(stored.ink),
-    texts: filled(stored.texts),
+    texts: textBoxes(stored.texts),
     bg: text(stored.bg),
     paper: text(stored.paper),
     gap: gap(stored.gap),
@@ -41,9 +60,9 @@ export function parseAnnotations(file: string | null | undefined): Annotations {
   const stored = parse(file);
   return over(stored, {
     ink: strokes(stored.ink),
-    texts: filled(stored.texts),
+    texts: textBoxes(stored.texts),
     folds: list(stored.folds),
-    bands: list(stored.bands),
+    bands: list(stored.bands).map(readBand),
     deleted: readDeleted(stored.deleted),
   }) as unknown as Annotations;
 }
@@ -52,7 +71,7 @@ const readPage = (page: JsonRecord): InkPage =>
   over(page, {
     bg: text(page.bg) ?? 'lines',
     ink: strokes(page.ink),
-    texts: filled(page.texts),
+    texts: textBoxes(page.texts),
   }) as unknown as InkPage;
 
 function readSize(value: unknown): PaperSize | undefined {

@@ -9,6 +9,8 @@ export interface Unsaved {
   save(): Promise<unknown>;
   /** For the user to see and copy while saving fails. */
   text(): string;
+  /** They become steps of the library's history once they are saved. */
+  undoable?: boolean;
 }
 
 interface Entry extends Unsaved {
@@ -64,6 +66,14 @@ export async function saveAll(): Promise<boolean> {
 /** Call it before anything that unsaved words would not survive. Rejects, with what to do, while they can't be saved. */
 export async function requireSaved(): Promise<void> {
   if (!(await saveAll())) throw new Error(tx('还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。'));
+}
+
+/** Completes the library's history. Rejects with the reason while its latest steps can't be saved. */
+export async function saveUndoable(): Promise<void> {
+  const undoable = () => [...useUnsaved.getState()].filter(([, entry]) => entry.undoable);
+  await Promise.all(undoable().map(([id, words]) => keepSaving(id, words)));
+  const failure = undoable().find(([, entry]) => entry.failure)?.[1].failure;
+  if (failure) throw new Error(failure);
 }
 
 let fields = 0;

@@ -1,4 +1,5 @@
 export { setPageAddresses, toPageAddress } from './addresses.ts';
+export { completeUnlessStopped } from './completion.ts';
 export { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks, startPageLanguage } from './language.ts';
 export type { MusicBridge } from './music.ts';
 export type { PencilSurface } from './pencil.ts';

@@ -54,6 +54,36 @@ function Still({ it }: { it: BoardItem }) {
   );
 }
 
+/** What an item shows while nobody types in it and nothing runs in it. */
+function Face({ it, set }: { it: BoardItem; set: string }) {
+  const { kind } = it;
+  if (kind === 'sticky' || kind === 'text') return <p className="board-words">{field(it, 'text')}</p>;
+  if (kind === 'shape') return <ShapeView it={it} />;
+  if (kind === 'image') return <ItemPicture it={it} set={set} />;
+  if (isLive(it)) return <Still it={it} />;
+  return (
+    kind === 'file' && (
+      <p className="board-file">
+        <b>{displayName(it)}</b>
+        <small>{field(it, 'path')}</small>
+      </p>
+    )
+  );
+}
+
+export const StillItem = memo(function StillItem({ it, set }: { it: BoardItem; set: string }) {
+  return (
+    <div className="board-item" data-kind={it.kind} style={{ ...placeStyle(it), ...colorStyle(it) }}>
+      {hasHead(it) && (
+        <div className="board-head">
+          <span>{displayName(it)}</span>
+        </div>
+      )}
+      <Face it={it} set={set} />
+    </div>
+  );
+});
+
 interface ItemViewProps {
   it: BoardItem;
   board: Board;
@@ -110,25 +140,15 @@ export const ItemView = memo(function ItemView({
           )}
         </div>
       )}
-      {(kind === 'sticky' || kind === 'text') && (editor || <p className="board-words">{field(it, 'text')}</p>)}
-      {kind === 'shape' && <ShapeView it={it} />}
-      {kind === 'image' && <ItemPicture it={it} set={board.set} />}
-      {kind === 'file' && (
-        <p className="board-file">
-          <b>{displayName(it)}</b>
-          <small>{field(it, 'path')}</small>
-        </p>
+      {isLive(it) && Widget ? (
+        <div className="board-live nowheel" inert={!interactive}>
+          <ErrorBoundary label={displayName(it)}>
+            <Widget snap={widgetOf(it)} onSave={(snap) => saveWidget(board, id, snap)} onEnlarge={enlarge} />
+          </ErrorBoundary>
+        </div>
+      ) : (
+        (!hasHead(it) && editor) || <Face it={it} set={board.set} />
       )}
-      {isLive(it) &&
-        (Widget ? (
-          <div className="board-live nowheel" inert={!interactive}>
-            <ErrorBoundary label={displayName(it)}>
-              <Widget snap={widgetOf(it)} onSave={(snap) => saveWidget(board, id, snap)} onEnlarge={enlarge} />
-            </ErrorBoundary>
-          </div>
-        ) : (
-          <Still it={it} />
-        ))}
     </div>
   );
 });

@@ -14,6 +14,7 @@ import {
 } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import type { Icon } from '../../frame/app/index.ts';
+import { ZOOM_STEP } from '../pan-zoom/index.ts';
 import { chooseTool, deleteSelection, duplicateSelection, itemOf, openItem, wholeView } from './commands.ts';
 import type { Tool } from './edits.ts';
 import type { Board } from './store.ts';
@@ -31,8 +32,6 @@ export const TOOLS: { tool: Tool; key: string; Icon: Icon; label: () => string }
   { tool: 'line', key: 'L', Icon: Slash, label: () => tx('直线') },
   { tool: 'arrow', key: 'A', Icon: MoveUpRight, label: () => tx('箭头') },
 ];
-
-const ZOOM_STEP = 1.25;
 
 /** Whether the keys belong to a field or a running page on the board. */
 export const takesKeys = (target: EventTarget | null): boolean =>

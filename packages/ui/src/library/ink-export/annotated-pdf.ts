@@ -5,9 +5,9 @@ import { annotationPath, type SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
 import { useAppStore } from '../../frame/app/index.ts';
 import { cardMdToHtml, finishMarkdown } from '../../text/markdown/index.ts';
-import { type ExportJob, pageToPdf, resolveImages, runExport } from '../exporting/index.ts';
+import { type ExportJob, pageToPdf, resolveImages, runExport, withStage } from '../exporting/index.ts';
 import { PAGE_BASE, paperColor, paperStyle, readInkText, TEXT_SIZE } from '../ink/index.ts';
-import { type CardHighlight, highlightsOf, pagePieces } from '../pdf/index.ts';
+import { type CardHighlight, highlightsOf, type PagePiece, pagePieces } from '../pdf/index.ts';
 import { sourcePasswords } from '../reading/index.ts';
 import { drawInkOnPdf, pdfColor } from './draw-on-pdf.ts';
 import { inkTextHtml, paperSheet } from './markup.ts';
@@ -75,6 +75,28 @@ async function drawNumbers(page: PDFPage, number: number, layout: PageLayout, ma
   }
 }
 
+type BandPiece = Extract<PagePiece, { kind: 'band' }>;
+
+async function typeBand(set: string, block: HTMLElement, { text = '', fs }: BandPiece): Promise<void> {
+  block.style.cssText += `;background:#fafafa;font-size:${TEXT_SIZE * gapFactor(fs)}px`;
+  block.innerHTML = `<div class="md-card" style="padding:0.7em 7%;font-size:inherit;line-height:1.6">${cardMdToHtml(text)}</div>`;
+  await Promise.all([finishMarkdown(block), resolveImages(set, block)]);
+}
+
+/** On the screen a band that is too low for its words scrolls; on paper it grows. `aspect` is that of its page. */
+async function withRoomForText(set: string, piece: PagePiece, aspect: number): Promise<PagePiece> {
+  if (piece.kind !== 'band' || piece.bandKind !== 'text') return piece;
+  return withStage(async (stage) => {
+    const block = stage.appendChild(paperSheet({ width: PAGE_BASE, height: 0 }, {}, ''));
+    await typeBand(set, block, piece);
+    await Promise.allSettled([...block.querySelectorAll('img')].map((image) => image.decode()));
+    const needed = () => block.scrollHeight / (PAGE_BASE * aspect);
+    // Laying it out asks for its fonts.
+    if (needed() > 0) await document.fonts.ready;
+    return { ...piece, h: Math.max(piece.h, needed()) };
+  });
+}
+
 /** What only a browser can lay out, on clear paper: text boxes, bands and the lines of folds. */
 async function overlayOf(set: string, layout: PageLayout, texts: InkText[]): Promise<HTMLElement> {
   const scale = PAGE_BASE / layout.width;
@@ -88,11 +110,8 @@ async function overlayOf(set: string, layout: PageLayout, texts: InkText[]): Pro
       block.innerHTML = await inkTextHtml(set, texts, PAGE_BASE, PAGE_BASE, [0, offset]);
     } else if (piece.kind === 'fold')
       block.innerHTML = `<hr style="margin:${(height * scale) / 2}px 0 0;border:0;border-top:1px dashed #999">`;
-    else if (piece.kind === 'band' && piece.bandKind === 'text') {
-      block.style.cssText += `;background:#fafafa;font-size:${TEXT_SIZE * gapFactor(piece.fs)}px`;
-      block.innerHTML = `<div class="md-card" style="padding:0.7em 7%;font-size:inherit;line-height:1.6">${cardMdToHtml(piece.text ?? '')}</div>`;
-      await Promise.all([finishMarkdown(block), resolveImages(set, block)]);
-    } else if (piece.kind === 'band')
+    else if (piece.kind === 'band' && piece.bandKind === 'text') await typeBand(set, block, piece);
+    else if (piece.kind === 'band')
       Object.assign(block.style, paperStyle({ ...piece, paper: paperColor(piece.paper) }, PAGE_BASE));
   }
   return sheet;
@@ -128,7 +147,9 @@ export function exportAnnotatedPdf(set: string, source: SourceEntry): Promise<vo
       await job.progress(index, pages.length);
       const number = index + 1;
       const on = <T extends { page?: number }>(list: T[] = []) => list.filter((one) => one.page === number);
-      const layout = layOut(page, pagePieces(number, annotations));
+      const { width, height } = layOut(page, []);
+      const pieces = pagePieces(number, annotations).map((piece) => withRoomForText(set, piece, height / width));
+      const layout = layOut(page, await Promise.all(pieces));
       const isCut = layout.pieces.some(({ piece }) => piece.kind !== 'content');
       const texts = on(annotations.texts);
       if (isCut) await cutPage(page, layout);

@@ -1,4 +1,5 @@
 import './ink.css';
+import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
 
 export { InkProblem } from './document/InkProblem.tsx';
 export { NewInkDialog } from './document/NewInkDialog.tsx';
@@ -16,3 +17,5 @@ export { drawStrokes, MARKER_OPACITY, pathOf } from './pictures/draw.ts';
 export { InkTools, useInkToggle } from './tools/InkTools.tsx';
 export { inkColor } from './tools/palette.ts';
 export { setInkActive, useInkStore } from './tools/store.ts';
+
+export const CanvasReader = lazy(() => import('./canvas/CanvasReader.tsx'), PaneWaiting);

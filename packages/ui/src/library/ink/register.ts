@@ -6,8 +6,3 @@ registerReader(
   () => tx('手写笔记'),
   () => import('./notebook/NotebookReader.tsx'),
 );
-registerReader(
-  ['inkcanvas'],
-  () => tx('手写画布'),
-  () => import('./canvas/CanvasReader.tsx'),
-);

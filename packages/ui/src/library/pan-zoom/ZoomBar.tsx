@@ -4,7 +4,7 @@ import { useSyncExternalStore } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import type { Camera } from './camera.ts';
 
-const STEP = 1.25;
+export const ZOOM_STEP = 1.25;
 
 interface ZoomBarProps {
   camera: Camera;
@@ -19,13 +19,13 @@ export function ZoomBar({ camera, onShowAll }: ZoomBarProps) {
   );
   return (
     <div className="zoom-bar" role="toolbar" aria-label={tx('缩放')}>
-      <IconButton label={tx('缩小（-）')} onClick={() => camera.glideZoom(camera.view.zoom / STEP)}>
+      <IconButton label={tx('缩小（-）')} onClick={() => camera.glideZoom(camera.view.zoom / ZOOM_STEP)}>
         <Minus size={14} aria-hidden />
       </IconButton>
       <button type="button" className="zoom-percent" title={tx('原大小')} onClick={() => camera.glideZoom(1)}>
         {percent}%
       </button>
-      <IconButton label={tx('放大（+）')} onClick={() => camera.glideZoom(camera.view.zoom * STEP)}>
+      <IconButton label={tx('放大（+）')} onClick={() => camera.glideZoom(camera.view.zoom * ZOOM_STEP)}>
         <Plus size={14} aria-hidden />
       </IconButton>
       <IconButton label={tx('看全图（0）')} onClick={onShowAll}>

@@ -2,4 +2,4 @@ import './pan-zoom.css';
 
 export { type Box, Camera, clampZoom, MAX_ZOOM, MIN_ZOOM, type Point, type Viewport } from './camera.ts';
 export { FINE_WHEEL, type PanZoomOptions, panAndZoom } from './pan-zoom.ts';
-export { ZoomBar } from './ZoomBar.tsx';
+export { ZOOM_STEP, ZoomBar } from './ZoomBar.tsx';

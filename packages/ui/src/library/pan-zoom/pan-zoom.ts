@@ -90,6 +90,19 @@ export function panAndZoom(stage: HTMLElement, camera: Camera, options: PanZoomO
     { signal },
   );
 
+  // A hand that came to rest before its pen must not move the canvas under it. Writing keeps the press to itself.
+  window.addEventListener(
+    'pointerdown',
+    ({ pointerType }) => {
+      if (pointerType !== 'pen' || fingers.size === 0) return;
+      fingers.clear();
+      pan = null;
+      stage.classList.remove('panning');
+      onPinch?.(false);
+    },
+    { signal, capture: true },
+  );
+
   const pinch = (event: PointerEvent, at: Point): void => {
     const before = middle();
     fingers.set(event.pointerId, at);

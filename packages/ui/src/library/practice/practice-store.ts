@@ -26,7 +26,7 @@ interface PracticeStore {
   pool: PracticeItem[];
   graph: PrereqGraph;
   /** The model is making items of this kind, from so many cards. */
-  generating: { kind: PracticeItem['kind']; n: number } | null;
+  generating: { kind: PracticeItem['kind']; n: number; stop: AbortController } | null;
   error: string | null;
 }
 

@@ -1,11 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../app-store.ts';
 import { cleanErrorText } from '../error-text.ts';
+import { saveUndoable } from '../unsaved.ts';
 import { askConflict } from './conflict.ts';
 import { activeScope, refreshUndo, type UndoScope } from './scopes.ts';
 
 /** Undoes the library's next step, after asking when that would overwrite what another window changed. */
 async function undoLibrary(redo: boolean): Promise<string> {
+  await saveUndoable();
   const { vault, patch } = useAppStore.getState();
   if (!vault || !(redo ? vault.canRedo : vault.canUndo)) return '';
   const names = vault.undoConflicts(redo);

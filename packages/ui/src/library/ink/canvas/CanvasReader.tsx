@@ -1,9 +1,18 @@
+import type { PageRect } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { gapFactor, parseInkCanvas } from '@lumivane/core/ink';
+import { type BoardItem, gapFactor, parseInkCanvas } from '@lumivane/core/ink';
 import { Palette } from 'lucide-react';
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ComponentType,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
-import { Camera, FINE_WHEEL, panAndZoom, ZoomBar } from '../../pan-zoom/index.ts';
+import { Camera, FINE_WHEEL, panAndZoom, ZOOM_STEP, ZoomBar } from '../../pan-zoom/index.ts';
 import { INK_UNITS, type ReaderProps } from '../../reading/index.ts';
 import { useInkDoc } from '../document/use-ink-doc.ts';
 import { AreaExcerpt } from '../excerpt/AreaExcerpt.tsx';
@@ -23,11 +32,16 @@ import { fitInk, MOST_ZOOM, toInkView, toViewport } from './view.ts';
 /** A pattern that is finer than this, in pixels, would only grey the paper. */
 const FINEST = 8;
 
-export default function CanvasReader(props: ReaderProps) {
+interface CanvasProps extends ReaderProps {
+  /** Draws what a whiteboard holds beside its handwriting. */
+  Items: ComponentType<{ set: string; items: BoardItem[] }>;
+}
+
+export default function CanvasReader(props: CanvasProps) {
   return <Canvas key={`${props.set}/${props.source.path}`} {...props} />;
 }
 
-function Canvas({ set, source, pane }: ReaderProps) {
+function Canvas({ set, source, pane, Items }: CanvasProps) {
   const { path } = source;
   const [canvas, update, problem] = useInkDoc(set, path, parseInkCanvas);
   const stage = useRef<HTMLDivElement>(null);
@@ -48,6 +62,7 @@ function Canvas({ set, source, pane }: ReaderProps) {
     const target = [...inkTargets.values()].find(({ element }) => stage.current?.contains(element));
     return union([
       ...(canvas?.ink ?? []).map((stroke) => strokeRect(stroke)),
+      ...(canvas?.items ?? []).map(({ x, y, w, h }): PageRect => [x, y, w, h]),
       ...(target ? textRects(target).values() : []),
     ]);
   };
@@ -56,6 +71,15 @@ function Canvas({ set, source, pane }: ReaderProps) {
   useEffect(() => camera?.set(toViewport(fitInk(written(), camera.size, 1))), [isReady]);
   const marks = useInkHighlights(set, path);
   const flashed = useMarkJumps(marks, isReady, ({ rect }) => camera?.glideTo(toViewport(fitInk(rect, camera.size, 1))));
+
+  const showAll = () => camera?.glideTo(toViewport(fitInk(written(), camera.size)));
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, target, currentTarget, ctrlKey, metaKey, altKey } = event;
+    if (!camera || target !== currentTarget || ctrlKey || metaKey || altKey || !'0+=-'.includes(key)) return;
+    event.preventDefault();
+    if (key === '0') showAll();
+    else camera.glideZoom(camera.view.zoom * ZOOM_STEP ** (key === '-' ? -1 : 1));
+  };
 
   const heading = (
     <>
@@ -68,15 +92,24 @@ function Canvas({ set, source, pane }: ReaderProps) {
       >
         <Palette size={17} aria-hidden />
       </IconButton>
-      {camera && (
-        <ZoomBar camera={camera} onShowAll={() => camera.glideTo(toViewport(fitInk(written(), camera.size)))} />
-      )}
+      {camera && <ZoomBar camera={camera} onShowAll={showAll} />}
     </>
   );
   return (
     <InkFrame {...{ source, pane, heading, areaMode, problem }} view={stage} tools={[]} onAreaMode={setAreaMode}>
-      <div ref={stage} className="ink-stage" data-tool={tool} style={{ colorScheme: paperStyle(paper, 0).colorScheme }}>
+      <div
+        ref={stage}
+        className="ink-stage"
+        role="application"
+        aria-label={source.name}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the surface takes keys
+        tabIndex={0}
+        onKeyDown={onKeyDown}
+        data-tool={tool}
+        style={{ colorScheme: paperStyle(paper, 0).colorScheme }}
+      >
         <div ref={world} className="ink-world">
+          {canvas?.items && <Items set={set} items={canvas.items} />}
           <InkMarks marks={marks} unit={INK_UNITS} flashed={flashed} />
           {canvas && (
             <InkLayer

@@ -1,6 +1,6 @@
 import { type InkCanvas, parseInkCanvas } from '@lumivane/core/ink';
 import { MemoryFS, Vault } from '@lumivane/core/library';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { InkFile } from './ink-file.ts';
 
 const stroke = (id: string, points = 1) => ({
@@ -11,14 +11,15 @@ const stroke = (id: string, points = 1) => ({
   pts: Array(3 * points).fill(0.12345),
 });
 
+const path = 'sources/c.inkcanvas';
+const ports = { changed() {}, setAside() {}, isWriting: () => false, unsaved: (save: () => unknown) => void save() };
+
 it('saves the strokes on a large page together in a pause, and undoes them one by one', async () => {
   const fs = new MemoryFS();
   const vault = new Vault(fs, true);
   const { id: set } = await vault.createSet('s');
   const text = JSON.stringify({ ink: [stroke('old', 10_000)] });
-  const path = 'sources/c.inkcanvas';
   await fs.writeText(`${set}/${path}`, text);
-  const ports = { changed() {}, setAside() {}, isWriting: () => false, unsaved: (save: () => unknown) => void save() };
   const file = new InkFile<InkCanvas>(vault, set, path, parseInkCanvas, ports);
   await file.refresh();
   const written = vi.spyOn(fs, 'writeText');
@@ -33,4 +34,19 @@ it('saves the strokes on a large page together in a pause, and undoes them one b
   const stored = parseInkCanvas(await vault.readSourceText(set, path));
   for (const doc of [file.doc!, stored]) expect(doc.ink.map(({ id }) => id)).toEqual(['old', 'a', 'b']);
   expect(vault.undoStack.map(({ label }) => label)).toEqual(['a', 'b']);
+});
+
+it('finds what another program wrote right after its own save, of which the watch tells nothing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const fs = new MemoryFS();
+  const vault = new Vault(fs, true);
+  const { id: set } = await vault.createSet('s');
+  const file = new InkFile<InkCanvas>(vault, set, path, parseInkCanvas, ports);
+  await file.refresh();
+  file.update((doc) => ({ ...doc, ink: [stroke('own')] }), 'own');
+  await vi.advanceTimersByTimeAsync(1000);
+  await fs.writeText(`${set}/${path}`, JSON.stringify({ ink: [stroke('own'), stroke('other')] }));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(file.doc?.ink.map(({ id }) => id)).toEqual(['own', 'other']);
 });

@@ -27,6 +27,8 @@ interface Edit<T> {
 const LARGE = 200_000;
 const PAUSE = 500;
 const LONGEST_WAIT = 5000;
+/** The library's watch takes all changes of a file for the application's own during 3 s after it wrote there. */
+const UNWATCHED = 3500;
 
 const replay = <T extends InkDoc>(before: T, after: T, onto: T): T =>
   onto === before ? after : reconcileInk(onto, rebaseInk(before, after, onto));
@@ -50,10 +52,13 @@ export class InkFile<T extends InkDoc> {
   private readonly ports: InkFilePorts;
   /** The file as last read or written; without a text when there is none that an edit could replace. */
   private saved: { doc: T; text: string | null } | undefined;
+  /** The text that was last written from here, which need not be parsed when it comes back. */
+  private lastMade: { doc: T; text: string } | undefined;
   private readonly pendingEdits: Edit<T>[] = [];
   /** The source's version that `saved` stands for. */
   private version = -1;
   private editedAt = 0;
+  private recheck: ReturnType<typeof setTimeout> | undefined;
   private queue: Promise<unknown> = Promise.resolve();
 
   constructor(vault: Vault, set: string, path: string, parse: ParseInk<T>, ports: InkFilePorts) {
@@ -93,17 +98,24 @@ export class InkFile<T extends InkDoc> {
     return done;
   }
 
-  private async read(): Promise<void> {
+  private lookAgainLater(): void {
+    clearTimeout(this.recheck);
+    this.recheck = setTimeout(() => this.inTurn(() => this.read(true)).catch(() => {}), UNWATCHED);
+  }
+
+  private async read(unasked = false): Promise<void> {
     const { vault, set, path } = this;
     const version = vault.sourceVersion(set, path);
-    if (version === this.version) return;
+    if (version === this.version && !unasked) return;
     const bytes = await vault.readSource(set, path);
     const text = bytes && new TextDecoder().decode(bytes);
-    const found = this.parse(text);
+    if (unasked && (text === null || text === this.saved?.text)) return;
+    if (this.saved && !unasked) this.lookAgainLater();
+    const found = this.docOf(text);
     const known = this.saved?.doc;
     this.version = version;
     this.failure = undefined;
-    this.unreadable = isUnreadableInk(path, text);
+    this.unreadable = this.isUnreadable(text);
     if (!text?.trim() || this.unreadable) return this.show({ doc: known ?? found, text: null });
     if (!known) return this.show({ doc: found, text });
     const merged = (mergeInkDoc(path, known, found, true) ?? found) as T;
@@ -154,6 +166,8 @@ export class InkFile<T extends InkDoc> {
     });
     pendingEdits.splice(0, done.count);
     this.saved = done;
+    this.lastMade = done;
+    this.lookAgainLater();
     // The work of others is still to be read.
     if (metOthers) void this.refresh();
     else this.version++;
@@ -171,14 +185,24 @@ export class InkFile<T extends InkDoc> {
 
   /** A file's text with the edit made in it. What can't be read is copied aside first. */
   private async editText(text: string | null, path: string, before: T, after: T): Promise<string> {
-    const unreadable = isUnreadableInk(path, text);
+    const unreadable = this.isUnreadable(text);
     if (unreadable) {
       const { fs } = this.vault;
       const copy = unreadableCopy(path);
       await fs.writeBinary(copy, (await fs.readBinary(path)) ?? new TextEncoder().encode(text ?? ''));
       this.ports.setAside(copy);
     }
-    const onto = text?.trim() && !unreadable ? this.parse(text) : before;
-    return fileText(reconcileInk(onto, rebaseInk(before, after, onto)));
+    const onto = text?.trim() && !unreadable ? this.docOf(text) : before;
+    const doc = reconcileInk(onto, rebaseInk(before, after, onto));
+    this.lastMade = { doc, text: fileText(doc) };
+    return this.lastMade.text;
+  }
+
+  private docOf(text: string | null): T {
+    return text === this.lastMade?.text ? this.lastMade.doc : this.parse(text);
+  }
+
+  private isUnreadable(text: string | null): boolean {
+    return text !== this.lastMade?.text && isUnreadableInk(this.path, text);
   }
 }

@@ -30,7 +30,11 @@ function open<T extends InkDoc>(vault: Vault, set: string, path: string, parse: 
         for (const view of opened.views) view();
       },
       unsaved: (save) =>
-        void keepSaving(`ink ${key}`, { save: () => save().then(release), text: () => fileText(opened.file.doc!) }),
+        void keepSaving(`ink ${key}`, {
+          save: () => save().then(release),
+          text: () => fileText(opened.file.doc!),
+          undoable: true,
+        }),
       isWriting,
       setAside: (copy) =>
         useAppStore.getState().showToast(tx('原来的手写文件读不出来，已另存为 {name}', { name: baseName(copy) })),

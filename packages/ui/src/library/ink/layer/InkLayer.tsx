@@ -1,14 +1,14 @@
 import type { PageRect } from '@lumivane/core/formats';
 import type { InkText, Stroke } from '@lumivane/core/ink';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { INK_UNITS } from '../../reading/index.ts';
 import { chooseTool, useInkStore } from '../tools/store.ts';
-import { type InkChange, type InkContent, newText, PAGE_BASE, putText } from './content.ts';
+import { extentOf, type InkChange, type InkContent, newText, PAGE_BASE, putText } from './content.ts';
 import { writeWithPointer } from './pointer.ts';
 import { placed, Selection } from './Selection.tsx';
 import { Strokes } from './Strokes.tsx';
 import { TextBox } from './TextBox.tsx';
-import { type InkTarget, inkTargets } from './targets.ts';
+import { type InkSlice, type InkTarget, inkTargets, shows } from './targets.ts';
 
 export interface InkLayerProps {
   /** Id of the set whose pictures the text boxes name. */
@@ -21,6 +21,8 @@ export interface InkLayerProps {
   width?: number;
   /** Of a canvas: the layer lies at the origin of the moved world, and takes the presses on this element. */
   stage?: RefObject<HTMLElement | null>;
+  /** Of a page that is cut apart. The layer still gets, and is as large as, the whole page. */
+  slice?: InkSlice;
   /** It holds strokes only. */
   noText?: boolean;
   /** Presses are left to something else, although handwriting is on. */
@@ -33,16 +35,15 @@ let targets = 0;
 
 /** The handwriting and text boxes of one page, band or canvas, and the writing on it while handwriting is on. */
 export function InkLayer(props: InkLayerProps) {
-  const { set, ink, texts, width: unit = INK_UNITS, stage, paused } = props;
+  const { set, ink, texts, width: unit = INK_UNITS, stage, slice, paused } = props;
   const layer = useRef<HTMLDivElement>(null);
-  const overlay = useRef<SVGSVGElement>(null);
   const [preview, setPreview] = useState<InkContent | null>(null);
   const [selected, select] = useState<ReadonlySet<string> | null>(null);
   const [editing, setEditing] = useState<InkText | null>(null);
   const [busy, setBusy] = useState<PageRect | null>(null);
   const tool = useInkStore((state) => (state.active && !paused ? state.tool : undefined));
   const finger = useInkStore((state) => state.finger);
-  const target = useTarget(layer, props, setBusy);
+  const target = useTarget(layer, props, { busy: setBusy, preview: setPreview, select });
   const writes = tool !== undefined;
 
   useEffect(() => {
@@ -53,12 +54,14 @@ export function InkLayer(props: InkLayerProps) {
       setEditing(newText(left, y, TEXT_WIDTH, target.textBase));
       chooseTool('pen');
     };
-    const show = (strokes: Stroke[] | null) => setPreview(strokes && { ...target.content, ink: strokes });
-    const ports = { target, overlay: overlay.current!, preview: show, select, placeText };
-    return writeWithPointer(stage?.current ?? target.element, ports);
+    return writeWithPointer(stage?.current ?? target.element, { target, placeText });
   }, [target, writes, stage]);
 
   const shown = preview ?? { ink, texts };
+  const strokes = useMemo(
+    () => (slice ? shown.ink.filter((stroke) => shows({ slice }, ...extentOf(stroke))) : shown.ink),
+    [shown.ink, slice],
+  );
   const boxes = shown.texts ?? [];
   const base = stage ? INK_UNITS : PAGE_BASE;
   return (
@@ -70,7 +73,7 @@ export function InkLayer(props: InkLayerProps) {
       data-finger={finger || undefined}
       style={{ width: unit }}
     >
-      <Strokes ink={shown.ink} />
+      <Strokes ink={strokes} />
       <div
         className={!paused && (!tool || tool === 'text') ? 'ink-texts editable' : 'ink-texts'}
         style={{ scale: unit / base }}
@@ -81,24 +84,16 @@ export function InkLayer(props: InkLayerProps) {
             set={set}
             box={box}
             base={base}
-            bounded={!stage}
             editing={box.id === editing?.id}
             onEditing={(on) => setEditing(on ? box : null)}
             onChange={(changed, label) => props.onEdit(putText(changed), label)}
           />
         ))}
       </div>
-      {writes && <svg ref={overlay} className="ink-svg ink-trace" viewBox="0 0 1 1" aria-hidden />}
+      {writes && <svg className="ink-svg ink-trace" viewBox="0 0 1 1" aria-hidden />}
       {busy && <div className="ink-busy" style={placed(busy, unit)} />}
       {target && selected && tool === 'lasso' && (
-        <Selection
-          target={target}
-          ids={selected}
-          content={shown}
-          unit={unit}
-          preview={setPreview}
-          onClose={() => select(null)}
-        />
+        <Selection target={target} ids={selected} content={shown} unit={unit} />
       )}
     </div>
   );
@@ -108,12 +103,12 @@ export function InkLayer(props: InkLayerProps) {
 function useTarget(
   layer: RefObject<HTMLElement | null>,
   props: InkLayerProps,
-  busy: InkTarget['busy'],
+  display: Pick<InkTarget, 'busy' | 'preview' | 'select'>,
 ): InkTarget | null {
   const [target, setTarget] = useState<InkTarget | null>(null);
-  const { ink, texts, onEdit, stage, noText, sizeFactor = 1 } = props;
+  const { ink, texts, onEdit, stage, slice, noText, sizeFactor = 1 } = props;
   const textBase = noText ? undefined : stage ? INK_UNITS : PAGE_BASE;
-  const current = { content: { ink, texts }, edit: onEdit, bounded: !stage, textBase, sizeFactor, busy };
+  const current = { content: { ink, texts }, edit: onEdit, bounded: !stage, textBase, sizeFactor, slice, ...display };
   if (target) Object.assign(target, current);
   // biome-ignore lint/correctness/useExhaustiveDependencies: later renders bring it up to date
   useEffect(() => {

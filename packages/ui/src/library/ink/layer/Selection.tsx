@@ -9,10 +9,11 @@ import { renderInkRegion } from '../pictures/draw.ts';
 import { duplicated, type InkContent, only, shifted, strokeRect, union, without } from './content.ts';
 import { dragInLayer } from './drag.ts';
 import { recognizeLasso } from './recognize.ts';
-import { type InkTarget, textRects, toUnits } from './targets.ts';
+import { type InkTarget, keptOn, preview, select, shows, slicesOf, textRects, toUnits } from './targets.ts';
 
 const MARGIN = 0.008;
 const COPY_OFFSET = 0.03;
+const BUTTONS_HEIGHT = 44;
 /** Pixels of one unit in the picture that is read. */
 const SHARPNESS = 1600;
 
@@ -30,22 +31,31 @@ interface SelectionProps {
   /** As it shows now. */
   content: InkContent;
   unit: number;
-  preview: (content: InkContent | null) => void;
-  onClose: () => void;
+}
+
+/** Pages, slices and bands cut off what reaches over their edges. */
+function buttonsPlace({ bounded, slice, element }: InkTarget, [, y, , h]: PageRect, unit: number): string {
+  const room = BUTTONS_HEIGHT / unit;
+  if (!bounded || y - room >= Math.max(0, slice?.top ?? 0)) return 'above';
+  return y + h + room <= Math.min(element.offsetHeight / unit, slice?.bottom ?? Infinity) ? 'below' : 'inside';
 }
 
 /** What the lasso holds: it can be dragged, copied, deleted and turned into text. */
-export function Selection({ target, ids, content, unit, preview, onClose }: SelectionProps) {
+export function Selection({ target, ids, content, unit }: SelectionProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [rect, setRect] = useState<PageRect | null>(null);
   const canRead = useAppStore((app) => Boolean(app.platform?.ai));
-  useLayer(frame, true, onClose);
+  const onClose = () => select(target, null);
+  // Every slice of a page shows its part of the frame; the topmost has the buttons and the keys.
+  const above = slicesOf(target).filter(({ slice }) => slice && slice.top < target.slice!.top);
+  const leads =
+    rect !== null && [target, ...above].findLastIndex((one) => shows(one, rect[1], rect[1] + rect[3])) === 0;
+  useLayer(frame, leads, onClose);
   useLayoutEffect(() => {
     const texts = [...textRects(target)].filter(([id]) => ids.has(id)).map(([, box]) => box);
     setRect(union([...only(content, ids).ink.map((stroke) => strokeRect(stroke, stroke.size / 2)), ...texts], MARGIN));
   }, [target, content, ids]);
-  const isShown = rect !== null;
-  useEffect(() => void (isShown && frame.current?.focus({ preventScroll: true })), [isShown]);
+  useEffect(() => void (leads && frame.current?.focus({ preventScroll: true })), [leads]);
   if (!rect) return null;
 
   const remove = () => {
@@ -78,16 +88,17 @@ export function Selection({ target, ids, content, unit, preview, onClose }: Sele
       onPointerDown={(down) =>
         dragInLayer(
           down,
-          (offset) => preview(move(offset)(target.content)),
+          (offset) => preview(target, move(offset)(target.content)),
           (offset) => {
             if (offset) target.edit(move(offset), tx('移动手写'));
-            preview(null);
+            preview(target, null);
           },
         )
       }
     >
       <div
-        className={target.bounded && rect[1] * unit < 44 ? 'ink-group below' : 'ink-group'}
+        className={`ink-group ${buttonsPlace(target, rect, unit)}`}
+        hidden={!leads}
         onPointerDown={(event) => event.stopPropagation()}
       >
         {canRead && (
@@ -97,7 +108,12 @@ export function Selection({ target, ids, content, unit, preview, onClose }: Sele
         )}
         <IconButton
           label={tx('复制手写')}
-          onClick={() => target.edit((now) => duplicated(now, ids, COPY_OFFSET, COPY_OFFSET), tx('复制手写'))}
+          onClick={() =>
+            target.edit(
+              (now) => duplicated(now, ids, ...keptOn(target, rect, [COPY_OFFSET, COPY_OFFSET])),
+              tx('复制手写'),
+            )
+          }
         >
           <Copy size={16} aria-hidden />
         </IconButton>

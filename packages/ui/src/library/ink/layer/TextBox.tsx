@@ -14,15 +14,13 @@ interface TextBoxProps {
   box: InkText;
   /** Pixels of one unit, before the boxes are scaled with their page. */
   base: number;
-  /** A page keeps its boxes within its edges. */
-  bounded: boolean;
   editing: boolean;
   onEditing: (editing: boolean) => void;
   onChange: (box: InkText, label: string) => void;
 }
 
 /** Typed words among the handwriting: a click edits them, a drag moves them, the right edge sets their width. */
-export function TextBox({ set, box, base, bounded, editing, onEditing, onChange }: TextBoxProps) {
+export function TextBox({ set, box, base, editing, onEditing, onChange }: TextBoxProps) {
   const [dragged, setDragged] = useState<InkText | null>(null);
   const drag = (change: (dx: number, dy: number) => Partial<InkText>) => (down: PointerEvent<HTMLElement>) =>
     dragInLayer(
@@ -34,9 +32,8 @@ export function TextBox({ set, box, base, bounded, editing, onEditing, onChange 
         else onEditing(true);
       },
     );
-  const within = (value: number, most: number) => rounded(bounded ? Math.max(0, Math.min(most, value)) : value);
-  const move = drag((dx, dy) => ({ x: within(box.x + dx, 1 - box.w), y: within(box.y + dy, Infinity) }));
-  const resize = drag((dx) => ({ w: within(Math.max(LEAST_WIDTH, box.w + dx), 1 - box.x) }));
+  const move = drag((dx, dy) => ({ x: rounded(box.x + dx), y: rounded(box.y + dy) }));
+  const resize = drag((dx) => ({ w: rounded(Math.max(LEAST_WIDTH, box.w + dx)) }));
   const { x, y, w } = dragged ?? box;
   return (
     <div

@@ -76,6 +76,17 @@ export function strokeRect(stroke: Stroke, margin = 0): PageRect {
   return [left - margin, top - margin, right - left + 2 * margin, bottom - top + 2 * margin];
 }
 
+const extents = new WeakMap<Stroke, [top: number, bottom: number]>();
+
+/** The heights between which a stroke lies, worked out once. */
+export function extentOf(stroke: Stroke): [top: number, bottom: number] {
+  if (!extents.has(stroke)) {
+    const [, y, , h] = strokeRect(stroke, stroke.size / 2);
+    extents.set(stroke, [y, y + h]);
+  }
+  return extents.get(stroke)!;
+}
+
 export const overlap = ([x, y, w, h]: PageRect, [left, top, width, height]: PageRect): boolean =>
   x <= left + width && left <= x + w && y <= top + height && top <= y + h;
 

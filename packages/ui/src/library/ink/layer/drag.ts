@@ -1,26 +1,32 @@
 import type { PointerEvent as ReactPointerEvent } from 'react';
-import { toUnits } from './targets.ts';
+import { inkTargets, keptOn, locator, type Offset, toUnits } from './targets.ts';
 
 const THRESHOLD = 3;
-type Offset = [dx: number, dy: number];
 
-/** Follows a press on something in a layer, in the layer's units. `dropped` gets null when it was only a click. */
+/**
+ * Follows a press on something in a layer, in the layer's units, as far as that stays on its page. `dropped` gets null
+ * when it was only a click.
+ */
 export function dragInLayer(
   down: ReactPointerEvent<HTMLElement>,
   moved: (offset: Offset) => void,
   dropped: (offset: Offset | null) => void,
 ): void {
-  if (down.button !== 0) return;
+  const target = inkTargets.get(down.currentTarget.closest<HTMLElement>('.ink-layer')?.dataset.inkTarget ?? '');
+  if (down.button !== 0 || !target) return;
   down.stopPropagation();
   down.preventDefault();
-  const { unit } = toUnits(down.currentTarget.closest<HTMLElement>('.ink-layer')!);
+  const { unit, at } = toUnits(target.element);
+  const { left, top, width, height } = down.currentTarget.getBoundingClientRect();
+  const [[x, y], [fromX, fromY]] = [at(left, top), at(down.clientX, down.clientY)];
   const listening = new AbortController();
   const options = { signal: listening.signal, capture: true };
   let offset: Offset | null = null;
   const move = ({ pointerId, clientX, clientY }: PointerEvent) => {
-    const [dx, dy] = [clientX - down.clientX, clientY - down.clientY];
-    if (pointerId !== down.pointerId || (!offset && Math.hypot(dx, dy) < THRESHOLD)) return;
-    offset = [dx / unit, dy / unit];
+    const isNear = Math.hypot(clientX - down.clientX, clientY - down.clientY) < THRESHOLD;
+    const to = pointerId === down.pointerId && (offset || !isNear) && locator(target)(clientX, clientY);
+    if (!to) return;
+    offset = keptOn(target, [x, y, width / unit, height / unit], [to[0] - fromX, to[1] - fromY]);
     moved(offset);
   };
   const end = ({ pointerId }: PointerEvent) => {

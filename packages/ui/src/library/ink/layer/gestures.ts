@@ -10,8 +10,8 @@ import {
 } from '@lumivane/core/ink';
 import { inkCss } from '../tools/palette.ts';
 import { type InkState, sizeOf } from '../tools/store.ts';
-import { DIGITS } from './content.ts';
-import { addStroke, eraseStrokes, type InkTarget, textRects } from './targets.ts';
+import { DIGITS, extentOf } from './content.ts';
+import { addStroke, eraseStrokes, type InkTarget, preview, select, shows, slicesOf, textRects } from './targets.ts';
 
 export type InkPoint = [x: number, y: number, pressure: number];
 
@@ -28,9 +28,6 @@ export interface Sheet {
   trace: SVGPathElement;
   /** One pixel of the screen, in units. */
   pixel: number;
-  /** Shows these strokes in place of the document's; null ends it. */
-  preview(ink: Stroke[] | null): void;
-  select(ids: ReadonlySet<string> | null): void;
 }
 
 /** In pixels: how far a dropped point may lie from the line that is kept. */
@@ -41,6 +38,12 @@ const MARKER_PRESSURE = 0.01;
 /** Takes the steps out of a line of whole pixels; its ends stay. */
 const smoothed = (pts: number[]): number[] =>
   pts.map((value, at) => (at < 3 || at >= pts.length - 3 ? value : (pts[at - 3]! + 2 * value + pts[at + 3]!) / 4));
+
+/** What is folded away, or stands behind its translation, is neither erased nor caught. */
+function inSight(target: InkTarget): (top: number, bottom?: number) => boolean {
+  const slices = slicesOf(target);
+  return (top, bottom) => slices.some((slice) => shows(slice, top, bottom));
+}
 
 export function draw({ target, trace, pixel }: Sheet, tool: 'pen' | 'marker', state: InkState): Gesture {
   const [color, size] = [state[`${tool}Color`], sizeOf(state, tool) * target.sizeFactor];
@@ -56,15 +59,17 @@ export function draw({ target, trace, pixel }: Sheet, tool: 'pen' | 'marker', st
       }
       trace.setAttribute('d', strokeOutline({ pts: line(), size }));
     },
-    finish: () => addStroke(target, roundStroke({ id: newId(), tool, color, size, pts: line() }, DIGITS)),
+    finish: () =>
+      pts.length > 0 && addStroke(target, roundStroke({ id: newId(), tool, color, size, pts: line() }, DIGITS)),
   };
 }
 
-export function erase({ target, trace, preview }: Sheet, state: InkState): Gesture {
+export function erase({ target, trace }: Sheet, state: InkState): Gesture {
   const radius = (state.eraserSize * target.sizeFactor) / 2;
   const before = target.content.ink;
   let ink = before;
   let last: InkPoint | undefined;
+  const isInSight = inSight(target);
   trace.setAttribute('class', 'ink-ring');
   /** A quick hand leaves gaps between its points. */
   const along = (points: InkPoint[]): number[] =>
@@ -73,18 +78,20 @@ export function erase({ target, trace, preview }: Sheet, state: InkState): Gestu
       const [dx, dy] = [point[0] - x, point[1] - y];
       const steps = Math.max(1, Math.ceil((2 * Math.hypot(dx, dy)) / radius));
       last = point;
-      return Array.from({ length: steps }, (_, i) => [x + (dx * (i + 1)) / steps, y + (dy * (i + 1)) / steps]).flat();
+      return Array.from({ length: steps }, (_, i) => [x + (dx * (i + 1)) / steps, y + (dy * (i + 1)) / steps] as const)
+        .filter(([, height]) => isInSight(height))
+        .flat();
     });
   return {
     move(points) {
       const way = along(points);
       trace.setAttribute('d', strokeOutline({ pts: way.slice(-2), size: 2 * radius }));
-      const hit = new Set(ink.filter((stroke) => strokeHit(stroke, way, radius)));
+      const hit = new Set(ink.filter((stroke) => strokeHit(stroke, way, radius) && isInSight(...extentOf(stroke))));
       if (hit.size === 0) return;
       const remains = (stroke: Stroke) =>
         state.eraserMode === 'partial' ? (cutStroke(stroke, way, radius) ?? stroke) : [];
       ink = ink.flatMap((stroke) => (hit.has(stroke) ? remains(stroke) : stroke));
-      preview(ink);
+      preview(target, { ...target.content, ink });
     },
     finish() {
       const [were, are] = [new Set(before), new Set(ink)];
@@ -94,7 +101,7 @@ export function erase({ target, trace, preview }: Sheet, state: InkState): Gestu
   };
 }
 
-export function encircle({ target, trace, select }: Sheet): Gesture {
+export function encircle({ target, trace }: Sheet): Gesture {
   const polygon: number[] = [];
   trace.setAttribute('class', 'ink-lasso');
   const isMostlyInside = ({ pts }: Stroke) =>
@@ -105,9 +112,13 @@ export function encircle({ target, trace, select }: Sheet): Gesture {
       trace.setAttribute('d', `M${polygon.join(' ')}Z`);
     },
     finish() {
-      const texts = [...textRects(target)].filter(([, [x, y, w, h]]) => insidePolygon(x + w / 2, y + h / 2, polygon));
-      const ids = [...target.content.ink.filter(isMostlyInside).map(({ id }) => id), ...texts.map(([id]) => id)];
-      select(ids.length > 0 ? new Set(ids) : null);
+      const isInSight = inSight(target);
+      const texts = [...textRects(target)].filter(
+        ([, [x, y, w, h]]) => insidePolygon(x + w / 2, y + h / 2, polygon) && isInSight(y, y + h),
+      );
+      const strokes = target.content.ink.filter((stroke) => isMostlyInside(stroke) && isInSight(...extentOf(stroke)));
+      const ids = [...strokes.map(({ id }) => id), ...texts.map(([id]) => id)];
+      select(target, ids.length > 0 ? new Set(ids) : null);
     },
   };
 }

@@ -1,8 +1,8 @@
 import { flushSync } from 'react-dom';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { type InkTool, toolInEffect, useInkStore } from '../tools/store.ts';
-import { draw, encircle, erase, type InkPoint, type Sheet } from './gestures.ts';
-import { toUnits } from './targets.ts';
+import { draw, encircle, erase, type InkPoint } from './gestures.ts';
+import { type InkTarget, locator, preview, select, slicesOf, toUnits } from './targets.ts';
 
 /** The other end of a pen. */
 const ERASER_BUTTON = 5;
@@ -29,18 +29,34 @@ export const drawsWith = (event: PointerEvent): boolean => toolOf(event) !== und
 const pressureOf = ({ pointerType, pressure }: PointerEvent): number =>
   pointerType === 'pen' ? Math.round((0.2 + 0.8 * pressure ** 0.75) * 100) / 100 : MOUSE_PRESSURE;
 
-interface PointerPorts extends Pick<Sheet, 'target' | 'preview' | 'select'> {
-  /** Holds the trace of a press. */
-  overlay: SVGSVGElement;
+interface PointerPorts {
+  target: InkTarget;
   placeText(x: number, y: number): void;
 }
 
+const SVG = 'http://www.w3.org/2000/svg';
+
+/** The path that shows a press, and the copies of it in the page's other slices. */
+function traceOn(target: InkTarget, pixel: number): [trace: SVGPathElement, ...copies: Element[]] {
+  const trace = Object.assign(document.createElementNS(SVG, 'path'), { id: 'ink-trace' });
+  const copies = slicesOf(target).flatMap((slice) => {
+    const overlay = slice.element.querySelector<SVGElement>('.ink-trace');
+    const shown = slice === target ? trace : document.createElementNS(SVG, 'use');
+    overlay?.style.setProperty('--pixel', String(pixel));
+    overlay?.append(shown);
+    if (shown === trace) return [];
+    shown.setAttribute('href', `#${trace.id}`);
+    return shown;
+  });
+  return [trace, ...copies];
+}
+
 function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: PointerPorts, ended: AbortSignal): void {
-  const { target, overlay, preview } = ports;
+  const { target } = ports;
   const state = useInkStore.getState();
-  const trace = overlay.appendChild(document.createElementNS('http://www.w3.org/2000/svg', 'path'));
-  const sheet = { ...ports, trace, pixel: 1 / toUnits(target.element).unit };
-  overlay.style.setProperty('--pixel', String(sheet.pixel));
+  const pixel = 1 / toUnits(target.element).unit;
+  const traces = traceOn(target, pixel);
+  const sheet = { target, trace: traces[0], pixel };
   const gesture =
     tool === 'pen' || tool === 'marker'
       ? draw(sheet, tool, state)
@@ -48,11 +64,13 @@ function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: Poi
         ? erase(sheet, state)
         : encircle(sheet);
   const move = (event: PointerEvent) => {
-    const { at } = toUnits(target.element);
+    const locate = locator(target);
     const all = event.getCoalescedEvents?.() ?? [];
-    gesture.move(
-      (all.length > 0 ? all : [event]).map((one): InkPoint => [...at(one.clientX, one.clientY), pressureOf(one)]),
-    );
+    const points = (all.length > 0 ? all : [event]).flatMap((one): InkPoint[] => {
+      const point = locate(one.clientX, one.clientY);
+      return point ? [[...point, pressureOf(one)]] : [];
+    });
+    if (points.length > 0) gesture.move(points);
   };
   const listening = new AbortController();
   const options = { signal: listening.signal, capture: true };
@@ -60,8 +78,8 @@ function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: Poi
     listening.abort();
     press = undefined;
     if (keep) gesture.finish();
-    preview(null);
-    trace.remove();
+    preview(target, null);
+    for (const trace of traces) trace.remove();
   };
   // The stroke shows in the document before its trace goes.
   const lifted = (keep: boolean) => flushSync(() => end(keep));
@@ -112,8 +130,11 @@ export function writeWithPointer(area: HTMLElement, ports: PointerPorts): () => 
     // A canvas counts the fingers on it.
     if (pointerType === 'touch') event.preventDefault();
     else take(event);
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    ports.select(null);
+    // As any press would, this ends the typing in a field and leaves the keys to the view that is written in.
+    const view = area.closest<HTMLElement>('[tabindex]');
+    if (view) view.focus({ preventScroll: true });
+    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    select(ports.target, null);
     if (tool !== 'text') follow(area, event, tool, ports, signal);
   }
 

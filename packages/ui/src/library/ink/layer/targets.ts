@@ -3,6 +3,14 @@ import { tx } from '@lumivane/core/i18n';
 import type { Stroke } from '@lumivane/core/ink';
 import { type InkChange, type InkContent, newText, putText, replaceStrokes } from './content.ts';
 
+/** The stretch that a layer shows of a page which is cut apart; in units. */
+export interface InkSlice {
+  /** The same for all slices of one page. */
+  sheet: string;
+  top: number;
+  bottom: number;
+}
+
 /** A page, band or canvas on the screen, as mouse, pen and the native pencil surface write on it. */
 export interface InkTarget {
   readonly id: string;
@@ -15,12 +23,48 @@ export interface InkTarget {
   textBase?: number;
   /** A page has edges, a canvas has none. */
   bounded: boolean;
+  slice?: InkSlice;
   edit(change: InkChange, label: string): void;
+  /** Shows this in place of what the document holds; null ends it. */
+  preview(content: InkContent | null): void;
+  select(ids: ReadonlySet<string> | null): void;
   /** Shows that this part is being read; null ends it. */
   busy(box: PageRect | null): void;
 }
 
+export type Offset = [dx: number, dy: number];
+
 export const inkTargets = new Map<string, InkTarget>();
+
+/** The target and the other slices of its page: what is done in one shows in all. */
+export const slicesOf = (target: InkTarget): InkTarget[] =>
+  target.slice ? [...inkTargets.values()].filter(({ slice }) => slice?.sheet === target.slice?.sheet) : [target];
+
+export function preview(target: InkTarget, content: InkContent | null): void {
+  for (const slice of slicesOf(target)) slice.preview(content);
+}
+
+export function select(target: InkTarget, ids: ReadonlySet<string> | null): void {
+  for (const slice of slicesOf(target)) slice.select(ids);
+}
+
+/** Whether a target shows anything of the stretch between two heights. */
+export const shows = ({ slice }: Pick<InkTarget, 'slice'>, top: number, bottom = top): boolean =>
+  !slice || (top <= slice.bottom && bottom >= slice.top);
+
+/** Tells where a point of the window lies on the target's page, in units; nowhere on what stands between its slices. */
+export function locator(target: InkTarget): (x: number, y: number) => [number, number] | undefined {
+  const slices = slicesOf(target).map((one) => ({ one, at: toUnits(one.element).at }));
+  return (x, y) => slices.find(({ one, at }) => shows(one, at(x, y)[1]))?.at(x, y);
+}
+
+/** The offset, cut short where it would move a rectangle over the edge of a page or band and out of reach. */
+export function keptOn({ bounded, element }: InkTarget, [x, y, w, h]: PageRect, [dx, dy]: Offset): Offset {
+  if (!bounded) return [dx, dy];
+  const within = (by: number, from: number, room: number) =>
+    Math.max(Math.min(0, -from), Math.min(Math.max(0, room), by));
+  return [within(dx, x, 1 - x - w), within(dy, y, element.offsetHeight / element.offsetWidth - y - h)];
+}
 
 export const addStroke = (target: InkTarget, stroke: Stroke): void =>
   target.edit(({ ink }) => ({ ink: [...ink, stroke] }), tx('手写'));

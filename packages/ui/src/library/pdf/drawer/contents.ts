@@ -1,7 +1,9 @@
+import type { CompletionRequest } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { joinPath } from '@lumivane/core/library';
 import { createStore } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { completeUnlessStopped } from '../../../kit/platform/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { type ContentsItem, pdfOutline } from './outline.ts';
 
@@ -43,7 +45,8 @@ function createContents(set: string, opened: PdfDocument) {
     try {
       const [{ aiOutline }, { effective }] = await Promise.all([import('./ai-outline.ts'), ai.status()]);
       if (!effective.ocr && !effective.chat) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
-      const made = await aiOutline(opened, { complete: ai.complete, sees: effective.ocr !== null, signal });
+      const complete = (request: CompletionRequest) => completeUnlessStopped(ai, request, signal);
+      const made = await aiOutline(opened, { complete, sees: effective.ocr !== null, signal });
       if (signal.aborted) return;
       store.setState({ made });
       await vault?.fs.writeText(await path(), JSON.stringify(made, null, 2));

@@ -1,4 +1,3 @@
-import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Band } from '@lumivane/core/ink';
 import { mergeTexts } from '@lumivane/core/text';
@@ -6,11 +5,13 @@ import { type ClipboardEvent, useEffect, useRef } from 'react';
 import { cleanErrorText, useAppStore, useSaveOnLeaving } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
-import { pictureName } from '../../cards/index.ts';
+import { storePicture } from '../../boards/index.ts';
 import { useReader, useReaderState } from '../reader/reader.ts';
 
 /** What is typed is saved after a pause of this many milliseconds. */
 const PAUSE = 1200;
+/** The share of a band's width that its margins leave. */
+const TEXT_WIDTH = 0.86;
 
 interface BandTextProps {
   band: Band;
@@ -58,11 +59,16 @@ function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
   const base = useRef(band.text ?? '');
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
 
-  const save = () => {
+  /** `picture` is the height in pixels of one that was just put in. */
+  const save = (picture = 0) => {
     clearTimeout(pause.current);
     const area = field.current;
     if (!area || area.value === base.current) return;
-    const [before, typed, needed] = [base.current, area.value, heightFor(area.offsetHeight)];
+    const [before, typed, needed] = [
+      base.current,
+      area.value,
+      heightFor(picture ? area.parentElement!.offsetHeight + picture : area.offsetHeight),
+    ];
     base.current = typed;
     reader.annotate((doc) => {
       // Removed elsewhere meanwhile, the band comes back with what was typed here.
@@ -75,11 +81,11 @@ function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
       return { ...doc, bands: bands.map((now) => (now.id === band.id ? written(now) : now)) };
     }, tx('修改留白'));
   };
-  const noteTyping = useSaveOnLeaving(save);
+  const noteTyping = useSaveOnLeaving(() => save());
   const onInput = () => {
     noteTyping();
     clearTimeout(pause.current);
-    pause.current = setTimeout(save, PAUSE);
+    pause.current = setTimeout(() => save(), PAUSE);
   };
 
   useEffect(() => {
@@ -98,16 +104,17 @@ function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
 
   const pastePicture = async (event: ClipboardEvent<HTMLTextAreaElement>) => {
     const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith('image/'));
-    const { vault, showToast } = useAppStore.getState();
-    if (!picture || !vault) return;
+    // Office programs copy a picture of the text along with it.
+    if (!picture || event.clipboardData.getData('text/plain')) return;
     event.preventDefault();
     try {
-      const path = await vault.writeAsset(reader.set, pictureName(newId(), picture.type), await picture.bytes());
+      const { src, width, aspect } = await storePicture(reader.set, picture);
       const area = field.current;
-      area?.setRangeText(`![](${path})`, area.selectionStart, area.selectionEnd, 'end');
-      save();
+      if (!area) return;
+      area.setRangeText(`![](${src})`, area.selectionStart, area.selectionEnd, 'end');
+      save(aspect * Math.min(width, TEXT_WIDTH * area.offsetWidth));
     } catch (error) {
-      showToast(cleanErrorText(error));
+      useAppStore.getState().showToast(cleanErrorText(error));
     }
   };
 

@@ -44,7 +44,7 @@ export function pagePieces(
   translations: TranslationInsert[] = [],
   mayReplace = false,
 ): PagePiece[] {
-  const folds = mergeFolds(allFolds.filter((fold) => fold.page === page));
+  const folds = mergeFolds(allFolds.filter((fold) => fold.page === page && fold.y0 < fold.y1));
   const bands = allBands.filter((band) => band.page === page);
   const shown = (at: number) => folds.find(({ y0, y1 }) => at > y0 && at < y1)?.y1 ?? at;
   const inserts: Insert[] = [

@@ -4,6 +4,7 @@ import {
   type RefObject,
   useEffect,
   useEffectEvent,
+  useId,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -41,6 +42,7 @@ interface PageColumnProps {
 export const PageColumn = memo(function PageColumn(props: PageColumnProps) {
   const { opened, page, top, width, height, scale, pieces, highlights, flashed } = props;
   const column = useRef<HTMLDivElement>(null);
+  const sheet = useId();
   const slices = useSlices(pieces);
   usePicture(column, props, slices);
   useText(column, props, slices);
@@ -58,7 +60,7 @@ export const PageColumn = memo(function PageColumn(props: PageColumnProps) {
       <div key={count++} className="pdf-slice" data-page={page} style={{ height: tall }}>
         <div className="pdf-sheet" style={{ height, top: -piece.y0 * height }}>
           <HighlightLayer highlights={highlights} flashed={flashed} />
-          <PageInk page={page} width={width} />
+          <PageInk {...{ page, width, height, sheet }} y0={piece.y0} y1={piece.y1} />
         </div>
       </div>
     );

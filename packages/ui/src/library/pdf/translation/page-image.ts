@@ -1,5 +1,6 @@
 import { getLang } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { completeUnlessStopped } from '../../../kit/platform/index.ts';
 import { languageName, NO_AI, targetLanguage } from '../../../text/translation/index.ts';
 import { toBase64 } from '../../cards/index.ts';
 import type { PdfDocument } from '../document/open.ts';
@@ -16,10 +17,11 @@ const inEnglish = (language: string) => ({
 });
 
 /** Has a model translate a page from its picture, into Markdown. */
-export async function translatePageImage(opened: PdfDocument, page: number): Promise<string> {
+export async function translatePageImage(opened: PdfDocument, page: number, signal: AbortSignal): Promise<string> {
   const ai = useAppStore.getState().platform?.ai;
   if (!ai) throw new Error(NO_AI);
   const png = await renderPageRegion(opened, page, [0, 0, 1, 1], 2);
   const asking = (getLang() === 'zh' ? inChinese : inEnglish)(languageName(targetLanguage()));
-  return (await ai.complete({ ...asking, images: [{ data: await toBase64(png), mimeType: 'image/png' }] })).trim();
+  const images = [{ data: await toBase64(png), mimeType: 'image/png' }];
+  return (await completeUnlessStopped(ai, { ...asking, images }, signal)).trim();
 }

@@ -3,6 +3,8 @@ import type { TranslationInsert } from '../pages/pieces.ts';
 /** A translation shown in a page, of one paragraph or of the whole page. It lasts as long as the reader. */
 export interface Translated extends TranslationInsert {
   page: number;
+  /** Where its paragraph lies; none for a whole page. */
+  original?: { top: number; bottom: number };
   st?: 'loading';
   text: string;
   /** The formulas that the text's placeholders stand for. */

@@ -99,7 +99,8 @@ export function translatePage(reader: Reader, page: number, point?: { x: number;
         (paragraph) => !paragraph.display && isProse(paragraph, isWorded) && !isInTargetLanguage(paragraph.prose, lang),
       );
       if (shown.has(id) || !isMeant(passage) || foreign.length === 0) return [];
-      const band = { id, page, ...passage.place, h: WAITING_HEIGHT * passage.place.fs };
+      const original = { top: passage.top, bottom: passage.bottom };
+      const band = { id, page, original, ...passage.place, h: WAITING_HEIGHT * passage.place.fs };
       wait({ ...band, ...WAITING, y0: undefined });
       return foreign.map((paragraph) => ({ paragraph, passage, foreign, band }));
     });
@@ -153,8 +154,7 @@ export function translatePicture(reader: Reader, page: number): Promise<void> {
     const band = { ...WHOLE_PAGE, id: `whole ${page}`, page, fs, tex: [] };
     wait({ ...band, ...WAITING });
     requestAnimationFrame(() => scrollToPlace(reader, page, 0.999, Infinity));
-    const text = await translatePageImage(opened, page);
-    signal.throwIfAborted();
+    const text = await translatePageImage(opened, page, signal);
     if (!text) throw new Error(tx('模型没有给出译文'));
     setBand(reader, band.id, { ...band, text });
   });

@@ -16,6 +16,7 @@ import {
   weakestCards,
 } from '@lumivane/core/practice';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { completeUnlessStopped } from '../../../kit/platform/index.ts';
 import { refreshPractice, usePracticeStore } from '../practice-store.ts';
 import { freshPassages } from './passages.ts';
 
@@ -40,13 +41,13 @@ function materialOf({ vault, set, pool }: SetPractice, cards: Card[]): Material 
 async function generate(practice: SetPractice, kind: Kind, n: number, prepare: () => Promise<Order>): Promise<number> {
   const ai = useAppStore.getState().platform?.ai;
   if (!ai || usePracticeStore.getState().generating) return 0;
-  const mark = { kind, n };
+  const mark = { kind, n, stop: new AbortController() };
   const wanted = () => usePracticeStore.getState().generating === mark;
   usePracticeStore.setState({ generating: mark, error: null });
   try {
     const order = await prepare();
     if (!wanted()) return 0;
-    const entries = parseJsonArray(await ai.complete(order.request));
+    const entries = parseJsonArray(await completeUnlessStopped(ai, order.request, mark.stop.signal));
     const status = await ai.status().catch(() => undefined);
     if (!wanted()) return 0;
     const items = order.read(entries, status?.effective.chat?.model ?? 'ai');
@@ -62,8 +63,10 @@ async function generate(practice: SetPractice, kind: Kind, n: number, prepare: (
   }
 }
 
-/** The model's reply is dropped when it comes. */
-export const cancelGeneration = (): void => usePracticeStore.setState({ generating: null });
+export function cancelGeneration(): void {
+  usePracticeStore.getState().generating?.stop.abort();
+  usePracticeStore.setState({ generating: null });
+}
 
 /** Has the excerpts of the next cards that need it made into quote fragments. */
 export async function generateQuotes(practice: SetPractice, count = 16): Promise<number> {

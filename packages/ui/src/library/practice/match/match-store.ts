@@ -22,6 +22,7 @@ import {
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { haptic } from '../../../kit/controls/index.ts';
+import { completeUnlessStopped } from '../../../kit/platform/index.ts';
 import { generateItems } from '../making/generate.ts';
 import { logPracticeEvent, stateOf, usePracticeStore, visibleItems } from '../practice-store.ts';
 
@@ -145,11 +146,13 @@ export function endMatch(practice: SetPractice): void {
 export const canSubmit = ({ it, picked, text, image }: Asking): boolean =>
   isPicked(it) ? picked !== null : text.trim() !== '' || image !== undefined;
 
-const complete: Complete = async (request) => {
-  const ai = useAppStore.getState().platform?.ai;
-  if (!ai) throw new Error(tx('这道题要由模型批改，这里用不了模型'));
-  return ai.complete(request);
-};
+const askingModel =
+  (signal: AbortSignal): Complete =>
+  async (request) => {
+    const ai = useAppStore.getState().platform?.ai;
+    if (!ai) throw new Error(tx('这道题要由模型批改，这里用不了模型'));
+    return completeUnlessStopped(ai, request, signal);
+  };
 
 const PULSE = { correct: 'success', partial: 'warning', wrong: 'error' } as const;
 
@@ -197,13 +200,17 @@ export async function submitAnswer(practice: SetPractice, giveUp = false): Promi
   const match = matchOf(practice)!;
   // Cancelling, or ending the match, replaces it.
   const awaited = () => matchOf(practice) === match;
+  const stop = new AbortController();
+  const unsubscribe = useMatches.subscribe(() => awaited() || stop.abort());
   const { it, picked, text, image } = asked;
   try {
     const grade: Grade = giveUp
       ? { verdict: 'wrong', score: 0, feedback: it.explain ? '' : tx('放弃了这题。') }
-      : await gradeAnswer(it, picked ?? text, image, complete);
+      : await gradeAnswer(it, picked ?? text, image, askingModel(stop.signal));
     if (awaited()) credit(practice, match, asked, grade, giveUp);
   } catch (error) {
     if (awaited()) editAnswer(practice, { busy: false, error: tx('批改失败：') + cleanErrorText(error) });
+  } finally {
+    unsubscribe();
   }
 }
