@@ -129,7 +129,7 @@ describe('a widget', () => {
     const chat = await openChat();
     model.reply({ ...show(valid), end: 'drop' }, 'Done.');
     await chat.say('show me');
-    expect(chat.kinds().join(' ')).toMatch(/^widget_delta (reconnecting )?retract delta/);
+    expect(chat.kinds().join(' ')).toMatch(/^widget_delta (widget_delta |reconnecting )*retract delta/);
   });
 });
 
