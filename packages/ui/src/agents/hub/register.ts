@@ -1,0 +1,11 @@
+import { Waypoints } from 'lucide-react';
+import { registerSettingsPage, registerSettingsSection } from '../../frame/app/index.ts';
+import { lazy } from '../../kit/controls/index.ts';
+
+registerSettingsPage({ id: 'corvash', label: () => 'Corvash', icon: Waypoints, order: 15 });
+registerSettingsSection({
+  page: 'corvash',
+  id: 'shells',
+  component: lazy(() => import('./ShellsSection.tsx')),
+  when: ({ platform }) => platform?.agent !== undefined && !platform.viaRemote,
+});
