@@ -64,7 +64,7 @@ function statOf(path: string): Stats | undefined {
   }
 }
 
-/** The shell makes the folder itself, but not its parent. */
+/** The folder may be a new one, but its parent must exist. */
 export function checkDir(path: string): PathProblem {
   if (!isAbsolute(path)) return 'invalid';
   const found = statOf(path);

@@ -1,5 +1,5 @@
 // What the user sets for each shell: its executable, its configuration folder, and variables that are no secrets.
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { KvSaveResult, KvShellSettings, ShellId } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
@@ -46,6 +46,8 @@ export function createShellSettings(
     /** `input` is all of the shell's settings: nothing is carried over. */
     set(id: ShellId, input: KvShellSettings, configEnv = metaOf(id)?.configEnv): KvSaveResult {
       const result = validateSettings(input, { configEnv, platform });
+      // Codex refuses to start with a folder that is not there.
+      if (result.settings.configDir) mkdirSync(result.settings.configDir, { recursive: true, mode: 0o700 });
       const shells = stored();
       if (!shells && existsSync(file)) setAside(file);
       const table = read(shells);

@@ -55,6 +55,7 @@ it('saves what passes, and hands no secret on even when the file was edited', ()
   ]);
   expect(readFileSync(file, 'utf8')).not.toMatch(/MY_TOKEN|hunter2/);
   expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(statSync(join(folder, 'config')).isDirectory()).toBe(true);
   expect(runEnv(store.get('claude'), 'CONFIG')).toEqual({ A: '1', CONFIG: join(folder, 'config') });
   store.set('claude', {});
   expect(Object.keys(store.all())).toEqual(['codex']);
