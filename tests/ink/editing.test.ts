@@ -141,7 +141,7 @@ it('makes room in a band for a pasted picture, and exports a locked PDF with all
   );
   const band = () => JSON.parse(stored('.p.pdf.ink')).bands[0];
   await expect.poll(() => band().text, patient).toMatch(/^!\[\]\(assets\/.+\.png\)$/);
-  await page.keyboard.type('\n\nThe last line');
+  await page.keyboard.type('\n\nPostscript');
   await page.keyboard.press('Escape');
   await page.locator('.pdf-band img[src]').waitFor();
   const [picture, frame] = await Promise.all(
@@ -156,5 +156,5 @@ it('makes room in a band for a pasted picture, and exports a locked PDF with all
   await expect.poll(() => band().h, patient).toBe(0.03);
   await exportSource(page, 'p.pdf', '导出带批注的 PDF…');
   expect((await printed(file, 1, 72)).colorAt(0.5, 0.33)).toEqual([0, 0, expect.closeTo(255, -1)]);
-  expect(wordsOf(file)).toContain('The last line');
+  expect(wordsOf(file)).toContain('Postscript');
 });

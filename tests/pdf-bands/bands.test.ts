@@ -166,15 +166,15 @@ it('translates a paper in two columns under its paragraphs, and says why when it
   expect(JSON.stringify(model.requests)).not.toContain('Journal of Ferry');
 
   await page.locator('.pdf-view').evaluate((view) => view.scrollTo(0, 0));
-  const [first, last] = [await boxOf(page, 'be the place'), await boxOf(page, 'holds all who')];
+  const author = (await page.locator('.pdf-text span', { hasText: 'Boatman' }).boundingBox())!;
   await tool(page, '折页');
-  await page.mouse.move(first.x, first.y - 4);
+  await page.mouse.move(author.x, author.y - 3);
   await page.mouse.down();
-  await page.mouse.move(last.x, last.y + last.height, { steps: 3 });
+  await page.mouse.move(author.x + 60, author.y + author.height + 1, { steps: 3 });
   await page.mouse.up();
-  await formulas.waitFor({ state: 'detached' });
+  await bands.filter({ hasText: 'Boatman' }).waitFor({ state: 'detached' });
   await page.locator('.pdf-fold').click();
-  await formulas.waitFor();
+  await bands.filter({ hasText: 'Boatman' }).waitFor();
 
   const shows = (text: string) => page.locator('.pdf-text span', { hasText: text }).first().isVisible();
   await tool(page, '翻译选项');

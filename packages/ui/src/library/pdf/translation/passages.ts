@@ -33,7 +33,9 @@ function cutBelow(box: Box, lines: Box[], room: number): number | null {
   for (const line of lines) {
     if (line.bottom <= y) continue;
     if (line.top >= y) return Math.min(y + room, (y + line.top) / 2);
-    if (line.top >= box.bottom && sharesWidth(box, line)) return null;
+    // A subscript or a deep letter may reach into the next line of the column.
+    const follows = sharesWidth(box, line) && (line.top + line.bottom) / 2 > box.bottom;
+    if (follows) return y === box.bottom ? (y + line.top) / 2 : null;
     y = line.bottom;
   }
   return y + room;
@@ -59,7 +61,7 @@ export function passagesOf({ blocks, width, height }: AnalysedPage): Passage[] {
   return blocks.map((block, index) => {
     const box = boxes[index]!;
     const { fs } = block.paras[0]!;
-    const at = cuts.find((cut, later) => later >= index && cut !== null && cut >= box.bottom) ?? height;
+    const at = cuts[index] ?? cuts.find((cut, later) => later > index && cut !== null && cut >= box.bottom) ?? height;
     const own = linesOf(block);
     const between = lines.filter(({ top, bottom }) => bottom > box.top && top < at);
     const isAlone = between.length === own.length && own.every(({ top }) => top >= box.top && top < at);
