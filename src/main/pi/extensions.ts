@@ -23,7 +23,7 @@ const PRO_EXTENSIONS: [id: string, on: boolean, desc: () => string][] = [
   ['git-checkpoint', false, () => tx('每轮存 git 检查点，分叉时恢复代码')],
   ['auto-commit-on-exit', false, () => tx('退出时自动提交')],
   ['custom-compaction', false, () => tx('换成整段对话摘要式压缩')],
-  ['inline-bash', false, () => tx('消息里的 !{命令} 先运行再发送')],
+  ['inline-bash', false, () => tx('消息里的 !{command} 先运行再发送')],
   ['file-trigger', false, () => tx('监视触发文件，把内容送进对话')],
   ['ssh', false, () => tx('工具都在远程机器上运行')],
   ['preset', false, () => tx('模型、工具、指令的命名预设')],

@@ -37,7 +37,7 @@ export default {
   '每轮存 git 检查点，分叉时恢复代码': 'Save a git checkpoint each turn and restore code on fork',
   退出时自动提交: 'Commit automatically on exit',
   换成整段对话摘要式压缩: 'Compact by summarizing the whole conversation',
-  '消息里的 !{命令} 先运行再发送': 'Run !{command} in messages before sending',
+  '消息里的 !{command} 先运行再发送': 'Run !{command} in messages before sending',
   '监视触发文件，把内容送进对话': 'Watch a trigger file and feed it into the chat',
   工具都在远程机器上运行: 'Run all tools on a remote machine',
   '模型、工具、指令的命名预设': 'Named presets of model, tools and instructions',
