@@ -3,6 +3,7 @@ import { isPackaged } from '@lumivane/runtime';
 import { version } from '../../release/index.ts';
 import { onWindowFocus } from '../../window-list/index.ts';
 import { catalogOf, createRegistry } from '../adapter/index.ts';
+import { recordDetection } from '../diag/index.ts';
 import { hubPath } from '../folder/index.ts';
 import { createDefaultAdapters } from './adapters.ts';
 import { createShells } from './view.ts';
@@ -13,7 +14,13 @@ export const registry = createRegistry(createDefaultAdapters(hubPath()));
 
 export const catalog = () => catalogOf(registry);
 
-const shells = createShells({ registry, folder: hubPath(), version, isPackaged: isPackaged() });
+const shells = createShells({
+  registry,
+  folder: hubPath(),
+  version,
+  isPackaged: isPackaged(),
+  onDetected: recordDetection,
+});
 
 export const { settings, saveSettings, envFor, shell, detectMissing, detectNow, listShells } = shells;
 export const { shellModels, clearModelCaches, logins, shellCommands, remoteKvrChoices } = shells;
