@@ -38,6 +38,7 @@ const onMirror =
 export const makers = (ipc: Ipc, features: Features): { [N in keyof MadeMembers]: () => MadeMembers[N] } => ({
   'extAgents.onCliTurn': () => onCliTurn(ipc),
   'music.libPathFor': () => libPathFor(features),
+  'guests.pathFor': () => libPathFor(features),
   'agent.fileUrl': () => fileUrl,
   'agent.sync.on': () => onMirror(ipc),
   'bots.rpc': () => botRpc(ipc),

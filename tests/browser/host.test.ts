@@ -99,6 +99,10 @@ it('saves one name twice as two files, leaves nothing of a broken download, and 
   const attachment = { 'Content-Disposition': 'attachment; filename=a.tar.gz' };
   const site = await startSite({
     '/file': ({ url }, response) => response.writeHead(200, attachment).end(url),
+    '/breaks': (_, response) =>
+      response
+        .writeHead(200, { ...attachment, 'Content-Length': 1e6 })
+        .write('x'.repeat(9999), () => response.destroy()),
     '/endless': (_, response) =>
       response.writeHead(200, { ...attachment, 'Content-Length': 1e6 }).write('x'.repeat(9999)),
   });
@@ -127,6 +131,11 @@ it('saves one name twice as two files, leaves nothing of a broken download, and 
   await soon(async () => (await listed(page))[0]).toMatchObject({ state: 'completed', path });
   await page.evaluate((id) => window.kq.downloads.trash(id), id);
   expect(existsSync(path)).toBe(true);
+
+  await page.evaluate(() => window.kq.downloads.setRecord(false));
+  await open(page, site.url('/breaks'));
+  await page.getByText('没下载完：连接断了').waitFor();
+  expect(await listed(page)).toEqual([]);
 });
 
 it('grabs two streams and a file behind a sign-in, whatever the page calls itself', async (context) => {

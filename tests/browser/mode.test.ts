@@ -35,7 +35,8 @@ async function clickAt(page: Page, y: number): Promise<void> {
 it('browses with tabs, find, zoom, bookmarks and history, and has them all after a restart', async () => {
   const site = await startSite({
     '/': `<title>首页</title><a href=/second target=_blank ${at(0)}>new</a><a href=/third ${at(50)}>on</a>
-      <p style="margin-top:200px">a nee<b>dle</b> (1)<p hidden>needle<p>nee<p>dle<p style="margin-top:3000px">Needle`,
+      <p style="margin-top:200px">a nee<b>dle</b> (1)<p hidden>needle<p>nee<p>dle<p id=found style="margin-top:3000px">Needle
+      <textarea>needle</textarea><input type=password value=needle>`,
     '/second': '<title>第二页</title>',
     '/third': '<title>第三页</title>',
   });
@@ -53,7 +54,7 @@ it('browses with tabs, find, zoom, bookmarks and history, and has them all after
 
   await page.keyboard.press('Control+f');
   await page.getByLabel('在网页里查找').fill('needle');
-  await page.getByText('1 / 2').waitFor();
+  await page.getByText('1 / 3').waitFor();
   await page.keyboard.press('Enter');
   await soon(() => site.run('/', 'scrollY > 2000 && String([...CSS.highlights.get("found-now")][0])')).toBe('Needle');
   await page.keyboard.press('Escape');

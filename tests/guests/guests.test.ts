@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { describe, expect, it, type TestContext } from 'vitest';
 import { startDesktop } from '../harness/desktop.ts';
@@ -6,10 +7,11 @@ import { type Application, type ApplicationOptions, startApplication } from '../
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
 
 const at = (x: number, y: number) => `style="position:fixed;left:${x}px;top:${y}px;width:200px;height:40px;border:0"`;
-const FORM = `<title>表单</title><body style="margin:0;height:5000px;background:#00f">
+const FORM = `<title>表单</title><link rel=icon href=/icon.svg><body style="margin:0;height:5000px;background:#00f">
 <input id=field ${at(0, 0)}><select id=list ${at(0, 50)}><option>甲<optgroup label=别的><option>乙</select>
 <button onclick="answer = prompt('名字？')" ${at(0, 100)}></button><input id=file type=file ${at(0, 150)}>
 <iframe ${at(0, 200)} onload="this.onload = null; this.src = '//other.test:' + location.port + '/frame'"></iframe>
+<input id=day type=date ${at(0, 400)}><a href=/other ${at(0, 450)}>link</a>
 <div style="position:fixed;inset:299px auto auto 299px;width:6px;height:6px;background:#f00"></div>`;
 const FRAME = `<select id=list ${at(0, 0)}><option>一<option>二</select>`;
 const patiently = { timeout: 20_000 };
@@ -33,6 +35,13 @@ async function start(context: TestContext, way: string, options: ApplicationOpti
   const site = await startSite({
     '/': FORM,
     '/frame': FRAME,
+    '/other': '<title>别处</title>',
+    '/stuck': '<title>卡住</title><script>setTimeout(() => { fetch("/now"); for (;;); }, 100)</script>',
+    '/flood': '<script>for (;;) alert("又来")</script>',
+    '/icon.svg': (_, response) =>
+      response
+        .writeHead(200, { 'Content-Type': 'image/svg+xml' })
+        .end('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1"><path d="M0 0h1v1H0" fill="#0f0"/></svg>'),
     '/private': ({ headers }, response) => {
       if (headers.authorization !== `Basic ${btoa('me:pass')}`)
         response.writeHead(401, { 'WWW-Authenticate': 'Basic' });
@@ -69,7 +78,7 @@ async function start(context: TestContext, way: string, options: ApplicationOpti
     }
     return rgb.map((value) => (value > 127 ? 'f' : '0')).join('');
   }
-  const click = (x: number, y: number, button: 'left' | 'right' = 'left') =>
+  const click = (x: number, y: number, button: 'left' | 'middle' | 'right' = 'left') =>
     page.mouse.click(box.x + x, box.y + y, { button });
   const sees = (x: number, y: number) => expect.poll(() => colourAt(x, y), patiently);
   await sees(302, 302).toBe('f00');
@@ -139,6 +148,59 @@ describe.for(['picture', 'docked'])('a web page, %s', (way) => {
     await expect.poll(() => site.requests, patiently).toContain('status 200');
   });
 
+  it('takes dropped files and pasted pictures, shows its icon, and opens a middle click behind', async (context) => {
+    const { application, page, site, desktop, inGuest, click } = await start(context, way, {
+      files: { 'home/a.txt': '甲' },
+    });
+    await site.run('/', 'field.onpaste = ({ clipboardData }) => (pasted = clipboardData.files[0].type), 0');
+    await click(20, 20);
+    await page.evaluate(async () => {
+      const canvas = new OffscreenCanvas(2, 2);
+      canvas.getContext('2d');
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob() })]);
+    });
+    await page.keyboard.press('Control+v');
+    await inGuest('pasted').toBe('image/png');
+
+    const box = (await page.locator('.guest-screen').boundingBox())!;
+    const cdp = await page.context().newCDPSession(page);
+    const data = { items: [], files: [application.sandbox.path('home/a.txt')], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await cdp.send('Input.dispatchDragEvent', { type, x: box.x + 20, y: box.y + 160, data });
+    await inGuest('file.files[0]?.text()').toBe('甲');
+
+    const iconColour = () =>
+      page.locator('.web-tab img[src^="data:"]').evaluate((icon: HTMLImageElement) => {
+        const canvas = new OffscreenCanvas(1, 1).getContext('2d')!;
+        canvas.drawImage(icon, 0, 0, 1, 1);
+        return [...canvas.getImageData(0, 0, 1, 1).data];
+      });
+    await expect.poll(iconColour, patiently).toEqual([0, 255, 0, 255]);
+
+    await click(20, 460, 'middle');
+    await page.getByRole('tab', { name: '别处', selected: false }).waitFor();
+    if (desktop) return;
+    await click(195, 420);
+    await page.locator('.guest-screen input:open').fill('2030-02-01');
+    await inGuest('day.value').toBe('2030-02-01');
+  });
+
+  it('leaves a page that loops or asks without end, and gets no question that nobody can answer', async (context) => {
+    const { page, site, inGuest } = await start(context, way);
+    const leave = async () => {
+      await visit(page, site.url('/other'));
+      await page.getByRole('tab', { name: '别处' }).waitFor();
+    };
+    await visit(page, site.url('/flood'));
+    await page.getByRole('button', { name: '确定' }).click();
+    await leave();
+    await visit(page, site.url('/stuck'));
+    await expect.poll(() => site.requests, patiently).toContain('site.test/now');
+    await leave();
+    await visit(page, site.url('/frame', '127.0.0.1'));
+    await inGuest('isSecureContext && Notification.requestPermission()', '/frame').toBe('denied');
+  });
+
   it('comes back after crashes, and leaves no process but its sign-ins', async (context) => {
     const { application, page, site, inGuest, sees } = await start(context, way);
     const reload = async () => {
@@ -148,7 +210,10 @@ describe.for(['picture', 'docked'])('a web page, %s', (way) => {
     for (const kind of ['--type=renderer --', '--remote-debugging-pipe']) {
       const pages = guestProcesses(application, kind);
       const extensions = guestProcesses(application, '--extension-process');
-      for (const pid of pages) if (!extensions.includes(pid)) process.kill(pid, 'SIGKILL');
+      const killed = pages.filter((pid) => !extensions.includes(pid));
+      for (const pid of killed) process.kill(pid, 'SIGKILL');
+      // Until the browser has noticed, it would load the page into its spare process, which is dying too.
+      await expect.poll(() => killed.filter((pid) => existsSync(`/proc/${pid}`)), patiently).toEqual([]);
       await page.getByText('这个网页崩溃了').waitFor();
       await reload();
     }

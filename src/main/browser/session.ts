@@ -6,7 +6,7 @@ import { type AppWindow, focusedWindow, getFolder } from '@lumivane/runtime';
 import { type Guest, type GuestPopup, type GuestSession, startGuests } from '@lumivane/runtime/guests';
 import { sendTo } from '../channels/index.ts';
 import { takeDownload } from '../downloads/index.ts';
-import { hostGuest, prepareViews, viewOf } from '../guests/index.ts';
+import { hostGuest, prepareViews, viewOf, wantsBackgroundTab } from '../guests/index.ts';
 import { sniff } from '../video-grab/index.ts';
 import { createAdblock } from './adblock.ts';
 import { keepSessionCookies } from './cookies.ts';
@@ -44,8 +44,11 @@ function followPopups(session: GuestSession): void {
     else void guest.close();
   });
   session.on('newTab', (popup) => {
-    const window = hostOf(popup);
-    if (window && /^https?:/.test(popup.url)) sendTo(window, 'browser:popup', popup.url, popup.opener?.id);
+    const clicked = wantsBackgroundTab();
+    const { url, opener = clicked } = popup;
+    const window = hostOf({ url, opener });
+    const background = clicked !== undefined && clicked === opener;
+    if (window && /^https?:/.test(url)) sendTo(window, 'browser:popup', url, opener?.id, background);
   });
 }
 

@@ -18,7 +18,7 @@ export function downloads(): Promise<DownloadList> {
     const list = createDownloadList({
       file: join(getFolder('userData'), 'downloads.json'),
       downloadsDir: () => getFolder('downloads'),
-      announce: (started) => broadcast('downloads:changed', started),
+      announce: (...news) => broadcast('downloads:changed', ...news),
       trash: moveToTrash,
     });
     onApp('willQuit', (waitFor) => waitFor(list.flush()));

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { open, rm } from 'node:fs/promises';
+import { open, rm, statfs } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import type { DownloadItem } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
@@ -11,7 +11,7 @@ import { inOrder, makeFolder, saveFile } from '../save/index.ts';
 export interface ListPorts {
   file: string;
   downloadsDir(): string;
-  announce(started: DownloadItem | null): void;
+  announce(started: DownloadItem | null, unrecorded: DownloadItem[]): void;
   trash(path: string): Promise<void>;
 }
 
@@ -21,6 +21,7 @@ const MOST_RECORDS = 500;
 const SAVE_DELAY = 300;
 const ANNOUNCE_DELAY = 250;
 const LET_GO_DELAY = 3000;
+const SPARE_ROOM = 16 * 2 ** 20;
 
 /** Calls within the delay join the first. */
 function gathered(delay: number, act: () => void): () => void {
@@ -47,17 +48,27 @@ function readStored(file: string): { record: boolean; items: DownloadItem[] } {
   return { record: stored.record !== false, items };
 }
 
+/** The browser does not say why a download has ended. */
+const lacksRoom = (folder: string, size: number): Promise<boolean> =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize < size + SPARE_ROOM,
+    () => false,
+  );
+
 export type DownloadList = ReturnType<typeof createDownloadList>;
 
 export function createDownloadList({ file, downloadsDir, announce, trash }: ListPorts) {
   let { record, items } = readStored(file);
   const running = new Map<string, () => void>();
+  /** Those that run or have just ended. */
+  const current = new Set<DownloadItem>();
+  const unrecorded = () => [...current].filter((item) => !items.includes(item)).reverse();
   const flush = () =>
     saveFile(file, JSON.stringify({ record, items: items.slice(0, MOST_RECORDS) })).catch((error) =>
       console.error('保存下载记录失败：', error),
     );
   const save = gathered(SAVE_DELAY, flush);
-  const changed = gathered(ANNOUNCE_DELAY, () => announce(null));
+  const changed = gathered(ANNOUNCE_DELAY, () => announce(null, unrecorded()));
 
   function keepOnly(test: (item: DownloadItem) => boolean): void {
     items = items.filter(test);
@@ -95,8 +106,9 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
     const item: DownloadItem = { id, ...fields, state: 'progressing', received: 0, total: 0, started: Date.now() };
     if (record) items.unshift(item);
     running.set(id, cancel);
+    current.add(item);
     save();
-    announce(item);
+    announce(item, unrecorded());
     return {
       update(fields: Partial<DownloadItem>): void {
         Object.assign(item, fields);
@@ -107,13 +119,14 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
         running.delete(id);
         save();
         changed();
-        if (!record) setTimeout(changed, LET_GO_DELAY).unref();
+        if (items.includes(item)) current.delete(item);
+        else setTimeout(() => current.delete(item) && changed(), LET_GO_DELAY).unref();
       },
     };
   }
 
   function withFile(id: string): DownloadItem & { path: string } {
-    const item = items.find((item) => item.id === id);
+    const item = [...items, ...current].find((item) => item.id === id);
     if (!item?.path || item.state !== 'completed' || !existsSync(item.path))
       throw new Error(tx('文件不在了（可能被移动或删除）'));
     return { ...item, path: item.path };
@@ -147,21 +160,27 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
       );
       // The address of a file that a page made may be the whole file.
       const entry = begin('', { url: url.slice(0, 2000), filename: path ? basename(path) : name, path }, cancel);
-      download.onProgress = (received, total) => entry.update({ received, total });
+      let size = 0;
+      download.onProgress = (received, total) => {
+        size = Math.max(size, received, total);
+        entry.update({ received, total });
+      };
       if (!path) cancel();
       let [state, note]: [Ending, string?] = [await download.ended, failure];
       if (path && state === 'completed') note = await deliver(staged, path).catch((error) => error.message);
       else if (path) await rm(path, { force: true });
       await rm(staged, { force: true });
+      if (state === 'interrupted' && (await lacksRoom(dirname(staged), size))) note = tx('磁盘满了，请腾出一些空间');
       if (note) state = 'interrupted';
       entry.finish(state, state === 'completed' ? { received: statSync(path).size } : { path: undefined, note });
     },
 
     async trash(id: string): Promise<void> {
-      const item = items.find((item) => item.id === id);
+      const item = [...items, ...current].find((item) => item.id === id);
       running.get(id)?.();
       if (item?.state === 'completed' && item.path && existsSync(item.path)) await trash(item.path);
       for (const extra of item?.extras ?? []) if (existsSync(extra)) await trash(extra).catch(() => {});
+      current.delete(item!);
       keepOnly((other) => other !== item);
     },
 

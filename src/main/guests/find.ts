@@ -9,7 +9,7 @@ const PATIENCE = 3000;
 /** Marks by highlights, which leave the document as it is. It reaches the frames of the page's own origin. */
 const FIND = String.raw`(words, step) => {
   const MOST = 2000;
-  const state = (globalThis.found ??= { words: '', at: 0, documents: new Set(), styled: new WeakSet() });
+  const state = (globalThis[Symbol.for('found')] ??= { words: '', at: 0, documents: new Set(), styled: new WeakSet() });
   for (const { defaultView } of state.documents)
     for (const name of ['found', 'found-now']) defaultView?.CSS.highlights.delete(name);
   state.documents.clear();
@@ -24,9 +24,14 @@ const FIND = String.raw`(words, step) => {
       pieces.push({ node, start: text.length });
       text += node.data;
     }
-    if (node.nodeType !== 1 || node.matches('textarea, select, noscript')) return;
+    if (node.nodeType !== 1 || node.matches('select, noscript')) return;
     const { display, visibility } = node.ownerDocument.defaultView.getComputedStyle(node);
     if (display === 'none' || visibility !== 'visible') return;
+    if (node.matches('textarea, input')) {
+      pieces.push({ field: node, start: text.length + 1 });
+      text += '\0' + (/^(text|textarea|search|url|email|tel)$/.test(node.type) ? node.value : '') + '\0';
+      return;
+    }
     const border = node.localName === 'br' ? ' ' : /^(inline|contents|ruby)/.test(display) ? '' : '\0';
     const slotted = node.assignedNodes?.({ flatten: true });
     const inner = node.contentDocument?.body;
@@ -46,9 +51,14 @@ const FIND = String.raw`(words, step) => {
   for (const { 0: match, index } of text.matchAll(new RegExp(pattern, 'giu'))) {
     const [first, last] = [pieceAt(index), pieceAt(index + match.length - 1)];
     if (!first) continue;
-    const range = first.node.ownerDocument.createRange();
-    range.setStart(first.node, Math.max(0, Math.min(first.node.length, index - first.start)));
-    range.setEnd(last.node, Math.min(last.node.length, index + match.length - last.start));
+    const range = (first.field ?? first.node).ownerDocument.createRange();
+    if (first.field) {
+      range.selectNode(first.field);
+      range.field = first.field;
+    } else if (last.node) {
+      range.setStart(first.node, Math.max(0, Math.min(first.node.length, index - first.start)));
+      range.setEnd(last.node, Math.min(last.node.length, index + match.length - last.start));
+    }
     if (range.getClientRects().length > 0 && ranges.push(range) === MOST) break;
   }
   if (ranges.length === 0) return { index: 0, count: 0 };
@@ -70,7 +80,9 @@ const FIND = String.raw`(words, step) => {
   }
   const { parentElement, ownerDocument } = now.startContainer;
   const view = ownerDocument.defaultView;
-  parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+  // No highlight reaches into a field.
+  now.field?.animate({ outline: ['3px solid #ff9632', '3px solid transparent'] }, 2000);
+  (now.field ?? parentElement)?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
   const { top, bottom } = now.getBoundingClientRect();
   if (top < view.innerHeight * 0.15 || bottom > view.innerHeight * 0.85)
     view.scrollBy({ top: top - view.innerHeight / 2, behavior: 'instant' });

@@ -1,8 +1,9 @@
 /**
  * Runs unseen in every frame, and tells the view what a window of the page's own would show by itself: pointer shape,
- * caret, context menu and drop-down lists. Only what a person really does counts.
+ * caret, context menu, drop-down lists and, where the page is no docked window, pickers. Only what a person really does
+ * counts.
  */
-export const VIEW_SCRIPT = `(() => {
+export const viewScript = (canDock: boolean): string => `(() => {
   const say = (news) => post(JSON.stringify(news));
   const on = (type, listener, capture = true) => addEventListener(type, (event) => event.isTrusted && listener(event), capture);
   const elementOf = (event) => event.composedPath().find((node) => node instanceof Element);
@@ -69,12 +70,47 @@ export const VIEW_SCRIPT = `(() => {
     say({ list, at: point(box.left, box.bottom) });
   }
   on('mousedown', (event) => event.button === 0 && openList(event), false);
-  on('keydown', (event) => ([' ', 'Enter', 'F4'].includes(event.key) || (event.altKey && /^Arrow(Up|Down)$/.test(event.key))) && openList(event), false);
+  const opens = ({ key, altKey }) => key === ' ' || key === 'F4' || (altKey && /^Arrow(Up|Down)$/.test(key));
+  on('keydown', (event) => (opens(event) || event.key === 'Enter') && openList(event), false);
+  function changed(field) {
+    for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }));
+  }
   globalThis.choose = (index) => {
     const option = open?.options[index];
     if (!option || option.selected) return;
     option.selected = true;
-    for (const type of ['input', 'change']) open.select.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }));
+    changed(open.select);
+  };
+
+  let picking;
+  function openPicker(event) {
+    const field = elementOf(event);
+    if (event.defaultPrevented || !(field instanceof HTMLInputElement) || field.disabled || field.readOnly) return;
+    const { type, value, min, max, step } = field;
+    if (!/^(date|time|month|week|datetime-local|color)$/.test(type)) return;
+    const box = field.getBoundingClientRect();
+    const icon = box.right - parseFloat(getComputedStyle(field).paddingRight) - 28;
+    if (event.type === 'click' && type !== 'color' && event.clientX < icon) return;
+    event.preventDefault();
+    picking = field;
+    say({ picker: { type, value, min, max, step }, at: point(box.left, box.bottom) });
+  }
+  if (${!canDock}) {
+    on('click', openPicker, false);
+    on('keydown', (event) => opens(event) && openPicker(event), false);
+  }
+  globalThis.pick = (value) => {
+    picking.value = value;
+    changed(picking);
+  };
+
+  globalThis.pasteImage = (name, type, base64) => {
+    const element = focused();
+    if (!document.hasFocus() || !element || element.contentWindow) return;
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([Uint8Array.from(atob(base64), (byte) => byte.charCodeAt(0))], name, { type }));
+    const isLeft = element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }));
+    if (isLeft && element.isContentEditable) document.execCommand('insertImage', false, 'data:' + type + ';base64,' + base64);
   };
 
   if (self === top) on('fullscreenchange', () => say({ fullScreen: document.fullscreenElement !== null }));

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { GuestInput, GuestNews, GuestOrder, GuestRoom, GuestStatus } from '@lumivane/core/channels';
+import type { GuestInput, GuestNews, GuestOrder, GuestPaste, GuestRoom, GuestStatus } from '@lumivane/core/channels';
 import { type AppWindow, showOpenDialog } from '@lumivane/runtime';
 import type { Clipping, Guest, GuestDialog, GuestFrame } from '@lumivane/runtime/guests';
 import { sendTo } from '../channels/index.ts';
@@ -12,6 +12,9 @@ const PAINT_PATIENCE = 1000;
 /** For how long a docked page stays above a menu, while its picture is on the way. */
 const HANDOVER = 150;
 const COPY_DELAYS = [30, 600];
+/** For how long a new tab is taken for the answer to a click. */
+const CLICK_ECHO = 3000;
+const DRAG_COPY = 1;
 const NOTHING: Clipping = { text: '', html: '' };
 
 let clipboardFree: Promise<unknown> = Promise.resolve();
@@ -38,7 +41,10 @@ export function createView(guest: Guest, window: AppWindow) {
   let awake: Disposable | undefined;
   let stopStream: (() => void) | undefined;
   let shown = Promise.resolve();
-  let listFrame: GuestFrame | undefined;
+  /** Where a list or picker is open, and where the caret is. */
+  let choiceFrame: GuestFrame | undefined;
+  let caretFrame: GuestFrame | undefined;
+  let backgroundClickAt = 0;
 
   function status(): GuestStatus {
     const [first] = dialogs;
@@ -108,17 +114,34 @@ export function createView(guest: Guest, window: AppWindow) {
     await cdpSend(guest, 'Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [name] });
   }
 
-  const paste = (content: Clipping) =>
-    withClipboard(async () => {
-      await clipboard?.write(content);
+  /** A browser's own clipboard takes no pictures from us, so the page is handed one by script. */
+  async function paste({ text, html, image }: GuestPaste): Promise<void> {
+    if (clipboard && image && !text) {
+      const given = [image.name, image.type, Buffer.from(image.bytes).toString('base64')];
+      const call = `pasteImage(...${JSON.stringify(given)})`;
+      // Only the frame with the focus takes it.
+      const inFrame = caretFrame?.isMain === false && caretFrame.evaluate(call);
+      return void (await Promise.allSettled([inFrame, guest.evaluate(call, { world: VIEW_WORLD })]));
+    }
+    await withClipboard(async () => {
+      await clipboard?.write({ text, html });
       await command('paste').finally(() => clipboard?.write(NOTHING));
     });
+  }
+
+  async function drop(x: number, y: number, files: string[]): Promise<void> {
+    const data = { items: [], files, dragOperationsMask: DRAG_COPY };
+    for (const type of ['dragEnter', 'dragOver', 'drop'])
+      await cdpSend(guest, 'Input.dispatchDragEvent', { type, x, y, data });
+  }
 
   async function input(given: GuestInput): Promise<void> {
     const { mouse, keyEvent, text } = cdpInput(guest);
+    const scale = factor / guest.state.zoom;
     if ('mouse' in given) {
-      const { x, y, dx = 0, dy = 0, kind } = given.mouse;
-      const scale = factor / guest.state.zoom;
+      const { x, y, dx = 0, dy = 0, kind, button, mods = [] } = given.mouse;
+      const isForTab = button === 'middle' || mods.includes('control') || mods.includes('meta');
+      if (kind === 'up') backgroundClickAt = isForTab && !mods.includes('shift') ? Date.now() : 0;
       await mouse({ ...given.mouse, x: x * scale, y: y * scale, dx: dx * scale, dy: dy * scale }, true);
       if (kind === 'up') carryClipboard().catch(() => {});
     } else if ('key' in given) {
@@ -133,12 +156,13 @@ export function createView(guest: Guest, window: AppWindow) {
         selectionEnd: end,
       });
     } else if ('text' in given) await text(given.text);
-    else if ('paste' in given) {
-      await paste(given.paste);
-    } else if ('command' in given) {
+    else if ('paste' in given) await paste(given.paste);
+    else if ('drop' in given) await drop(given.drop.x * scale, given.drop.y * scale, given.drop.files);
+    else if ('pick' in given) await choiceFrame?.evaluate(`pick(${JSON.stringify(given.pick)})`, { userGesture: true });
+    else if ('command' in given) {
       await command(given.command);
       carryClipboard().catch(() => {});
-    } else if ('choose' in given) await listFrame?.evaluate(`choose(${Number(given.choose)})`, { userGesture: true });
+    } else if ('choose' in given) await choiceFrame?.evaluate(`choose(${Number(given.choose)})`, { userGesture: true });
     else await guest.evaluate('document.fullscreenElement && document.exitFullscreen()', { world: VIEW_WORLD });
   }
 
@@ -197,12 +221,14 @@ export function createView(guest: Guest, window: AppWindow) {
     /** A page that is stuck or gone takes no input, and that is no error of the view. */
     input: (given: GuestInput) => input(given).catch(() => {}),
     painted: () => unpainted.shift()?.(),
+    wantsBackgroundTab: (): boolean => Date.now() - backgroundClickAt < CLICK_ECHO,
     /** The one that the page waits on. */
     dialog: (): GuestDialog | undefined => dialogs[0],
 
     hearScript(text: string, frame: GuestFrame): void {
       const news = JSON.parse(text);
-      if (news.list) listFrame = frame;
+      if (news.list || news.picker) choiceFrame = frame;
+      if ('caret' in news) caretFrame = frame;
       const point = news.caret ?? news.at;
       const scale = guest.state.zoom / factor;
       if (point) Object.assign(point, { x: point.x * scale, y: point.y * scale });

@@ -1,17 +1,22 @@
 import type { AppWindow } from '@lumivane/runtime';
 import type { Guest, GuestSession } from '@lumivane/runtime/guests';
 import { createView, type GuestView, VIEW_WORLD } from './view.ts';
-import { VIEW_SCRIPT } from './view-script.ts';
+import { viewScript } from './view-script.ts';
 
 const views = new Map<number, GuestView>();
 
 export const viewOf = (guest: number): GuestView | undefined => views.get(guest);
 
+/** The guest in which the user has just clicked for a tab in the background. Such a tab names no opener. */
+export const wantsBackgroundTab = (): Guest | undefined =>
+  views.values().find((view) => view.wantsBackgroundTab())?.guest;
+
 /** Call it before the session's first page, if its guests are to be shown in windows. */
 export function prepareViews(session: GuestSession): void {
+  const script = viewScript(session.canDock);
   session.addScript({
     world: VIEW_WORLD,
-    source: () => VIEW_SCRIPT,
+    source: () => script,
     onMessage: (text, frame) => views.get(frame.guest.id)?.hearScript(text, frame),
   });
 }

@@ -65,6 +65,8 @@ export interface MadeMembers {
   'extAgents.onCliTurn': Subscribe<Parameters<CliTurnHandler>>;
   /** Local path of a dropped file of the instrument library, or null. */
   'music.libPathFor': (file: unknown) => string | null;
+  /** The same, of a file dropped on a web page. */
+  'guests.pathFor': (file: unknown) => string | null;
   /** Address of a project file, from its absolute path. */
   'agent.fileUrl': (path: string) => string;
   'agent.sync.on': (handlers: {

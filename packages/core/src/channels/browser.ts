@@ -126,12 +126,12 @@ export interface BrowserRequests {
 }
 
 export interface BrowserEvents {
-  /** A page wants a new tab. */
-  'browser:popup': [url: string, opener?: number];
+  /** A page wants a new tab; `background` after a click that asks for that. */
+  'browser:popup': [url: string, opener?: number, background?: boolean];
   'browser:window': [window: GuestWindow];
   'browser:chromeLoginStatus': [status: string];
-  /** With the record of a download that has just started. */
-  'downloads:changed': [started: DownloadItem | null];
+  /** With the record of a download that has just started, and those that run or have just ended without a record. */
+  'downloads:changed': [started: DownloadItem | null, unrecorded?: DownloadItem[]];
   'grab:changed': [guest: number, count: number];
   'grab:install': [progress: { stage: 'yt-dlp' | 'ffmpeg' | 'done'; received: number; total: number }];
 }

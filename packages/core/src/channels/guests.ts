@@ -21,6 +21,12 @@ export interface CdpKey {
 
 export type EditCommand = 'copy' | 'cut' | 'selectAll' | 'undo' | 'redo';
 
+export interface GuestPaste {
+  text: string;
+  html: string;
+  image?: { name: string; type: string; bytes: Uint8Array };
+}
+
 /** What a person does in a guest's view. Points are in the view's CSS pixels. */
 export type GuestInput =
   | { mouse: CdpMouse }
@@ -28,10 +34,14 @@ export type GuestInput =
   /** What an input method shows before it commits. */
   | { composing: string }
   | { text: string }
-  | { paste: { text: string; html: string } }
+  | { paste: GuestPaste }
+  /** Files from the desktop, by their paths. */
+  | { drop: { x: number; y: number; files: string[] } }
   | { command: EditCommand }
   /** In the open drop-down list. */
   | { choose: number }
+  /** In the open picker of a date, a time or a colour. */
+  | { pick: string }
   | { leaveFullScreen: true };
 
 export type GuestOrder =
@@ -67,7 +77,7 @@ export interface GuestQuestion {
 export interface GuestStatus {
   url: string;
   title: string;
-  /** The address of the site's icon, or empty. */
+  /** The site's icon as a `data:` address, or empty. */
   icon: string;
   loading: boolean;
   canBack: boolean;
@@ -95,6 +105,9 @@ export interface GuestOption {
   disabled: boolean;
 }
 
+/** A field for a date, a time or a colour. */
+export type GuestPicker = Record<'type' | 'value' | 'min' | 'max' | 'step', string>;
+
 /** Points are in the view's CSS pixels, and null inside a frame, which does not know where it lies. */
 export type GuestNews =
   | { status: GuestStatus }
@@ -102,6 +115,7 @@ export type GuestNews =
   | { caret: { x: number; y: number } | null }
   | { menu: GuestTarget }
   | { list: GuestOption[]; at: { x: number; y: number } | null }
+  | { picker: GuestPicker; at: { x: number; y: number } | null }
   | { copied: { text: string; html: string } }
   | { closed: { lost: boolean } };
 

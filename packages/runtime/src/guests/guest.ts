@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { evaluate, type Fields, type Helper, type Instance, type ProtocolEvent } from '../browser/index.ts';
 import { createEmitter } from '../windows/index.ts';
 import { followFrames } from './frames.ts';
@@ -12,6 +13,12 @@ export interface Surroundings {
   scripts: ReadonlySet<GuestScript>;
   housing: ReturnType<typeof createHousing>;
 }
+
+/** For how long a page may keep from answering when it is to be left. */
+const STUCK_AFTER = 2000;
+const RESCUE_EVERY = 250;
+const RESCUE_FOR = 6000;
+const MOST_DIALOGS = 3;
 
 let count = 0;
 
@@ -33,6 +40,7 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
   let isDestroyed = false;
   let hasLoaded = false;
   let failure = '';
+  let iconUrl = '';
   let dialog: GuestDialog | undefined;
 
   function change(fields: Partial<GuestState>): void {
@@ -56,7 +64,8 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
   async function committed({ url, urlFragment = '', unreachableUrl }: Fields): Promise<void> {
     if (isBlank(url) && !hasLoaded) return;
     const error = unreachableUrl ? failure || 'ERR_FAILED' : '';
-    change({ url: unreachableUrl ?? (isBlank(url) ? 'about:blank' : url + urlFragment), error, crashed: false });
+    const address = unreachableUrl ?? (isBlank(url) ? 'about:blank' : url + urlFragment);
+    change({ url: address, icon: '', error, crashed: false });
     tell('navigated');
     hasLoaded = true;
     await readHistory();
@@ -65,8 +74,14 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
   async function readTab(): Promise<void> {
     const { tabId } = await housed;
     const ask = `Promise.all([chrome.tabs.get(${tabId}), chrome.tabs.getZoom(${tabId})])`;
-    const [{ title, favIconUrl = '' }, zoom] = (await helper.evaluate(ask)) as [Fields, number];
-    if (hasLoaded) change({ title, icon: favIconUrl, zoom });
+    const [{ url, title, favIconUrl }, zoom] = (await helper.evaluate(ask)) as [Fields, number];
+    if (!hasLoaded) return;
+    change({ title, zoom });
+    if (!favIconUrl || (state.icon && favIconUrl === iconUrl)) return;
+    const icon = (await helper.evaluate(`iconOf(${JSON.stringify(url)})`)) as string;
+    if (url !== state.url) return;
+    iconUrl = favIconUrl;
+    change({ icon });
   }
 
   function closeDialog(): void {
@@ -102,8 +117,10 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
   async function hearPage({ method, params }: ProtocolEvent): Promise<void> {
     const isMain = (params.frameId ?? params.frame?.id) === targetId;
     if (method === 'Page.screencastFrame') hearFrame(params);
-    else if (method === 'Inspector.targetCrashed') change({ crashed: true, loading: false });
-    else if (!isMain) return;
+    else if (method === 'Inspector.targetCrashed') {
+      closeDialog();
+      change({ crashed: true, loading: false });
+    } else if (!isMain) return;
     else if (method === 'Page.frameStartedLoading') change({ loading: true });
     else if (method === 'Page.frameNavigated') await Promise.all([committed(params.frame), readTab()]);
     else if (method === 'Page.frameStoppedLoading') {
@@ -112,6 +129,25 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
     } else if (method === 'Page.navigatedWithinDocument' && hasLoaded) {
       change({ url: params.url });
       await readHistory();
+    }
+  }
+
+  /**
+   * A script that never returns, such as a loop of dialogs, would keep the next document out for good. It must end
+   * before the load begins: from then on no order reaches the old document.
+   */
+  async function rescue(): Promise<void> {
+    if (!hasLoaded || state.crashed) return;
+    const answer = Promise.allSettled([send('Runtime.evaluate', { expression: '0' })]);
+    let dismissed = 0;
+    for (let waited = 0; waited < RESCUE_FOR; waited += RESCUE_EVERY) {
+      if ((await Promise.race([answer, sleep(RESCUE_EVERY, null, { ref: false })])) || state.crashed) return;
+      // Nor does one reach it while an earlier load is on its way.
+      if (waited === 0) send('Page.stopLoading').catch(() => {});
+      // A script hears no order between two dialogs; only the end of its process stops it.
+      if (dialog && ++dismissed > MOST_DIALOGS) send('Page.crash').catch(() => {});
+      else if (dialog) dialog.answer(false);
+      else if (waited >= STUCK_AFTER) send('Runtime.terminateExecution').catch(() => {});
     }
   }
 
@@ -133,13 +169,19 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
       const address = URL.parse(url);
       if (!address || !(/^https?:$/.test(address.protocol) || address.href === 'about:blank'))
         throw new Error(`Not a web address: ${url}`);
+      await rescue();
       navigate(address.href);
     },
     async go(step) {
       const entry = (await neighbours())[step];
-      if (entry) await send('Page.navigateToHistoryEntry', { entryId: entry.id });
+      if (!entry) return;
+      await rescue();
+      await send('Page.navigateToHistoryEntry', { entryId: entry.id });
     },
-    reload: async (ignoreCache = false) => void send('Page.reload', { ignoreCache }).catch(() => {}),
+    async reload(ignoreCache = false) {
+      await rescue();
+      send('Page.reload', { ignoreCache }).catch(() => {});
+    },
     stop: async () => void (await send('Page.stopLoading')),
     setZoom: async (factor) => void (await helper.evaluate(`chrome.tabs.setZoom(${(await housed).tabId}, ${+factor})`)),
     async close() {

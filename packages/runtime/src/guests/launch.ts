@@ -34,8 +34,9 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
     '--disable-backgrounding-occluded-windows',
     '--disable-hang-monitor',
     '--hide-crash-restore-bubble',
-    // The preview would lie in a window that takes no clicks.
+    // These would lie in a window that takes no clicks.
     '--disable-print-preview',
+    '--deny-permission-prompts',
     ...(language ? [`--accept-lang=${language}`] : []),
     ...((await keyStorage()) === 'keychain' ? [] : ['--password-store=basic', '--use-mock-keychain']),
     ...(hostRules() ? [`--host-resolver-rules=${hostRules()}`] : []),
@@ -53,7 +54,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
 export const guestHelper: HelperFiles = {
   manifest: {
     permissions: [
-      ...['tabs', 'cookies', 'debugger', 'webRequest', 'scripting', 'management'],
+      ...['tabs', 'cookies', 'debugger', 'webRequest', 'scripting', 'management', 'favicon'],
       ...['offscreen', 'clipboardRead', 'clipboardWrite'],
     ],
     host_permissions: ['<all_urls>'],
@@ -61,6 +62,10 @@ export const guestHelper: HelperFiles = {
   files: {
     'worker.js': `const report = (name) => (value) => void globalThis.tell?.(JSON.stringify({ name, value }));
 const urls = ['http://*/*', 'https://*/*'];
+async function iconOf(pageUrl) {
+  const icon = await fetch('/_favicon/?' + new URLSearchParams({ pageUrl, size: 32, fallbackToHost: 0 }));
+  return 'data:image/png;base64,' + btoa(String.fromCharCode(...new Uint8Array(await icon.arrayBuffer())));
+}
 const types = ['main_frame', 'sub_frame', 'media', 'xmlhttprequest', 'object', 'other'];
 chrome.tabs.onUpdated.addListener((tabId, { title, favIconUrl }) => (title || favIconUrl) && report('tab')({ tabId, title, favIconUrl }));
 chrome.tabs.onZoomChange.addListener(report('zoom'));

@@ -5,6 +5,7 @@ export interface GuestState {
   /** Empty before the first load. */
   url: string;
   title: string;
+  /** The site's icon as a small picture in a `data:` address, or empty. */
   icon: string;
   loading: boolean;
   canBack: boolean;
@@ -67,7 +68,7 @@ export interface Guest {
   readonly session: GuestSession;
   readonly state: Readonly<GuestState>;
   isDestroyed(): boolean;
-  /** Web addresses only. Resolves when the load has been ordered. */
+  /** Web addresses only. Resolves when the load has been ordered. Like `go` and `reload`, it ends a stuck script. */
   load(url: string): Promise<void>;
   /** Does nothing at the end of the history. */
   go(step: -1 | 1): Promise<void>;

@@ -5,16 +5,16 @@ import { preference } from '../../kit/preferences/index.ts';
 import { hostOf } from './addresses.ts';
 
 const MOST_ICONS = 200;
-const LONGEST_ADDRESS = 2000;
+const LONGEST_ADDRESS = 4000;
 
 const icons = preference<Record<string, unknown>>('browser-icons', {}, (stored) =>
   isRecord(stored) ? stored : undefined,
 );
 
-/** Other addresses are closed to the application's page. */
+/** The picture itself is kept: showing a bookmark or the history tells no site anything. */
 export function rememberIcon(url: string, icon: string): void {
   const host = hostOf(url);
-  if (!/^(https:|data:image\/)/.test(icon) || icon.length > LONGEST_ADDRESS || icons.get()[host] === icon) return;
+  if (!icon || icon.length > LONGEST_ADDRESS || icons.get()[host] === icon) return;
   const others = Object.entries(icons.get()).filter(([other]) => other !== host);
   icons.set(Object.fromEntries([...others, [host, icon]].slice(-MOST_ICONS)));
 }
@@ -29,7 +29,8 @@ export function keepIconsOf(urls: string[]): void {
 export function SiteIcon({ url, size = 16 }: { url: string; size?: number }) {
   const icon = icons.use()[hostOf(url)];
   const [failed, setFailed] = useState('');
-  if (typeof icon !== 'string' || icon === failed) return <Globe className="web-icon" size={size} aria-hidden />;
+  if (typeof icon !== 'string' || !icon.startsWith('data:image/') || icon === failed)
+    return <Globe className="web-icon" size={size} aria-hidden />;
   return (
     <img
       className="web-icon"
@@ -38,8 +39,6 @@ export function SiteIcon({ url, size = 16 }: { url: string; size?: number }) {
       width={size}
       height={size}
       draggable={false}
-      loading="lazy"
-      referrerPolicy="no-referrer"
       onError={() => setFailed(icon)}
     />
   );

@@ -10,11 +10,12 @@ import { isReadable } from '../../library/sources/index.ts';
 import { AddToSetDialog } from '../add-to-set/index.ts';
 import { hostOf } from '../addresses/index.ts';
 import { orSay, Spinner, useLongPress } from '../controls/index.ts';
-import { hearDownloads, useDownloads } from './store.ts';
+import { hearDownloads, reasonOf, useDownloads } from './store.ts';
 
-function statusOf({ state, received, total, note, url }: DownloadItem): string {
+function statusOf(item: DownloadItem): string {
+  const { state, received, total, note, url } = item;
   if (state === 'cancelled') return tx('已取消');
-  if (state === 'interrupted') return note ?? tx('连接断了');
+  if (state === 'interrupted') return reasonOf(item);
   const size = received > 0 && sizeText(Math.max(1000, received));
   if (state === 'completed') return [size, hostOf(url)].filter(Boolean).join(' · ');
   return (

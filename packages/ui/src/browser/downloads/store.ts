@@ -1,12 +1,10 @@
 import type { DownloadItem } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
-import { useAppStore } from '../../frame/app/index.ts';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { say } from '../controls/index.ts';
 import { dropDownloadTabs } from '../tabs/index.ts';
 
-/** While downloads are not recorded, only their start is told: they show until all has been quiet for this long. */
-const LET_GO = 3500;
 /** By then the page that led to a download has stopped loading. */
 const LOAD_ENDS = 500;
 
@@ -17,28 +15,25 @@ export const useDownloads = create<{ items: DownloadItem[]; unrecorded: Download
 
 /** The downloads whose end this window announces. */
 const watched = new Set<string>();
-let quiet: ReturnType<typeof setTimeout> | undefined;
 
-function announceEnd({ id, state, filename: name, note }: DownloadItem): void {
+export const reasonOf = ({ note }: DownloadItem): string => (note ? cleanErrorText(note) : tx('连接断了'));
+
+function announceEnd(item: DownloadItem): void {
+  const { id, state, filename: name } = item;
   if (state === 'progressing' || !watched.delete(id)) return;
   dropDownloadTabs();
   if (state === 'completed') say(tx('「{name}」下载好了', { name }));
-  if (state === 'interrupted') say(tx('「{name}」没下载完：{reason}', { name, reason: note ?? tx('连接断了') }));
+  if (state === 'interrupted') say(tx('「{name}」没下载完：{reason}', { name, reason: reasonOf(item) }));
 }
 
-export async function hearDownloads(started: DownloadItem | null = null): Promise<void> {
+export async function hearDownloads(started?: DownloadItem | null, unrecorded?: DownloadItem[]): Promise<void> {
+  if (unrecorded) useDownloads.setState({ unrecorded });
   if (started) {
     watched.add(started.id);
     say(tx('开始下载「{name}」', { name: started.filename }));
     setTimeout(dropDownloadTabs, LOAD_ENDS);
   }
   const items = (await useAppStore.getState().platform?.downloads?.list()) ?? [];
-  const isUnrecorded = started && !items.some(({ id }) => id === started.id);
-  useDownloads.setState(({ unrecorded }) => ({
-    items,
-    unrecorded: isUnrecorded ? [started, ...unrecorded] : unrecorded,
-  }));
-  for (const item of items) announceEnd(item);
-  clearTimeout(quiet);
-  quiet = setTimeout(() => useDownloads.setState({ unrecorded: [] }), LET_GO);
+  useDownloads.setState({ items });
+  for (const item of [...(unrecorded ?? []), ...items]) announceEnd(item);
 }

@@ -5,7 +5,7 @@ import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffe
 import { useStore } from 'zustand';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { forwardInput } from './input.ts';
-import { contextItems, listItems } from './menus.ts';
+import { contextItems, listItems, openPicker } from './menus.ts';
 import { Problem, Question } from './notices.tsx';
 import type { GuestPage } from './page.ts';
 import { followRoom } from './room.ts';
@@ -52,6 +52,7 @@ export function GuestView({ page, menuItems, ref }: GuestViewProps) {
       field.current!.style.translate = `${Math.max(0, x)}px ${Math.max(0, y - 16)}px`;
     } else if ('menu' in news) openMenu(pointer, contextItems(page, news.menu, menuItems?.(news.menu) ?? []));
     else if ('list' in news) openMenu(news.at ?? pointer, listItems(page, news.list));
+    else if ('picker' in news) openPicker(page, view, news.picker, news.at ?? pointer);
     else if ('copied' in news) writeClipboard(news.copied);
   });
 

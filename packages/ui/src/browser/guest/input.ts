@@ -99,16 +99,33 @@ export function forwardInput(page: GuestPage, view: HTMLElement, field: HTMLText
     mouse('wheel', event, { dx: event.deltaX * unit, dy: event.deltaY * unit });
   });
 
+  onView('dragover', (event) => {
+    if (!event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  onView('drop', (event) => {
+    const files = [...(event.dataTransfer?.files ?? [])];
+    if (files.length === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const { left, top } = view.getBoundingClientRect();
+    void page.drop(event.clientX - left, event.clientY - top, files);
+  });
+
   onField('keydown', key);
   onField('keyup', key);
   onField('contextmenu', (event) => event.preventDefault());
   onField('compositionupdate', ({ data }) => void page.input({ composing: data }));
   onField('compositionend', ({ data }) => commit(data));
   onField('input', (event) => !(event as InputEvent).isComposing && field.value && commit(field.value));
-  onField('paste', (event) => {
+  onField('paste', async (event) => {
     event.preventDefault();
+    event.stopPropagation();
     const [text = '', html = ''] = ['text/plain', 'text/html'].map((type) => event.clipboardData?.getData(type));
-    void page.input({ paste: { text, html } });
+    const file = [...(event.clipboardData?.files ?? [])].find(({ type }) => type.startsWith('image/'));
+    const image = file && { name: file.name, type: file.type, bytes: new Uint8Array(await file.arrayBuffer()) };
+    void page.input({ paste: { text, html, image } });
   });
   onField('blur', () => {
     for (const [code, key] of pressed) void page.input({ key: { kind: 'up', key, code } });

@@ -1,4 +1,4 @@
-import type { EditCommand, GuestOption, GuestTarget } from '@lumivane/core/channels';
+import type { EditCommand, GuestOption, GuestPicker, GuestTarget } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { copyText, type MenuAction, type MenuItem } from '../../kit/controls/index.ts';
 import type { GuestPage } from './page.ts';
@@ -39,6 +39,22 @@ export function contextItems(page: GuestPage, target: GuestTarget, own: MenuItem
     .map((group) => group.filter((entry) => typeof entry === 'object'))
     .filter((group) => group.length > 0)
     .flatMap((group, at) => (at > 0 ? [{ separator: true as const }, ...group] : group));
+}
+
+/** The picker of a field like the page's, which stands unseen at its place; the page's own would miss a picture. */
+export function openPicker(
+  page: GuestPage,
+  view: HTMLElement,
+  picker: GuestPicker,
+  at: { x: number; y: number },
+): void {
+  view.querySelector('input')?.remove();
+  const field = Object.assign(document.createElement('input'), { className: 'guest-keys', tabIndex: -1 }, picker);
+  field.style.translate = `${at.x}px ${at.y - 16}px`;
+  field.oninput = () => void page.input({ pick: field.value });
+  view.append(field);
+  // An agent's click opens none: it is no act in this window.
+  if (navigator.userActivation.isActive) field.showPicker();
 }
 
 /** A drop-down list of the page; the browser's own would be missing from a picture. */

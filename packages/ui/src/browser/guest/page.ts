@@ -45,6 +45,8 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
       store.setState({ id: null, crashed: true, loading: false, fullScreen: false, question: null });
       if (!news.closed.lost) options.onClosed?.();
     }
+    // The last picture must not pass for the page that is loaded anew.
+    if (store.getState().crashed) canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(null);
     for (const listener of listeners) listener(news);
   }
 
@@ -128,6 +130,12 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
     async input(input: GuestInput): Promise<void> {
       const { id } = store.getState();
       if (id !== null) await quietly(guests.input(id, input));
+    },
+
+    /** Hands the page files that were dropped on it. */
+    async drop(x: number, y: number, dropped: File[]): Promise<void> {
+      const files = dropped.flatMap((file) => guests.pathFor(file) ?? []);
+      if (files.length > 0) await this.input({ drop: { x, y, files } });
     },
 
     show: (id: number, room: GuestRoom | null) => void quietly(guests.show(id, room)),

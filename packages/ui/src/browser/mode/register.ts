@@ -40,10 +40,10 @@ registerSettingsSection({
 registerStartStep(
   'start',
   ({ guests, extensions }) =>
-    guests && extensions?.onPopup(async (url, opener) => (await import('../tabs/index.ts')).openPopup(url, opener)),
+    guests && extensions?.onPopup(async (...popup) => (await import('../tabs/index.ts')).openPopup(...popup)),
 );
 registerStartStep('start', ({ downloads }) =>
-  downloads?.onChanged(async (started) => (await import('../downloads/index.ts')).hearDownloads(started)),
+  downloads?.onChanged(async (...news) => (await import('../downloads/index.ts')).hearDownloads(...news)),
 );
 // What the last run had no time to write reaches the library, and with it the other devices.
 registerStartStep(

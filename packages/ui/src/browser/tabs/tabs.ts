@@ -106,11 +106,11 @@ export function openFrom(opener: BrowserTab, url: string, background: boolean): 
 }
 
 /** A page's wish for a new tab. It comes to the front only when the user is looking at that page. */
-export function openPopup(url: string, guest?: number): void {
+export function openPopup(url: string, guest?: number, background = false): void {
   const opener = tabOfGuest(guest);
-  if (!opener) return void openTab(url);
+  if (!opener) return void openTab(url, { background });
   const isInBrowser = useAppStore.getState().mode === 'browser';
-  const id = openFrom(opener, url, !isInBrowser || opener.id !== useTabs.getState().active);
+  const id = openFrom(opener, url, background || !isInBrowser || opener.id !== useTabs.getState().active);
   if (!isInBrowser && opener.owner) paneLinks.show(opener.owner, `tab:${id}`);
 }
 
