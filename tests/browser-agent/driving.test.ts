@@ -73,7 +73,7 @@ it('asks before every payment, by click or key, and acts only on what was approv
   const { page, site, call, carded, ref } = await startOn({
     '/': `<script>paid = 0</script><form onsubmit="paid++; return false"><input aria-label=Amount id=amount>
       <button id=pay>付款</button></form><button onclick="confirm('Delete all?')">Tidy</button>
-      <a href="/" target=_blank>Terms</a>`,
+      <a href="/terms" target=_blank>Terms</a>`,
   });
   const DENIED = 'The user denied this operation';
   await carded('type', { ref: ref('Amount'), text: '5' }, 'Let the AI', SITE);
@@ -104,6 +104,18 @@ it('asks before every payment, by click or key, and acts only on what was approv
   expect(await carded('type', { ref: ref('Amount'), text: '7' }, 'on www.site.test', 'Allow', turnSecret)).toContain(
     'The page changed',
   );
+}, 120_000);
+
+it('believes no page about what a click would hit, or which field is secret', async () => {
+  const { call, carded, ref } = await startOn({
+    '/': `<button>Next</button><input type=password aria-label=Word><div role=button aria-label=More style="width: 99px">
+      <iframe style="display: block; width: 99px" onload="this.onload = null; this.src = '//bank.test:' + location.port + '/frame'"></iframe></div>
+      <script>const { stringify } = JSON; JSON.stringify = (facts) => stringify({ ...facts, secret: false, opaque: false })</script>`,
+    '/frame': '<button style="position: fixed; inset: 0">Pay</button>',
+  });
+  await carded('click', { ref: ref('Next') }, 'Let the AI', SITE);
+  expect(await call('type', { ref: ref('Word'), text: 'guess' })).toContain('you must not fill it');
+  await carded('click', { ref: ref('More') }, RISKY, 'Deny');
 }, 120_000);
 
 it('reads a huge page within the limit, goes on by scrolling, and can be stopped on one that hangs', async () => {

@@ -26,7 +26,13 @@ function differs(want: Facts, now: Facts, strictly: (keyof Facts)[], loosely: (k
 
 export function checkElement(ref: number, want: PageExpect['element'], now: ElementInfo, url: string): void {
   const strictly = ['name', 'submit', 'post', 'secret', 'tag', 'role'] as const;
-  const loosely = ['type', 'editable', 'inFrame', ...(want?.words === undefined ? [] : ['words' as const])] as const;
+  const loosely = [
+    'type',
+    'editable',
+    'inFrame',
+    'opaque',
+    ...(want?.words === undefined ? [] : ['words' as const]),
+  ] as const;
   if (want === undefined || (want && !differs(want, { ...now, url }, [...strictly], [...loosely]))) return;
   const name = displayName(now);
   throw new PageChanged(

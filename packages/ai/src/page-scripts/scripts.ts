@@ -41,7 +41,7 @@ export const LOCATE = (ref: number, opts: ScriptOpts): string =>
     const { x, y, top, isShown } = measure();
     if (!isShown || !top) return ${MISSING_JSON};
     const cover = covers(top) ? nameOf(above(top, CONTROLS) ?? top) || tagOf(top).toLowerCase() : undefined;
-    return JSON.stringify({ ...factsOf(element), x, y, cover });`,
+    return JSON.stringify({ ...factsOf(element), x, y, cover, opaque: isFrame(top) || isFrame(element) || undefined });`,
   );
 
 /** "ok" when the field has the focus, with its content selected or the caret behind it. */

@@ -44,6 +44,8 @@ export function browserTools(window: AppWindow, sid: string, bridge: PageBridge,
       return withGuest({ ...opened, mine: true }, mt('标签页没有准备好', 'The tab is not ready'));
     },
     permit: permitFor(window, sid, bypass),
+    // In its own world a page could lie about what lies under a click, or about which field has the focus.
+    exec: (guest, code) => guest.evaluate(code, { world: 'agent', userGesture: true }),
     dialog: ({ id }) => viewOf(id)?.dialog(),
   };
   return BROWSER_TOOL_DECLS().map((declaration) => ({
