@@ -3,6 +3,7 @@ import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'nod
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { messagesWire } from './fake-messages.ts';
 
 export interface WireMessage {
   role: string;
@@ -12,7 +13,7 @@ export interface WireMessage {
 }
 
 export interface ModelRequest {
-  /** As it was sent, in the chat completions format. */
+  /** In the chat completions format, into which a request in any other is translated. */
   body: { model: string; messages: WireMessage[]; tools?: { function: { name: string } }[]; [field: string]: unknown };
   headers: IncomingHttpHeaders;
   /** The texts of all system messages. */
@@ -59,49 +60,94 @@ export function gate(): Promise<void> & { open(): void } {
 export const textOf = ({ content }: WireMessage): string =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.text ?? '').join('');
 
-const OVERFLOW = {
-  status: 400,
-  code: 'context_length_exceeded',
-  message: "This model's maximum context length is 128000 tokens. However, your messages resulted in 190000 tokens.",
+/** A stretch of a reply. Of a call it is a stretch of its arguments. */
+export type Piece =
+  | { type: 'text'; text: string }
+  | { type: 'thinking'; text: string }
+  | { type: 'call'; text: string; index: number; id: string; name: string; isFirst: boolean };
+
+/** One format in which a model is asked and answers. */
+export interface Wire {
+  read(sent: Record<string, unknown>): ModelRequest['body'];
+  overflow: NonNullable<Reply['error']>;
+  error(error: NonNullable<Reply['error']>): object;
+  /** The texts of one reply's event stream. */
+  stream(
+    model: string,
+    usage: Required<NonNullable<Reply['usage']>>,
+  ): { start: string; piece(piece: Piece): string; end(finish: NonNullable<Reply['finish']>): string };
+}
+
+const chatWire: Wire = {
+  read: (sent) => sent as ModelRequest['body'],
+  overflow: {
+    status: 400,
+    code: 'context_length_exceeded',
+    message: "This model's maximum context length is 128000 tokens. However, your messages resulted in 190000 tokens.",
+  },
+  error: ({ message, code }) => ({ error: { message, code } }),
+  stream(model, { input, output, cached }) {
+    const chunk = (fields: object) => `data: ${JSON.stringify({ id: 'reply', model, ...fields })}\n\n`;
+    const choice = (delta: object, finish_reason?: string) => chunk({ choices: [{ index: 0, delta, finish_reason }] });
+    const usage = {
+      prompt_tokens: input + cached,
+      completion_tokens: output,
+      prompt_tokens_details: { cached_tokens: cached },
+    };
+    return {
+      start: choice({ role: 'assistant' }),
+      piece(piece) {
+        if (piece.type !== 'call')
+          return choice({ [piece.type === 'text' ? 'content' : 'reasoning_content']: piece.text });
+        const { index, id, name, text, isFirst } = piece;
+        const call = isFirst
+          ? { index, id, type: 'function', function: { name, arguments: text } }
+          : { index, function: { arguments: text } };
+        return choice({ tool_calls: [call] });
+      },
+      end: (finish) => `${choice({}, finish)}${chunk({ choices: [], usage })}data: [DONE]\n\n`,
+    };
+  },
 };
+
+const wireOf = (path = ''): Wire => (path.startsWith('/v1/messages') ? messagesWire : chatWire);
 
 let callCount = 0;
 
-function* deltasOf({ thinking = [], text = [], tools = [] }: Reply): Generator<object | PromiseLike<unknown>> {
-  for (const piece of [thinking].flat()) yield { reasoning_content: piece };
-  for (const piece of [text].flat()) yield typeof piece === 'string' ? { content: piece } : piece;
+function* piecesOf({ thinking = [], text = [], tools = [] }: Reply): Generator<Piece | PromiseLike<unknown>> {
+  for (const piece of [thinking].flat()) yield { type: 'thinking', text: piece };
+  for (const piece of [text].flat()) yield typeof piece === 'string' ? { type: 'text', text: piece } : piece;
   for (const [index, { name, args = {}, id = `call_${++callCount}`, holds }] of tools.entries()) {
     const written = typeof args === 'string' ? args : JSON.stringify(args);
     const cuts = holds
       ? Object.entries(holds).map(([text, hold]) => ({ at: written.indexOf(text) + text.length, hold }))
       : [{ at: Math.ceil(written.length / 2), hold: undefined }];
-    yield {
-      tool_calls: [{ index, id, type: 'function', function: { name, arguments: written.slice(0, cuts[0]!.at) } }],
-    };
+    const call = { type: 'call', index, id, name } as const;
+    yield { ...call, isFirst: true, text: written.slice(0, cuts[0]!.at) };
     for (const [place, { at, hold }] of cuts.entries()) {
       if (hold) yield hold;
-      yield { tool_calls: [{ index, function: { arguments: written.slice(at, cuts[place + 1]?.at) } }] };
+      yield { ...call, isFirst: false, text: written.slice(at, cuts[place + 1]?.at) };
     }
   }
 }
 
-async function send(reply: Reply, { body }: ModelRequest, response: ServerResponse): Promise<void> {
+async function send(wire: Wire, reply: Reply, { body }: ModelRequest, response: ServerResponse): Promise<void> {
   await reply.after;
-  const error: Reply['error'] = reply.overflow ? OVERFLOW : reply.error;
+  const error = reply.overflow ? wire.overflow : reply.error;
   if (error) {
     response.writeHead(error.status, { 'content-type': 'application/json', ...error.headers });
-    response.end(JSON.stringify({ error: { message: error.message ?? response.statusMessage, code: error.code } }));
+    response.end(JSON.stringify(wire.error({ ...error, message: error.message ?? response.statusMessage })));
     return;
   }
+  const tokens = (sent: unknown) => Math.ceil(JSON.stringify(sent).length / 4);
+  const { input = tokens(body.messages), output = tokens([reply.text, reply.tools]), cached = 0 } = reply.usage ?? {};
+  const stream = wire.stream(body.model, { input, output, cached });
   response.writeHead(200, { 'content-type': 'text/event-stream' });
-  const write = (chunk: object) =>
-    new Promise((written) =>
-      response.write(`data: ${JSON.stringify({ id: 'reply', model: body.model, ...chunk })}\n\n`, written),
-    );
-  await write({ choices: [{ index: 0, delta: { role: 'assistant' } }] });
-  for (const delta of deltasOf(reply)) {
+  const write = (text: string) => new Promise((written) => response.write(text, written));
+  await write(stream.start);
+  for (const piece of piecesOf(reply)) {
     if (response.destroyed) return;
-    await ('then' in delta ? delta : write({ choices: [{ index: 0, delta }] }));
+    await ('then' in piece ? piece : write(stream.piece(piece)));
     if (reply.pace) await sleep(reply.pace);
   }
   if (reply.end === 'stall') return;
@@ -111,19 +157,7 @@ async function send(reply: Reply, { body }: ModelRequest, response: ServerRespon
     await sleep(30);
     return void response.destroy();
   }
-  const tokens = (sent: unknown) => Math.ceil(JSON.stringify(sent).length / 4);
-  const { input = tokens(body.messages), output = tokens([reply.text, reply.tools]), cached = 0 } = reply.usage ?? {};
-  const finish = reply.finish ?? (reply.tools?.length ? 'tool_calls' : 'stop');
-  await write({ choices: [{ index: 0, delta: {}, finish_reason: finish }] });
-  await write({
-    choices: [],
-    usage: {
-      prompt_tokens: input + cached,
-      completion_tokens: output,
-      prompt_tokens_details: { cached_tokens: cached },
-    },
-  });
-  response.end('data: [DONE]\n\n');
+  response.end(stream.end(reply.finish ?? (reply.tools?.length ? 'tool_calls' : 'stop')));
 }
 
 export type FakeModel = Awaited<ReturnType<typeof startFakeModel>>;
@@ -140,7 +174,8 @@ export async function startFakeModel(standing?: Scripted) {
   const server = createServer(async (incoming, response) => {
     if (incoming.method !== 'POST') return void response.writeHead(404).end();
     try {
-      const body = (await json(incoming)) as ModelRequest['body'];
+      const wire = wireOf(incoming.url);
+      const body = wire.read((await json(incoming)) as Record<string, unknown>);
       const request: ModelRequest = {
         body,
         headers: incoming.headers,
@@ -153,7 +188,7 @@ export async function startFakeModel(standing?: Scripted) {
         aborted: false,
       };
       // A conversation asks for its title at a moment that no test foresees.
-      if (request.last.startsWith('<user>\n')) return await send({ text: title }, request, response);
+      if (request.last.startsWith('<user>\n')) return await send(wire, { text: title }, request, response);
       const script = queue.shift() ?? standing ?? { error: { status: 400, message: 'No reply is scripted' } };
       let dropped = false;
       response.on('close', () => {
@@ -164,7 +199,7 @@ export async function startFakeModel(standing?: Scripted) {
       const scripted = typeof script === 'function' ? await script(request) : script;
       const reply = typeof scripted === 'string' ? { text: scripted } : scripted;
       dropped = reply.end === 'drop';
-      await send(reply, request, response);
+      await send(wire, reply, request, response);
     } catch (error) {
       if (response.headersSent) response.destroy();
       else response.writeHead(400).end(JSON.stringify({ error: { message: `The script failed: ${error}` } }));
@@ -182,6 +217,12 @@ export async function startFakeModel(standing?: Scripted) {
     url,
     /** With these variables the application takes this model for every role. `KQ_MOCK_REASONING` lets it reason. */
     env: { KQ_MOCK_AI_URL: url, KQ_MOCK_AI_KEY: 'made-up-key' },
+    /** With these Claude Code takes it. Its tools are `Bash` {command}, `Write` {file_path, content} and so on. */
+    claudeEnv: {
+      ANTHROPIC_BASE_URL: new URL(url).origin,
+      ANTHROPIC_API_KEY: 'made-up-key',
+      CLAUDE_CODE_MAX_RETRIES: '1',
+    },
     requests,
     /** Queues one reply for each of the next requests. */
     reply: (...replies: Scripted[]): void => void queue.push(...replies),
