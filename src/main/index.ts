@@ -31,7 +31,7 @@ await startUp({
     { name: 'chat mirror', load: async () => (await import('./chat-mirror/index.ts')).registerChatMirror },
     { name: 'chat list', load: async () => (await import('./chat-list/index.ts')).registerChatList },
     { name: 'agent hub', load: async () => (await import('./corvash/index.ts')).registerCorvash },
-    { name: 'shell icons' },
+    { name: 'shell icons', load: async () => (await import('./shell-icons/index.ts')).registerShellIcons },
     { name: 'schedules', load: async () => (await import('./schedules/index.ts')).registerSchedules },
     { name: 'AI workspace', load: async () => (await import('./workspace/index.ts')).registerWorkspace },
     { name: 'code editor', load: async () => (await import('./coding/index.ts')).registerCoding },

@@ -18,7 +18,7 @@ export { decryptStored, encryptString, KeychainRefused, keyStorage } from './key
 export { handle, listen, wrapHandlers } from './messages/index.ts';
 export { type PrintOptions, printHtml } from './printing/index.ts';
 export { fromPageAddress, origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';
-export { moveToTrash, openOutside, openPath, showInFolder } from './shell/index.ts';
+export { fileIcon, moveToTrash, openOutside, openPath, showInFolder } from './shell/index.ts';
 export { startRuntime } from './start.ts';
 export { createTray, type TrayOptions } from './tray/index.ts';
 export type * from './types.ts';

@@ -8,6 +8,7 @@ import type { CodingEvents, CodingRequests } from './coding.ts';
 import type { ConnectorRequests } from './connectors.ts';
 import type { CorvashRequests } from './corvash.ts';
 import type { CorvashPrivacyRequests } from './corvash-privacy.ts';
+import type { CorvashUpdateRequests } from './corvash-updates.ts';
 import type { DudorEvents, DudorRequests } from './dudor.ts';
 import type { GuestEvents, GuestRequests } from './guests.ts';
 import type { KernelEvents, KernelRequests } from './kernel.ts';
@@ -60,6 +61,7 @@ export interface Requests
     DudorRequests,
     CorvashRequests,
     CorvashPrivacyRequests,
+    CorvashUpdateRequests,
     BrowserRequests,
     BookmarkRequests,
     BackupRequests,
@@ -110,8 +112,10 @@ export type * from './chat.ts';
 export type * from './coding.ts';
 export type * from './connectors.ts';
 export type * from './corvash.ts';
+export type * from './corvash-checkpoints.ts';
 export type * from './corvash-events.ts';
 export type * from './corvash-privacy.ts';
+export type * from './corvash-updates.ts';
 export type * from './dudor.ts';
 export type * from './guests.ts';
 export type * from './kernel.ts';

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 
 /** Runs a program of the system to its end; rejects with what it said when it fails. */
-export function run(command: string, args: string[]): Promise<string> {
+export function run(command: string, args: string[], timeout?: number): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, timeout });
     let output = '';
     let errors = '';
     child.stdout.on('data', (data) => {
@@ -35,5 +35,5 @@ export function start(command: string, args: string[]): Promise<void> {
 /** A text as PowerShell takes it literally. It ends such a text at typographic quotes, too. */
 export const quoted = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
 
-export const powershell = (script: string): Promise<string> =>
-  run('powershell', ['-NoProfile', '-STA', '-Command', `$ErrorActionPreference='Stop'; ${script}`]);
+export const powershell = (script: string, timeout?: number): Promise<string> =>
+  run('powershell', ['-NoProfile', '-STA', '-Command', `$ErrorActionPreference='Stop'; ${script}`], timeout);

@@ -6,7 +6,7 @@ import { CLAUDE, CODEX } from './native-shells.ts';
 import { type CompatEntry, type CompatVerdict, cmpVersion, compatOf, compatStore } from './versions.ts';
 
 export { ACK_AGY } from './acp-shells.ts';
-export { type InstallMethod, MODEL_FLAGS, metaTexts, type OneClickSpec, OPT_KEYS, type ShellMeta } from './meta.ts';
+export { MODEL_FLAGS, metaTexts, type OneClickSpec, OPT_KEYS, type ShellMeta } from './meta.ts';
 export { type CompatEntry, type CompatVerdict, cmpVersion, compatOf, parseVersion } from './versions.ts';
 
 export const BUILTIN_META: ShellMeta[] = [CLAUDE, CODEX, ANTIGRAVITY, DEEPSEEK, CURSOR];

@@ -1,7 +1,5 @@
-import type { CatalogShell, ModelFlag, OptKey, ShellCaps, ShellState } from '@lumivane/core/channels';
+import type { CatalogShell, InstallMethod, ModelFlag, OptKey, ShellCaps, ShellState } from '@lumivane/core/channels';
 import type { CompatEntry } from './versions.ts';
-
-export type InstallMethod = 'npm' | 'brew' | 'native' | 'winget' | 'bun';
 
 /** An update that is run as a list of arguments, without a shell and without `sudo`. */
 export interface OneClickSpec {

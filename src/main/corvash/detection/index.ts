@@ -2,4 +2,4 @@
 export { createDetectCache, shouldRecheck } from './cache.ts';
 export { type DetectOpts, detectShell, explicitPath } from './detect.ts';
 export { loginPath } from './login-path.ts';
-export { fallbackDirs, findExe } from './search.ts';
+export { fallbackDirs, findExe, isExecutable, realPath } from './search.ts';

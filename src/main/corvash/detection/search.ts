@@ -14,8 +14,8 @@ function orElse<T>(fallback: T, attempt: () => T): T {
 }
 
 const isFile = (path: string) => orElse(false, () => statSync(path).isFile());
-const realPath = (path: string) => orElse(path, () => realpathSync(path));
-const isExecutable = (path: string) =>
+export const realPath = (path: string) => orElse(path, () => realpathSync(path));
+export const isExecutable = (path: string) =>
   orElse(false, () => {
     accessSync(path, constants.X_OK);
     return isFile(path);

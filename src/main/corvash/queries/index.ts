@@ -10,6 +10,8 @@ export interface QueryOptions {
   env: NodeJS.ProcessEnv;
   timeout: number;
   cwd?: string;
+  /** Characters kept of each stream. */
+  maxOutput?: number;
 }
 
 export interface RunResult {
@@ -43,7 +45,7 @@ export async function runProgram(file: string, args: string[], options: QueryOpt
   const release = reapAfterCrash(child.pid);
   for (const stream of ['stdout', 'stderr'] as const) {
     child[stream]?.setEncoding('utf8').on('data', (text: string) => {
-      output[stream] += text.slice(0, MAX_OUTPUT - output[stream].length);
+      output[stream] += text.slice(0, (options.maxOutput ?? MAX_OUTPUT) - output[stream].length);
     });
   }
   const { promise: ended, resolve } = Promise.withResolvers<void>();

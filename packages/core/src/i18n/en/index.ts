@@ -14,15 +14,18 @@ import coding from './coding.ts';
 import connectors from './connectors.ts';
 import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
+import corvashCheckpoints from './corvash-checkpoints.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
 import corvashShells from './corvash-shells.ts';
+import corvashUpdates from './corvash-updates.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';
 import dudor from './dudor.ts';
 import editor from './editor.ts';
 import exporting from './exporting.ts';
 import frame from './frame.ts';
+import glass from './glass.ts';
 import guests from './guests.ts';
 import ink from './ink.ts';
 import language from './language.ts';
@@ -116,9 +119,12 @@ export const english: Record<string, string> = {
   ...chat,
   ...tex,
   ...sync,
+  ...glass,
   ...corvashPrivacy,
   ...corvashKit,
+  ...corvashCheckpoints,
   ...corvashShells,
+  ...corvashUpdates,
   ...dudor,
   ...corvashCatalog,
   ...browser,

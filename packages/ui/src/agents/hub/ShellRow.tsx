@@ -5,7 +5,9 @@ import { useState } from 'react';
 import { InstallHintRow, LoginHintRow } from './hints.tsx';
 import { ModelTierSection } from './ModelTierSection.tsx';
 import { ShellSettingsForm } from './ShellSettingsForm.tsx';
+import { ShellUpdateCard } from './ShellUpdateCard.tsx';
 import { marksOf } from './texts.ts';
+import { UpdateButton } from './UpdateButton.tsx';
 
 interface ShellRowProps {
   shell: CatalogShell;
@@ -35,12 +37,14 @@ export function ShellRow({ shell, info, login }: ShellRowProps) {
           </span>
         </span>
         <span className="hub-actions">
+          {info && <UpdateButton info={info} />}
           <button type="button" className="btn s hub-toggle" aria-expanded={open} onClick={() => setOpen(!open)}>
             {tx('设置')}
             <ChevronDown size={14} aria-hidden />
           </button>
         </span>
       </div>
+      <ShellUpdateCard id={id} name={name} />
       {info && install?.when.includes(info.state) && <InstallHintRow hint={install} noacp={info.state === 'noacp'} />}
       {usable && login?.state === 'out' && shell.loginCommand && <LoginHintRow command={shell.loginCommand} />}
       {open && (

@@ -4,12 +4,14 @@ import { Row, Section } from '../../kit/controls/index.ts';
 import { DetectButton } from './buttons.tsx';
 import { ShellRow } from './ShellRow.tsx';
 import { detectShells, useHub } from './store.ts';
+import { loadUpdates } from './updates.ts';
 import './hub.css';
 
 /** The outside shells, each with its state on this computer. */
 export default function ShellsSection() {
-  const { catalog, shells, logins, error } = useHub();
+  const { catalog, shells, logins, detections, error } = useHub();
   useEffect(() => void detectShells(), []);
+  useEffect(() => void (detections > 0 && loadUpdates()), [detections]);
   return (
     <Section title={tx('外壳')} note={tx('Lumivane 只启动你自己装好的命令行，不替你安装，也不读取它们的登录令牌。')}>
       <Row

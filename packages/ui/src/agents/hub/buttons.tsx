@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { LoaderCircle } from 'lucide-react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { copyText } from '../../kit/controls/index.ts';
+import { hasTerminal, openTerminal } from '../coding/index.ts';
 import { detectShells, useHub } from './store.ts';
 
 /** It keeps the keyboard's focus while it is busy. */
@@ -20,6 +21,16 @@ export function CopyCommandButton({ command }: { command: string }) {
   return (
     <button type="button" className="btn s" onClick={copy}>
       {tx('复制命令')}
+    </button>
+  );
+}
+
+/** Types the command into the built-in terminal, where there is one. The user runs it. */
+export function TerminalButton({ command, label }: { command: string; label: string }) {
+  if (!useAppStore(hasTerminal)) return null;
+  return (
+    <button type="button" className="btn s" onClick={() => openTerminal(command, { closeSettings: true })}>
+      {label}
     </button>
   );
 }

@@ -1,7 +1,7 @@
 import type { InstallHint } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
-import { CopyCommandButton, DetectButton } from './buttons.tsx';
+import { CopyCommandButton, DetectButton, TerminalButton } from './buttons.tsx';
 
 const PLATFORM_NAMES = { mac: 'darwin', win: 'win32', linux: 'linux' };
 
@@ -37,7 +37,10 @@ export function LoginHintRow({ command }: { command: string }) {
         {tx('在终端里登录：')}
         <code>{command}</code>
       </p>
-      <CopyCommandButton command={command} />
+      <span className="hub-actions">
+        <TerminalButton command={command} label={tx('在终端里登录')} />
+        <CopyCommandButton command={command} />
+      </span>
     </div>
   );
 }

@@ -9,3 +9,10 @@ registerSettingsSection({
   component: lazy(() => import('./ShellsSection.tsx')),
   when: ({ platform }) => platform?.agent !== undefined && !platform.viaRemote,
 });
+registerSettingsSection({
+  page: 'corvash',
+  id: 'diagnostics',
+  order: 90,
+  component: lazy(() => import('./DiagnosticsSection.tsx')),
+  when: ({ platform }) => platform?.agent !== undefined && !platform.viaRemote,
+});

@@ -6,6 +6,7 @@ import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { onThemeChange } from '../../../kit/appearance/index.ts';
 import { copyText } from '../../../kit/controls/index.ts';
 import { comboOf, isMac } from '../../../kit/shortcuts/index.ts';
+import { prefills } from './open.ts';
 import { createWriter, SCROLLBACK, unseen } from './output.ts';
 import { terminalTheme } from './theme.ts';
 
@@ -74,6 +75,7 @@ function takesKey(term: Terminal, event: KeyboardEvent): boolean {
 }
 
 function createEmulator(key: string): Emulator {
+  const host = Object.assign(document.createElement('div'), { className: 'vt-host' });
   const term = new Terminal({
     fontFamily: "ui-monospace, 'SF Mono', Menlo, 'Cascadia Mono', Consolas, 'PingFang SC', monospace",
     fontSize: 12.5,
@@ -82,10 +84,15 @@ function createEmulator(key: string): Emulator {
     scrollback: SCROLLBACK,
     macOptionIsMeta: true,
     theme: terminalTheme(),
+    // Only web addresses get here. A link's text need not be its address.
+    linkHandler: {
+      activate: (_, address) => window.open(address, '_blank', 'noopener'),
+      hover: (_, address) => host.setAttribute('title', address),
+      leave: () => host.removeAttribute('title'),
+    },
   });
   const fit = new FitAddon();
   term.loadAddon(fit);
-  const host = Object.assign(document.createElement('div'), { className: 'vt-host' });
   const show = createWriter((text, done) => term.write(text, done));
   const emulator: Emulator = { key, term, fit, host, show, end: 0, exited: false };
   term.attachCustomKeyEventHandler((event) => takesKey(term, event));
@@ -94,6 +101,8 @@ function createEmulator(key: string): Emulator {
     else if (emulator.id && !emulator.replaying) bridge().write(emulator.id, data).catch(ignore);
   });
   term.onResize(() => sendSize(emulator));
+  // Another window may show the same shell at another size.
+  host.addEventListener('focusin', () => sendSize(emulator));
   return emulator;
 }
 
@@ -106,6 +115,27 @@ export function emulatorOf(key: string): Emulator {
   const emulator = emulators.get(key) ?? createEmulator(key);
   emulators.set(key, emulator);
   return emulator;
+}
+
+/** Start files may read keys of their own, so the command waits for the line editor, or for a second of quiet. */
+function typeWhenReady(emulator: Emulator): void {
+  const { key, term } = emulator;
+  const command = prefills.get(key);
+  if (!command) return;
+  prefills.delete(key);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const type = () => {
+    written.dispose();
+    if (emulators.get(key) !== emulator || emulator.exited) return;
+    bridge().write(emulator.id!, command).catch(ignore);
+    term.focus();
+  };
+  const wait = () => {
+    clearTimeout(timer);
+    if (emulator.end > 0) timer = setTimeout(type, term.modes.bracketedPasteMode ? 50 : 1000);
+  };
+  const written = term.onWriteParsed(wait);
+  wait();
 }
 
 /** Attaches to the key's running shell, or starts one in the folder. */
@@ -122,6 +152,7 @@ export async function connect(emulator: Emulator, folder: string | undefined): P
     if (buf) term.write(buf, () => Object.assign(emulator, { replaying: false }));
     for (const [of, apply] of early) if (of === id) apply(emulator);
     if (term.cols !== cols || term.rows !== rows) sendSize(emulator);
+    typeWhenReady(emulator);
   } catch (error) {
     if (emulators.get(key) === emulator) emulator.show(`\x1b[31m${cleanErrorText(error)}\x1b[0m\r\n`);
   } finally {

@@ -1,0 +1,1 @@
+export { hasTerminal, openTerminal } from './terminal/open.ts';
