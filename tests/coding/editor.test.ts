@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { newTab, shown, startInGarden } from '../side-pane/steps.ts';
+import { openZarize } from '../zarize/steps.ts';
 import { processesWith, soon } from './steps.ts';
 
 const FAKE = new URL('fake-editor.mjs', import.meta.url).pathname;
@@ -47,8 +48,13 @@ it('shows the project in the installed editor, which gets nothing of the applica
   await expect.poll(servers, soon).toEqual([]);
   await page.locator('.coding .empty').getByRole('button').click();
 
+  await editor.locator('input').fill('unsaved');
   await editor.locator('input').press('Alt+1');
   await page.locator('.zarize').waitFor({ state: 'hidden' });
+  await openZarize(page);
+  expect(await editor.locator('input').inputValue()).toBe('unsaved');
+  await page.locator('.pane-tabs').getByRole('button', { name: /Close/ }).click();
+  await expect.poll(() => page.locator('iframe').count(), soon).toBe(0);
   expect(servers()).not.toEqual([]);
   await app.quit();
   await expect.poll(servers, soon).toEqual([]);

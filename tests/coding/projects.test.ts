@@ -84,6 +84,8 @@ it('ends a cancelled, a wrong and a killed clone clearly, and finishes at the re
   await halfway();
   const listed = () => readFileSync(`${sandbox.library}/.vibe/projects.json`, 'utf8');
   expect(listed()).toContain(`"${served.origin}/seeds"`);
+  // As in a power cut, git gets no time to clear up.
+  for (const pid of processesWith(`${served.origin.slice(7)}/seeds seeds`)) process.kill(-pid, 'SIGKILL');
   await app.kill();
   await expect.poll(() => processesWith(served.origin.slice(7)), soon).toEqual([]);
   app = await app.restart();

@@ -39,6 +39,13 @@ it('runs full-screen programs and Chinese, follows its size, outlasts a reload a
   expect(await written('after')).not.toBe(before);
   await shows('once');
 
+  await enter(page, String.raw`printf '\e]8;;https://example.org/\aLi''nk\e]8;;\a\n'`);
+  const link = screenOf(page).getByText('Link', { exact: true });
+  await link.hover({ force: true });
+  await page.locator('.vt-host[title="https://example.org/"]').waitFor();
+  await link.click({ force: true });
+  expect(await written('../opened')).toBe('https://example.org/');
+
   await page.reload();
   await shows('once');
   await screenOf(page).click({ force: true });

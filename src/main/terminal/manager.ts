@@ -14,6 +14,8 @@ interface Terminal<Watcher> {
   pty: IPty;
   pending: string;
   timer?: NodeJS.Timeout;
+  /** Something was typed since the last output. */
+  awaitsEcho?: boolean;
   watchers: Set<Watcher>;
 }
 
@@ -52,7 +54,8 @@ export class TermManager<Watcher> {
       if (info.buf.length > KEEP * 1.25) info.buf = info.buf.slice(-KEEP);
       info.end += data.length;
       terminal.pending += data;
-      terminal.timer ??= setTimeout(() => this.#flush(terminal), BATCH_MS);
+      if (terminal.awaitsEcho) this.#flush(terminal);
+      else terminal.timer ??= setTimeout(() => this.#flush(terminal), BATCH_MS);
     });
     pty.onExit(({ exitCode, signal }) => {
       this.#flush(terminal);
@@ -70,7 +73,7 @@ export class TermManager<Watcher> {
   #flush(terminal: Terminal<Watcher>): void {
     const { pending: data, timer, info } = terminal;
     clearTimeout(timer);
-    Object.assign(terminal, { pending: '', timer: undefined });
+    Object.assign(terminal, { pending: '', timer: undefined, awaitsEcho: false });
     if (data) this.#emit(terminal, { kind: 'data', data, end: info.end });
   }
 
@@ -80,7 +83,10 @@ export class TermManager<Watcher> {
   }
 
   write(id: number, data: unknown): void {
-    if (typeof data === 'string') this.#running(id)?.write(data);
+    const terminal = this.#byId.get(id);
+    if (typeof data !== 'string' || !terminal || terminal.info.exited) return;
+    terminal.awaitsEcho = true;
+    terminal.pty.write(data);
   }
 
   resize(id: number, cols: number, rows: number): void {

@@ -9,9 +9,12 @@ export function cloneUrlAllowed(url: unknown, allowFile = false): url is string 
   return LONG_FORM.test(url) || SHORT_SSH_FORM.test(url) || (allowFile && LOCAL_FORM.test(url));
 }
 
+/** A password may hold a slash; a port is no password. */
+const WEB_USER = /(https?:\/\/)(?:[^\s/:@[]*:(?!\d*\/)\S*|[^\s/]*)@/gi;
+
 /** Of every address in a text. An SSH user is no secret, and is needed to clone again. */
 export const withoutCredentials = (text: string): string =>
-  text.replace(/(https?:\/\/)[^\s/]*@/gi, '$1').replace(/([a-z][a-z\d+.-]*:\/\/[^\s/:@]*):[^\s/]*@/gi, '$1@');
+  text.replace(WEB_USER, '$1').replace(/([a-z][a-z\d+.-]*:\/\/[^\s/:@]*):[^\s/]*@/gi, '$1@');
 
 /** Cleans an error text that may echo the address. */
 export const redactInText = (text: string, url: string): string =>

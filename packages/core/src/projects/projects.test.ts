@@ -15,6 +15,9 @@ it('takes credentials out of an error, and leaves an SSH user', () => {
   expect(redactInText(`${url} HTTP://token@other/b ssh://git:word@host/c`, url)).toBe(
     'https://host/a HTTP://other/b ssh://git@host/c',
   );
+  expect(redactInText('https://me:to/ken@host/a https://host:81/@me/a', url)).toBe(
+    'https://host/a https://host:81/@me/a',
+  );
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { highlightTerms, paletteProjectRows } from './projects/rows.ts';
-import { unseen, withoutScrolledOut } from './terminal/output.ts';
+import { createWriter, unseen, withoutScrolledOut } from './terminal/output.ts';
 
 it('shows no output twice', () => {
   expect([0, 7, 9, 10, 12].map((known) => unseen('abc', 10, known))).toEqual(['abc', 'abc', 'c', '', '']);
@@ -11,6 +11,18 @@ it('skips lines that would scroll out, but no control sequence', () => {
   const tail = lines.slice(lines.indexOf('\r\n3501\r'));
   for (const head of ['1m', 'a\r\n\x1b[31m']) expect(withoutScrolledOut(head + lines)).toBe(`${head}0${tail}`);
   for (const whole of ['a\r\nb\r\n', '\r\n', 'a', '']) expect(withoutScrolledOut(whole)).toBe(whole);
+});
+
+it('fills the whole scroll-back after a flood, of which it shows little meanwhile', async () => {
+  const lines = Array.from({ length: 200_000 }, (_, number) => `${number}\r\n`);
+  let shown = '';
+  const show = createWriter((text, done) => {
+    shown += text;
+    setTimeout(done);
+  });
+  for (let from = 0; from < lines.length; from += 10_000) show(lines.slice(from, from + 10_000).join(''));
+  await expect.poll(() => shown.endsWith(lines.slice(-5400).join(''))).toBe(true);
+  expect(shown.length).toBeLessThan(100_000);
 });
 
 it('highlights overlapping matches once, in the case of the text', () => {

@@ -30,6 +30,7 @@ registerPaneTabKind({
   label: () => 'VS Code',
   view: lazy(() => import('./editor/CodingView.tsx'), PaneWaiting),
   keep: 3,
+  onClose: async ({ id }) => (await import('./editor/frames.ts')).dropFrame(id),
   start: {
     label: () => 'VS Code',
     note: () => tx('在编辑器里打开项目'),

@@ -1,1 +1,2 @@
+export { chooseEngine } from '../chat/index.ts';
 export { BranchTree, commandItems, DudorBar } from './controls.tsx';

@@ -12,7 +12,7 @@ registerChatEngine({
   note: () => tx('Pi 编程 agent 的做法，带分支和插件'),
   icon: Tornado,
   runs: ({ engine, vibeMode }) => engine === 'pro' && vibeMode !== 'piBare',
-  choose: async (key) => (await import('../chat/index.ts')).chooseEngine(key, 'dudor'),
+  choose: async (key) => (await views()).chooseEngine(key, 'dudor'),
 });
 registerSlashSource(async (key) => (await views()).commandItems(key));
 registerChatView('bar', { id: 'dudor', component: lazy(async () => ({ default: (await views()).DudorBar })) });

@@ -24,6 +24,7 @@ export const piecesOfPreview = (preview: string): string[] =>
     .map((piece) =>
       piece
         .replace(/^…?\s*(?:(?:#{1,6}|>+|[-+*]|\d+[.)])\s+)*/, '')
+        .replace(/\[([^[\]]*)\](?:\([^)]*\)?|\[[a-z][^\]]+\])/gi, '$1')
         .replace(/[*_`>#|]/g, '')
         .trim()
         .slice(0, QUOTE_LENGTH),

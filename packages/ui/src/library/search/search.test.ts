@@ -19,6 +19,7 @@ it.each([
 it('quotes a stretch of a preview that the source shows as it is', () => {
   expect(quoteOfPreview('## Short\n1. Let $x^2$ be **the square** of it `code`')).toBe('be the square of it');
   expect(quoteOfPreview('上游融雪\nRain in the hills', /融雪/g)).toBe('上游融雪');
+  expect(quoteOfPreview('- [The tides][tides] and [the moon](#cut-off')).toBe('The tides and the moon');
 });
 
 it('asks a model once for each query, and again after a failure', async () => {

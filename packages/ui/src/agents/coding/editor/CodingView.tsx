@@ -1,13 +1,14 @@
 import '../coding.css';
 import { tx } from '@lumivane/core/i18n';
 import { Code, ExternalLink, LoaderCircle, PanelLeft, RotateCw, TriangleAlert } from 'lucide-react';
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { attempt } from '../../composer/index.ts';
 import { type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
 import { folderName } from '../../zarize/index.ts';
 import { CodingSidebar } from './CodingSidebar.tsx';
+import { showFrame } from './frames.ts';
 import { type Coding, useEditor } from './use-editor.ts';
 
 const DOWNLOAD_PAGE = 'https://code.visualstudio.com/download';
@@ -54,21 +55,17 @@ function Introduction({ coding, editor: { status, accept } }: ScreenProps) {
   );
 }
 
-function Screen({ coding, editor }: ScreenProps) {
+function Frame({ tab, address }: { tab: string; address: string }) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => showFrame(box.current!, tab, address), [tab, address]);
+  return <div ref={box} className="coding-frame" />;
+}
+
+function Screen({ coding, editor, tab }: ScreenProps & { tab: string }) {
   const { status, stage, usable, start } = editor;
   if (!status) return null;
   if (!usable) return <Introduction coding={coding} editor={editor} />;
-  if (stage.is === 'shown') {
-    return (
-      <iframe
-        key={stage.address}
-        title="VS Code"
-        src={stage.address}
-        sandbox="allow-scripts allow-same-origin allow-forms allow-downloads allow-modals allow-pointer-lock"
-        allow="clipboard-read; clipboard-write"
-      />
-    );
-  }
+  if (stage.is === 'shown') return <Frame tab={tab} address={stage.address} />;
   const stopped = stage.is === 'failed' || stage.is === 'exited';
   return (
     <div className="empty" role="status">
@@ -121,7 +118,7 @@ function Editor({ coding, tab, chatKey }: PaneTabProps & { coding: Coding }) {
             open={(arg) => updatePaneTab(chatKey, tab.id, { arg })}
           />
         )}
-        <Screen coding={coding} editor={editor} />
+        <Screen coding={coding} editor={editor} tab={tab.id} />
       </div>
     </div>
   );

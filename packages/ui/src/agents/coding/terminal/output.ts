@@ -5,6 +5,8 @@ const LINES_KEPT = SCROLLBACK + 500;
 const MAX_BACKLOG = 4_000_000;
 /** The window waits while the emulator reads one piece. */
 const PIECE = 16_384;
+/** Milliseconds. Of a flood that outruns the emulator it gets a piece now and then, and the rest once that pauses. */
+const FLOOD = { pieceEvery: 120, pause: 16 };
 
 /** The part of a batch that a page has not seen, when it knows the first `known` characters of the output. */
 export const unseen = (data: string, end: number, known: number): string =>
@@ -24,14 +26,21 @@ export function withoutScrolledOut(text: string): string {
 export function createWriter(write: (text: string, done: () => void) => void): (text: string) => void {
   let backlog = '';
   let busy = false;
-  const next = () => {
+  let arrivedAt = 0;
+  let restsUntil = 0;
+  const next = (): void => {
+    const now = performance.now();
+    const rest = Math.min(restsUntil, arrivedAt + FLOOD.pause) - now;
+    if (rest > 0) return void setTimeout(next, rest);
     const text = withoutScrolledOut(backlog);
+    restsUntil = text.length < backlog.length ? now + FLOOD.pieceEvery : 0;
     backlog = text.slice(PIECE);
     busy = text !== '';
     if (busy) write(text.slice(0, PIECE), next);
   };
   return (text) => {
     backlog += text;
+    arrivedAt = performance.now();
     if (backlog.length > MAX_BACKLOG) backlog = backlog.slice(-MAX_BACKLOG / 2);
     if (!busy) next();
   };
