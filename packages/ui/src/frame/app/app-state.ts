@@ -10,7 +10,9 @@ export type ReadingView = 'read' | 'split' | 'map' | 'note';
 
 /** A place in a source: a page of a PDF, a quoted text in a section of a document, or a second of a film or sound. */
 export type SourcePlace =
-  { page: number; rects?: PageRect[]; quote?: string } | { section: string | number; quote: string } | { t: number };
+  | { page: number; rects?: PageRect[]; quote?: string }
+  | { section: string | number; quote: string; near?: string[] }
+  | { t: number };
 
 /** What the readers should show. `nonce` is new for every request, so that a repeated one counts too. */
 export type NavTarget = { nonce: number } & (
