@@ -7,9 +7,16 @@ export function registerShellRequests(): void {
   handle('corvash:detect', async (_, refresh) => (await shells()).listShells(refresh === true));
   handle('corvash:models', async (_, id) => (await shells()).shellModels(id));
   handle('corvash:login', async () => (await shells()).logins());
-  handle('corvash:commands', async (_, id, root) =>
-    (await (await shells()).shellCommands(id, root)).map(({ invoke: _invoke, ...entry }) => entry),
-  );
+  handle('corvash:commands', async (_, id, root) => {
+    const { publicCommands, rememberCommands } = await import('./commands/index.ts');
+    const list = await (await shells()).shellCommands(id, root);
+    rememberCommands(id, root, list);
+    return publicCommands(list);
+  });
+  handle('corvash:files', async (_, root) => {
+    const { isProjectRoot } = await import('./processes/index.ts');
+    return isProjectRoot(root) ? (await import('./files/index.ts')).listProjectFiles(root) : [];
+  });
   handle('corvash:settings', async () => (await shells()).settings.all());
   handle('corvash:setSettings', async (_, id, settings) => (await shells()).saveSettings(id, settings));
 }

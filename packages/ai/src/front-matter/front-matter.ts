@@ -1,6 +1,6 @@
-export interface FrontMatter {
+export interface FrontMatter<Value = string | string[]> {
   /** Without a prototype, so that any key is safe. */
-  data: Record<string, string | string[]>;
+  data: Record<string, Value>;
   body: string;
 }
 
@@ -36,20 +36,35 @@ function entryValue(value: string, below: string[]): string | string[] | undefin
   return items.length > 0 ? items : undefined;
 }
 
-/**
- * Reads the `---` block at the top of a skill's, a subagent's or a bot's file. People write these by hand, with colons
- * and quotes that YAML would refuse, so this takes only texts and lists and skips what it does not understand.
- */
-export function parseFrontMatter(text: string): FrontMatter | null {
+function textValue(value: string, below: string[]): string {
+  if (/^[|>][-+]?$/.test(value)) return blockScalar(below, value.startsWith('>'));
+  return value ? unquote(value) : blockScalar(below, true);
+}
+
+function readBlock<Value>(
+  text: string,
+  read: (value: string, below: string[]) => Value | undefined,
+): FrontMatter<Value> | null {
   const block = BLOCK.exec(text);
   if (!block) return null;
   const lines = (block[1] ?? '').split(/\r?\n/);
-  const data: FrontMatter['data'] = Object.create(null);
+  const data: Record<string, Value> = Object.create(null);
   lines.forEach((line, i) => {
     const entry = ENTRY.exec(line);
     if (!entry) return;
-    const value = entryValue(withoutComment(entry[2]), continuation(lines, i + 1));
+    const value = read(entry[2], continuation(lines, i + 1));
     if (value !== undefined) data[entry[1]] = value;
   });
   return { data, body: text.slice(block[0].length) };
 }
+
+/**
+ * Reads the `---` block at the top of a skill's, a subagent's or a bot's file. People write these by hand, with colons
+ * and quotes that YAML would refuse, so this takes only texts and lists and skips what it does not understand.
+ */
+export const parseFrontMatter = (text: string): FrontMatter | null =>
+  readBlock(text, (value, below) => entryValue(withoutComment(value), below));
+
+/** The same where every value is a text as it was written, brackets and `#` included. */
+export const parseFrontMatterTexts = (text: string): FrontMatter<string> | null =>
+  readBlock(text, (value, below) => textValue(value.trim(), below));

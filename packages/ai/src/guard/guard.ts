@@ -2,7 +2,7 @@ import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import { isGrave, type PermQuestion, permDecide, type Verdict, withheldFrom } from './decide.ts';
 import type { Surroundings } from './judge.ts';
-import type { PermCall, PermCard } from './levels.ts';
+import { type PermCall, type PermCard, USER_DENIED } from './levels.ts';
 import type { GuardedArea } from './library-guard.ts';
 import type { Disk } from './places.ts';
 import { parseReview, type Review, reviewPrompt, reviewSystem } from './review.ts';
@@ -160,7 +160,7 @@ export function createPermGuard(ports: GuardPorts) {
     const decision = await ports.ask(sid, { ...card, hard, rule, note }, signal);
     ports.log(sid, 'perm-ask', { tool: call.tool, reason, decision });
     if (decision !== 'allow' && decision !== 'allowAll' && decision !== 'allowRule')
-      throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
+      throw new Error(mt(...USER_DENIED));
     if (decision === 'allowRule' && rule) ports.addRule(rule);
     await checkAgain();
   }

@@ -6,7 +6,7 @@ export { approvalDetail, cardListText, importText, relationText } from './card-t
 export { type PermQuestion, permDecide, type Verdict } from './decide.ts';
 export { gitMissingHint } from './git-hint.ts';
 export { type CheckOptions, createPermGuard, type GuardPorts, type PermGuard } from './guard.ts';
-export { DEFAULT_PERM, NO_RULES, normalizePerm, type PermCall, type PermCard } from './levels.ts';
+export { asText, DEFAULT_PERM, NO_RULES, normalizePerm, type PermCall, type PermCard, USER_DENIED } from './levels.ts';
 export { type GuardedArea, libraryGuard } from './library-guard.ts';
 export { extNeedsAsk } from './outside-agents.ts';
 export { isProtectedPath, normalizeAbsPath } from './paths.ts';

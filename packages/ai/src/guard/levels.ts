@@ -21,6 +21,9 @@ export interface PermCard {
 
 export const NO_RULES: PermRules = { deny: [], ask: [], allow: [] };
 
+/** The refusal after the user's own "deny", for `mt`. The hub knows such a denial by this text. */
+export const USER_DENIED = ['用户拒绝了这个操作', 'The user denied this operation'] as const;
+
 export const DEFAULT_PERM: PermMode = 'manual';
 
 const LEVELS: PermMode[] = ['manual', 'edits', 'plan', 'auto', 'bypass'];

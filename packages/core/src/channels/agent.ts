@@ -1,4 +1,5 @@
 import type { PermMode } from './approvals.ts';
+import type { Harness } from './corvash-turns.ts';
 import type { ExtensionEvent } from './dudor.ts';
 import type { ModelFailure, ModelRef, ThinkingLevel } from './models.ts';
 import type { DelegationEvent } from './subagents.ts';
@@ -28,7 +29,7 @@ export interface SessionConfig {
   perm?: PermMode;
   mode?: SessionMode;
   engine?: Engine;
-  harness?: { shell: string; session?: string };
+  harness?: Harness;
   model?: ModelRef;
   effort?: ThinkingLevel;
   /** The context size, in tokens, to stay under when the model's own window is larger. */
@@ -176,6 +177,8 @@ export type AgentEvent =
   | ({ type: 'tool_end'; id: string; name: string; isError: boolean; ms?: number; detail?: string } & ToolOutput)
   /** The steered message of this id has entered the conversation. */
   | { type: 'injected'; id: string }
+  /** The turn ends without its message having entered the model's history. */
+  | { type: 'unsent' }
   | { type: 'perm'; perm: PermMode }
   /** A background command has something to tell; the page sends `text` in as an automatic message. */
   | { type: 'bg_done'; title: string; text: string }

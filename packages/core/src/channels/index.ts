@@ -8,6 +8,7 @@ import type { CodingEvents, CodingRequests } from './coding.ts';
 import type { ConnectorRequests } from './connectors.ts';
 import type { CorvashRequests } from './corvash.ts';
 import type { CorvashPrivacyRequests } from './corvash-privacy.ts';
+import type { CorvashTurnRequests } from './corvash-turns.ts';
 import type { CorvashUpdateRequests } from './corvash-updates.ts';
 import type { DudorEvents, DudorRequests } from './dudor.ts';
 import type { GuestEvents, GuestRequests } from './guests.ts';
@@ -61,6 +62,7 @@ export interface Requests
     DudorRequests,
     CorvashRequests,
     CorvashPrivacyRequests,
+    CorvashTurnRequests,
     CorvashUpdateRequests,
     BrowserRequests,
     BookmarkRequests,
@@ -115,6 +117,7 @@ export type * from './corvash.ts';
 export type * from './corvash-checkpoints.ts';
 export type * from './corvash-events.ts';
 export type * from './corvash-privacy.ts';
+export type * from './corvash-turns.ts';
 export type * from './corvash-updates.ts';
 export type * from './dudor.ts';
 export type * from './guests.ts';

@@ -1,6 +1,9 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import type { ShellCaps, ShellId } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
 import { isInside, relativePath } from '../../workspace/index.ts';
+import { expandSlash, recallCommands } from '../commands/index.ts';
 
 const MOST_FILES = 20;
 /** Nothing longer can be a path. */
@@ -31,4 +34,22 @@ export function mentionedFiles(text: string, root: string): string[] {
     if (file && files.add(relativePath(root, file)).size === MOST_FILES) break;
   }
   return [...files];
+}
+
+function expandAtFiles(text: string, root: string): string {
+  const files = mentionedFiles(text, root);
+  if (files.length === 0) return text;
+  return `${mt(`先读 ${files.join('、')}`, `Read these files first: ${files.join(', ')}`)}\n\n${text}`;
+}
+
+export interface PrepOpts {
+  shell: ShellId;
+  root: string;
+  atFiles: ShellCaps['atFiles'];
+}
+
+/** A message as its shell needs it. The chat keeps the user's own words. */
+export function prepPrompt(text: string, { shell, root, atFiles }: PrepOpts): string {
+  const invoked = expandSlash(text, recallCommands(shell, root));
+  return atFiles === 'expand' ? expandAtFiles(invoked, root) : invoked;
 }

@@ -18,6 +18,7 @@ import corvashCheckpoints from './corvash-checkpoints.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
 import corvashShells from './corvash-shells.ts';
+import corvashTurns from './corvash-turns.ts';
 import corvashUpdates from './corvash-updates.ts';
 import diagrams from './diagrams.ts';
 import documents from './documents.ts';

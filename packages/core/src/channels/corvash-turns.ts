@@ -1,0 +1,75 @@
+// What a page asks of a hub conversation, apart from sending to it.
+import type { HarnessOpts, ShellId } from './corvash.ts';
+import type { AskQ, KvGoal } from './corvash-events.ts';
+
+/** A chat's choice of shell, as it is stored with the chat. */
+export interface Harness extends HarnessOpts {
+  shell: ShellId;
+  model?: string;
+  effort?: string;
+  /** The shell's own session, to be continued. */
+  session?: string;
+}
+
+export interface AskReq {
+  questions: AskQ[];
+  title?: string;
+  detail?: string;
+  /** `approval` has one question, whose options are buttons that submit at once. */
+  kind?: 'question' | 'approval';
+}
+
+/** By each question's key; a list for a `multi` question. */
+export type AskAnswers = Record<string, string | string[]>;
+
+/** A question card that still waits. */
+export type AskCard = AskReq & { sid: string; id: string };
+
+/** After `bad` the card keeps waiting. */
+export type AskOutcome = 'ok' | 'gone' | 'bad';
+
+export interface ChatRef {
+  sid: string;
+  /** The project folder. */
+  root: string;
+  harness: Harness;
+}
+
+/** Keeps the turns up to `head`, else the first `atTurn`, else all. Positions come from `harness_head` events. */
+export type ForkOpts = ChatRef & { head?: string; atTurn?: number };
+
+/** Drops the turns from `drop` on, or those after `keep`, or else the last `turns`. */
+export type RollbackOpts = ChatRef & { turns?: number; drop?: string; keep?: string };
+
+export type GoalReq = ChatRef & {
+  op: 'set' | 'resume' | 'pause' | 'clear' | 'get';
+  objective?: string;
+  tokenBudget?: number;
+};
+
+export type OpResult<Data = unknown> = ({ ok: true } & Data) | { ok: false; error: string };
+export type ForkResult = OpResult<{ session: string }>;
+/** An empty session says that the next turn opens a new one. */
+export type RollbackResult = OpResult<{ session: string }>;
+export type CompactResult = OpResult;
+export type GoalResult = OpResult<{ goal?: KvGoal | null }>;
+
+export interface CorvashTurnRequests {
+  'corvash:fork': (request: ForkOpts) => ForkResult;
+  /** Leaves the project's files as they are. */
+  'corvash:rollback': (request: RollbackOpts) => RollbackResult;
+  /** Runs as a turn, like `set` and `resume` of a goal, and answers at its end. */
+  'corvash:compact': (request: ChatRef) => CompactResult;
+  'corvash:goal': (request: GoalReq) => GoalResult;
+  'corvash:asks': (sid?: string) => AskCard[];
+  /** Without `answers` it cancels the card. */
+  'corvash:ask-answer': (answer: {
+    sid: string;
+    id: string;
+    answers?: AskAnswers | null;
+  }) => { ok: true } | { ok: false; reason: Exclude<AskOutcome, 'ok'> };
+  /** To be sent just before the denial that it explains. */
+  'corvash:deny-reason': (reason: { sid: string; text: string }) => boolean;
+  'corvash:stopBg': (sid: string) => boolean;
+  'corvash:files': (root: string) => string[];
+}

@@ -1,0 +1,69 @@
+import type { Disk } from '@lumivane/ai/guard';
+import type { ChatRef, KvShellSettings, ShellId, ShellInfo } from '@lumivane/core/channels';
+import type { AdapterRegistry, FollowSpec, Img, KvDeps, McpServerSpec, Send, TurnRequest } from '../adapter/index.ts';
+import type { Checkpoints } from '../checkpoint/index.ts';
+import type { PrivacyGate, PrivacyPolicy } from '../privacy/index.ts';
+import type { AckStore, TrustStore } from '../trust/index.ts';
+
+export interface McpGrant {
+  sid: string;
+  /** The project's real path. */
+  cwd: string;
+  /** Who asks the user before a writing tool runs. */
+  asked: 'shell' | 'server';
+  /** 0 allows reading only. */
+  writeLimit?: number;
+  tools?: string[];
+}
+
+export interface McpIssued {
+  name: string;
+  url: string;
+  token: string;
+  headers: Record<string, string>;
+  instructions: string;
+  revoke(): void;
+}
+
+/** Gives each turn a token of its own for our MCP endpoint. */
+export interface McpIssuer {
+  /** Null lets the turn run without the endpoint. */
+  issue(grant: McpGrant): Promise<McpIssued | null>;
+  bridge?(issued: McpIssued): McpServerSpec['bridge'];
+}
+
+/** The context that a transfer has left to go out with the chat's next message. */
+export interface Handoff {
+  peek(sid: string, shell: ShellId, session?: string): { id: string; text: string } | undefined;
+  delivered(sid: string, id: string, session?: string): void;
+  /** Hears, at the end of every request, which session the chat now uses. */
+  note(sid: string, shell: ShellId, session?: string, root?: string): void;
+}
+
+/** `env` and `loginPath` may be getters: they are read anew for each request, after `shell` has answered. */
+export interface CoreDeps extends KvDeps {
+  adapters: AdapterRegistry;
+  /** The cached detection, unless `refresh` is set. */
+  shell(id: ShellId, refresh?: boolean): Promise<ShellInfo>;
+  trust: TrustStore;
+  /** The permission engine's own. At the level `plan` it tells where a command's wildcards and links lead. */
+  disk: Disk;
+  /** Without it a shell's terms are shown at every request. */
+  ack?: AckStore;
+  settings?: { get(id: ShellId): KvShellSettings };
+  checkpoints?: Pick<Checkpoints, 'begin' | 'end'>;
+  mcp?: McpIssuer;
+  /** Without it a message with a hit is reported, but not held. */
+  privacy?: { policy: PrivacyPolicy; gate: PrivacyGate };
+  handoff?: Handoff;
+}
+
+/** One request: a message with all that is queued behind it, a compaction, a goal, or a shell's own continuation. */
+export interface PromptOpts extends ChatRef, Pick<TurnRequest, 'goal' | 'strictResume' | 'requireKvrChoice'> {
+  /** For a goal, its objective. */
+  text: string;
+  images?: Img[];
+  send: Send;
+  follow?: FollowSpec;
+  compact?: boolean;
+}

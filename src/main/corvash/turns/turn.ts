@@ -1,0 +1,163 @@
+// One turn: a token for our endpoint, the privacy check, a checkpoint, the shell's work, and a checkpoint again.
+import { randomUUID } from 'node:crypto';
+import { normalizePerm } from '@lumivane/ai/guard';
+import { errorText } from '@lumivane/ai/subagents';
+import type { CheckpointSummary, EgressSource, Harness, ResolvedCaps, ShellInfo } from '@lumivane/core/channels';
+import type { Img, KvDeps, McpAttachment, RunTurn, ShellAdapter, TurnRequest, TurnResult } from '../adapter/index.ts';
+import { OPT_KEYS } from '../catalog/index.ts';
+import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
+import { type EgressCall, egress, scanAtFiles } from '../privacy/index.ts';
+import { isStopped, type Live, untilAbort } from './live.ts';
+import type { CoreDeps } from './ports.ts';
+
+/** After a Stop nobody wants to wait for a snapshot. */
+const STOP_CP_MS = 1500;
+const SLOW_CHECKPOINT_MS = 3000;
+
+/** A request that is ready for its turns. */
+export interface Run {
+  deps: CoreDeps;
+  live: Live;
+  adapter: ShellAdapter;
+  info: ShellInfo;
+  caps: ResolvedCaps;
+  /** What the adapter gets in place of `deps`. */
+  ports: KvDeps;
+  trust: TurnRequest['trust'];
+}
+
+/** A message as the shell gets it. */
+export interface Cur {
+  /** Empty for the first of a request. */
+  id: string;
+  text: string;
+  /** The user's own words. */
+  raw: string;
+  src: EgressSource;
+  images?: Img[];
+  operation: RunTurn;
+  goal?: TurnRequest['goal'];
+  /** The id of the handed-over context that `text` begins with. */
+  context?: string;
+}
+
+const cfgOf = (harness: Harness): TurnRequest['cfg'] =>
+  Object.fromEntries(
+    (['model', 'effort', ...OPT_KEYS] as const).flatMap((key) => (harness[key] == null ? [] : [[key, harness[key]]])),
+  );
+
+export function revokeToken(live: Live): void {
+  const { mcpRevoke } = live;
+  live.mcpRevoke = undefined;
+  mcpRevoke?.();
+}
+
+/** The turn goes on without the endpoint when anything here fails. */
+async function attachMcp({ deps, live, adapter, caps }: Run): Promise<McpAttachment | undefined> {
+  const { sid } = live.opts;
+  if (!caps.mcp || !adapter.mcpAttach || !deps.mcp) return undefined;
+  try {
+    const limit = normalizePerm(deps.getPerm(sid)) === 'plan' && { writeLimit: 0 };
+    const issuing = deps.mcp.issue({ sid, cwd: live.root, asked: adapter.meta.mcpAsked ?? 'server', ...limit });
+    const issued = await untilAbort(issuing, live.ac.signal);
+    if (isStopped(live)) issuing.then((late) => late?.revoke()).catch(() => {});
+    if (isStopped(live) || !issued) return undefined;
+
+    live.mcpRevoke = () => issued.revoke();
+    const { url, headers, instructions } = issued;
+    egress({ source: 'mcp_note', text: instructions, send: live.exit.push });
+    const bridge = deps.mcp.bridge?.(issued);
+    const server = { name: LUMIVANE_MCP_SERVER, url, headers, instructions, ...(bridge && { bridge }) };
+    const attachment = adapter.mcpAttach([server]);
+    return Object.keys(attachment).length > 0 ? attachment : undefined;
+  } catch (error) {
+    revokeToken(live);
+    deps.log(sid, 'mcp-attach-failed', errorText(error).slice(0, 120));
+    return undefined;
+  }
+}
+
+/** The hits in a message and in the project's files that it mentions. */
+export const scanMessage = (
+  { id, text, raw, src }: Pick<Cur, 'id' | 'text' | 'raw' | 'src'>,
+  root: string,
+  report: Pick<EgressCall, 'send' | 'gate' | 'block' | 'quiet'>,
+) => [
+  ...egress({ ...report, msg: id, source: src, text }),
+  ...egress({ ...report, msg: id, source: 'at_file', hits: scanAtFiles(raw, root) }),
+];
+
+/** Whether the message may go to the shell. With a hit it waits here for the user's choice. */
+async function passPrivacy({ deps: { privacy }, live }: Run, message: Cur): Promise<boolean> {
+  const { opts, exit } = live;
+  const gate = privacy && randomUUID();
+  const hits = scanMessage(message, opts.root, { send: exit.push, gate, block: privacy?.policy().block });
+  if (!privacy || !gate || hits.length === 0) return true;
+
+  const kinds = [...new Set(hits.map(({ rule }) => rule))];
+  const summary = { source: message.src, kinds, block: privacy.policy().block };
+  const choice = await privacy.gate.hold(opts.sid, gate, live.ac.signal, summary);
+  const msg = message.id ? { msg: message.id } : {};
+  exit.push({ type: 'privacy_done', gate, choice, ...msg });
+  if (choice === 'local') exit.push({ type: 'privacy_route', gate, ...msg });
+  return choice === 'send';
+}
+
+/** A snapshot that fails never affects the chat. */
+function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) {
+  if (!checkpoints || message.src === 'compact') return undefined;
+  const { sid, root } = live.opts;
+
+  async function capture(phase: 'begin' | 'end', signal?: AbortSignal): Promise<void> {
+    let summary: CheckpointSummary | null | undefined;
+    try {
+      const capturing = checkpoints![phase](sid, root, signal);
+      summary = await (signal ? untilAbort(capturing, signal) : capturing);
+    } catch {}
+    if (summary && !(phase === 'begin' && isStopped(live)))
+      live.exit.push({ type: 'checkpoint', ...summary, ...(message.id && { msg: message.id }) });
+  }
+
+  return {
+    async begin(): Promise<void> {
+      const began = Date.now();
+      await capture('begin', live.ac.signal);
+      const took = Date.now() - began;
+      if (took > SLOW_CHECKPOINT_MS) log(sid, 'checkpoint-slow', `${took}ms`);
+    },
+    end: () => capture('end', isStopped(live) ? AbortSignal.timeout(STOP_CP_MS) : undefined),
+  };
+}
+
+/** Nothing when the message never reached the shell. */
+export async function runTurn(run: Run, message: Cur): Promise<TurnResult | undefined> {
+  const { deps, live, caps, info, trust } = run;
+  const { sid, root, harness, strictResume, requireKvrChoice } = live.opts;
+  const checkpoint = checkpointsOf(run, message);
+  live.ctl = {};
+
+  let result: TurnResult;
+  try {
+    const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
+    if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
+    await checkpoint?.begin();
+    if (isStopped(live)) return undefined;
+
+    const request: TurnRequest = {
+      ...{ sid, root, info, trust, strictResume, requireKvrChoice, mcp },
+      text: message.text,
+      goal: message.goal,
+      images: caps.images ? message.images : undefined,
+      session: caps.resume ? harness.session : undefined,
+      cfg: cfgOf(harness),
+    };
+    result = await message.operation(run.ports, request, live.ctl, live.exit.send);
+  } finally {
+    revokeToken(live);
+  }
+
+  if (message.context && !result.failed) deps.handoff?.delivered(sid, message.context, harness.session);
+  await checkpoint?.end();
+  if (result.steered) live.exit.closeTools();
+  return result;
+}
