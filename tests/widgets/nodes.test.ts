@@ -89,6 +89,35 @@ it('an endless expression ends in the fallback, from which a reset leads back', 
   expect(await saved()).toEqual({ n: 4 });
 });
 
+it('a swipe turns the step', async () => {
+  const { page } = await show(drawings, 420);
+  const touch = await page.context().newCDPSession(page);
+  const { x, y } = (await page.locator('.gw-canvas').first().boundingBox())!;
+  for (const [type, across] of [['touchStart', 250], ['touchMove', 200], ['touchMove', 120], ['touchEnd']] as const) {
+    await touch.send('Input.dispatchTouchEvent', { type, touchPoints: across ? [{ x: x + across, y: y + 30 }] : [] });
+  }
+  await page.getByText('Step 1 at 40').waitFor();
+});
+
+const many = <T>(length: number, make: (at: number) => T) => Array.from({ length }, (_, at) => make(at));
+const bars = many(8, () => ({ name: 'a', kind: 'bar', expr: 'x', domain: { from: 0, to: 1999, step: 1 } }));
+const tangle = {
+  type: 'diagram',
+  nodes: many(60, (at) => ({ id: `${at}`, label: 'a' })),
+  edges: many(120, (at) =>
+    at < 59 ? { from: `${at}`, to: `${at + 1}` } : { from: `${at % 9}`, to: `${(at % 7) + 50}` },
+  ),
+};
+
+it.each([
+  ['charts', many(60, () => ({ type: 'chart', series: bars }))],
+  ['formulas', many(30, () => ({ type: 'text', md: '{long}' }))],
+  ['diagrams', many(8, () => tangle)],
+])('%s that are cheap to compute but would stall the page are too much data', async (_, children) => {
+  const { page } = await show({ v: 1, state: { long: '$x$ '.repeat(3000) }, layout: { type: 'stack', children } });
+  await page.getByText('Too much data').waitFor();
+});
+
 it('draws or waits for every beginning of a specification, and draws whatever passes the check', async () => {
   const { page } = await show(drawings);
   await page.locator('.gw-node').first().waitFor();

@@ -47,6 +47,8 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--no-default-browser-check',
     '--disable-features=FedCm,MediaRouter,OptimizationHints',
     '--disable-blink-features=AutomationControlled',
+    // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it.
+    '--enable-blink-features=BlockingFocusWithoutUserActivation',
     ...(language ? [`--accept-lang=${language}`] : []),
     // Nothing here calls out to the network by itself.
     '--disable-background-networking',

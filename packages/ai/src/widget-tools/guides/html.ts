@@ -64,8 +64,8 @@ export const htmlGuide = (): string[] => [
       `CSS variables: ${VARIABLES}; they update when the user switches between light and dark or among the five looks.`,
     ],
     [
-      "在 canvas 上画时从 `widget.theme` 取值（`widget.theme.c1`、`widget.theme.text`），并用 `widget.on('theme', theme => …)` 重画。",
-      "For canvas drawing take the values from `widget.theme` (`widget.theme.c1`, `widget.theme.text`), and redraw in `widget.on('theme', theme => …)`.",
+      "在 canvas 上画时从 `widget.theme` 取值（`widget.theme.c1`、`widget.theme.text`），并用 `widget.on('theme', ({ theme }) => …)` 重画。",
+      "For canvas drawing take the values from `widget.theme` (`widget.theme.c1`, `widget.theme.text`), and redraw in `widget.on('theme', ({ theme }) => …)`.",
     ],
     [
       '页面背景透明，body 的字体和间距已设好；不要给 body 设背景。',
@@ -90,7 +90,10 @@ export const htmlGuide = (): string[] => [
       '`widget.reduceMotion` 为 true 表示系统要求减少动态效果，这时不要自动播放动画。`widget.lang` 是界面语言。',
       '`widget.reduceMotion` is true when the system asks for reduced motion; then start no animation by yourself. `widget.lang` is the interface language.',
     ],
-    ['高度跟随内容，最高约 1600px。', 'The height follows the content, up to about 1600px.'],
+    [
+      '高度跟随内容，最高约 1600px；不要用 `vh` 定高度。',
+      'The height follows the content, up to about 1600px; set no height in `vh`.',
+    ],
   ),
   section('例子：zⁿ 的定义域着色', 'Example: domain coloring of zⁿ'),
   fenced('html', example()),

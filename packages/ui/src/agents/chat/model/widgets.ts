@@ -35,7 +35,10 @@ export function withFailedWidget(call: ToolCall, reason: string): ToolCall {
 export function placeCall({ text, tools }: Answer, call: ToolCall): Answer {
   const early = tools.find(({ id, widget }) => id === call.id && widget?.partial);
   if (early && text.includes(markerOf(early))) {
-    return { text, tools: tools.map((each) => (each === early ? { ...call, at: early.at } : each)) };
+    // The user may have set something in the preview.
+    const state = early.widget?.state;
+    const widget = call.widget && { ...call.widget, ...(state !== undefined && { state }) };
+    return { text, tools: tools.map((each) => (each === early ? { ...call, widget, at: early.at } : each)) };
   }
   const others = tools.filter((each) => each !== early);
   return { text: text + markerOf(call), tools: [...others, { ...call, at: text.length }] };

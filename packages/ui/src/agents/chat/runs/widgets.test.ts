@@ -24,8 +24,10 @@ it('keeps a widget where it began, with its own state, also when call ids repeat
   page.emit(delta('Look:'), writing('a'), writing('a'));
   const { id = '', partial } = answer().tools[0]?.widget ?? {};
   expect(partial).toBe(true);
-  page.emit(...shown('a'), delta('And:'), ...shown('a'), { type: 'done' });
+  page.setWidgetState(KEY, id, { state: { r: 1 } });
+  page.emit(writing('a'), ...shown('a'), delta('And:'), ...shown('a'), { type: 'done' });
   await ended;
+  expect(answer().tools.map(({ widget }) => widget?.state)).toEqual([{ r: 1 }, undefined]);
   const second = answer().tools[1]?.widget?.id;
   expect(second).not.toBe(id);
   expect(splitAtWidgetMarkers(answer().text)).toEqual(['Look:\n\n', { id }, '\n\nAnd:\n\n', { id: second }]);

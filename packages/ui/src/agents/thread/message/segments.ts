@@ -35,7 +35,7 @@ export function messageSegments({
     takeText(marked >= 0 ? marked : Math.min(call.at ?? 0, text.length));
     const record = drawnWidget(call);
     const last = segments.at(-1);
-    if (record) segments.push({ type: 'widget', record, key: `w${call.id}` });
+    if (record) segments.push({ type: 'widget', record, key: record.id });
     else if (last?.type === 'proc') last.chips.push(call);
     else segments.push({ type: 'proc', chips: [call], think: false, key: `p${call.id}` });
   }

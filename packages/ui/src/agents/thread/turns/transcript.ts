@@ -16,7 +16,9 @@ export function autoLabel(source: AutoSource): string {
 export const previewOf = ({ text, files, images }: ChatMessage): string =>
   text.slice(0, 2000).replace(/\s+/g, ' ').trim() || files?.map(shortPath).join(', ') || (images ? tx('图片') : '');
 
-function callLine({ name, detail, status }: ToolCall): string {
+function callLine({ name, detail, status, widget }: ToolCall): string {
+  if (widget?.fallback && status === 'ok')
+    return `- ${toolLabel(name)} ${`**${widget.title}** ${widget.fallback}`.replace(/\s+/g, ' ')}`;
   const text = cutText((detail ?? '').replace(/\s+/g, ' '), 200);
   const longestRun = Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length));
   const [fence, pad] = ['`'.repeat(longestRun + 1), longestRun ? ' ' : ''];

@@ -38,6 +38,8 @@ export interface Series extends Points {
 
 const MOST_RECURRENCE_VARIABLES = 8;
 const DEFAULT_INTERVALS = 200;
+/** Drawing a point costs the page far more than computing it. */
+const STEPS_PER_POINT = 20;
 
 const evaluated = (field: ExprField | undefined, vars: WidgetEnv, budget: WidgetBudget) =>
   numberOf(evalWidgetSourceOr(field ?? Number.NaN, vars, budget, Number.NaN));
@@ -98,6 +100,7 @@ export function seriesOf(scope: Scope, chart: ChartNode, categories?: string[]):
       points.xs.push(x === undefined ? at : (places?.get(String(x)) ?? Number(x)));
       points.ys.push(y ?? Number.NaN);
     }
+    scope.budget.tick(points.xs.length * STEPS_PER_POINT);
     const color = fieldColor(scope, series.color, widgetColor(index + 1));
     return { index, name, kind, color, dash, discrete: Boolean(data ?? recur), ...points };
   });

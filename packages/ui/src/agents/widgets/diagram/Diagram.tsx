@@ -4,11 +4,13 @@ import { useSingleClick, useWidget } from '../nodes/context.ts';
 import { fieldColor, fieldText, type Scope } from '../nodes/fields.ts';
 import { textWidth, useWidth } from '../sizes.ts';
 import './diagram.css';
-import { type DiagramLayout, LINE_HEIGHT, layOutDiagram, SUB_LINE_HEIGHT } from './layout.ts';
+import { type DiagramLayout, LINE_HEIGHT, layOutDiagram, layoutSize, SUB_LINE_HEIGHT } from './layout.ts';
 import { diagramNodeShape, edgeCurvePath, loopPath } from './outlines.ts';
 
 /** Smaller than this its words could not be read: a diagram that is still too wide scrolls. */
 const LEAST_SCALE = 0.72;
+/** What the layout costs the budget, for each unit of its size. */
+const LAYOUT_STEPS = 1000;
 
 function partsOf(scope: Scope, { nodes, edges = [], groups = [] }: NodeOf<'diagram'>) {
   const filled = <Part extends { label?: unknown; tone?: unknown }>(part: Part) => ({
@@ -139,5 +141,7 @@ function Drawing({ parts, dir, onPrompt }: { parts: Parts; dir: 'LR' | 'TB'; onP
 
 export default function Diagram({ node }: { node: NodeOf<'diagram'> }) {
   const widget = useWidget();
-  return <Drawing parts={partsOf(widget, node)} dir={node.dir ?? 'LR'} onPrompt={widget.prompt} />;
+  const parts = partsOf(widget, node);
+  widget.budget.tick(layoutSize(parts) * LAYOUT_STEPS);
+  return <Drawing parts={parts} dir={node.dir ?? 'LR'} onPrompt={widget.prompt} />;
 }

@@ -33,6 +33,8 @@ const WIDEST_LABEL = 150;
 const MARGIN = 6;
 const LOOP_SIZE = 30;
 const ARROW_LENGTH = 7;
+/** Beyond this `layoutSize` the search for fewer crossings takes seconds. */
+const LARGEST_UNTANGLED = 800;
 
 const pairOf = ({ from, to }: { from: string; to: string }) => JSON.stringify([from, to].sort());
 
@@ -53,6 +55,23 @@ function around(boxes: Box[], side: number, top = side): Box {
   const upper = Math.min(...boxes.map(({ y, h }) => y - h / 2)) - top;
   const lower = Math.max(...boxes.map(({ y, h }) => y + h / 2)) + side;
   return { x: (left + right) / 2, y: (upper + lower) / 2, w: right - left, h: lower - upper };
+}
+
+/** About how many helper nodes the layout needs, which decides its time: one for each layer that an edge or a group spans. */
+export function layoutSize({ nodes, edges, groups }: DiagramParts): number {
+  const layers = new Map<string, number>();
+  function layerOf(id: string): number {
+    if (!layers.has(id)) {
+      // Stands while its successors are visited, which ends a cycle.
+      layers.set(id, 0);
+      layers.set(id, Math.max(0, ...edges.filter(({ from }) => from === id).map(({ to }) => layerOf(to) + 1)));
+    }
+    return layers.get(id)!;
+  }
+  for (const { id } of nodes) layerOf(id);
+  const spanOf = (ids: string[]) => Math.max(0, Math.max(...ids.map(layerOf)) - Math.min(...ids.map(layerOf)));
+  const members = groups.map(({ id }) => nodes.filter(({ group }) => group === id).map((node) => node.id));
+  return [...edges.map(({ from, to }) => [from, to]), ...members].reduce((sum, ids) => sum + spanOf(ids), nodes.length);
 }
 
 /** The library is given numbers for names, since it keeps them in plain objects. */
@@ -81,7 +100,7 @@ function layeredGraph(
     if (from !== to) graph.setEdge(nameOf.get(from)!, nameOf.get(to)!, edge, `e${index}`);
     return edge;
   });
-  layout(graph);
+  layout(graph, { disableOptimalOrderHeuristic: layoutSize(parts) > LARGEST_UNTANGLED });
   return { centres: parts.nodes.map((_, index) => graph.node(`n${index}`) as Point), edges };
 }
 

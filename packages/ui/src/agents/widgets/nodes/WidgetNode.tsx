@@ -1,11 +1,11 @@
-import type { NodeOf, SpecNode } from '@lumivane/ai/widgets';
-import { memo, useLayoutEffect, useRef } from 'react';
+import { type NodeOf, type SpecNode, widgetVarsOf } from '@lumivane/ai/widgets';
+import { memo, useLayoutEffect, useMemo, useRef } from 'react';
 import { lazy } from '../../../kit/controls/index.ts';
 import { renderTex } from '../../../kit/typeset/index.ts';
 import { MarkdownView } from '../../../text/markdown/index.ts';
 import { Chart } from '../chart/Chart.tsx';
 import { Canvas } from './Canvas.tsx';
-import { useWidget } from './context.ts';
+import { useWidget, WidgetContext } from './context.ts';
 import { Button, Choice, NumberField, Slider, Toggle } from './controls.tsx';
 import { fieldText, isShown } from './fields.ts';
 import { Stats, Table } from './figures.tsx';
@@ -62,6 +62,23 @@ function Formula({ tex, display }: { tex: string; display: boolean }) {
   return <div ref={ref} className="gw-math" />;
 }
 
+/** A chart or diagram, drawn anew only when a variable that it mentions has changed. */
+function MemoizedDrawing({ node }: { node: NodeOf<'chart' | 'diagram'> }) {
+  const widget = useWidget();
+  const names = useMemo(() => [...widgetVarsOf(node)], [node]);
+  // As texts, since JSON knows neither NaN nor the infinities.
+  const inputs = JSON.stringify(names.map((name) => widget.vars.get(name)).map((value) => [value, String(value)]));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `inputs` is all that the node reads of the widget
+  return useMemo(
+    () => (
+      <WidgetContext value={widget}>
+        {node.type === 'chart' ? <Chart node={node} /> : <Diagram node={node} />}
+      </WidgetContext>
+    ),
+    [node, inputs],
+  );
+}
+
 export const WidgetNode = memo(function WidgetNode({ node, path }: { node: SpecNode; path: string }) {
   const widget = useWidget();
   if (!isShown(widget, node)) return null;
@@ -82,7 +99,8 @@ export const WidgetNode = memo(function WidgetNode({ node, path }: { node: SpecN
     case 'math':
       return <Formula tex={fieldText(widget, node.tex, 'math')} display={node.display !== false} />;
     case 'chart':
-      return <Chart node={node} />;
+    case 'diagram':
+      return <MemoizedDrawing node={node} />;
     case 'slider':
       return <Slider node={node} />;
     case 'number':
@@ -103,7 +121,5 @@ export const WidgetNode = memo(function WidgetNode({ node, path }: { node: SpecN
       return <Stepper node={node} path={path} draw={(scene, at) => <WidgetNode node={scene} path={at} />} />;
     case 'canvas':
       return <Canvas node={node} />;
-    case 'diagram':
-      return <Diagram node={node} />;
   }
 });

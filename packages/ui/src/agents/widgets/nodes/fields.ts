@@ -30,8 +30,14 @@ export function finiteNumber(scope: Scope, field: NumberField | undefined, fallb
   return Number.isFinite(value) ? value : fallback;
 }
 
-export const fieldText = ({ vars, budget }: Scope, field: unknown, mode?: 'md' | 'math'): string =>
-  interpolateWidgetText(field, vars, budget, mode);
+/** Drawing costs far more than filling in, and one long variable could fill every field of a specification. */
+const STEPS_PER_ADDED_CHARACTER = 60;
+
+export function fieldText({ vars, budget }: Scope, field: unknown, mode?: 'md' | 'math'): string {
+  const text = interpolateWidgetText(field, vars, budget, mode);
+  budget.tick(Math.max(0, text.length - String(field).length) * STEPS_PER_ADDED_CHARACTER);
+  return text;
+}
 
 export const isShown = (scope: Scope, { when }: { when?: ExprField }): boolean =>
   when === undefined || truthOf(fieldValue(scope, when));

@@ -10,6 +10,28 @@ import { frameHeight } from './messages.ts';
 const FIRST_HEIGHT = 160;
 const MOST_ERRORS_SHOWN = 3;
 const DOUBLE_CLICK_MS = 800;
+/** Each report redraws the chat, and a page may save its state at every frame of an animation. */
+const REPORT_MS = 250;
+
+type Report = Parameters<WidgetProps['onReport']>[0];
+
+/** Passes a report on at once, and merges those that follow it closely. */
+function throttled(send: (report: Report) => void) {
+  let held: Report | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function flush(): void {
+    const report = held;
+    held = undefined;
+    clearTimeout(timer);
+    timer = report && setTimeout(flush, REPORT_MS);
+    if (report) send(report);
+  }
+  function add(report: Report): void {
+    held = { ...held, ...report };
+    if (!timer) flush();
+  }
+  return { add, flush };
+}
 
 export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) {
   const { html = '', partial, title, fallback, loading } = record;
@@ -36,7 +58,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
   });
 
   const page = partial ? undefined : html;
-  const start = useEffectEvent((finished: string | undefined) =>
+  const start = useEffectEvent((finished: string | undefined, keep: (report: Report) => void) =>
     startFrame(host.current!, {
       title,
       html: finished,
@@ -44,9 +66,9 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
       onReady: () => setReady(true),
       onHeight(h) {
         setHeight(h);
-        if (finished !== undefined) report({ h });
+        if (finished !== undefined) keep({ h });
       },
-      onState: (state) => report({ state }),
+      onState: (state) => keep({ state }),
       onPrompt: prompt,
       onError: (message) =>
         setErrors((known) =>
@@ -59,10 +81,12 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
   useEffect(() => watchNearViewport(host.current!.parentElement!, setNear), []);
   useEffect(() => {
     if (phase !== 'running') return;
-    const started = start(page);
+    const reports = throttled(report);
+    const started = start(page, reports.add);
     frame.current = started;
     return () => {
       started.dispose();
+      reports.flush();
       frame.current = undefined;
       setReady(false);
       setErrors([]);

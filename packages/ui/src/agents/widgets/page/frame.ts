@@ -6,7 +6,14 @@ import { detectWidgetLibs } from './libraries.ts';
 import { librarySources } from './library-sources.ts';
 import { injectLoopGuard } from './loop-guard.ts';
 import { parseHostMessage } from './messages.ts';
-import { type RunningFrame, recoveryDelay, type WatchedFrame, WidgetRunLimiter, watchFrame } from './running.ts';
+import {
+  createLoadMeter,
+  type RunningFrame,
+  recoveryDelay,
+  type WatchedFrame,
+  WidgetRunLimiter,
+  watchFrame,
+} from './running.ts';
 import { themeSnapshot } from './theme.ts';
 
 export interface FrameOptions {
@@ -46,10 +53,18 @@ async function prepare(page = '') {
 const isActivated = (event: MessageEvent): boolean =>
   (event as { userActivation?: UserActivation | null }).userActivation?.isActive === true;
 
+/** The chat's own frame in which a message's sender lies: a page can make frames of its own. */
+function outermostFrame(source: MessageEventSource | null): Window | undefined {
+  let sender = source as Window | null | undefined;
+  while (sender && sender.parent !== window && sender.parent !== sender) sender = sender.parent;
+  return sender ?? undefined;
+}
+
 /** Runs a page in a sandboxed frame inside `host`. */
 export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   const frame = document.createElement('iframe');
   frame.setAttribute('sandbox', 'allow-scripts');
+  frame.allow = "focus-without-user-activation 'none'";
   frame.referrerPolicy = 'no-referrer';
   frame.title = options.title;
   frame.src = new URL('widget-host.html', location.href).href;
@@ -101,8 +116,20 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     });
   }
 
+  const isOverloaded = createLoadMeter();
+
   function receive(event: MessageEvent): void {
-    const message = event.source && event.source === frame.contentWindow && parseHostMessage(event.data, nonce);
+    if (outermostFrame(event.source) !== frame.contentWindow) return;
+    const began = performance.now();
+    if (event.source === frame.contentWindow) handle(event);
+    if (!isOverloaded(performance.now() - began)) return;
+    // At once, since the messages that wait would hold up the render that disposes of it.
+    frame.remove();
+    options.onEnd('stuck');
+  }
+
+  function handle(event: MessageEvent): void {
+    const message = parseHostMessage(event.data, nonce);
     if (!message) return;
     switch (message.t) {
       case 'hello':

@@ -79,5 +79,23 @@ export function watchFrame(frame: WatchedFrame): () => void {
   };
 }
 
+/** About what the browser spends on delivering a message. */
+const DELIVERY_MS = 0.2;
+const MOST_MS_PER_SECOND = 400;
+/** One long message may be a pause of the whole computer. */
+const LONGEST_COUNTED_MS = 50;
+
+/** Is told how long each message of a frame took, and answers whether they take too much of the chat's time. */
+export function createLoadMeter(): (took: number) => boolean {
+  let since = 0;
+  let spent = 0;
+  return (took) => {
+    const now = performance.now();
+    if (now - since > 1000) [since, spent] = [now, 0];
+    spent += DELIVERY_MS + Math.min(took, LONGEST_COUNTED_MS);
+    return spent > MOST_MS_PER_SECOND;
+  };
+}
+
 /** Milliseconds until new frames may start. */
 export const recoveryDelay = (): number => Math.max(0, recoveredAt - performance.now());
