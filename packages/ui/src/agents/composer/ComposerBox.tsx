@@ -12,6 +12,7 @@ import {
 } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
+import { RunningBorder } from '../../kit/glass/index.ts';
 import { stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
@@ -152,6 +153,7 @@ export function ComposerBox(props: ComposerBoxProps) {
 
   return (
     <div className="composer">
+      <RunningBorder on={running} />
       <SlashMenu id={menuId} items={items} selected={selected} onPick={pick} onHover={select} />
       {chips}
       <AttachmentStrip sessionKey={sessionKey} />

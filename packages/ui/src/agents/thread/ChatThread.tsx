@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { ArrowDown } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
+import { Droplet } from '../../kit/glass/index.ts';
 import { sessionOf, useSession } from '../chat/index.ts';
 import { useChatLayoutStyle } from './chat-text.ts';
 import { MessageList } from './MessageList.tsx';
@@ -49,16 +50,23 @@ function Thread({ sessionKey, empty, head }: ChatThreadProps) {
           </ChatPlaceContext>
         </div>
       </div>
-      {away && (
-        <IconButton
-          className="chat-to-end"
-          label={tx('回到最新')}
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={scrolling?.follow}
-        >
-          <ArrowDown size={16} />
-        </IconButton>
-      )}
+      <Droplet
+        shown={away}
+        label={tx('回到最新')}
+        onClick={scrolling?.follow}
+        plain={
+          <IconButton
+            className="chat-to-end"
+            label={tx('回到最新')}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={scrolling?.follow}
+          >
+            <ArrowDown size={16} />
+          </IconButton>
+        }
+      >
+        <ArrowDown size={16} />
+      </Droplet>
     </div>
   );
 }

@@ -8,6 +8,7 @@ import {
   setAppearancePlatform,
 } from '../../kit/appearance/index.ts';
 import { installMenuClamp, installMenuFitting, installSelectSheets } from '../../kit/controls/index.ts';
+import { installGlass } from '../../kit/glass/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { installErrorNotices } from './error-notices.ts';
@@ -28,6 +29,7 @@ const installers = [
   installFontLoader,
   probeHighlightSupport,
   installErrorNotices,
+  installGlass,
 ];
 
 /** A phone that is connected to a computer starts with the conversations there. */

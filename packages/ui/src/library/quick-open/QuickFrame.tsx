@@ -7,6 +7,7 @@ import {
   setAppearancePlatform,
 } from '../../kit/appearance/index.ts';
 import { installMenuClamp, installMenuFitting } from '../../kit/controls/index.ts';
+import { installGlass } from '../../kit/glass/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
 import { installCardFonts } from '../card-fonts/index.ts';
@@ -31,7 +32,14 @@ export function QuickFrame({ platform, name, error, children }: QuickFrameProps)
     keepKeyGlyphs(platform.os === 'mac');
     installAppearance();
     setAppearancePlatform(platform);
-    for (const install of [installFontLoader, installMenuClamp, installMenuFitting, probeHighlightSupport]) install();
+    for (const install of [
+      installFontLoader,
+      installMenuClamp,
+      installMenuFitting,
+      probeHighlightSupport,
+      installGlass,
+    ])
+      install();
     return installCardFonts();
   }, [platform]);
 

@@ -11,6 +11,7 @@ import {
   variantChoices,
 } from '../../kit/appearance/index.ts';
 import { Row, Section, Segments } from '../../kit/controls/index.ts';
+import { GlassClaritySlider } from '../../kit/glass/index.ts';
 import { AppearanceRow } from './AppearanceRow.tsx';
 import { Tile } from './Tile.tsx';
 
@@ -46,6 +47,7 @@ export function UiThemeSection() {
         </Row>
       )}
       {chosen === 'standard' && <AppearanceRow />}
+      <GlassClaritySlider />
     </Section>
   );
 }

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { GlassGovernor } from './governor.ts';
+
+type Frame = [interval: number, ownWork: number];
+const frames = (count: number, interval: number, ownWork = 1): Frame[] => Array(count).fill([interval, ownWork]);
+
+it.each<[string, Frame[], number]>([
+  ['smooth frames with a stray slow one', [...frames(20, 16.7), ...frames(1, 90), ...frames(20, 16.7)], 0],
+  ['frames that the compositor makes late', frames(24, 50), 1],
+  ['the two frames after a decision', frames(49, 50), 1],
+  ['frames that a script makes late', [...frames(200, 80, 60), ...frames(24, 16.7)], 0],
+  ['slow frames with a pause between them', [...frames(20, 50), ...frames(1, 900), ...frames(20, 50)], 0],
+])('judges %s', (_, given, times) => {
+  const governor = new GlassGovernor();
+  expect(given.filter((frame) => governor.frame(...frame))).toHaveLength(times);
+});
