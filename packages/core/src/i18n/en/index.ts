@@ -125,6 +125,7 @@ export const english: Record<string, string> = {
   ...corvashKit,
   ...corvashCheckpoints,
   ...corvashShells,
+  corvashTurns,
   ...corvashUpdates,
   ...dudor,
   ...corvashCatalog,
