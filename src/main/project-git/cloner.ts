@@ -1,13 +1,14 @@
 import type { ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { readdir, rm, rmdir } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join } from 'node:path';
+import { readdir } from 'node:fs/promises';
+import { basename, dirname, isAbsolute } from 'node:path';
 import type { CloneJob, GitInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { cloneUrlAllowed, redactInText, repositoryName, withoutCredentials } from '@lumivane/core/projects';
 import { checkPath, claimFolder, codeOf, ensureDir } from './folders.ts';
-import { isFile, lastLine, safeGitArgs, startGit } from './git.ts';
+import { lastLine, safeGitArgs, startGit } from './git.ts';
 import { lastProgress, overallPercent } from './progress.ts';
+import { cleanUp, cleanUpLost, createRemainsList, entriesOf, looksCloned, type Remains } from './remains.ts';
 
 export interface ClonerOpts {
   git(): GitInfo | Promise<GitInfo>;
@@ -17,17 +18,16 @@ export interface ClonerOpts {
   max?: number;
   throttleMs?: number;
   killWaitMs?: number;
+  /** Where it notes what its unfinished jobs have made, so that a later run can clear that away. */
+  remainsFile?: string;
 }
 
 interface Job {
   record: CloneJob;
-  /** Whether the job made the target itself. */
-  ownDir: boolean;
-  /** The folders that it made above the target. */
-  parents: string[];
+  remains: Remains;
   git?: ChildProcess;
-  /** Settles when git has gone, and tells whether it left anything in the target. */
-  leftFiles: Promise<boolean>;
+  /** Settles when git has gone, with what it left in the target. What comes there later is somebody's work. */
+  leftFiles: Promise<string[]>;
   /** Set from the moment it is cancelled or discarded. */
   removal?: Promise<void>;
   sentAt: number;
@@ -38,27 +38,15 @@ const KEPT_ERROR_OUTPUT = 4000;
 const MAX_PROBES = 50;
 
 const hasEnded = ({ record }: Job) => ['failed', 'done', 'canceled'].includes(record.phase);
-const entriesOf = (folder: string) => readdir(folder).catch(() => []);
-
-/** The index is the last file that a checkout writes. */
-const looksCloned = (folder: string) => ['HEAD', 'index'].every((name) => isFile(join(folder, '.git', name)));
 
 function missingParents(path: string): string[] {
   const parent = dirname(path);
   return existsSync(parent) || dirname(parent) === parent ? [] : [parent, ...missingParents(parent)];
 }
 
-/** Deletes only what the job made: what came into a target that git had left empty is somebody's work. */
-async function cleanUp({ record: { path }, leftFiles, ownDir, parents }: Job): Promise<void> {
-  for (const name of (await leftFiles) ? await entriesOf(path) : []) {
-    await rm(join(path, name), { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
-  }
-  const made = [...(ownDir ? [path] : []), ...parents].sort((a, b) => b.length - a.length);
-  for (const folder of made) await rmdir(folder).catch(() => {});
-}
-
 export class Cloner {
-  readonly #options: Required<ClonerOpts>;
+  readonly #options: Required<Omit<ClonerOpts, 'remainsFile'>>;
+  readonly #unfinished: ReturnType<typeof createRemainsList>;
   readonly #jobs = new Map<string, Job>();
   /** Targets that a start is preparing. */
   readonly #reserved = new Set<string>();
@@ -66,6 +54,7 @@ export class Cloner {
 
   constructor(options: ClonerOpts) {
     this.#options = { stallMs: 60_000, allowFile: false, max: 3, throttleMs: 250, killWaitMs: 2000, ...options };
+    this.#unfinished = createRemainsList(options.remainsFile);
   }
 
   async start(address: unknown, dest: unknown, fromPhone = false): Promise<{ id: string; path: string }> {
@@ -84,9 +73,9 @@ export class Cloner {
     try {
       const id = `clone-${Date.now().toString(36)}-${++this.#count}`;
       const job: Job = {
-        ...(await this.#claim(path)),
+        remains: await this.#claim(id, path),
         record: { id, url: withoutCredentials(url), path, name: repositoryName(url), phase: 'start', percent: 0 },
-        leftFiles: Promise.resolve(false),
+        leftFiles: Promise.resolve([]),
         sentAt: 0,
       };
       this.#jobs.set(id, job);
@@ -101,19 +90,15 @@ export class Cloner {
     }
   }
 
-  async #claim(path: string): Promise<Pick<Job, 'ownDir' | 'parents'>> {
-    let parents = missingParents(path);
+  async #claim(id: string, path: string): Promise<Remains> {
+    const parents = missingParents(path);
     await ensureDir(dirname(path));
-    let ownDir = await claimFolder(path);
+    const ownDir = await claimFolder(path);
     if (!ownDir && (await readdir(path).catch(() => null))?.length !== 0) throw new Error(tx('这个文件夹已存在'));
-    for (const [id, former] of this.#jobs) {
-      if (former.record.path !== path) continue;
-      this.#jobs.delete(id);
-      if (former.record.phase !== 'failed') continue;
-      ownDir ||= former.ownDir;
-      parents = [...new Set([...parents, ...former.parents])];
-    }
-    return { ownDir, parents };
+    for (const [former, { record }] of this.#jobs) if (record.path === path) this.#jobs.delete(former);
+    const remains = { path, ownDir, parents };
+    this.#unfinished.add(id, remains);
+    return remains;
   }
 
   #run(job: Job, bin: string, url: string): void {
@@ -144,10 +129,11 @@ export class Cloner {
       git.on('close', (code, signal) => resolve([code, signal])),
     ).then(async ([code, signal]) => {
       clearTimeout(stall);
-      const leftFiles = (await entriesOf(record.path)).length > 0;
+      const leftFiles = await entriesOf(record.path);
       if (code !== 0) this.#fail(job, lastLine(redactInText(output, url)) || `git clone exit ${code ?? signal}`);
       else if (!hasEnded(job) && !job.removal) {
         Object.assign(record, { phase: 'done', percent: 100 });
+        this.#unfinished.delete(record.id);
         this.#send(job, true);
       }
       return leftFiles;
@@ -175,7 +161,8 @@ export class Cloner {
     clearTimeout(job.heldBack);
     job.git?.kill('SIGTERM');
     const force = setTimeout(() => job.git?.kill('SIGKILL'), this.#options.killWaitMs);
-    await cleanUp(job);
+    await cleanUp(job.remains, await job.leftFiles);
+    this.#unfinished.delete(job.record.id);
     clearTimeout(force);
     this.#jobs.delete(job.record.id);
     if (announce) this.#options.emit({ ...job.record, phase: 'canceled', error: undefined });
@@ -183,6 +170,8 @@ export class Cloner {
 
   async #end(id: string, announceFailed: boolean): Promise<void> {
     const job = this.#jobs.get(id);
+    const lost = !job && this.#unfinished.get(id);
+    if (lost) return cleanUpLost(lost).then(() => this.#unfinished.delete(id));
     if (!job || job.record.phase === 'done') return void this.#jobs.delete(id);
     job.removal ??= this.#remove(job, announceFailed || !hasEnded(job));
     return job.removal;

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
-import { onApp, openOutside, type Sender } from '@lumivane/runtime';
+import { join } from 'node:path';
+import { getFolder, onApp, openOutside, type Sender } from '@lumivane/runtime';
 import { broadcast, handle } from '../channels/index.ts';
 import { checkPath, ensureDir, projectsRoot, setProjectsRoot, subfolders } from './folders.ts';
 
@@ -10,7 +11,12 @@ const detectGit = async (fresh = false) => (await import('./git.ts')).detectGit(
 
 async function loadCloner() {
   const { Cloner } = await import('./cloner.ts');
-  const cloner = new Cloner({ git: detectGit, emit: (job) => broadcast('agent:clone', job), allowFile: allowFile() });
+  const cloner = new Cloner({
+    git: detectGit,
+    emit: (job) => broadcast('agent:clone', job),
+    allowFile: allowFile(),
+    remainsFile: join(getFolder('userData'), 'unfinished-clones.json'),
+  });
   onApp('willQuit', () => cloner.stopAll());
   return cloner;
 }

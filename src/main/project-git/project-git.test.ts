@@ -4,9 +4,10 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CloneJob } from '@lumivane/core/channels';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { findGit, gitEnv, winGitCandidates } from '../git/index.ts';
 import { Cloner, type ClonerOpts } from './cloner.ts';
 import { checkPath } from './folders.ts';
-import { detectGit, findGit, gitEnv, lastLine, winGitCandidates } from './git.ts';
+import { detectGit, lastLine } from './git.ts';
 import { lastProgress, overallPercent } from './progress.ts';
 import { createProject, gitLookup } from './projects.ts';
 
@@ -121,6 +122,22 @@ it('gives up a silent clone, whose remains go when it is discarded', async () =>
   await reaches('failed');
   await cloner.discard(id);
   expect(existsSync(at('a'))).toBe(false);
+});
+
+it('clears away what a killed run has left, unless somebody has worked there', async () => {
+  const remainsFile = at('remains.json');
+  const { cloner } = clonerOf('mkdir "$last/.git"; touch "$last/.git/HEAD"; kill -KILL $$', { remainsFile });
+  mkdirSync(at('empty'));
+  for (const target of ['a/repo', 'empty', 'used']) await cloner.start(URL, at(target));
+  await expect.poll(() => cloner.list().every(({ phase }) => phase === 'failed'), soon).toBe(true);
+  writeFileSync(at('used/work'), '');
+  const next = clonerOf(undefined, { remainsFile }).cloner;
+  for (const { id } of cloner.list()) await next.discard(id);
+  expect([existsSync(at('a')), readdirSync(at('empty')), readdirSync(at('used'))]).toEqual([
+    false,
+    [],
+    ['.git', 'work'],
+  ]);
 });
 
 it('tells a failure without the token, and spares work that was put into its folder afterwards', async () => {

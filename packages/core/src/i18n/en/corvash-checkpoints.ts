@@ -1,0 +1,31 @@
+export default {
+  'git {cmd} 失败（{code}）：{err}': 'git {cmd} failed ({code}): {err}',
+  'git diff 失败：{err}': 'git diff failed: {err}',
+  '不安全的路径：{p}': 'Unsafe path: {p}',
+  '受保护的路径：{p}': 'Protected path: {p}',
+  '路径跑出了项目：{p}': 'Path leaves the project: {p}',
+  '读取快照内容失败：{why}': 'Could not read the snapshot content: {why}',
+  内容太大: 'content too large',
+  '快照里找不到对象 {id}': 'Object {id} not found in the snapshot',
+  '快照里没有 {path} 的内容': 'The snapshot has no content for {path}',
+  '{path} 现在是个目录，没法还原成文件': '{path} is now a folder and cannot be restored as a file',
+  这不是这段对话的独立工作副本: 'This is not this chat’s own working copy',
+  '这段对话还在运行，等它停下再还原文件': 'This chat is still running; wait for it to stop before restoring files',
+  '这个文件夹里还有别的 Corvash 对话在运行，还原文件会连它们的改动一起覆盖。等它们停下，或在独立工作副本里做':
+    'Other Corvash chats are running in this folder, and restoring files would overwrite their changes too. Wait for them to stop, or work in a separate working copy',
+  这一轮没有文件检查点: 'This turn has no file checkpoint',
+  '现在的文件状态拍不下来，不能还原': "Can't capture the current file state, so the restore is not possible",
+  '文件已经是那个时候的样子，不用还原': 'The files already look like they did then; nothing to restore',
+  '还原的确认已经过期，请重新查看改动': 'The restore confirmation has expired; review the changes again',
+  '还原前备份不了当前文件，什么都没改': "Couldn't back up the current files before restoring; nothing was changed",
+  '文件在你确认期间又变了，请重新查看改动':
+    'The files changed again while you were confirming; review the changes again',
+  '还原文件时出错：{e}': 'Error while restoring files: {e}',
+  '回退对话失败：{e}': "Couldn't rewind the chat: {e}",
+  '（文件没能完全恢复，还原前的状态保存在撤销点里）':
+    ' (the files could not be fully recovered; the state from before the restore is kept in the undo point)',
+  '，文件已恢复原样': ', and the files were put back as they were',
+  撤销点已经不存在了: 'The undo point no longer exists',
+  '现在的文件状态拍不下来，不能撤销': "Can't capture the current file state, so the undo is not possible",
+  '还原之后文件又变了，不能直接撤销': "The files changed after the restore, so this can't be undone directly",
+};

@@ -1,0 +1,187 @@
+// A restore is planned, shown to the user, and only then carried out. It can be undone.
+import { randomBytes } from 'node:crypto';
+import type { GateRefusal, PlanFail, PlanOk, RestoreRes, UndoRes } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { type CaptureOk, capture, type Limits } from '../snapshots/capture.ts';
+import { listCps, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
+import type { Repo } from '../snapshots/repo.ts';
+import { serial } from '../snapshots/serial.ts';
+import { unknownOf } from '../snapshots/unknown.ts';
+import { applySnapshot } from './apply.ts';
+import { type DiffEntry, diffPatch, diffRaw, diffStat } from './diff.ts';
+import { isLeftover, removeFile } from './files.ts';
+import { changesBetween, partialUndoPoint, type UndoPoint, undoPoint, writtenBy } from './undo-point.ts';
+
+interface RestorePorts {
+  gate(sid: string, root: string): Promise<{ ok: true } | GateRefusal>;
+  /** Creates no repository. */
+  open(sid: string, root: string): Promise<Repo | null>;
+  limits: Limits;
+  log(line: string): void;
+}
+
+interface Plan {
+  sid: string;
+  root: string;
+  target: string;
+  /** The tree of the files that the user was shown a diff for. */
+  curTree: string;
+  at: number;
+}
+
+const PLAN_MS = 10 * 60_000;
+const UNDO_POINTS = 20;
+
+const isExpired = ({ at }: Plan) => Date.now() - at > PLAN_MS;
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).slice(0, 200);
+const onChain = <T>(repo: Repo, job: () => Promise<T>) => serial(`restore|${repo.stateDir}`, job);
+
+export function createRestores({ gate, open, limits, log }: RestorePorts) {
+  const plans = new Map<string, Plan>();
+  let lastUndoId = 0;
+
+  /** These snapshots are about to be the only copy of some files, so git has to flush them to the disk. */
+  async function snapshot(repo: Repo, sid: string, ref: string, written?: string[]): Promise<CaptureOk | null> {
+    const ctx = { ...repo.ctx, settings: ['core.fsync=committed,reference'] };
+    const result = await capture({ ...repo, ctx }, sid, ref, { limits, written });
+    return result.ok ? result : null;
+  }
+
+  async function apply(repo: Repo, current: CaptureOk, target: string, entries: DiffEntry[]): Promise<void> {
+    for (const path of current.neverPaths.filter(isLeftover)) await removeFile(repo.real, path).catch(() => {});
+    await applySnapshot(repo, target, entries);
+  }
+
+  async function plan(sid: string, root: string, turn: string): Promise<PlanOk | PlanFail> {
+    const allowed = await gate(sid, root);
+    if (!allowed.ok) return allowed;
+    const repo = await open(sid, root);
+    const target = repo && (await resolveRef(repo.ctx, refOf('cp', sid, turn)));
+    if (!target) return { ok: false, reason: 'none', error: tx('这一轮没有文件检查点') };
+    const current = await snapshot(repo, sid, refOf('tmp', sid, 'plan'));
+    if (!current) return { ok: false, reason: 'git', error: tx('现在的文件状态拍不下来，不能还原') };
+
+    const { ctx } = repo;
+    const unknown = await unknownOf(ctx, current.commit, target);
+    const entries = await diffRaw(ctx, current.commit, target, unknown);
+    if (entries.length === 0) return { ok: false, reason: 'empty', error: tx('文件已经是那个时候的样子，不用还原') };
+    const paths = entries.map(({ path }) => path);
+    const newest = (await listCps(ctx, sid)).at(-1);
+    const [files, patch, since] = await Promise.all([
+      diffStat(ctx, current.commit, target, entries),
+      diffPatch(ctx, current.commit, target, paths),
+      newest ? diffRaw(ctx, newest.commit, current.commit, unknown) : [],
+    ]);
+
+    const token = randomBytes(12).toString('hex');
+    for (const [old, each] of plans) if (isExpired(each)) plans.delete(old);
+    plans.set(token, { sid, root, target, curTree: current.tree, at: Date.now() });
+    const nested = current.skipped.some(({ kind }) => kind === 'nested');
+    const foreign = since.map(({ path }) => path);
+    return { ok: true, token, turn, files, ...patch, foreign, shadow: repo.shadow, nested };
+  }
+
+  /** Puts back the paths that a failed restore set out to change. */
+  async function recover(repo: Repo, sid: string, backup: string, attempted: DiffEntry[]): Promise<boolean> {
+    const current = await snapshot(repo, sid, refOf('tmp', sid, 'recover'), writtenBy(attempted));
+    if (!current) return false;
+    const own = new Set(attempted.map(({ path }) => path));
+    const entries = (await changesBetween(repo, current.commit, backup)).filter(({ path }) => own.has(path));
+    await apply(repo, current, backup, entries);
+    return true;
+  }
+
+  async function carryOut(repo: Repo, { sid, target, curTree }: Plan, rollback?: () => Promise<unknown>) {
+    lastUndoId = Math.max(Date.now(), lastUndoId + 1);
+    const undo = String(lastUndoId);
+    const point = undoPoint(repo, sid, undo);
+    const refused = (reason: 'git' | 'changed' | 'rollback', error: string) => ({ ok: false as const, reason, error });
+    const backup = await snapshot(repo, sid, point.before);
+    if (!backup) return refused('git', tx('还原前备份不了当前文件，什么都没改'));
+    if (backup.tree !== curTree) return { ...refused('changed', tx('文件在你确认期间又变了，请重新查看改动')), undo };
+
+    let entries: DiffEntry[] = [];
+    let failure: { reason: 'git' | 'rollback'; e: string } | undefined;
+    try {
+      const changes = await changesBetween(repo, backup.commit, target);
+      await point.markPartial(target);
+      entries = changes;
+      await apply(repo, backup, target, entries);
+    } catch (error) {
+      failure = { reason: 'git', e: messageOf(error) };
+      log(`restore apply failed: ${failure.e}`);
+    }
+    try {
+      if (!failure) await rollback?.();
+    } catch (error) {
+      failure = { reason: 'rollback', e: messageOf(error) };
+    }
+
+    const isWhole =
+      !failure || entries.length === 0 || (await recover(repo, sid, backup.commit, entries).catch(() => false));
+    const paths = entries.map(({ path }) => path);
+    const after = await snapshot(repo, sid, point.after, paths);
+    if (after && isWhole) await point.markWhole().catch(() => {});
+    if (!failure) {
+      void onChain(repo, () => trimUndo(repo.ctx, sid, UNDO_POINTS)).catch(() => {});
+      return { ok: true as const, files: entries.length, undo };
+    }
+
+    const { reason, e } = failure;
+    const what = reason === 'git' ? tx('还原文件时出错：{e}', { e }) : tx('回退对话失败：{e}', { e });
+    const putBack = reason === 'git' ? '' : tx('，文件已恢复原样');
+    const outcome = isWhole ? putBack : tx('（文件没能完全恢复，还原前的状态保存在撤销点里）');
+    return { ...refused(reason, what + outcome), recovered: isWhole, undo };
+  }
+
+  /** `rollback` rewinds the conversation. It is called when the files are restored; if it throws, they are put back. */
+  async function restore(
+    sid: string,
+    root: string,
+    token: string,
+    rollback?: () => Promise<unknown>,
+  ): Promise<RestoreRes> {
+    const planned = plans.get(token);
+    plans.delete(token);
+    if (!planned || planned.sid !== sid || planned.root !== root || isExpired(planned)) {
+      return { ok: false, reason: 'token', error: tx('还原的确认已经过期，请重新查看改动') };
+    }
+    const allowed = await gate(sid, root);
+    if (!allowed.ok) return allowed;
+    const repo = await open(sid, root);
+    if (!repo) return { ok: false, reason: 'git', error: tx('这一轮没有文件检查点') };
+    return onChain(repo, () => carryOut(repo, planned, rollback));
+  }
+
+  async function goBack(repo: Repo, sid: string, point: UndoPoint): Promise<UndoRes | null> {
+    const backup = await resolveRef(repo.ctx, point.before);
+    if (!backup) return null;
+    const otherEnd = await resolveRef(repo.ctx, point.partial);
+    const underWay = otherEnd ? await changesBetween(repo, backup, otherEnd) : [];
+    const current = await snapshot(repo, sid, refOf('tmp', sid, 'undo'), writtenBy(underWay));
+    if (!current) return { ok: false, error: tx('现在的文件状态拍不下来，不能撤销') };
+    const entries = await point.wayBack(current.commit, backup);
+    if (!entries) return { ok: false, reason: 'changed', error: tx('还原之后文件又变了，不能直接撤销') };
+    if (!otherEnd) await point.markPartial(current.commit);
+    await apply(repo, current, backup, entries);
+    await point.remove();
+    return { ok: true, files: entries.length };
+  }
+
+  /** When it throws half-way, it can be tried again. */
+  async function undo(sid: string, root: string, id: string): Promise<UndoRes> {
+    const allowed = await gate(sid, root);
+    if (!allowed.ok) return allowed;
+    const repo = await open(sid, root);
+    const result = repo && (await onChain(repo, () => goBack(repo, sid, undoPoint(repo, sid, id))));
+    return result ?? { ok: false, error: tx('撤销点已经不存在了') };
+  }
+
+  /** The id for `undo` after a restore that was cut short, by a kill for one: nobody was told it then. */
+  async function interrupted(sid: string, root: string): Promise<string | null> {
+    const repo = await open(sid, root);
+    return repo && onChain(repo, () => partialUndoPoint(repo, sid));
+  }
+
+  return { plan, restore, undo, interrupted };
+}

@@ -1,0 +1,252 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { setFolder } from '@lumivane/runtime';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
+import { filesOf, projectWith, sh, succeeded } from '../../../../tests/hub-checkpoints/project.ts';
+import { setExtraProtected } from '../protected/index.ts';
+import { createWorktree, finishWorktree, hubCheckpoints } from './index.ts';
+import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
+import { refOf, trimUndo } from './snapshots/refs.ts';
+import { tooBroad } from './snapshots/repo.ts';
+
+vi.setConfig({ testTimeout: 120_000 });
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+const idle = { running: () => false, others: () => [] };
+const service = (deps: Partial<CpDeps> = {}) =>
+  createCheckpoints({ shadowDir: folderWith(), budgetMs: 100_000, ...idle, ...deps });
+const repository = () => projectWith('init; put a.txt one; commit');
+
+async function turn(checkpoints: Checkpoints, root: string, script: string, sid = 'chat') {
+  succeeded(await checkpoints.begin(sid, root));
+  sh(root, script);
+  return succeeded(await checkpoints.end(sid, root));
+}
+
+const names = async (checkpoints: Checkpoints, root: string, sid = 'chat') =>
+  (await checkpoints.list(sid, root)).map(({ turn, phase }) => `${turn} ${phase}`);
+
+/** Lets git hang at one command, holding the lock that it would hold there. Gives the file with its process id. */
+function hangAt(command: string, lock: string): string {
+  const bin = folderWith();
+  const script = `#!/bin/sh
+case " $* " in *" ${command} "*) lock=${lock}.lock; mkdir -p "$(dirname "$lock")"; : > "$lock"; echo $$ > ${bin}/id; mv ${bin}/id ${bin}/pid; exec sleep 60;; esac
+exec ${sh(bin, 'command -v git')} "$@"`;
+  writeFileSync(join(bin, 'git'), script, { mode: 0o755 });
+  vi.stubEnv('PATH', bin + delimiter + process.env.PATH);
+  return join(bin, 'pid');
+}
+
+describe('the checkpoints of a chat', () => {
+  it('are numbered, listed, trimmed and pruned apart from those of another', async () => {
+    const [checkpoints, root] = [service({ keep: 3 }), repository()];
+    const [post] = await Promise.all([turn(checkpoints, root, 'put a.txt two'), checkpoints.begin('.vibe::b', root)]);
+    expect(post).toEqual({ turn: '1', phase: 'post', ok: true, changed: 1, deleted: 0, skipped: [] });
+    await turn(checkpoints, root, "printf '\\0' > b.bin");
+    expect(await names(checkpoints, root)).toEqual(['1 pre', '1 post', '2 pre', '2 post']);
+    const filesIn = async (name: string) => (await checkpoints.turnDiff('chat', root, name)).files;
+    expect(await filesIn('1')).toEqual([{ path: 'a.txt', status: 'M', add: 1, del: 1 }]);
+    expect(await filesIn('2')).toEqual([{ path: 'b.bin', status: 'A', add: 0, del: 0, binary: true }]);
+
+    await checkpoints.plan('chat', root, '1');
+    await checkpoints.begin('chat', root);
+    await expect.poll(() => names(checkpoints, root), { timeout: 30_000 }).toEqual(['2 pre', '2 post', '3 pre']);
+    expect(await checkpoints.prune('chat', root)).toBe(4);
+    expect(sh(root, "git for-each-ref --format='%(refname)' refs/lumivane")).toMatch(
+      /^refs\/lumivane\/cp\/vibe__b-\w{8}\/1$/,
+    );
+  });
+
+  it('keep counting when a repository comes or goes', async () => {
+    const [shadowDir, plain, root] = [folderWith(), projectWith('put a.txt'), repository()];
+    await turn(service({ shadowDir }), plain, 'put a.txt 2');
+    sh(plain, 'init; commit');
+    expect(await service({ shadowDir }).begin('chat', plain)).toMatchObject({ turn: '2', shadow: true });
+    expect((await service({ shadowDir }).begin('new', plain)).shadow).toBeUndefined();
+
+    const checkpoints = service();
+    await turn(checkpoints, root, 'put a.txt 2');
+    sh(root, 'rm -rf .git');
+    expect(await checkpoints.begin('chat', root)).toMatchObject({ ok: true, turn: '2' });
+  });
+
+  it('tell what they skip, and store no secret, also none that the user has named', async () => {
+    const data = folderWith({ 'corvash/protect.txt': '*.sql\r\n' });
+    setFolder('userData', data);
+    onTestFinished(() => setExtraProtected([]));
+    hubCheckpoints(idle);
+    const root = projectWith(`init; put .env; put .env.example; put .aws/credentials; put dump.sql; put k.pem; init sub
+      put sub/s; head -c 3000 /dev/zero > big; head -c 600 /dev/zero | tee t1 > t2`);
+    const checkpoints = service({ limits: { maxFileBytes: 1000, maxTotalBytes: 1000 } });
+    expect(await checkpoints.begin('chat', root)).toMatchObject({
+      changed: 2,
+      skipped: [
+        { kind: 'protected', n: 4, sample: ['.aws/credentials', '.env', 'dump.sql'] },
+        { kind: 'big', n: 1, sample: ['big'] },
+        { kind: 'nested', n: 1, sample: ['sub/'] },
+        { kind: 'total', n: 1, sample: ['t2'] },
+      ],
+    });
+    expect(sh(root, 'git cat-file --batch-all-objects --batch-check | grep -c blob')).toBe('2');
+  });
+
+  it('are not taken of too many files, in too slow a scan or without git', async () => {
+    const root = projectWith('for n in $(seq 12); do put $n; done');
+    const failure = { turn: '1', phase: 'pre', ok: false, reason: 'too-many' };
+    const few = service({ limits: { maxFiles: 10 } });
+    expect(await few.begin('chat', root)).toEqual({ ...failure, count: 12 });
+    expect([await few.end('chat', root), await few.list('chat', root)]).toEqual([null, []]);
+    hangAt('status', '"$GIT_INDEX_FILE"');
+    expect(await service({ limits: { scanMs: 50 } }).begin('chat', root)).toEqual(failure);
+    expect(await service().begin('chat', homedir())).toEqual({ ...failure, turn: '' });
+    vi.stubEnv('PATH', folderWith({ git: '' }));
+    expect(await service().begin('chat', root)).toEqual({ ...failure, turn: '', reason: 'no-git' });
+    await expect(service().begin('chat', join(root, 'gone'))).rejects.toThrow('ENOENT');
+  });
+
+  it('leave a folder alone for half an hour that ran over the budget', async () => {
+    const log = vi.fn();
+    const [checkpoints, root] = [service({ budgetMs: 1, log }), repository()];
+    for (const _ of [1, 2])
+      expect(await checkpoints.begin('chat', root)).toMatchObject({ turn: '', reason: 'too-many' });
+    expect(await checkpoints.end('chat', root)).toBeNull();
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 31 * 60_000);
+    await checkpoints.begin('chat', root);
+    const over = 'skip: capture over 1ms';
+    expect(log.mock.calls.flat()).toEqual([over, 'skip: folder was too slow to capture', over]);
+  });
+
+  it.each([
+    ['update-index', '"$GIT_INDEX_FILE"'],
+    ['update-ref', `.git/${refOf('cp', 'chat', '1')}`],
+  ])('go on after a Stop in %s', async (command, lock) => {
+    const [checkpoints, root, stop] = [
+      service(),
+      projectWith('init; put a.txt; commit; put b.txt'),
+      new AbortController(),
+    ];
+    const pidFile = hangAt(command, lock);
+    const begun = checkpoints.begin('chat', root, stop.signal);
+    await expect.poll(() => existsSync(pidFile), { timeout: 30_000 }).toBe(true);
+    stop.abort();
+    expect(await begun).toMatchObject({ ok: false, reason: 'git' });
+    expect(() => process.kill(Number(readFileSync(pidFile, 'utf8')), 0)).toThrow('ESRCH');
+    vi.unstubAllEnvs();
+    expect(await turn(checkpoints, root, 'put c.txt')).toMatchObject({ turn: '1', changed: 1 });
+  });
+
+  it('go on with a damaged index, and when started from a hook of another repository', async () => {
+    const [checkpoints, root, other] = [service(), repository(), repository()];
+    await turn(checkpoints, root, ':');
+    sh(root, 'echo rubbish > .git/lumivane/idx-*');
+    vi.stubEnv('GIT_DIR', join(other, '.git'));
+    succeeded(await checkpoints.begin('chat', root));
+    expect(existsSync(join(other, '.git/refs/lumivane'))).toBe(false);
+  });
+
+  it('are not taken of the home folder and what lies above it', () => {
+    const broad = ['/Users/u', '/Users/u/', '/Users', '/', 'C:\\'];
+    const all = [...broad, '/Users/u/proj', '/Users/u2', '/private/var/folders/x'];
+    expect(all.filter((path) => tooBroad(path, '/Users/u'))).toEqual(broad);
+  });
+});
+
+describe('a restore', () => {
+  it('happens only as the user saw it, and its undo overwrites no later edit', async () => {
+    const [checkpoints, root] = [service(), repository()];
+    await turn(checkpoints, root, 'put a.txt two; put new/n.txt');
+    expect(await checkpoints.plan('chat', root, '7')).toMatchObject({ reason: 'none' });
+    sh(root, 'put mine.txt');
+    const planned = async () => succeeded(await checkpoints.plan('chat', root, '1'));
+    const first = await planned();
+    expect(first).toMatchObject({ foreign: ['mine.txt'], patch: expect.stringContaining('-two\n+one\n') });
+    sh(root, 'put a.txt three');
+    expect(await checkpoints.restore('chat', root, first.token)).toMatchObject({ reason: 'changed' });
+    expect(await checkpoints.restore('chat', root, first.token)).toMatchObject({ reason: 'token' });
+    expect(await checkpoints.restore('other', root, (await planned()).token)).toMatchObject({ reason: 'token' });
+    const old = await planned();
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 11 * 60_000);
+    expect(await checkpoints.restore('chat', root, old.token)).toMatchObject({ reason: 'token' });
+    expect(filesOf(root)['a.txt']).toBe('three\n');
+
+    const { undo, files } = succeeded(await checkpoints.restore('chat', root, (await planned()).token));
+    expect([files, existsSync(join(root, 'new'))]).toEqual([3, false]);
+    expect(await checkpoints.plan('chat', root, '1')).toMatchObject({ reason: 'empty' });
+    sh(root, 'put a.txt later');
+    expect(await checkpoints.undo('chat', root, undo)).toMatchObject({ reason: 'changed' });
+    sh(root, 'put a.txt one');
+    expect(await checkpoints.undo('chat', root, undo)).toEqual({ ok: true, files: 3 });
+    expect(await checkpoints.undo('chat', root, undo)).toEqual({ ok: false, error: '撤销点已经不存在了' });
+  });
+
+  it('waits for running chats, except for others while it has a copy of its own', async () => {
+    const root = repository();
+    expect(await service({ running: () => true }).plan('chat', root, '1')).toMatchObject({ reason: 'running' });
+    const shared = service({ others: () => ['other'] });
+    expect(await shared.undo('chat', root, '1')).toMatchObject({ reason: 'shared', others: 1 });
+    const copy = (await createWorktree('chat', root))!;
+    await turn(shared, copy.root, 'put a.txt two');
+    succeeded(await shared.plan('chat', copy.root, '1'));
+    expect(await shared.gate('stranger', copy.root)).toMatchObject({ reason: 'shared' });
+    expect(await shared.begin('other', root)).toMatchObject({ changed: 0, skipped: [] });
+  });
+
+  it('shows a long patch in portions, cut at its limit, and never a protected file', async () => {
+    const checkpoints = service();
+    const root = projectWith('init; put a/.env hidden; put a/x; commit');
+    await turn(checkpoints, root, `rm -r a; put a; for n in $(seq 300); do echo $n > ${'m'.repeat(60)}$n; done`);
+    const { patch, truncated } = succeeded(await checkpoints.plan('chat', root, '1'));
+    expect([patch.match(/^diff --git/gm)?.length, patch.includes('hidden'), truncated]).toEqual([302, false, false]);
+    sh(root, 'seq 100000 > z');
+    const long = succeeded(await checkpoints.plan('chat', root, '1'));
+    expect([long.patch.length, long.truncated]).toEqual([400_000, true]);
+  });
+
+  it('keeps the newest undo points whole', async () => {
+    const root = repository();
+    const refs = ['9', '9-after', '10', '10-after', '11', '11-partial'].map((name) => refOf('undo', 'chat', name));
+    sh(root, refs.map((ref) => `git update-ref ${ref} HEAD`).join(';'));
+    await trimUndo({ cwd: root }, 'chat', 2);
+    expect(sh(root, "git for-each-ref --format='%(refname)' refs/lumivane").split('\n')).toEqual(refs.slice(2));
+  });
+});
+
+describe('a separate working copy', () => {
+  it('is made once for its chat, and leaves nothing behind when nothing changed', async () => {
+    const top = projectWith('init; put pkg/app/a.txt; commit');
+    const copy = (await createWorktree('chat', join(top, 'pkg/app')))!;
+    expect(copy.root).toBe(join(top, `.lumivane/worktrees/kvr-${copy.id}/pkg/app`));
+    expect(filesOf(copy.root)).toEqual(filesOf(join(top, 'pkg/app')));
+    expect(await createWorktree('chat', join(top, 'pkg/app'))).toEqual(copy);
+    expect(sh(top, 'git status --porcelain')).toBe('');
+    await expect(finishWorktree('other', copy.root, true)).rejects.toThrow('这不是这段对话的独立工作副本');
+    expect(await finishWorktree('chat', copy.root)).toEqual({ removed: true });
+    expect(sh(top, 'git branch; ls -A')).toBe('* main\n.git\npkg');
+    for (const script of [':', 'init']) expect(await createWorktree('chat', projectWith(script))).toBeNull();
+  });
+
+  it.each([
+    ['a new file that the settings hide', 'git config status.showUntrackedFiles no; put b.txt'],
+    ['a commit on no branch', 'git checkout -q --detach; put b.txt; commit'],
+    ['an index that git cannot read', 'echo rubbish > "$(git rev-parse --git-path index)"'],
+  ])('stays with %s, unless forced', async (_, work) => {
+    const { root, dir, branch } = (await createWorktree('chat', repository()))!;
+    sh(root, work);
+    expect(await finishWorktree('chat', root)).toEqual({ removed: false, dir, branch });
+    expect([await finishWorktree('chat', root, true), existsSync(dir)]).toEqual([{ removed: true }, false]);
+  });
+
+  it('goes once its commits are merged', async () => {
+    const top = repository();
+    const { root, branch } = (await createWorktree('chat', top))!;
+    sh(root, 'put b.txt; commit');
+    expect((await finishWorktree('chat', root)).removed).toBe(false);
+    sh(top, `git merge -q ${branch}`);
+    expect((await finishWorktree('chat', root)).removed).toBe(true);
+  });
+});

@@ -1,0 +1,151 @@
+import { homedir } from 'node:os';
+import type { CheckpointRow, CheckpointSummary, DiffStat, GateRefusal } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { realOf } from '../../workspace/index.ts';
+import { diffStat } from './restore/diff.ts';
+import { createRestores } from './restore/two-step.ts';
+import { changesBetween } from './restore/undo-point.ts';
+import { type CaptureFail, type CaptureRes, capture, DEFAULT_LIMITS, type Limits } from './snapshots/capture.ts';
+import { listCps, nextTurn, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
+import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
+import { ownsWorktree } from './worktree.ts';
+
+export interface CpDeps {
+  /** Holds the repositories of projects that have none of their own. */
+  shadowDir: string;
+  /** The other chats that run now in this folder, inside it or around it. */
+  others(root: string, sid: string): string[];
+  running(sid: string): boolean;
+  limits?: Partial<Limits>;
+  /** The longest that a turn waits for a snapshot. */
+  budgetMs?: number;
+  /** How many checkpoints a chat keeps; a turn has two. */
+  keep?: number;
+  /** Never gets the content of a file. */
+  log?(line: string): void;
+  home?: string;
+}
+
+export type CpSummary = CheckpointSummary;
+
+/** For so long a folder is left alone that ran over the budget. */
+const SLOW_ROOT_MS = 30 * 60_000;
+const SAMPLE_SIZE = 3;
+
+function summaryOf(turn: string, phase: CpSummary['phase'], result: CaptureRes): CpSummary {
+  if (!result.ok) {
+    const { reason, count } = result;
+    return { turn, phase, ok: false, reason, ...(count !== undefined && { count }) };
+  }
+  const skipped = [...Map.groupBy(result.skipped, ({ kind }) => kind)].map(([kind, all]) => ({
+    kind,
+    n: all.length,
+    sample: all.slice(0, SAMPLE_SIZE).map(({ path }) => path),
+  }));
+  const { changed, deleted, shadow } = result;
+  return { turn, phase, ok: true, changed, deleted, skipped, ...(shadow && { shadow }) };
+}
+
+/** Keeps snapshots of a chat's project from before and after every turn, and brings the files back to them. */
+export function createCheckpoints(deps: CpDeps) {
+  const { shadowDir, budgetMs = 12_000, keep = 400, log = () => {}, home = homedir() } = deps;
+  const limits = { ...DEFAULT_LIMITS, ...deps.limits };
+  /** By chat, the turn in progress. It gets its name only when it has a snapshot from before. */
+  const turns = new Map<string, { name?: string }>();
+  /** By chat, so that no number comes twice when the project's repository is removed or replaced. */
+  const lastNumbers = new Map<string, number>();
+  const slowRoots = new Map<string, number>();
+
+  const open = (sid: string, root: string, create = false) => openRepo(root, shadowDir, create, sid);
+  const isSlow = (root: string) => (slowRoots.get(root) ?? 0) > Date.now();
+
+  /** Null when it ran over the budget. */
+  async function captureInTime(repo: Repo, sid: string, root: string, name: string, stop?: AbortSignal) {
+    const budget = new AbortController();
+    const timer = setTimeout(() => budget.abort(), budgetMs);
+    const signal = stop ? AbortSignal.any([stop, budget.signal]) : budget.signal;
+    const result = await capture(repo, sid, refOf('cp', sid, name), { limits, signal });
+    clearTimeout(timer);
+    if (!result.ok && result.detail) log(`capture failed: ${result.detail}`);
+    if (result.ok || !budget.signal.aborted || signal.reason !== budget.signal.reason) return result;
+    slowRoots.set(root, Date.now() + SLOW_ROOT_MS);
+    return null;
+  }
+
+  /** The snapshot before a turn. Rejects only when the folder does not exist. */
+  async function begin(sid: string, root: string, signal?: AbortSignal): Promise<CpSummary> {
+    // An object of its own: a stopped `begin` that ends late cannot speak for the next turn.
+    const turn: { name?: string } = {};
+    turns.set(sid, turn);
+    function skip(reason: CaptureFail['reason'], why?: string): CpSummary {
+      if (why) log(`skip: ${why}`);
+      return { turn: '', phase: 'pre', ok: false, reason };
+    }
+    if (tooBroad(realOf(root), realOf(home))) return skip('too-many', 'folder too broad');
+    if (isSlow(root)) return skip('too-many', 'folder was too slow to capture');
+    const repo = await open(sid, root, true);
+    if (!repo) return skip('no-git');
+    const next = await nextTurn({ ...repo.ctx, signal }, sid).catch(() => null);
+    if (!next) return skip('git');
+
+    const name = String(Math.max(Number(next), (lastNumbers.get(sid) ?? 0) + 1));
+    const result = await captureInTime(repo, sid, root, name, signal);
+    if (!result) return skip('too-many', `capture over ${budgetMs}ms`);
+    if (result.ok) {
+      turn.name = name;
+      lastNumbers.set(sid, Number(name));
+      void trim(repo.ctx, sid, keep).catch(() => {});
+    } else if (result.reason === 'too-many' && result.count === undefined) {
+      log(`skip: scan over ${limits.scanMs}ms`);
+    }
+    return summaryOf(name, 'pre', result);
+  }
+
+  /** The snapshot after a turn; null when the turn has none from before, or the folder is too slow. */
+  async function end(sid: string, root: string, signal?: AbortSignal): Promise<CpSummary | null> {
+    const name = turns.get(sid)?.name;
+    turns.delete(sid);
+    const repo = name && !isSlow(root) && (await open(sid, root, true));
+    if (!repo) return null;
+    const result = await captureInTime(repo, sid, root, `${name}-post`, signal);
+    if (!result) log(`skip: post capture over ${budgetMs}ms`);
+    return result && summaryOf(name, 'post', result);
+  }
+
+  /** Whether files may be restored now. */
+  async function gate(sid: string, root: string): Promise<{ ok: true } | GateRefusal> {
+    if (deps.running(sid)) return { ok: false, reason: 'running', error: tx('这段对话还在运行，等它停下再还原文件') };
+    const others = deps.others(root, sid).length;
+    if (others === 0 || (await ownsWorktree(sid, root))) return { ok: true };
+    const error = tx(
+      '这个文件夹里还有别的 Corvash 对话在运行，还原文件会连它们的改动一起覆盖。等它们停下，或在独立工作副本里做',
+    );
+    return { ok: false, reason: 'shared', error, others };
+  }
+
+  /** Oldest first. */
+  async function list(sid: string, root: string): Promise<CheckpointRow[]> {
+    const repo = await open(sid, root);
+    return repo ? (await listCps(repo.ctx, sid)).map(({ turn, phase, at }) => ({ turn, phase, at })) : [];
+  }
+
+  async function turnDiff(sid: string, root: string, turn: string): Promise<{ files: DiffStat[] }> {
+    const repo = await open(sid, root);
+    const commitOf = (name: string) => repo && resolveRef(repo.ctx, refOf('cp', sid, name));
+    const [pre, post] = await Promise.all([commitOf(turn), commitOf(`${turn}-post`)]);
+    if (!repo || !pre || !post) return { files: [] };
+    return { files: await diffStat(repo.ctx, pre, post, await changesBetween(repo, pre, post)) };
+  }
+
+  /** For a chat that is deleted. Tells how many refs went. */
+  async function prune(sid: string, root: string): Promise<number> {
+    const repo = await open(sid, root);
+    turns.delete(sid);
+    lastNumbers.delete(sid);
+    return repo ? pruneSid(repo.ctx, sid) : 0;
+  }
+
+  return { begin, end, gate, list, turnDiff, prune, ...createRestores({ gate, open, limits, log }) };
+}
+
+export type Checkpoints = ReturnType<typeof createCheckpoints>;

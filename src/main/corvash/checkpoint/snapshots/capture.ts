@@ -1,0 +1,167 @@
+import { constants, existsSync, type Stats } from 'node:fs';
+import { access, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { filterNames, type GitCtx, gitLine } from '../../../git/index.ts';
+import { isNeverPath, isSecretPath, skipPath } from '../../protected/index.ts';
+import { safeSid, unlockRef } from './refs.ts';
+import type { Repo } from './repo.ts';
+import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
+import { inBatches, serial } from './serial.ts';
+import { infoOf, LSTAT_BATCH, seedIndex, tempIndex, updateIndex } from './temp-index.ts';
+import { covering, messageOf } from './unknown.ts';
+
+export const DEFAULT_LIMITS = {
+  /** Changed and deleted files in one capture; with more there is no snapshot. */
+  maxFiles: 20_000,
+  maxFileBytes: 10 * 2 ** 20,
+  /** New bytes in one capture. */
+  maxTotalBytes: 200 * 2 ** 20,
+  /** For the listing of changed files. */
+  scanMs: 20_000,
+};
+export type Limits = typeof DEFAULT_LIMITS;
+
+export type SkipKind = 'big' | 'total' | 'protected' | 'nested';
+
+export interface Skipped {
+  kind: SkipKind;
+  path: string;
+}
+
+export interface CaptureOk {
+  ok: true;
+  ref: string;
+  commit: string;
+  tree: string;
+  changed: number;
+  deleted: number;
+  skipped: Skipped[];
+  shadow: boolean;
+  /** Our own files that were found in the project, such as those of a restore that was killed. */
+  neverPaths: string[];
+}
+
+export interface CaptureFail {
+  ok: false;
+  reason: 'too-many' | 'git' | 'no-git';
+  detail?: string;
+  count?: number;
+  aborted?: boolean;
+}
+
+export type CaptureRes = CaptureOk | CaptureFail;
+
+export interface CaptureOptions {
+  limits?: Limits;
+  signal?: AbortSignal;
+  /** Taken although git ignores them: what a restore has written must be seen by its undo. */
+  written?: string[];
+}
+
+const INDEX_SETTINGS = ['core.ignoreStat=false', 'index.sparse=false'];
+/** From this many files on, one pack is written several times faster than an object for each. */
+const PACK_FROM = 200;
+
+const isReadable = async (file: string, { uid, mode }: Stats): Promise<boolean> =>
+  (uid === process.getuid?.() && (mode & 0o400) !== 0) ||
+  access(file, constants.R_OK).then(
+    () => true,
+    () => false,
+  );
+
+async function examine(real: string, path: string) {
+  const file = join(real, path);
+  const info = skipPath(path) ? null : await infoOf(file);
+  const canTake = !!info && (info.isSymbolicLink() || (info.isFile() && (await isReadable(file, info))));
+  return { path, info, canTake };
+}
+
+/** Decides for each changed path whether the snapshot takes it. */
+async function sortChanges(real: string, scan: Scan, limits: Limits) {
+  const added: string[] = [];
+  const oversize: string[] = [];
+  const unreadable: string[] = [];
+  const skipped: Skipped[] = [];
+  let total = 0;
+  for (const { path, info, canTake } of await inBatches(scan.changed, LSTAT_BATCH, (path) => examine(real, path))) {
+    if (isNeverPath(path)) continue;
+    if (path.endsWith('/') || info?.isDirectory()) skipped.push({ kind: 'nested', path });
+    else if (isSecretPath(path)) skipped.push({ kind: 'protected', path });
+    else if (!info) continue;
+    else if (!canTake) unreadable.push(path);
+    else if (info.isFile() && (info.size > limits.maxFileBytes || total + info.size > limits.maxTotalBytes)) {
+      skipped.push({ kind: info.size > limits.maxFileBytes ? 'big' : 'total', path });
+      oversize.push(path);
+    } else {
+      if (info.isFile()) total += info.size;
+      added.push(path);
+    }
+  }
+  return { added, oversize, unreadable, skipped };
+}
+
+/** The scan, with the ignored ones among `written` in the index. */
+async function scanWith(repo: Repo, ctx: GitCtx, scanMs: number, written: string[]): Promise<Scan | null> {
+  const scan = await scanProject(repo, ctx, scanMs);
+  if (!scan || written.length === 0) return scan;
+  const ignored = covering(scan.ignored);
+  const hidden = written.filter((path) => ignored.has(path));
+  const examined = await inBatches(hidden, LSTAT_BATCH, (path) => examine(repo.real, path));
+  const present = examined.flatMap(({ path, canTake }) => (canTake ? path : []));
+  await updateIndex(ctx, ['--add', '--replace'], present);
+  return present.length > 0 ? scanProject(repo, ctx, scanMs) : scan;
+}
+
+async function takeSnapshot(repo: Repo, index: string, ref: string, options: CaptureOptions): Promise<CaptureRes> {
+  const { limits = DEFAULT_LIMITS, signal, written = [] } = options;
+  // A git that was killed leaves its lock. The queue makes sure that no other is at work on this index.
+  await rm(`${index}.lock`, { force: true });
+  const settings = [...INDEX_SETTINGS, ...(repo.ctx.settings ?? [])];
+  const ctx = { ...repo.ctx, index, signal, settings, filters: await filterNames({ ...repo.ctx, signal }) };
+  if (!repo.shadow && !existsSync(index)) await seedIndex(repo, ctx, index);
+
+  const scan = await scanWith(repo, ctx, limits.scanMs, written);
+  if (!scan) return { ok: false, reason: 'too-many' };
+  const count = scan.changed.length + scan.deleted.length;
+  if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
+
+  const { added, oversize, unreadable, skipped } = await sortChanges(repo.real, scan, limits);
+  const gone = scan.deleted.filter((path) => !skipPath(path));
+  for (const path of await dirtySubmodules(repo.real, scan.submodules, signal)) {
+    skipped.push({ kind: 'nested', path: `${path}/` });
+  }
+  await updateIndex(ctx, ['--force-remove'], [...oversize, ...unreadable, ...gone]);
+  const adding = added.length < PACK_FROM ? ctx : { ...ctx, settings: [...settings, 'core.bigFileThreshold=1'] };
+  await updateIndex(adding, ['--add', '--replace', '--remove'], added);
+
+  const nested = [...skipped.flatMap(({ kind, path }) => (kind === 'nested' ? path : [])), ...scan.submodules];
+  const unseen = new Set([...scan.ignored, ...unreadable, ...nested.map((path) => path.replace(/\/?$/, '/'))]);
+  const tree = await gitLine(ctx, ['write-tree']);
+  const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: messageOf(oversize, [...unseen]) });
+  await gitLine(ctx, ['update-ref', '--no-deref', ref, commit]);
+  const neverPaths = [...scan.changed, ...scan.ignored].filter(isNeverPath);
+  const counts = { changed: added.length, deleted: gone.length };
+  return { ok: true, ref, commit, tree, ...counts, skipped, shadow: repo.shadow, neverPaths };
+}
+
+/** A damaged index, or the lock of a git that was killed at this ref, would make every later capture fail too. */
+async function startAfresh(repo: Repo, sid: string, ref: string): Promise<void> {
+  await rm(await tempIndex(repo, sid), { force: true });
+  await unlockRef(repo.ctx, ref);
+}
+
+/** Stores the project's files as a commit without parent under `ref`. The user's index stays as it is. Never throws. */
+export function capture(repo: Repo, sid: string, ref: string, options: CaptureOptions = {}): Promise<CaptureRes> {
+  async function attempt(): Promise<CaptureRes> {
+    const result = await tempIndex(repo, sid)
+      .then((index) => takeSnapshot(repo, index, ref, options))
+      .catch((error: Error): CaptureFail => ({ ok: false, reason: 'git', detail: error.message.slice(0, 300) }));
+    return !result.ok && options.signal?.aborted ? { ok: false, reason: 'git', aborted: true } : result;
+  }
+
+  return serial(`${repo.stateDir}|${safeSid(sid)}`, async () => {
+    const first = await attempt();
+    if (first.ok || first.aborted || first.reason !== 'git') return first;
+    return startAfresh(repo, sid, ref).then(attempt, () => first);
+  });
+}

@@ -1,0 +1,100 @@
+// A chat's snapshots are found through their refs, below `refs/lumivane/`.
+import { createHash } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { CheckpointRow } from '@lumivane/core/channels';
+import { type GitCtx, gitLine, gitOk, gitOut } from '../../../git/index.ts';
+
+const NAMESPACES = ['cp', 'undo', 'tmp'] as const;
+type Namespace = (typeof NAMESPACES)[number];
+
+export interface CpInfo extends CheckpointRow {
+  /** The turn as a number; 0 when its name is none. */
+  n: number;
+  ref: string;
+  commit: string;
+}
+
+export const sha1 = (value: string): string => createHash('sha1').update(value).digest('hex');
+
+/** The hash keeps ids apart that the cleaning makes equal. */
+export function safeSid(sid: string): string {
+  const cleaned = sid.replace(/[^\w-]/g, '_').replace(/^[_.-]+/, '');
+  return `${cleaned.slice(0, 40) || 'c'}-${sha1(sid).slice(0, 8)}`;
+}
+
+export const safeTurn = (name: string): string =>
+  name
+    .replace(/[^\w.-]/g, '_')
+    .replace(/^\.+/, '_')
+    .replace(/\.lock$/i, '_lock')
+    .slice(0, 64) || '_';
+
+const folderOf = (namespace: Namespace, sid: string) => `refs/lumivane/${namespace}/${safeSid(sid)}/`;
+
+export const refOf = (namespace: Namespace, sid: string, name: string): string =>
+  folderOf(namespace, sid) + safeTurn(name);
+
+/** What follows the chat's folder in each of its refs. */
+export async function refNames(ctx: GitCtx, namespace: Namespace, sid: string): Promise<string[]> {
+  const folder = folderOf(namespace, sid);
+  const listing = (await gitOut(ctx, ['for-each-ref', '--format=%(refname)', folder])) ?? '';
+  return listing.split('\n').flatMap((ref) => (ref ? ref.slice(folder.length) : []));
+}
+
+async function readCps(ctx: GitCtx, sid: string): Promise<CpInfo[]> {
+  const folder = folderOf('cp', sid);
+  const format = '--format=%(refname)%09%(objectname)%09%(committerdate:unix)';
+  const checkpoints = (await gitOk(ctx, ['for-each-ref', format, folder])).split('\n').flatMap((line): CpInfo[] => {
+    const [ref, commit, time] = line.split('\t');
+    if (!ref || !commit) return [];
+    const turn = ref.slice(folder.length).replace(/-post$/, '');
+    const phase = ref.endsWith('-post') ? 'post' : 'pre';
+    return [{ turn, phase, n: /^\d+$/.test(turn) ? Number(turn) : 0, ref, commit, at: Number(time) || 0 }];
+  });
+  const rank = ({ phase }: CpInfo) => Number(phase === 'post');
+  return checkpoints.sort((a, b) => a.at - b.at || a.n - b.n || rank(a) - rank(b));
+}
+
+/** Oldest first; none when git fails. */
+export const listCps = (ctx: GitCtx, sid: string): Promise<CpInfo[]> => readCps(ctx, sid).catch(() => []);
+
+export const resolveRef = async (ctx: GitCtx, ref: string): Promise<string | null> =>
+  (await gitOut(ctx, ['rev-parse', '-q', '--verify', `${ref}^{commit}`]))?.trim() ?? null;
+
+/** Throws when git fails: starting again at 1 would overwrite the first checkpoint. */
+export const nextTurn = async (ctx: GitCtx, sid: string): Promise<string> =>
+  String(Math.max(0, ...(await readCps(ctx, sid)).map(({ n }) => n)) + 1);
+
+/** Removes the lock that a killed git left at a ref. Nothing else may be at work on that ref. */
+export async function unlockRef(ctx: GitCtx, ref: string): Promise<void> {
+  await rm(resolve(ctx.cwd, await gitLine(ctx, ['rev-parse', '--git-path', `${ref}.lock`])), { force: true });
+}
+
+/** All or none of them. */
+export async function deleteRefs(ctx: GitCtx, refs: string[]): Promise<number> {
+  const input = refs.map((ref) => `delete ${ref}\n`).join('');
+  if (input) await gitOk(ctx, ['update-ref', '--stdin'], { input });
+  return refs.length;
+}
+
+export async function pruneSid(ctx: GitCtx, sid: string): Promise<number> {
+  const refsIn = async (namespace: Namespace) =>
+    (await refNames(ctx, namespace, sid)).map((name) => folderOf(namespace, sid) + name);
+  return deleteRefs(ctx, (await Promise.all(NAMESPACES.map(refsIn))).flat());
+}
+
+const allBut = <T>(items: T[], keep: number) => items.slice(0, Math.max(0, items.length - keep));
+
+export async function trim(ctx: GitCtx, sid: string, keep: number): Promise<number> {
+  const refs = (await listCps(ctx, sid)).map(({ ref }) => ref);
+  return deleteRefs(ctx, allBut(refs, keep));
+}
+
+/** The refs of one undo point begin with its id, and go together. */
+export async function trimUndo(ctx: GitCtx, sid: string, keep: number): Promise<number> {
+  const names = (await refNames(ctx, 'undo', sid)).filter((name) => /^\d/.test(name));
+  const points = [...Map.groupBy(names, (name) => Number.parseInt(name, 10))].sort(([a], [b]) => a - b);
+  const refs = allBut(points, keep).flatMap(([, own]) => own.map((name) => folderOf('undo', sid) + name));
+  return deleteRefs(ctx, refs);
+}

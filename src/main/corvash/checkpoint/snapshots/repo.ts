@@ -1,0 +1,91 @@
+import { existsSync } from 'node:fs';
+import { mkdir, realpath, rename, rm } from 'node:fs/promises';
+import { basename, join, sep } from 'node:path';
+import { type GitCtx, git, text } from '../../../git/index.ts';
+import { saveFile } from '../../../save/index.ts';
+import { isInside, realOf, relativePath } from '../../../workspace/index.ts';
+import { refNames, sha1 } from './refs.ts';
+import { serial } from './serial.ts';
+
+/** The repository that holds a project's snapshots. */
+export interface Repo {
+  ctx: GitCtx;
+  /** Holds the chats' temporary indexes. */
+  stateDir: string;
+  /** It lies in our data folder, because the project has none of its own. */
+  shadow: boolean;
+  /** The project's path below the repository's top, with a final slash; empty for the top itself. */
+  prefix: string;
+  /** The project's real path. */
+  real: string;
+}
+
+const SHADOW_EXCLUDE = [
+  ...['.git', '.DS_Store', 'node_modules', '__pycache__', '.venv', 'venv', 'dist', 'build', 'out', '.next', '.nuxt'],
+  ...['target', '.gradle', '.cache', '.parcel-cache', '.turbo', 'coverage', '.idea', '*.pyc', '.lumivane'],
+];
+
+/** A turn waits for this, and a settings file that never ends must not hold it for long. */
+const LOOKUP_TIMEOUT_MS = 30_000;
+
+/** The home folder and all above it: a scan takes minutes, and reaches folders that the system guards. */
+export function tooBroad(real: string, home: string): boolean {
+  const [path, homePath] = [real, home].map((each) => each.replace(/(?<=.)[\\/]+$/s, '')) as [string, string];
+  return /^(?:\/?|[a-z]:\\?)$/i.test(path) || homePath === path || homePath.startsWith(path + sep);
+}
+
+/** Made beside its place and then moved there, so that it is whole or absent. */
+async function createShadow(folder: string, real: string, shadowDir: string): Promise<void> {
+  if (existsSync(join(folder, 'HEAD'))) return;
+  const draft = `${folder}.new`;
+  const own = realOf(shadowDir);
+  const ownLine = isInside(own, real) ? [`/${relativePath(real, own).replace(/[\\*?[ ]/g, '\\$&')}/`] : [];
+  try {
+    await rm(draft, { recursive: true, force: true });
+    await mkdir(join(draft, 'info'), { recursive: true, mode: 0o700 });
+    if ((await git({ cwd: draft }, ['init', '--bare', '-q', '--template=', draft])).code !== 0) return;
+    await saveFile(join(draft, 'info', 'exclude'), `${[...SHADOW_EXCLUDE, ...ownLine].join('\n')}\n`);
+    await saveFile(join(draft, 'ROOT'), real);
+    await rename(draft, folder);
+  } finally {
+    await rm(draft, { recursive: true, force: true });
+  }
+}
+
+async function isIgnored({ ctx, prefix, real }: Repo): Promise<boolean> {
+  if (!prefix) return false;
+  return (await git(ctx, ['check-ignore', '-q', '--no-index', '--', `../${basename(real)}`])).code === 0;
+}
+
+/**
+ * The project's own repository, or else a shadow repository; null when there is neither. The chat `sid` stays where it
+ * has checkpoints, also after a `git init` in the project.
+ */
+export async function openRepo(root: string, shadowDir: string, create: boolean, sid: string): Promise<Repo | null> {
+  const real = await realpath(root);
+  const gitDir = join(shadowDir, sha1(real).slice(0, 16));
+  const hasShadow = () => existsSync(join(gitDir, 'HEAD'));
+  const holdsChat = async ({ ctx }: Repo) => (await refNames(ctx, 'cp', sid)).length > 0;
+  const shadow: Repo = {
+    ctx: { cwd: real, gitDir, workTree: real },
+    stateDir: join(gitDir, 'lumivane'),
+    shadow: true,
+    prefix: '',
+    real,
+  };
+  if (hasShadow() && (await holdsChat(shadow))) return shadow;
+
+  const ctx = { cwd: real };
+  const questions = ['--is-inside-work-tree', '--absolute-git-dir', '--show-prefix'];
+  const answer = await git(ctx, ['rev-parse', ...questions], { timeout: LOOKUP_TIMEOUT_MS });
+  if (answer.killed || answer.code === 127) return null;
+  const [, ownDir, prefix = ''] = /^true\n(.*)\n([\s\S]*)\n$/.exec(text(answer)) ?? [];
+  if (answer.code === 0 && ownDir) {
+    const own: Repo = { ctx, stateDir: join(ownDir, 'lumivane'), shadow: false, prefix, real };
+    // Snapshots of a folder that its repository ignores would all be empty.
+    if (!(await isIgnored(own)) || (await holdsChat(own))) return own;
+  }
+
+  if (create) await serial(gitDir, () => createShadow(gitDir, real, shadowDir)).catch(() => {});
+  return hasShadow() ? shadow : null;
+}

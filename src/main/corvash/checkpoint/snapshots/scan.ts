@@ -1,0 +1,78 @@
+// Finds out how the project's files differ from the chat's index.
+import { existsSync } from 'node:fs';
+import { join, posix } from 'node:path';
+import { type GitCtx, git, gitOk, gitOut, splitZ, text } from '../../../git/index.ts';
+import { isNeverPath } from '../../protected/index.ts';
+import type { Repo } from './repo.ts';
+import { inBatches } from './serial.ts';
+import { infoOf, LSTAT_BATCH, updateIndex } from './temp-index.ts';
+
+/** All paths are relative to the project. A final slash marks a folder that git did not look into. */
+export interface Scan {
+  changed: string[];
+  deleted: string[];
+  ignored: string[];
+  submodules: string[];
+}
+
+const MAX_SUBMODULES = 50;
+const SUBMODULE_TIMEOUT_MS = 15_000;
+const SUBMODULE_BATCH = 8;
+
+/** To see into a submodule, git would obey that one's own settings. */
+const STATUS = ['status', '--porcelain', '-z', '--no-renames', '--ignore-submodules=dirty'];
+
+/** A sparse checkout lacks whole folders, so each folder is asked before its files. */
+async function onDisk(real: string, paths: string[]): Promise<string[]> {
+  const existing = async (all: string[]) =>
+    (await inBatches(all, LSTAT_BATCH, async (path) => ((await infoOf(join(real, path))) ? [path] : []))).flat();
+  const byFolder = Map.groupBy(paths, (path) => posix.dirname(path));
+  return existing((await existing([...byFolder.keys()])).flatMap((folder) => byFolder.get(folder)!));
+}
+
+/** Has git look at the files that the user told it to pass over. Tells whether there were any. */
+async function clearFlags(ctx: GitCtx, records: string[]): Promise<boolean> {
+  const tagged = (tag: RegExp) => records.filter((record) => tag.test(record)).map(pathOf);
+  const assumed = tagged(/^[a-z]/);
+  // What a sparse checkout leaves out was not deleted, and keeps its flag.
+  const skipped = await onDisk(ctx.cwd, tagged(/^s/i));
+  await updateIndex(ctx, ['--no-assume-unchanged'], assumed);
+  await updateIndex(ctx, ['--no-skip-worktree'], skipped);
+  return assumed.length + skipped.length > 0;
+}
+
+const pathOf = (record: string) => record.slice(record.indexOf('\t') + 1);
+
+/** Null when the listing ran out of time or was stopped: that must never read as "nothing changed". */
+export async function scanProject(repo: Repo, ctx: GitCtx, timeout: number): Promise<Scan | null> {
+  // One walk finds all three kinds. With `matching`, a folder that merely holds ignored files is not called ignored.
+  const list = () => git(ctx, [...STATUS, '--untracked-files=all', '--ignored=matching', '--', '.'], { timeout });
+  const listing = list();
+  const entries = await gitOk(ctx, ['ls-files', '-s', '-v', '-z']).finally(() => listing);
+  const unusual = splitZ(entries).filter((record) => !record.startsWith('H 1') || record.startsWith('H 160000'));
+  const status = (await clearFlags(ctx, unusual)) ? await list() : await listing;
+  if (status.killed || status.truncated) return null;
+  if (status.code !== 0) throw new Error(status.err.trim() || 'status failed');
+
+  const submodules = unusual.filter((record) => record.startsWith('160000 ', 2)).map(pathOf);
+  const scan: Scan = { changed: [], deleted: [], ignored: [], submodules };
+  for (const record of splitZ(text(status))) {
+    // The first letter compares the index with HEAD, which is nothing to us.
+    const [state, path] = [record[1], record.slice(3 + repo.prefix.length)];
+    if (state === ' ' || !path) continue;
+    (state === '!' ? scan.ignored : state === 'D' ? scan.deleted : scan.changed).push(path);
+  }
+  return scan;
+}
+
+/** The submodules with uncommitted changes. */
+export async function dirtySubmodules(real: string, submodules: string[], signal?: AbortSignal): Promise<string[]> {
+  // In a folder without `.git`, git would answer for the repository around it.
+  const probed = submodules
+    .slice(0, MAX_SUBMODULES)
+    .filter((path) => !isNeverPath(path) && existsSync(join(real, path, '.git')));
+  const changes = await inBatches(probed, SUBMODULE_BATCH, (path) =>
+    gitOut({ cwd: join(real, path), convertsLineEnds: true, signal }, STATUS, { timeout: SUBMODULE_TIMEOUT_MS }),
+  );
+  return probed.filter((_, at) => changes[at]);
+}

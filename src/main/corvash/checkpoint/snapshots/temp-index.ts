@@ -1,0 +1,81 @@
+// Each chat has an index of its own. It is kept between captures, so that only what changed is read again.
+import type { Stats } from 'node:fs';
+import { copyFile, lstat, mkdir, rename, rm, stat, utimes } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { type GitCtx, gitOk, gitOut, joinZ, splitZ } from '../../../git/index.ts';
+import { safeSid } from './refs.ts';
+import type { Repo } from './repo.ts';
+import { inBatches } from './serial.ts';
+
+export const LSTAT_BATCH = 256;
+
+export const infoOf = (path: string): Promise<Stats | null> => lstat(path).catch(() => null);
+
+export async function tempIndex(repo: Repo, sid: string): Promise<string> {
+  await mkdir(repo.stateDir, { recursive: true });
+  return join(repo.stateDir, `idx-${safeSid(sid)}`);
+}
+
+export async function updateIndex(ctx: GitCtx, options: string[], paths: string[]): Promise<void> {
+  if (paths.length > 0) await gitOk(ctx, ['update-index', ...options, '-z', '--stdin'], { input: joinZ(paths) });
+}
+
+/** The paths that have one of these attributes. */
+export async function withAttributes(ctx: GitCtx, attributes: string[], paths: string[]): Promise<Set<string>> {
+  const found = new Set<string>();
+  if (paths.length === 0) return found;
+  const triples = (await gitOk(ctx, ['check-attr', '-z', '--stdin', ...attributes], { input: joinZ(paths) })).split(
+    '\0',
+  );
+  for (let at = 0; at + 2 < triples.length; at += 3) {
+    if (triples[at + 2] !== 'unspecified' && triples[at + 2] !== 'unset') found.add(triples[at]!);
+  }
+  return found;
+}
+
+/** The files of which the user's git stored something else than their bytes: a pointer, ciphertext, other line ends. */
+async function convertedFiles(ctx: GitCtx): Promise<string[]> {
+  const setting = await gitOut({ ...ctx, convertsLineEnds: true }, ['config', '--get', 'core.autocrlf']);
+  const convertsLineEnds = setting !== null && !/^(?:false|no|off|0)$/i.test(setting.trim());
+  if (!convertsLineEnds && ctx.filters?.length === 0) return [];
+
+  const files = splitZ(await gitOk(ctx, ['ls-files', '-s', '-z'])).flatMap((record) => {
+    const [, id, path] = /^100\d+ (\w+) 0\t(.*)$/s.exec(record) ?? [];
+    return id && path ? [{ id, path }] : [];
+  });
+  const paths = files.map(({ path }) => path);
+  const converted = await withAttributes(ctx, ['filter'], paths);
+  if (convertsLineEnds) {
+    const infos = await inBatches(paths, LSTAT_BATCH, (path) => infoOf(join(ctx.cwd, path)));
+    const present = files.flatMap((file, at) => (infos[at] ? [{ ...file, size: infos[at].size }] : []));
+    const input = present.map(({ id }) => `${id}\n`).join('');
+    const stored = (await gitOk(ctx, ['cat-file', '--batch-check=%(objectsize)'], { input })).split('\n');
+    for (const [at, { path, size }] of present.entries()) if (Number(stored[at]) !== size) converted.add(path);
+  }
+  return [...converted];
+}
+
+/**
+ * Starts the index as a copy of the user's, which spares git from reading every unchanged file. What is taken out of
+ * the copy is found again as a new file. A seeding that is stopped leaves no index.
+ */
+export async function seedIndex(repo: Repo, ctx: GitCtx, index: string): Promise<void> {
+  const source = join(dirname(repo.stateDir), 'index');
+  const info = await stat(source).catch(() => null);
+  if (!info?.isFile()) return;
+  const draft = { ...ctx, index: `${index}.seed` };
+  try {
+    await rm(`${draft.index}.lock`, { force: true });
+    await copyFile(source, draft.index);
+    // Git distrusts entries as young as their index. With a new time it would trust them, and miss an edit.
+    const seconds = Math.floor(info.mtimeMs / 1000);
+    await utimes(draft.index, seconds, seconds);
+    // No tree can be written while there is a conflict, even outside the project.
+    const unmerged = splitZ(await gitOk(draft, ['ls-files', '-u', '-z', '--', ':/']));
+    const conflicts = unmerged.map((record) => record.slice(record.indexOf('\t') + 1));
+    await updateIndex(draft, ['--force-remove'], [...conflicts, ...(await convertedFiles(draft))]);
+    await rename(draft.index, index);
+  } finally {
+    await rm(draft.index, { force: true });
+  }
+}

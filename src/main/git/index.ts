@@ -1,0 +1,15 @@
+// Git in repositories that anybody may have made: no call here runs a program that a repository names.
+export { addCopy, COPIES, holdsWork, type Place, placeOf, removeCopy } from './copies.ts';
+export { findGit, type GitSearch, gitEnv, isFile, winGitCandidates } from './program.ts';
+export {
+  filterNames,
+  type GitCtx,
+  type GitRes,
+  git,
+  gitLine,
+  gitOk,
+  gitOut,
+  joinZ,
+  splitZ,
+  text,
+} from './run.ts';

@@ -1,0 +1,201 @@
+import { spawn } from 'node:child_process';
+import { devNull } from 'node:os';
+import { tx } from '@lumivane/core/i18n';
+import { reapAfterCrash } from '../reaper/index.ts';
+import { findGit, gitEnv } from './program.ts';
+
+export interface GitCtx {
+  cwd: string;
+  /** A bare repository, and the work tree that goes with it. */
+  gitDir?: string;
+  workTree?: string;
+  /** An index file of our own. Without one, run only commands that do not write the index. */
+  index?: string;
+  /** What `filterNames` gave for this same folder. Without it, they are read anew for every command. */
+  filters?: string[];
+  /** Lets the user's `core.autocrlf` apply, as in a git command of their own. */
+  convertsLineEnds?: boolean;
+  /** Further settings, as `name=value`. */
+  settings?: string[];
+  /** Kills the running git, and keeps later ones from starting. */
+  signal?: AbortSignal;
+}
+
+export interface GitOptions {
+  input?: string | Uint8Array;
+  maxBytes?: number;
+  timeout?: number;
+  signal?: AbortSignal;
+}
+
+export interface GitRes {
+  /** Git's own, or 127 when it could not start and 130 when the signal had fired before. */
+  code: number;
+  out: Buffer;
+  err: string;
+  truncated: boolean;
+  /** Ended by the time-out or the signal: the output is incomplete. */
+  killed?: boolean;
+}
+
+const MAX_BYTES = 256 * 2 ** 20;
+const MAX_ERROR_LENGTH = 4000;
+const TIMEOUT_MS = 120_000;
+const EMPTY_VARIABLE = 'LUMIVANE_GIT_EMPTY';
+
+const FIXED_SETTINGS = [
+  `core.hooksPath=${devNull}`,
+  // Empty, because an older git takes "false" for the name of a program.
+  'core.fsmonitor=',
+  // Writing a split index would let the shared files expire that the user's own index refers to.
+  'core.splitIndex=false',
+  'core.safecrlf=false',
+  'core.quotepath=off',
+  'commit.gpgsign=false',
+  'tag.gpgsign=false',
+  'submodule.recurse=false',
+];
+
+const FIXED_VARIABLES = {
+  GIT_AUTHOR_NAME: 'lumivane',
+  GIT_AUTHOR_EMAIL: 'checkpoints@lumivane.invalid',
+  GIT_COMMITTER_NAME: 'lumivane',
+  GIT_COMMITTER_EMAIL: 'checkpoints@lumivane.invalid',
+  GIT_EDITOR: 'true',
+  LC_ALL: 'C',
+  // A partial clone fetches what it lacks, through a program that its settings name.
+  GIT_NO_LAZY_FETCH: '1',
+  GIT_ALLOW_PROTOCOL: 'none',
+  [EMPTY_VARIABLE]: '',
+};
+
+/** These neither read a file's content nor change a ref, so they can start no filter and no hook. */
+const HARMLESS = new Set(['rev-parse', 'rev-list', 'for-each-ref', 'ls-tree', 'check-ignore', 'check-attr', 'init']);
+const NAMED_PROGRAM = /^filter\.(.*)\.(?:clean|smudge|process|required)$|^hook\.(.*)\.event$/s;
+
+/** `-c` would cut a key at its first equals sign. A git too old for the other form refuses to run. */
+const blank = (key: string) => (key.includes('=') ? [`--config-env=${key}=${EMPTY_VARIABLE}`] : ['-c', `${key}=`]);
+
+const overrides = (filters: string[]): string[] => [
+  ...FIXED_SETTINGS.flatMap((setting) => ['-c', setting]),
+  ...filters.flatMap((name) => [
+    ...['clean', 'smudge', 'process', 'required'].flatMap((key) => blank(`filter.${name}.${key}`)),
+    ...blank(`hook.${name}.event`),
+  ]),
+];
+
+const environmentOf = ({ gitDir, workTree, index }: GitCtx): NodeJS.ProcessEnv => ({
+  ...gitEnv(),
+  ...FIXED_VARIABLES,
+  // Only in an index of our own may git note what it has found unchanged.
+  GIT_OPTIONAL_LOCKS: index ? '1' : '0',
+  GIT_DIR: gitDir,
+  GIT_WORK_TREE: workTree,
+  GIT_INDEX_FILE: index,
+});
+
+let found: { searchPath?: string; program: string | null } | undefined;
+
+function gitProgram(): string {
+  const searchPath = process.env.PATH;
+  if (!found?.program || found.searchPath !== searchPath) found = { searchPath, program: findGit() };
+  if (!found.program) throw new Error('git is not installed');
+  return found.program;
+}
+
+const failure = (code: number, err: string): GitRes => ({ code, out: Buffer.alloc(0), err, truncated: false });
+
+function start(ctx: GitCtx, filters: string[], args: string[], options: GitOptions): Promise<GitRes> {
+  const { input, maxBytes = MAX_BYTES, timeout = TIMEOUT_MS, signal = ctx.signal } = options;
+  if (signal?.aborted) return Promise.resolve({ ...failure(130, 'aborted'), killed: true });
+  const settings = [...(ctx.convertsLineEnds ? [] : ['core.autocrlf=false']), ...(ctx.settings ?? [])];
+  const all = [...overrides(filters), ...settings.flatMap((setting) => ['-c', setting]), ...args];
+
+  return new Promise<GitRes>((resolve, reject) => {
+    const detached = process.platform !== 'win32';
+    const child = spawn(gitProgram(), all, { cwd: ctx.cwd, env: environmentOf(ctx), detached, windowsHide: true });
+    child.on('error', reject);
+    if (child.pid === undefined) return;
+    const release = reapAfterCrash(child.pid);
+    const chunks: Buffer[] = [];
+    let [size, err, killed] = [0, '', false];
+
+    const kill = () => {
+      killed = true;
+      child.kill('SIGKILL');
+      // Whatever else holds the pipes must not hold up `close`.
+      child.stdout.destroy();
+      child.stderr.destroy();
+    };
+    const timer = setTimeout(kill, timeout);
+    signal?.addEventListener('abort', kill);
+
+    child.stdout.on('data', (chunk: Buffer) => {
+      if (size < maxBytes) chunks.push(chunk.subarray(0, maxBytes - size));
+      size += chunk.length;
+    });
+    child.stderr.setEncoding('utf8').on('data', (piece: string) => {
+      if (err.length < MAX_ERROR_LENGTH) err += piece;
+    });
+    child.stdin.on('error', () => {}).end(input);
+    child.on('close', (code) => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', kill);
+      release();
+      const output = { out: Buffer.concat(chunks), err, truncated: size > maxBytes };
+      resolve(killed ? { ...output, code: 1, killed } : { ...output, code: code ?? 1 });
+    });
+  }).catch((error: Error) => {
+    found = undefined;
+    return failure(127, error.message);
+  });
+}
+
+export const text = (result: GitRes): string => result.out.toString('utf8');
+export const splitZ = (output: string): string[] => output.split('\0').filter(Boolean);
+export const joinZ = (paths: string[]): string => paths.map((path) => `${path}\0`).join('');
+
+const errorOf = (cmd: string, { code, err }: GitRes) =>
+  new Error(tx('git {cmd} 失败（{code}）：{err}', { cmd, code, err: err.trim().slice(0, 300) }));
+
+async function readFilters(ctx: GitCtx, options: GitOptions): Promise<string[] | GitRes> {
+  const listing = await start(ctx, [], ['config', '--list', '--name-only', '-z'], options);
+  if (listing.code !== 0) return listing;
+  const named = splitZ(text(listing)).flatMap((key) => {
+    const match = NAMED_PROGRAM.exec(key);
+    return match ? [{ key, name: match[1] ?? match[2]! }] : [];
+  });
+  // A name that is no UTF-8 cannot be handed back to git.
+  const unsafe = named.find(({ name }) => name.includes('\uFFFD'));
+  if (unsafe) return failure(1, tx('这个仓库的 git 设置没法安全地使用：{key}', { key: unsafe.key }));
+  return [...new Set(named.map(({ name }) => name))];
+}
+
+/** The names under which the settings seen from this folder define filters, or hooks. */
+export async function filterNames(ctx: GitCtx): Promise<string[]> {
+  const filters = await readFilters(ctx, {});
+  if (!Array.isArray(filters)) throw errorOf('config', filters);
+  return filters;
+}
+
+/** Never rejects. */
+export async function git(ctx: GitCtx, args: string[], options: GitOptions = {}): Promise<GitRes> {
+  const { timeout, signal } = options;
+  const filters = ctx.filters ?? (HARMLESS.has(args[0]!) ? [] : await readFilters(ctx, { timeout, signal }));
+  return Array.isArray(filters) ? start(ctx, filters, args, options) : filters;
+}
+
+/** The output of a command that must succeed. */
+export async function gitOk(ctx: GitCtx, args: string[], options?: GitOptions): Promise<string> {
+  const result = await git(ctx, args, options);
+  if (result.code !== 0) throw errorOf(args[0]!, result);
+  return text(result);
+}
+
+/** The same without the final line break, for an id or a path. */
+export const gitLine = async (ctx: GitCtx, args: string[], options?: GitOptions): Promise<string> =>
+  (await gitOk(ctx, args, options)).replace(/\n$/, '');
+
+/** The output, or null when git fails for any reason. */
+export const gitOut = (ctx: GitCtx, args: string[], options?: GitOptions): Promise<string | null> =>
+  gitOk(ctx, args, options).catch(() => null);
