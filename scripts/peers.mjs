@@ -12,6 +12,8 @@ const peers = [
   { program: 'tree', debian: 'tree' },
   { program: 'vi', debian: 'vim-tiny' },
   { program: 'top', debian: 'procps' },
+  { program: 'npm', debian: 'npm' },
+  { program: 'setpriv', debian: 'util-linux' },
   { program: 'unzip', debian: 'unzip' },
   { program: 'pdftoppm', debian: 'poppler-utils' },
   { program: 'yt-dlp', debian: 'yt-dlp' },

@@ -1,14 +1,7 @@
 import { readFileSync } from 'node:fs';
-import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { createSandbox, needShells, realShells, startApplication } from '../harness/index.ts';
-
-async function openHubSettings(page: Page) {
-  await page.locator('.toolbar').waitFor();
-  await page.keyboard.press('Control+Comma');
-  await page.getByRole('dialog').getByRole('button', { name: 'Corvash' }).click();
-  return (name: string) => page.getByRole('group', { name, exact: true });
-}
+import { openHubSettings } from './steps.ts';
 
 it('shows the two real shells and the others as missing, and asks for no version after a restart', async (test) => {
   const { KQ_CORVASH_CLAUDE, KQ_CORVASH_CODEX, ...env } = needShells(test);

@@ -16,7 +16,6 @@ const CANCEL_GRACE_MS = 3000;
 /** Only lines with an error code: any program may mention a denied permission. */
 const PERM = /(?:\bcode|Error:)\s*(?:EACCES|EPERM)\b|\berrno\s+-(?:13|1)\b|Error: Permission denied @/;
 const BREW_LOCK = /already locked|Another active Homebrew .* process is already in progress/i;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it removes
 const TERMINAL_CODES = /\x1b\[[\d;?]*[ -/]*[@-~]|\x1b\][^\x07]*\x07|\r(?!\n)/g;
 
 export interface UpdaterDeps {
@@ -137,9 +136,10 @@ export function createUpdater(deps: UpdaterDeps) {
 
   function launchOrWait(job: Job): void {
     const blocker = blockerOf(job);
-    if (!blocker) return launch(job);
-    setState(job, { state: 'waiting', ...blocker });
-    schedule(job, pollMs, () => launchOrWait(job));
+    if (blocker) {
+      setState(job, { state: 'waiting', ...blocker });
+      schedule(job, pollMs, () => launchOrWait(job));
+    } else launch(job);
   }
 
   function get(id: ShellId): KvrUpdateJob | null {

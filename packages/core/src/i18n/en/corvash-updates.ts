@@ -23,7 +23,6 @@ export default {
   '可以在终端里自己运行：': 'You can run this in a terminal: ',
   '有对话正在运行，等它结束后再更新': 'A chat is running; update when it has finished',
   在终端里预填: 'Type into terminal',
-  在终端里登录: 'Sign in from terminal',
   查看输出: 'Show output',
   收起输出: 'Hide output',
   诊断: 'Diagnostics',

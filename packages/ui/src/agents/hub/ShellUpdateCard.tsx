@@ -1,7 +1,7 @@
 import type { ShellId } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useLayoutEffect, useRef } from 'react';
-import { attempt } from '../../frame/app/index.ts';
+import { attempt } from '../composer/index.ts';
 import { CopyCommandButton, TerminalButton } from './buttons.tsx';
 import { jobText } from './update-texts.ts';
 import { cancelUpdate, dismiss, hurryUpdate, isActive, toggleLog, useUpdates } from './updates.ts';
@@ -62,7 +62,7 @@ export function ShellUpdateCard({ id, name }: { id: ShellId; name: string }) {
           </button>
         )}
         {job?.wait === 'chat' && action(tx('不等了，现在更新'), hurryUpdate)}
-        {command && <TerminalButton command={command} label={tx('在终端里预填')} />}
+        {command && <TerminalButton command={command} />}
         {command && <CopyCommandButton command={command} />}
         {isActive(job) ? action(tx('取消'), cancelUpdate) : action(tx('关闭'), dismiss)}
       </span>

@@ -8,14 +8,13 @@ export function UpdateButton({ info: { id, state, version } }: { info: ShellInfo
   const row = useUpdates(({ overview }) => overview?.shells.find((shell) => shell.id === id));
   const { asking, job, ...update } = useUpdates(({ byShell }) => byShell[id]) ?? {};
   if (!row || state === 'missing') return null;
-  // What was found for another version says nothing of this one.
-  const latest = [undefined, version].includes(update.latest?.current) ? update.latest : undefined;
+  const latest = update.latest?.installed === version ? update.latest : undefined;
   const upToDate = latest?.upToDate && state === 'ok';
   const busy = asking !== undefined || isActive(job);
 
   function nextStep(): [label: string, run: () => unknown] {
     if (!row?.oneClick) return [tx('更新…'), () => showFallback(id)];
-    if (!isActive(job) && (!latest || upToDate)) return [tx('检查更新'), () => checkUpdate(id)];
+    if (!isActive(job) && (!latest || upToDate)) return [tx('检查更新'), () => checkUpdate(id, version)];
     return [latest?.latest ? tx('更新到 {version}', { version: latest.latest }) : tx('更新'), () => runUpdate(id)];
   }
   const [label, run] = nextStep();

@@ -26,11 +26,11 @@ export function CopyCommandButton({ command }: { command: string }) {
 }
 
 /** Types the command into the built-in terminal, where there is one. The user runs it. */
-export function TerminalButton({ command, label }: { command: string; label: string }) {
+export function TerminalButton({ command }: { command: string }) {
   if (!useAppStore(hasTerminal)) return null;
   return (
     <button type="button" className="btn s" onClick={() => openTerminal(command, { closeSettings: true })}>
-      {label}
+      {tx('在终端里预填')}
     </button>
   );
 }

@@ -38,7 +38,7 @@ export function LoginHintRow({ command }: { command: string }) {
         <code>{command}</code>
       </p>
       <span className="hub-actions">
-        <TerminalButton command={command} label={tx('在终端里登录')} />
+        <TerminalButton command={command} />
         <CopyCommandButton command={command} />
       </span>
     </div>

@@ -9,7 +9,8 @@ import { jobText, updateFailureText } from './update-texts.ts';
 export interface ShellUpdate {
   /** A request that the user made is under way. */
   asking?: 'check' | 'run';
-  latest?: LatestInfo;
+  /** `installed` is the version that was detected at the time. */
+  latest?: LatestInfo & { installed?: string };
   job?: KvrUpdateJob;
   logOpen?: boolean;
   /** Shows the command for a terminal. */
@@ -92,10 +93,10 @@ async function ask(id: ShellId, asking: ShellUpdate['asking'], request: () => Pr
 }
 
 /** A failed check does not stand in the way of the update. */
-export const checkUpdate = (id: ShellId): Promise<void> =>
+export const checkUpdate = (id: ShellId, version?: string): Promise<void> =>
   ask(id, 'check', async () => {
     const answer = corvash().updateLatest(id);
-    change(id, { latest: await answer.catch(() => ({})) });
+    change(id, { latest: { ...(await answer.catch(() => ({}))), installed: version } });
   });
 
 export const runUpdate = (id: ShellId): Promise<void> =>
