@@ -15,6 +15,7 @@ import connectors from './connectors.ts';
 import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
 import corvashCheckpoints from './corvash-checkpoints.ts';
+import corvashClaude from './corvash-claude.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
 import corvashShells from './corvash-shells.ts';
@@ -125,7 +126,7 @@ export const english: Record<string, string> = {
   ...corvashKit,
   ...corvashCheckpoints,
   ...corvashShells,
-  corvashTurns,
+  ...corvashTurns,
   ...corvashUpdates,
   ...dudor,
   ...corvashCatalog,
