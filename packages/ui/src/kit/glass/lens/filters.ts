@@ -129,8 +129,8 @@ export function setLiteLenses(on: boolean): void {
 
 /** Those that the stylesheet names. */
 export function installNamedFilters(): void {
-  define(blendFilter('lg-edge-l', 0.7, 0.3, 0.75));
-  define(blendFilter('lg-edge-d', 0.3, 0.7, 0.75));
+  define(blendFilter('lg-edge-l', 0.7, 0.3, 0.92));
+  define(blendFilter('lg-edge-d', 0.3, 0.7, 0.92));
   // The strip is 96 px wide. Its right half lies over the content, whose colours it carries to the left.
   const carried = [svg('feOffset', { in: SOURCE, dx: -48, result: 'near' }), blur('near', 18, 'soft')];
   const faint = matrix('soft', '1.8 -.7 -.1 0 0  -.2 1.3 -.1 0 0  -.2 -.7 1.9 0 0  0 0 0 .22 0', 'faint');
