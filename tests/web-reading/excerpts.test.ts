@@ -7,6 +7,7 @@ import { SITE_HOSTS, startSite } from '../harness/site.ts';
 import { boxIn, button, soon } from './steps.ts';
 
 const FORMULA = '<math alttext="x^2$ ![](http://site.test/beacon)"><mi>x</mi></math>';
+const TRANSLATION = '<span><template shadowrootmode=closed>译文</template></span>';
 const article = (before = '') => `<body style="font:16px/1.6 serif;margin:20px">${before}<h1>The ferry</h1>
   <p><a href=/next target=_blank>Onward</a><p><img src=/boat width=80 height=40>
   <p><span id=passage>Mist &lt;b&gt;<span hidden>unseen</span> lay on ${FORMULA} the river.</span>
@@ -25,7 +26,7 @@ it('excerpts from a live page, whose cards lead back to their passages when it h
     '/moved': (_, response) => response.writeHead(302, { Location: '/' }).end(),
     '/boat': (_, response) => response.writeHead(200, { 'Content-Type': 'image/jpeg' }).end(boat),
     '/': article(),
-    '/next': '<p style="margin:80px 20px"><span id=passage>On the far bank.</span>',
+    '/next': `<p style="margin:80px 20px"><span id=passage>${TRANSLATION}On the far bank.${TRANSLATION}</span>`,
   };
   const site = await startSite(pages);
   const quoted = (quote: string) =>

@@ -19,6 +19,7 @@ const STUCK_AFTER = 2000;
 const RESCUE_EVERY = 250;
 const RESCUE_FOR = 6000;
 const MOST_DIALOGS = 3;
+const TITLE_DELAY = 250;
 
 let count = 0;
 
@@ -41,6 +42,7 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
   let hasLoaded = false;
   let failure = '';
   let iconUrl = '';
+  let titleTimer: NodeJS.Timeout | undefined;
   let dialog: GuestDialog | undefined;
 
   function change(fields: Partial<GuestState>): void {
@@ -82,6 +84,14 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
     if (url !== state.url) return;
     iconUrl = favIconUrl;
     change({ icon });
+  }
+
+  /** A page may change its title all the time, and windows save each one. */
+  function readTabSoon(): void {
+    titleTimer ??= setTimeout(() => {
+      titleTimer = undefined;
+      readTab().catch(() => {});
+    }, TITLE_DELAY).unref();
   }
 
   function closeDialog(): void {
@@ -224,7 +234,7 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
     },
 
     hearHelper(name: string, news: Fields): void {
-      if (name === 'tab') readTab().catch(() => {});
+      if (name === 'tab') readTabSoon();
       else if (name === 'zoom') change({ zoom: news.newZoomFactor });
       else if (name === 'failure' && news.error !== 'net::ERR_ABORTED') {
         failure = news.error.replace('net::', '');

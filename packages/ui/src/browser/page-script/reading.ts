@@ -28,8 +28,12 @@ function followSelection(): void {
 
   function offer(): void {
     const selection = getSelection();
-    if (!selection || selection.isCollapsed || selection.rangeCount === 0) return;
-    const range = selection.getRangeAt(0);
+    // A selection that begins or ends in a translation counts as empty in the plain range.
+    const [whole] = selection?.getComposedRanges() ?? [];
+    if (!whole || whole.collapsed) return;
+    const range = new Range();
+    range.setStart(whole.startContainer, whole.startOffset);
+    range.setEnd(whole.endContainer, whole.endOffset);
     const page = readPage();
     const start = page.offsetOf(range.startContainer, range.startOffset);
     const end = page.offsetOf(range.endContainer, range.endOffset);
