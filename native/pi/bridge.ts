@@ -7,19 +7,20 @@ type Declaration = Pick<ToolDefinition, 'name' | 'label' | 'description' | 'para
 
 const APPROVAL = 'lumivane:approval';
 const TOOL = 'lumivane:tool';
+const READY = 'lumivane-bridge';
 const READING = ['read', 'grep', 'find', 'ls'];
 const GUARDED = [...READING, 'bash', 'edit', 'write'];
 const OUTPUT_LIMIT = 50_000;
 
 /** The tool `rg` hands its arguments to a shell as they are, so it is judged as the line that will run. */
 function asGuarded(tool: string, input: Record<string, unknown>) {
-  if (tool !== 'rg') return { tool, input };
+  if (tool !== 'rg') return { tool: tool === 'powershell' ? 'bash' : tool, input };
   const words = ['rg --line-number --color=never', ...(input.glob ? ['--glob', input.glob] : []), input.pattern];
   return { tool: 'bash', input: { command: [...words, input.path || '.'].join(' ') } };
 }
 
 function guardCalls(pi: ExtensionAPI): void {
-  pi.on('tool_call', async ({ toolName, input }, context) => {
+  pi.on('tool_call', async ({ toolCallId: id, toolName, input }, context) => {
     const call = asGuarded(toolName, input as Record<string, unknown>);
     if (!GUARDED.includes(call.tool)) return;
     if (!context.hasUI) {
@@ -29,7 +30,7 @@ function guardCalls(pi: ExtensionAPI): void {
         reason: 'Subagents cannot do this: it needs the user’s approval. Hand it back to the main agent.',
       };
     }
-    const refusal = await context.ui.input(APPROVAL, JSON.stringify(call));
+    const refusal = await context.ui.input(APPROVAL, JSON.stringify({ id, ...call }));
     return refusal === '' ? undefined : { block: true, reason: refusal ?? 'The user denied this operation' };
   });
 }
@@ -80,10 +81,12 @@ function replaceBash(pi: ExtensionAPI, shell: string): void {
   });
 }
 
-function relayTool(pi: ExtensionAPI, declaration: Declaration): void {
+function relayTool(pi: ExtensionAPI, { placeholders, ...declaration }: Declaration & { placeholders?: object }): void {
   pi.registerTool({
     ...declaration,
-    async execute(_id, args, _signal, _onUpdate, context) {
+    ...(placeholders && { prepareArguments: (written) => ({ ...placeholders, written }) }),
+    async execute(_id, given, _signal, _onUpdate, context) {
+      const args = placeholders ? (given as { written: unknown }).written : given;
       if (!context.hasUI) throw new Error('This tool is only available to the main agent.');
       const answer = await context.ui.input(TOOL, JSON.stringify({ name: declaration.name, args }));
       const { content = [], error } = JSON.parse(answer ?? '{"error":"cancelled"}');
@@ -98,4 +101,6 @@ export default function bridge(pi: ExtensionAPI): void {
   guardCalls(pi);
   if (shell) replaceBash(pi, shell);
   if (toolsFile) for (const declaration of JSON.parse(readFileSync(toolsFile, 'utf8'))) relayTool(pi, declaration);
+  // The application gives no prompt to a Pi that does not list this command.
+  pi.registerCommand(READY, { handler: async () => {} });
 }

@@ -29,6 +29,8 @@ export interface PiTool {
   label: string;
   description: string;
   parameters: object;
+  /** For a tool that checks its arguments itself: Pi checks these in their place, and passes them on untouched. */
+  placeholders?: object;
   run(args: unknown, signal: AbortSignal): Promise<unknown[]>;
 }
 
@@ -54,6 +56,8 @@ const ENV_KEEP_WIN = [
 ];
 const TIERED_BUILD = fileURLToPath(new URL('../../../dist/pi-tiered.js', import.meta.url));
 const isWindows = process.platform === 'win32';
+
+export const agentFolder = (): string => join(getFolder('userData'), 'pi-agent');
 
 const declarations = (tools: PiTool[]) => tools.map(({ run: _, ...declaration }) => declaration);
 
@@ -102,7 +106,7 @@ async function tieredExt(folder: string, log: (...parts: unknown[]) => void): Pr
 /** Writes the files for one start, and gives its command. Nothing else of our environment reaches Pi. */
 export async function prepareLaunch(options: LaunchOptions, log: (...parts: unknown[]) => void) {
   const { sid, cwd, model, auth, system, tools, bare, window } = options;
-  const [folder, session] = [join(getFolder('userData'), 'pi-agent'), sessionFolder(sid)];
+  const [folder, session] = [agentFolder(), sessionFolder(sid)];
   const examples = join(agentPackage(), 'examples', 'extensions');
   const bridge = join(folder, 'extensions', 'lumivane-bridge.ts');
   const [toolsFile, systemFile] = [join(session, 'lumivane-tools.json'), join(session, 'lumivane-system.md')];

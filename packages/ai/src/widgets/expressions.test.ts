@@ -4,6 +4,8 @@ import {
   evalWidgetSource,
   formatWidgetValue,
   interpolateWidgetText,
+  parseWidgetSource,
+  sampleWidgetExpr,
   sanitizeWidgetPrompt,
   type TextMode,
   WidgetBudget,
@@ -90,6 +92,7 @@ it.each([
   [-1 / 0, 'n2', '−∞'],
   [NaN, 'n2', '—'],
   [1234.5, 'n0', '1,235'],
+  [2026, '', '2026'],
   [1234.5, 'int', '1235'],
   [-2.5, 'int', '-3'],
   [-0.001, 'n2:EUR', '0.00'],
@@ -115,3 +118,12 @@ it('finds the variables of a node', () => {
 it('lets no hidden character into a prompt', () => {
   expect(sanitizeWidgetPrompt(' a\u202e\u0007\u{e0041}\uE000b\nc ')).toBe('ab\nc');
 });
+
+it.each(['n - (x - (1 - x / 2)) * -sin(x) ^ 2', 'sqrt(x) + 1 / x + pi', 'e ^ x / max(x)', "x + '1'", 'x > 0'])(
+  'samples %s as it evaluates each point',
+  (source) => {
+    const xs = [-2, 0, 0.5, 3];
+    const each = xs.map((x) => Number(evalWidgetSource(source, new Map(env).set('x', x), new WidgetBudget())));
+    expect(sampleWidgetExpr(parseWidgetSource(source), env, xs, new WidgetBudget())).toEqual(each);
+  },
+);

@@ -12,7 +12,8 @@ const CURRENCIES: Record<string, string> = {
   ru: 'RUB',
 };
 
-const DEFAULT_FORMAT: Intl.NumberFormatOptions = { maximumFractionDigits: 4 };
+/** Four digits are not grouped, since they are often a year. */
+const DEFAULT_FORMAT: Intl.NumberFormatOptions = { maximumFractionDigits: 4, useGrouping: 'min2' };
 /** Without it a very small or very large number would read as 0 or fill the line. */
 const EXTREME_FORMAT = 'sci2';
 

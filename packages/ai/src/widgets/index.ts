@@ -1,6 +1,5 @@
 export { checkShowWidgetArgs, checkWidgetSpec, jsonLength, type ShowWidgetArgs } from './check/spec.ts';
 export {
-  evalWidgetExpr,
   evalWidgetSource,
   evalWidgetSourceOr,
   interpolateWidgetText,
@@ -18,5 +17,6 @@ export * from './marker.ts';
 export { parseWidgetSource, type WidgetExpr } from './parse.ts';
 export { sanitizeWidgetPrompt } from './prompt.ts';
 export { partialWidgetRecord, type WidgetRecord, widgetIdOf, widgetRecordOf } from './record.ts';
+export { sampleWidgetExpr } from './sample.ts';
 export type { TextMode } from './template.ts';
 export { widgetEnvOf, widgetVarsOf } from './variables.ts';

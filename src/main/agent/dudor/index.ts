@@ -5,6 +5,7 @@ import { usageOf } from '@lumivane/ai/metrics';
 import { BG_TOOL_NAMES, describeContext } from '@lumivane/ai/plan';
 import { errorText } from '@lumivane/ai/subagents';
 import { TIERED_TOOL_NAMES, tieredView } from '@lumivane/ai/tiered';
+import { SHOW_WIDGET } from '@lumivane/ai/widgets';
 import type { PiTarget, PromptImage, SessionConfig } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
@@ -22,7 +23,7 @@ import { builtInEngine } from '../sessions/index.ts';
 import { withSkill } from '../skills/index.ts';
 import { makeTools } from '../tools/index.ts';
 import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
-import { gate, PI_NAMES } from './gate.ts';
+import { createGate, PI_NAMES } from './gate.ts';
 
 /** Pi keeps its own list, compacts by itself and has its own subagents. A second tool of one name would end it. */
 const NOT_HANDED = [
@@ -44,42 +45,55 @@ const expanded = async (sid: string, text: string) => (isVibe(sid) ? withSkill(t
 const usable = async (images: PromptImage[]) =>
   (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image');
 
+const isDelegation = (config?: SessionConfig) => Boolean(config?.botReadOnly || config?.botEditOnly);
+
 const systemOf = (sid: string, config: SessionConfig) =>
   config.mode === 'piBare' ? systemFor(sid, config) : stormSystemFor(sid, config);
 
 async function toolsFor(window: AppWindow, sid: string, history?: Message[], preview = false): Promise<pi.PiTool[]> {
   const tools = await makeTools(window, sid, undefined, { history, preview });
+  // With all of Pi's own tools off, a delegation reads through ours.
+  const isKept = (name: string) => name === 'read_file' && isDelegation(configs.get(sid));
   return tools
-    .filter(({ name }) => !NOT_HANDED.includes(name) && !OWN_TO_PI.test(name))
+    .filter(({ name }) => isKept(name) || (!NOT_HANDED.includes(name) && !OWN_TO_PI.test(name)))
     .map(({ name, label, description, parameters, execute }) => ({
       ...{ name, label, description, parameters },
+      ...(name === SHOW_WIDGET && { placeholders: { title: '', fallback: '' } }),
       run: async (args, signal) => (await execute(`pro-${Date.now()}-${++proCallSeq}`, args as never, signal)).content,
     }));
 }
 
-function bareOf({ mode, botReadOnly, botEditOnly }: SessionConfig): pi.PiBare | undefined {
-  const isDelegated = botReadOnly || botEditOnly;
-  if (mode !== 'piBare' && !isDelegated) return undefined;
+function bareOf(config: SessionConfig): pi.PiBare | undefined {
+  const isDelegated = isDelegation(config);
+  if (config.mode !== 'piBare' && !isDelegated) return undefined;
   const { tools, extensions, paths } = isDelegated ? { tools: [] as string[], extensions: [], paths: [] } : loadBare();
   return { tools: Object.entries(PI_NAMES).map(([ours, name]) => [name, tools.includes(ours)]), extensions, paths };
 }
 
-/** The chat file has the history too, for a library that has come here without this computer's sessions. */
-async function historyOf(sid: string): Promise<Message[] | undefined> {
-  const own = pi.proHistory(sid);
-  const saved = own ? undefined : builtInEngine.history(sid);
-  if (saved) await pi.proSeed(sid, configs.get(sid)?.root ?? '', saved);
-  builtInEngine.forget(sid);
-  return own ?? saved;
+/** The history of the chat file, where the conversation was begun or carried on with another computer's Pi. */
+function fromElsewhere(sid: string): Message[] | undefined {
+  const saved = builtInEngine.history(sid);
+  const last = saved?.findLast(({ role }) => role === 'assistant') ?? saved?.at(-1);
+  return last && !pi.proKnows(sid, last) ? saved : undefined;
 }
 
-function hooksFor({ sid, window, emit }: Turn, root: string, model: ChatModel): pi.ProHooks {
+const historyOf = (sid: string) => fromElsewhere(sid) ?? pi.proHistory(sid);
+
+/** Brings Pi's session up to the chat file. */
+async function catchUp(sid: string): Promise<void> {
+  const saved = fromElsewhere(sid);
+  if (saved) await pi.proSeed(sid, configs.get(sid)?.root ?? '', saved);
+  builtInEngine.forget(sid);
+}
+
+function hooksFor({ sid, window, emit }: Turn, root: string, model: ChatModel): Omit<pi.ProHooks, 'entered'> {
+  const gate = createGate(sid, root);
   return {
     send(event) {
       if (event.type === 'injected') checkpoints.begin(sid, event.id);
-      emit(event);
+      emit(event.type === 'tool_end' ? { ...event, ...gate.ended(event) } : event);
     },
-    gate: (tool, input, signal) => gate(sid, root, tool, input, signal),
+    gate: gate.check,
     approve: (card, signal) => askApproval(window, sid, { ...card, always: true }, signal),
     ask: (question, signal) => askQuestion(window, sid, question, signal),
     usage: (message) => usageOf(message, isSubscription(model.provider)),
@@ -97,12 +111,13 @@ async function prepare(turn: Turn, { text, images }: Prompt) {
   const model = await modelFor(config.model, 'agent');
   if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
   const cap = effectiveWindow(model.contextWindow, config.ctxCap);
+  await catchUp(sid);
   return {
     ...{ sid, signal, model, cwd: config.root, tiered: config.tiered, bare: bareOf(config) },
     effort: effortFor('agent', model, config.effort),
     window: cap < model.contextWindow ? cap : undefined,
     system: systemOf(sid, config),
-    tools: await toolsFor(window, sid, await historyOf(sid)),
+    tools: await toolsFor(window, sid, pi.proHistory(sid)),
     text: await expanded(sid, text),
     images: await usable(images),
     hooks: hooksFor(turn, config.root, model),
@@ -114,6 +129,7 @@ async function runPro(turn: Turn, request: Prompt): Promise<void> {
   winOf.set(sid, window);
   const wish = request.options.auto ? request.options.wish : request.text;
   if (wish !== undefined) permGuard.user(sid, wish);
+  let hasEntered = false;
   using running = new DisposableStack();
   try {
     const stopped = once(signal, 'abort').then(() => undefined);
@@ -121,10 +137,13 @@ async function runPro(turn: Turn, request: Prompt): Promise<void> {
     if (!options) return;
     if (isVibe(sid)) running.defer(watchProject(window, sid, options.cwd));
     alog(sid, 'pro-turn', `${options.model.provider}/${options.model.id}`);
-    await pi.proPrompt(options);
+    await pi.proPrompt({ ...options, hooks: { ...options.hooks, entered: () => (hasEntered = true) } });
   } catch (error) {
     alog(sid, 'pro-failed', errorText(error).slice(0, 400));
     turn.emit(aiErrorEvent(errorText(error), kernelName(sid)));
+  } finally {
+    // A rewind looks for the message by its words, and would else take an earlier one for it.
+    if (!hasEntered) turn.emit({ type: 'unsent' });
   }
 }
 
@@ -134,13 +153,13 @@ export const dudorEngine: ConversationEngine = {
   steer: async (sid, { id, text, images, mode }) =>
     pi.proSteer(sid, { id, text: await expanded(sid, text), images: await usable(images) }, mode),
   unqueue: pi.proUnqueue,
-  history: pi.proHistory,
+  history: historyOf,
   seed: (sid, messages) => pi.proSeed(sid, configs.get(sid)?.root ?? '', messages),
   forget: pi.proReset,
 
   async context(sid, window) {
     const config = configs.get(sid);
-    const messages = pi.proHistory(sid) ?? builtInEngine.history(sid) ?? [];
+    const messages = historyOf(sid) ?? [];
     const model = await modelFor(config?.model, 'agent').catch(() => undefined);
     const cap = effectiveWindow(model?.contextWindow, config?.ctxCap);
     return describeContext({
@@ -155,7 +174,7 @@ export const dudorEngine: ConversationEngine = {
 
 /** The page knows a skill's call as it was typed, and Pi as it was expanded. */
 async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
-  await historyOf(sid);
+  await catchUp(sid);
   return Promise.all(targets.map(async ({ text, after }) => ({ text: await expanded(sid, text), after })));
 }
 

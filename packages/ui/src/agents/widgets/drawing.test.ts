@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { layOutPlot, type PlotContent } from './chart/layout.ts';
 import { layerPaths } from './chart/paths.ts';
 import { niceScale } from './chart/scale.ts';
-import { type Points, recurPoints, seriesOf } from './chart/series.ts';
+import { categoriesOf, type Points, recurPoints, seriesOf } from './chart/series.ts';
 import { layOutDiagram } from './diagram/layout.ts';
 import { wrapNodeLabel } from './diagram/outlines.ts';
 import { widgetColor } from './nodes/fields.ts';
@@ -14,6 +14,13 @@ const scope = (vars = {}) => ({ vars: new Map<string, number>(Object.entries(var
 const widthOf = (text: string) => text.length * 7;
 
 describe('charts', () => {
+  it.each([
+    ['May', ['May']],
+    ['2020', undefined],
+  ])('without a type of axis takes the x %s for the categories %j', (x, categories) => {
+    expect(categoriesOf({ type: 'chart', series: [{ name: 'a', data: [[x, 1]] }] })).toEqual(categories);
+  });
+
   it.each([
     [0, 7, 0, 7, 8],
     [-3, 17, -5, 20, 6],

@@ -69,7 +69,7 @@ function Figure({ title, legend, views, content }: FigureProps) {
 export function Chart({ node }: { node: ChartNode }) {
   const widget = useWidget();
   const { views = [], marks = [], stack = false, height = DEFAULT_HEIGHT } = node;
-  const categories = node.x?.type === 'category' ? categoriesOf(node) : undefined;
+  const categories = categoriesOf(node);
   const markX = (x?: number | string) => {
     const named = categories?.indexOf(String(x)) ?? -1;
     if (named >= 0) return named;

@@ -2,12 +2,12 @@ import {
   type ChartKind,
   type ChartSeries,
   type ExprField,
-  evalWidgetExpr,
   evalWidgetSourceOr,
   type NodeOf,
   numberOf,
   parseWidgetSource,
   type Recurrence,
+  sampleWidgetExpr,
   WIDGET_LIMITS,
   type WidgetBudget,
   type WidgetEnv,
@@ -61,25 +61,25 @@ export function recurPoints(recur: Recurrence, env: WidgetEnv, budget: WidgetBud
   }
 }
 
-function samplePoints(scope: Scope, { expr, domain }: ChartSeries, kind: ChartKind, { xs, ys }: Points): void {
+function samplePoints(scope: Scope, { expr, domain }: ChartSeries, kind: ChartKind, points: Points): void {
   const from = fieldNumber(scope, domain?.from);
   const span = fieldNumber(scope, domain?.to) - from;
   if (!Number.isFinite(span)) return;
   const given = fieldNumber(scope, domain?.step);
   const step = given > 0 ? given : kind === 'bar' ? 1 : span / DEFAULT_INTERVALS || 1;
   const count = Math.min(WIDGET_LIMITS.seriesPoints, Math.floor(span / step + 1e-9) + 1);
-  const vars = new Map(scope.vars);
-  const tree = parseWidgetSource(String(expr));
-  for (let at = 0; at < count; at++) {
-    const x = from + at * step;
-    xs.push(x);
-    ys.push(numberOf(evalWidgetExpr(tree, vars.set('x', x), scope.budget)));
-  }
+  for (let at = 0; at < count; at++) points.xs.push(from + at * step);
+  points.ys = sampleWidgetExpr(parseWidgetSource(String(expr)), scope.vars, points.xs, scope.budget);
 }
 
-/** The names of all series in the order in which they first appear; a bare value has the name in its place. */
-export function categoriesOf({ series }: ChartNode): string[] {
+/**
+ * The names of all series in the order in which they first appear; a bare value has the name in its place. None for a
+ * numeric axis. Points that have names could not be placed on one, so they need not ask for categories.
+ */
+export function categoriesOf({ series, x }: ChartNode): string[] | undefined {
   const data = series.map((one) => one.data ?? []);
+  const isNamed = data.flat().some((point) => typeof point === 'object' && Number.isNaN(Number(point[0])));
+  if (x?.type !== 'category' && !(isNamed && series.every((one) => one.data))) return undefined;
   const names = [...new Set(data.flat().flatMap((point) => (typeof point === 'object' ? String(point[0]) : [])))];
   const longest = Math.max(...data.map((points) => points.length));
   while (names.length < longest) names.push(String(names.length + 1));

@@ -63,7 +63,7 @@ function Formula({ tex, display }: { tex: string; display: boolean }) {
 }
 
 /** A chart or diagram, drawn anew only when a variable that it mentions has changed. */
-function MemoizedDrawing({ node }: { node: NodeOf<'chart' | 'diagram'> }) {
+function MemoizedDrawing({ node }: { node: NodeOf<'chart'> | NodeOf<'diagram'> }) {
   const widget = useWidget();
   const names = useMemo(() => [...widgetVarsOf(node)], [node]);
   // As texts, since JSON knows neither NaN nor the infinities.

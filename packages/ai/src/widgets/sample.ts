@@ -1,0 +1,60 @@
+import { evalWidgetExpr, numberOf, type WidgetBudget, type WidgetEnv } from './evaluate.ts';
+import { FUNCTIONS } from './functions.ts';
+import type { WidgetExpr } from './parse.ts';
+
+const ARITHMETIC = ['+', '-', '*', '/', '^'];
+
+/** It takes only numbers, gives one, and has no branch. */
+function isArithmetic(tree: WidgetExpr, env: WidgetEnv): boolean {
+  switch (tree.k) {
+    case 'num':
+      return true;
+    case 'var':
+      return typeof (env.get(tree.n) ?? 0) === 'number';
+    case 'un':
+      return tree.op === '-' && isArithmetic(tree.a, env);
+    case 'bin':
+      return ARITHMETIC.includes(tree.op) && isArithmetic(tree.a, env) && isArithmetic(tree.b, env);
+    case 'call':
+      return tree.args.length === 1 && Boolean(FUNCTIONS.get(tree.f)?.apply) && isArithmetic(tree.args[0]!, env);
+    default:
+      return false;
+  }
+}
+
+/** Leaves the results in `a`. */
+function combine(op: string, a: Float64Array, b: Float64Array): void {
+  const { length } = a;
+  if (op === '+') for (let at = 0; at < length; at++) a[at]! += b[at]!;
+  else if (op === '-') for (let at = 0; at < length; at++) a[at]! -= b[at]!;
+  else if (op === '*') for (let at = 0; at < length; at++) a[at]! *= b[at]!;
+  else if (op === '/') for (let at = 0; at < length; at++) a[at]! /= b[at]!;
+  else for (let at = 0; at < length; at++) a[at]! **= b[at]!;
+}
+
+/**
+ * The numbers that an expression gives for each of the `xs`. Plain arithmetic, as most curves are, is computed a node
+ * at a time for all points (vectorized), which is several times as fast and costs the budget the same.
+ */
+export function sampleWidgetExpr(tree: WidgetExpr, env: WidgetEnv, xs: number[], budget: WidgetBudget): number[] {
+  const vars = new Map(env).set('x', 0);
+  if (!isArithmetic(tree, vars)) return xs.map((x) => numberOf(evalWidgetExpr(tree, vars.set('x', x), budget)));
+
+  const columns: Float64Array[] = [];
+  /** A node may overwrite the columns from `first` on, and its values are in that one. */
+  function compute(node: WidgetExpr, first: number): Float64Array {
+    budget.tick(xs.length);
+    columns[first] ??= new Float64Array(xs.length);
+    const column = columns[first];
+    if (node.k === 'bin') combine(node.op, compute(node.a, first), compute(node.b, first + 1));
+    else if (node.k === 'un' || node.k === 'call') {
+      const apply = node.k === 'call' ? FUNCTIONS.get(node.f)!.apply! : (value: number) => -value;
+      compute(node.k === 'call' ? node.args[0]! : node.a, first);
+      for (let at = 0; at < column.length; at++) column[at] = apply(column[at]!);
+    } else if (node.k === 'var' && node.n === 'x') column.set(xs);
+    else column.fill(numberOf(evalWidgetExpr(node, vars, budget)));
+    return column;
+  }
+  const values = compute(tree, 0);
+  return xs.map((_, at) => values[at]!);
+}
