@@ -1,4 +1,14 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync, readSync, type Stats } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  type Stats,
+  statSync,
+} from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { mt } from '@lumivane/core/i18n';
 
@@ -28,6 +38,24 @@ export async function openRegular(place: string): Promise<{ file: FileHandle; si
 export async function readRegular(place: string): Promise<Buffer> {
   await using file = (await openRegular(place)).file;
   return await file.readFile();
+}
+
+/** Follows links. Nothing for a path that is missing or can't be examined. */
+export function statOf(path: string): Stats | undefined {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Nothing for what is no readable folder. */
+export function namesIn(folder: string): string[] | undefined {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return undefined;
+  }
 }
 
 /** Milliseconds for which one request may hold the process. */

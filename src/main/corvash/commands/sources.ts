@@ -1,10 +1,9 @@
-import { readdirSync, type Stats, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseFrontMatterTexts } from '@lumivane/ai/front-matter';
 import { asText } from '@lumivane/ai/guard';
 import type { CmdEntry } from '@lumivane/core/channels';
-import { readRegularNow } from '../../regular-files/index.ts';
+import { namesIn, readRegularNow, statOf } from '../../regular-files/index.ts';
 import { realOf } from '../../workspace/index.ts';
 
 const MAX_BYTES = 2_000_000;
@@ -16,21 +15,7 @@ const MAX_FOLDERS = 1000;
 
 type Source = CmdEntry['src'];
 
-function statOf(path: string): Stats | undefined {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder).filter((name) => !name.startsWith('.'));
-  } catch {
-    return [];
-  }
-}
+const visibleIn = (folder: string) => (namesIn(folder) ?? []).filter((name) => !name.startsWith('.'));
 
 const firstLine = (body: string): string =>
   body
@@ -58,7 +43,7 @@ function scanCommandDir(top: string, src: Source): CmdEntry[] {
     const real = realOf(folder);
     if (namespace.length > MAX_DEPTH || entered.has(real) || entered.size >= MAX_FOLDERS) return;
     entered.add(real);
-    for (const name of namesIn(folder)) {
+    for (const name of visibleIn(folder)) {
       if (entries.length >= MAX_ENTRIES) return;
       const path = join(folder, name);
       if (statOf(path)?.isDirectory()) enter(path, [...namespace, name]);
@@ -73,7 +58,7 @@ function scanCommandDir(top: string, src: Source): CmdEntry[] {
 }
 
 const scanSkillDir = (folder: string, src: Source): CmdEntry[] =>
-  namesIn(folder)
+  visibleIn(folder)
     .values()
     .map((name) => readEntry(join(folder, name, 'SKILL.md'), name, 'skill', src))
     .filter((entry) => entry !== undefined)

@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { ShellCaps, ShellId } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
+import { statOf } from '../../regular-files/index.ts';
 import { isInside, relativePath } from '../../workspace/index.ts';
 import { expandSlash, recallCommands } from '../commands/index.ts';
 
@@ -17,20 +17,12 @@ function readingsOf(word: string): string[] {
   return [...new Set([...names, ...names.map((name) => name.replace(/:\d+(?:[-:]\d+)?$/, ''))])];
 }
 
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
-}
-
 /** The project's files that a message names with `@`, relative to the root. */
 export function mentionedFiles(text: string, root: string): string[] {
   const files = new Set<string>();
   for (const [, quoted, word = ''] of text.matchAll(MENTION)) {
     const paths = (quoted ? [quoted] : readingsOf(word)).map((name) => resolve(root, name));
-    const file = paths.find((path) => isInside(path, resolve(root)) && isFile(path));
+    const file = paths.find((path) => isInside(path, resolve(root)) && statOf(path)?.isFile());
     if (file && files.add(relativePath(root, file)).size === MOST_FILES) break;
   }
   return [...files];

@@ -1,29 +1,12 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, type Stats, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
-import { readRegularNow } from '../../regular-files/index.ts';
+import { namesIn, readRegularNow, statOf } from '../../regular-files/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 
 const MAX_DEPTH = 4;
 const MAX_FILES = 200;
 const MAX_BYTES = 1_000_000;
-
-function statOf(path: string): Stats | undefined {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
-}
-
-function namesIn(folder: string): string[] | undefined {
-  try {
-    return readdirSync(folder).sort();
-  } catch {
-    return undefined;
-  }
-}
 
 const foldersAbove = (folder: string): string[] =>
   dirname(folder) === folder ? [] : [dirname(folder), ...foldersAbove(dirname(folder))];
@@ -73,7 +56,7 @@ export function fingerprint(root: string, found: string[]): string {
       return;
     }
     entered.add(real);
-    for (const child of namesIn(path) ?? []) visit(join(name, child), depth + 1);
+    for (const child of namesIn(path)?.sort() ?? []) visit(join(name, child), depth + 1);
   }
 
   for (const name of found) {

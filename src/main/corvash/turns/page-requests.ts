@@ -1,5 +1,4 @@
 // Fork, rollback, compaction and goals as a page asks for them: nothing in a request is trusted, and nothing throws.
-import { statSync } from 'node:fs';
 import { errorText } from '@lumivane/ai/subagents';
 import type {
   ChatRef,
@@ -11,6 +10,7 @@ import type {
   RollbackResult,
 } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { statOf } from '../../regular-files/index.ts';
 import type { Send } from '../adapter/index.ts';
 import { isProjectRoot } from '../processes/index.ts';
 import type { Corvash } from './orchestrator.ts';
@@ -39,18 +39,10 @@ const isText = (value: unknown, most: number): value is string =>
 const isCount = (value: unknown, most: number): value is number =>
   Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most;
 
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
-}
-
 /** The rest of the harness is checked by the adapter that uses it. */
 function chatOf({ sid, root, harness }: OpsReq): ChatRef {
   if (!isText(sid, 200)) throw new Error(tx('找不到这段对话'));
-  if (!isProjectRoot(root) || !isFolder(root)) throw new Error(tx('没有项目文件夹'));
+  if (!isProjectRoot(root) || !statOf(root)?.isDirectory()) throw new Error(tx('没有项目文件夹'));
   if (!isText(Object(harness).shell, 64)) throw new Error(tx('找不到这段对话'));
   return { sid, root, harness: harness as ChatRef['harness'] };
 }
