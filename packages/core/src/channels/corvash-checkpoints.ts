@@ -1,4 +1,5 @@
 // What the hub's file checkpoints answer.
+import type { Harness, OpResult } from './corvash-turns.ts';
 
 export interface DiffStat {
   /** Relative to the project, with slashes. */
@@ -60,3 +61,48 @@ export type RestoreRes =
 export type UndoRes = { ok: true; files: number } | GateRefusal | { ok: false; reason?: 'changed'; error: string };
 
 export type WorktreeFinish = { removed: true } | { removed: false; branch: string; dir: string };
+
+export interface CpChat {
+  sid: string;
+  /** The project folder. */
+  root: string;
+}
+
+/** Drops the turns from `drop` on, or those after `keep`, or else the last `turns`. */
+export interface RollbackSpec {
+  drop?: string;
+  keep?: string;
+  turns?: number;
+}
+
+/** A request that was malformed, or that failed unexpectedly. */
+export interface CpFailure {
+  ok: false;
+  reason?: undefined;
+  error: string;
+}
+
+/** `session` is the one to go on with, when the conversation was rewound too. */
+export type CpRestoreOut =
+  (Extract<RestoreRes, { ok: true }> & { session?: string }) | Extract<RestoreRes, { ok: false }> | CpFailure;
+
+export interface CorvashCheckpointRequests {
+  'corvash:cpList': (chat: CpChat) => OpResult<{ list: CheckpointRow[] }>;
+  /** `turn` is that of the `checkpoint` events. */
+  'corvash:cpTurn': (request: CpChat & { turn: string }) => OpResult<{ files: DiffStat[] }>;
+  /** What going back to before this turn would change. */
+  'corvash:cpPlan': (request: CpChat & { turn: string }) => PlanOk | PlanFail | CpFailure;
+  /** `rollback` needs `harness`. When the conversation can't be rewound, the files are put back. */
+  'corvash:cpRestore': (
+    request: CpChat & { token: string; rollback?: RollbackSpec; harness?: Harness },
+  ) => CpRestoreOut;
+  'corvash:cpUndo': (request: CpChat & { undo: string }) => UndoRes;
+  /** For a chat that is being deleted, before `agent:reset`. */
+  'corvash:cpPrune': (chat: CpChat) => OpResult<{ removed: number }>;
+  /** The answer's `root` is the chat's project folder from now on. */
+  'corvash:worktree': (chat: CpChat) => OpResult<{ root: string; branch: string }>;
+  /** Without `force` a copy that holds work stays. */
+  'corvash:worktreeFinish': (request: CpChat & { force?: boolean }) => OpResult<WorktreeFinish>;
+  /** How many other hub chats run in this folder, inside it or around it. */
+  'corvash:sharedRoot': (chat: CpChat) => OpResult<{ others: number }>;
+}

@@ -7,6 +7,8 @@ import type { ChatEvents, ChatRequests } from './chat.ts';
 import type { CodingEvents, CodingRequests } from './coding.ts';
 import type { ConnectorRequests } from './connectors.ts';
 import type { CorvashRequests } from './corvash.ts';
+import type { CorvashCheckpointRequests } from './corvash-checkpoints.ts';
+import type { CorvashHostRequests } from './corvash-host.ts';
 import type { CorvashPrivacyRequests } from './corvash-privacy.ts';
 import type { CorvashTurnRequests } from './corvash-turns.ts';
 import type { CorvashUpdateRequests } from './corvash-updates.ts';
@@ -61,6 +63,8 @@ export interface Requests
     PageScriptRequests,
     DudorRequests,
     CorvashRequests,
+    CorvashCheckpointRequests,
+    CorvashHostRequests,
     CorvashPrivacyRequests,
     CorvashTurnRequests,
     CorvashUpdateRequests,
@@ -116,6 +120,7 @@ export type * from './connectors.ts';
 export type * from './corvash.ts';
 export type * from './corvash-checkpoints.ts';
 export type * from './corvash-events.ts';
+export type * from './corvash-host.ts';
 export type * from './corvash-privacy.ts';
 export type * from './corvash-turns.ts';
 export type * from './corvash-updates.ts';

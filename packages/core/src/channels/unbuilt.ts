@@ -9,7 +9,10 @@ export interface UnbuiltRequests {
   [channel: `agent:${string}`]: Loose;
   [channel: `bot:${string}`]: Loose;
   [channel: `botc:${string}`]: Loose;
-  [channel: `corvash:${string}`]: Loose;
+  'corvash:canTransfer': Loose;
+  'corvash:transfer': Loose;
+  'corvash:transferUndo': Loose;
+  'corvash:transferLedger': Loose;
   [channel: `desktop:${string}`]: Loose;
   [channel: `ext:${string}`]: Loose;
   [channel: `music:${string}`]: Loose;
