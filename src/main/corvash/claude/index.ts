@@ -1,9 +1,35 @@
 import type { ShellAdapter } from '../adapter/index.ts';
 import type { ShellMeta } from '../catalog/index.ts';
+import { scanClaudeCommands } from '../commands/index.ts';
+import { asks } from '../questions/index.ts';
+import { createHookServer } from './hook.ts';
 import { claudeLogin } from './login.ts';
 import { createClaudeModels } from './models.ts';
+import { createTaskReducer, type TaskReducer } from './stream/index.ts';
+import { runClaudeTurn } from './turn.ts';
 
 export function createClaudeAdapter(meta: ShellMeta): ShellAdapter {
-  const { claudeModels } = createClaudeModels();
-  return { meta, models: async ({ env }) => claudeModels(env), login: claudeLogin };
+  const { claudeModels, claudeDefault, noteClaudeModel } = createClaudeModels();
+  const hooks = createHookServer();
+  const taskLists = new Map<string, TaskReducer>();
+
+  function taskReducerFor(sid: string, resumed: boolean): TaskReducer {
+    const tasks = (resumed && taskLists.get(sid)) || createTaskReducer();
+    taskLists.set(sid, tasks);
+    return tasks;
+  }
+
+  return {
+    meta,
+    runTurn(deps, request, ctl, send) {
+      const tasks = taskReducerFor(request.sid, !!request.session);
+      const context = { hooks, tasks, defaultModel: claudeDefault(deps.env), onModel: noteClaudeModel };
+      return runClaudeTurn(deps, context, request, ctl, send);
+    },
+    stopAll: hooks.stop,
+    models: async ({ env }) => claudeModels(env),
+    login: claudeLogin,
+    commands: async ({ root, configDir }) => scanClaudeCommands(root, configDir),
+    answerAsk: async (sid, { id, answers }) => void asks.answer(sid, id, answers),
+  };
 }

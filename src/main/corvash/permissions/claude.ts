@@ -93,6 +93,8 @@ function cardOf(tool: string, name: string, args: Input, input: Input): [title: 
 }
 
 export function claudeToPerm(name: string, input: Input, subagent?: string): Gated {
+  // It runs a command line, so the rules for commands hold for it.
+  if (name === 'Monitor' && asText(input.command)) return claudeToPerm('Bash', input, subagent);
   const tool = INTERNAL_TOOLS.has(name) ? 'todo_write' : claudeToolName(name);
   const args = claudeToolArgs(name, input);
   const [title, detail] = cardOf(tool, name, args, input);

@@ -2,6 +2,7 @@
 import { type ChildProcess, execFile } from 'node:child_process';
 import { win32 } from 'node:path';
 
+export { type Descendants, trackDescendants } from './descendants.ts';
 export { isProjectRoot, isUnder, stripVerbatim } from './roots.ts';
 
 export interface KillIo {
@@ -52,19 +53,6 @@ export function stopChild(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL
   } catch {
     child.kill(signal);
   }
-}
-
-export type PsRow = [pid: number, parent: number];
-
-/** Reads the output of `ps -axo pid=,ppid=`. */
-export const parsePs = (text: string): PsRow[] =>
-  [...text.matchAll(/^[ \t]*(\d+)[ \t]+(\d+)[ \t]*$/gm)].map(([, pid, parent]) => [Number(pid), Number(parent)]);
-
-export function descendantsOf(rows: PsRow[], pid: number): number[] {
-  const children = Map.groupBy(rows, ([, parent]) => parent);
-  const found = new Set([pid]);
-  for (const parent of found) for (const [child] of children.get(parent) ?? []) found.add(child);
-  return [...found].slice(1);
 }
 
 /** For logs, where a message might hold the user's words. */

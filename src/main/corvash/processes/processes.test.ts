@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, it, vi } from 'vitest';
 import { isRunning } from '../../../../tests/harness/processes.ts';
-import { descendantsOf, isProjectRoot, isUnder, killPid, killProcessTree, parsePs, stopChild } from './index.ts';
+import { descendantsOf, parsePs } from './descendants.ts';
+import { isProjectRoot, isUnder, killPid, killProcessTree, stopChild } from './index.ts';
 
 it('ends a child with what it has started', async () => {
   const child = spawn('sh', ['-c', 'sleep 60 & echo $!; wait'], { detached: true });
@@ -23,8 +24,10 @@ it('signals nothing that could be everything, nor an id that may be another’s'
   expect(io.taskkill.mock.calls).toMatchObject([['D:\\Win\\System32\\taskkill.exe', ['/PID', '7', '/T', '/F'], {}]]);
 });
 
-it('finds descendants, also in a table with a circle', () =>
-  expect(descendantsOf(parsePs(' 5  6\n6 5 \nbad line\n7 6\n8 1'), 5)).toEqual([6, 7]));
+it('finds descendants, also in a table with a circle', () => {
+  const rows = parsePs(' 5  6 5 Ss Mon 1\n6 5 5 S  Mon 2 \nbad line\n7 6 7 R+ Mon 3\n8 1 8 S Mon 4\n9 7 7 Z Mon 5');
+  expect(descendantsOf(rows, [5]).map(({ pid }) => pid)).toEqual([5, 6, 7]);
+});
 
 it.each([
   ['linux', ['/a', '/a/b/..'], ['/', '//', '/a/..', 'p/q', 'C:\\x', '/a\0', '', 5]],

@@ -1,0 +1,100 @@
+// What a turn's process is told. No token stands on its command line or in its environment: only in its two files.
+import { join } from 'node:path';
+import type { PermMode } from '@lumivane/core/channels';
+import type { McpAttachment, TurnRequest } from '../adapter/index.ts';
+import { cmpVersion } from '../catalog/index.ts';
+import { CLAUDE_STYLES, safeId, safeModel } from '../launch-options/index.ts';
+import { claudePermissionMode } from '../permissions/index.ts';
+import { readRecord } from '../records/index.ts';
+import { HOOK_TIMEOUT_S } from './hook.ts';
+import { parseBranch } from './marker.ts';
+import { claudeFastModel } from './models.ts';
+import { STUB_TOOL_ID, type stubConfig } from './stub.ts';
+import { userSettings } from './user-settings.ts';
+
+export type ClaudeTurn = Pick<TurnRequest, 'cfg' | 'info' | 'trust' | 'session' | 'mcp'>;
+
+const CLAUDE_THINKING_MIN = '2.1.329';
+const CLAUDE_REPLAY_MIN = '2.0.0';
+
+/** Older versions refuse the switch. */
+const claudeThinkingDisplay = (version?: string) => !!version && cmpVersion(version, CLAUDE_THINKING_MIN) >= 0;
+
+/** Whether it echoes its input, without which nothing can be steered. */
+export const claudeReplayOk = (version?: string): boolean => !version || cmpVersion(version, CLAUDE_REPLAY_MIN) >= 0;
+
+const option = (name: string, value?: string | false) => (value ? [name, value] : []);
+
+function claudeResumeArgs(text = ''): string[] {
+  const branch = parseBranch(text);
+  // The id is optional to `--resume`, so one from a chat file that begins with a hyphen would pass for a switch.
+  if (!branch) return text.startsWith('-') ? [`--resume=${text}`] : option('--resume', text);
+  // Without forking, the old session's file would get a branch that can't be taken back.
+  return ['--resume', branch.session, ...option('--resume-session-at', branch.head), '--fork-session'];
+}
+
+export function claudeLaunchArgs(
+  { cfg, info, trust, session, mcp }: ClaudeTurn,
+  level: PermMode | undefined,
+  settingsFile: string,
+  mcpFile: string,
+): string[] {
+  const [model, fallback] = [cfg.model, cfg.fallback].map((name) => name !== 'default' && safeModel(name));
+  return [
+    ...['-p', '--input-format', 'stream-json', '--output-format', 'stream-json'],
+    ...['--verbose', '--include-partial-messages'],
+    ...(claudeReplayOk(info.version) ? ['--replay-user-messages'] : []),
+    ...claudeResumeArgs(session),
+    ...option('--model', model),
+    ...option('--effort', safeId(cfg.effort)),
+    ...option('--fallback-model', fallback !== model && fallback),
+    ...option('--thinking-display', claudeThinkingDisplay(info.version) && cfg.summary !== 'none' && 'summarized'),
+    ...['--permission-mode', claudePermissionMode(level), '--permission-prompt-tool', STUB_TOOL_ID],
+    ...['--mcp-config', mcpFile, '--settings', settingsFile],
+    ...(trust === 'plain' ? ['--setting-sources', 'user', '--strict-mcp-config'] : []),
+    ...(mcp?.args ?? []),
+  ];
+}
+
+/**
+ * The variables that keep our hook in force, whatever the user's environment and settings say: it must not be called
+ * through a proxy.
+ */
+export function hookEnv(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnRequest, 'root' | 'trust'>) {
+  const ofProject = trust === 'plain' ? [] : ['settings.json', 'settings.local.json'];
+  const files = [userSettings(env), ...ofProject.map((name) => readRecord(join(root, '.claude', name)))];
+  const { NO_PROXY = '', no_proxy = '' } = Object.assign({}, env, ...files.map((settings) => settings?.env));
+  const hosts = new Set([...`${NO_PROXY},${no_proxy}`.split(/[\s,]+/).filter(Boolean), '127.0.0.1']);
+  // A star counts only when it stands alone.
+  const direct = hosts.has('*') ? '*' : [...hosts].join(',');
+  return { NO_PROXY: direct, no_proxy: direct };
+}
+
+export interface HookAccess {
+  url: string;
+  token: string;
+  env: Record<string, string>;
+}
+
+export function claudeSettings({ url, token, env }: HookAccess, cfg: ClaudeTurn['cfg'], defaultModel: string) {
+  // Unless told to block, Claude Code lets a call through when its hook fails.
+  const hook = {
+    type: 'http',
+    url,
+    timeout: HOOK_TIMEOUT_S,
+    onFailure: 'block',
+    headers: { Authorization: `Bearer ${token}` },
+  };
+  return {
+    ...(cfg.speed === 'fast' && claudeFastModel(safeModel(cfg.model), defaultModel) && { fastMode: true }),
+    ...(cfg.ultra && { ultracode: true }),
+    ...(CLAUDE_STYLES.includes(cfg.style ?? '') && { outputStyle: cfg.style }),
+    hooks: { PreToolUse: [{ matcher: '*', hooks: [hook] }] },
+    disableAllHooks: false,
+    env,
+  };
+}
+
+export const claudeMcpConfig = (stub: ReturnType<typeof stubConfig>, mcp?: McpAttachment) => ({
+  mcpServers: { ...Object(mcp?.config?.mcpServers), ...stub.mcpServers },
+});

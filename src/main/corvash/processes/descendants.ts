@@ -1,0 +1,99 @@
+// A shell's commands lead groups of their own. Once the shell is gone, only a record made before can find them.
+import { execFile } from 'node:child_process';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { reapAfterCrash } from '../../reaper/index.ts';
+
+interface PsRow {
+  pid: number;
+  parent: number;
+  group: number;
+  /** Tells a process from a later one with the same id. */
+  started: string;
+}
+
+const PS_ARGS = ['-axo', 'pid=,ppid=,pgid=,stat=,lstart='];
+const PS_LIMITS = { timeout: 2000, maxBuffer: 4 * 1024 * 1024 };
+const REAP_GRACE = 1500;
+const REAP_POLL = 100;
+
+/** Without those that have ended and only wait to be collected. */
+export const parsePs = (text: string): PsRow[] =>
+  [...text.matchAll(/^ *(\d+) +(\d+) +(\d+) +[^\sZ]\S* +(.*\S) *$/gm)].map(([, pid, parent, group, started = '']) => ({
+    pid: Number(pid),
+    parent: Number(parent),
+    group: Number(group),
+    started,
+  }));
+
+/** Empty on Windows, where a stop ends the whole tree anyway. */
+const processTable = (): Promise<PsRow[]> =>
+  new Promise((resolve) => {
+    if (process.platform === 'win32') return resolve([]);
+    execFile('ps', PS_ARGS, PS_LIMITS, (error, output) => resolve(error ? [] : parsePs(output)));
+  });
+
+export function descendantsOf(rows: PsRow[], ancestors: number[]): PsRow[] {
+  const children = Map.groupBy(rows, ({ parent }) => parent);
+  const found = new Set(ancestors);
+  for (const parent of found) for (const { pid } of children.get(parent) ?? []) found.add(pid);
+  return rows.filter(({ pid }) => found.has(pid));
+}
+
+export type Descendants = ReturnType<typeof trackDescendants>;
+
+/** `root` gives the child's id while it runs. What is on record is also ended should the application crash. */
+export function trackDescendants(root: () => number | undefined) {
+  const recorded = new Map<number, { started: string; release(): void }>();
+  let queue = Promise.resolve();
+
+  function drop(pid: number): void {
+    recorded.get(pid)?.release();
+    recorded.delete(pid);
+  }
+
+  async function update(): Promise<void> {
+    const top = root();
+    if (top === undefined && recorded.size === 0) return;
+    const rows = await processTable();
+    if (rows.length === 0) return;
+    const starts = new Map(rows.map(({ pid, started }) => [pid, started]));
+    for (const [pid, { started }] of recorded) if (starts.get(pid) !== started) drop(pid);
+    for (const { pid, group, started } of descendantsOf(rows, [...(top ? [top] : []), ...recorded.keys()]))
+      if (pid !== top && !recorded.has(pid))
+        recorded.set(pid, { started, release: reapAfterCrash(group === pid ? pid : undefined) });
+  }
+
+  function inOrder(step: () => void | Promise<void>): Promise<void> {
+    queue = queue.then(step).catch(() => {});
+    return queue;
+  }
+
+  function signalAll(signal: NodeJS.Signals): void {
+    for (const pid of recorded.keys()) {
+      try {
+        process.kill(pid, signal);
+      } catch {
+        drop(pid);
+      }
+    }
+  }
+
+  const forget = () => [...recorded.keys()].forEach(drop);
+
+  async function reap(): Promise<void> {
+    await update();
+    signalAll('SIGTERM');
+    for (const limit = Date.now() + REAP_GRACE; recorded.size > 0 && Date.now() < limit; await update())
+      await sleep(REAP_POLL);
+    signalAll('SIGKILL');
+    forget();
+  }
+
+  return {
+    snapshot: () => inOrder(update),
+    /** Leaves what is on record to run on. */
+    forget: () => inOrder(forget),
+    /** Ends what is on record, and what that has started since. */
+    reap: () => inOrder(reap),
+  };
+}
