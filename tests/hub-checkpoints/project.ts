@@ -30,8 +30,7 @@ export function filesOf(root: string, below = ''): Record<string, string> {
     const info = lstatSync(file);
     if (info.isDirectory()) Object.assign(files, filesOf(root, path));
     else if (info.isSymbolicLink()) files[path] = `-> ${readlinkSync(file)}`;
-    else if (!info.isFile()) files[path] = 'special';
-    else files[path] = readFileSync(file, 'latin1') + (info.mode & 0o100 ? '(executable)' : '');
+    else if (info.isFile()) files[path] = readFileSync(file, 'latin1') + (info.mode & 0o100 ? '(executable)' : '');
   }
   return files;
 }

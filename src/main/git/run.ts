@@ -69,8 +69,9 @@ const FIXED_VARIABLES = {
   [EMPTY_VARIABLE]: '',
 };
 
-/** These neither read a file's content nor change a ref, so they can start no filter and no hook. */
-const HARMLESS = new Set(['rev-parse', 'rev-list', 'for-each-ref', 'ls-tree', 'check-ignore', 'check-attr', 'init']);
+/** These neither convert a file's content nor change a ref, so they can start no filter and no hook. */
+const HARMLESS =
+  /^(?:rev-parse|rev-list|for-each-ref|check-ignore|check-attr|config|init|cat-file (?:commit|--batch)) /;
 const NAMED_PROGRAM = /^filter\.(.*)\.(?:clean|smudge|process|required)$|^hook\.(.*)\.event$/s;
 
 /** `-c` would cut a key at its first equals sign. A git too old for the other form refuses to run. */
@@ -181,7 +182,8 @@ export async function filterNames(ctx: GitCtx): Promise<string[]> {
 /** Never rejects. */
 export async function git(ctx: GitCtx, args: string[], options: GitOptions = {}): Promise<GitRes> {
   const { timeout, signal } = options;
-  const filters = ctx.filters ?? (HARMLESS.has(args[0]!) ? [] : await readFilters(ctx, { timeout, signal }));
+  const filters =
+    ctx.filters ?? (HARMLESS.test(`${args[0]} ${args[1]} `) ? [] : await readFilters(ctx, { timeout, signal }));
   return Array.isArray(filters) ? start(ctx, filters, args, options) : filters;
 }
 

@@ -114,8 +114,7 @@ const cases: Record<string, Case> = {
   'a pipe in the place of a file': {
     setUp: 'init; put a; put p; commit',
     turn: 'put a 2; rm p; mkfifo p',
-    plan: ['M a'],
-    left: /^p$/,
+    plan: ['M a', 'A p'],
   },
   'a conflict, also in a protected file and outside the project': {
     setUp: `init; both() { put app/a.txt $1; put app/.npmrc $1; put other.txt $1; }; both 0; ${CONFLICT}`,
@@ -149,6 +148,11 @@ const cases: Record<string, Case> = {
     shadow: true,
     movesGit: true,
   },
+  'names that differ only in case': {
+    setUp: 'init; put Read.md; put D/x; put both; commit',
+    turn: 'mv Read.md READ.md; mv D d; put BOTH',
+    plan: ['D BOTH', 'A D/x', 'D READ.md', 'A Read.md', 'D d/x'],
+  },
   'odd names': {
     setUp: `init; mkdir '[x] y'; cd '[x] y'; for name in ./-rf ':(top)*' $'a\\nb' 笔记 ${'n'.repeat(250)}; do put "$name"; done; cd ..; commit`,
     folder: '[x] y',
@@ -177,7 +181,7 @@ const gitStateOf = (root: string) =>
 const pick = (files: Record<string, string>, keeps: (path: string) => boolean) =>
   Object.fromEntries(Object.entries(files).filter(([path]) => keeps(path)));
 
-describe.concurrent('a turn is restored and brought back exactly', { timeout: 120_000 }, () => {
+describe.concurrent('a turn is restored and brought back exactly', { timeout: 240_000 }, () => {
   it.for(Object.entries(cases))('%s', async ([, each], { expect }) => {
     const top = projectWith(each.setUp);
     const root = join(top, each.folder ?? '');

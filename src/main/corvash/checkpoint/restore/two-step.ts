@@ -47,9 +47,9 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     return result.ok ? result : null;
   }
 
-  async function apply(repo: Repo, current: CaptureOk, target: string, entries: DiffEntry[]): Promise<void> {
+  async function apply(repo: Repo, current: CaptureOk, entries: DiffEntry[]): Promise<void> {
     for (const path of current.neverPaths.filter(isLeftover)) await removeFile(repo.real, path).catch(() => {});
-    await applySnapshot(repo, target, entries);
+    await applySnapshot(repo, entries);
   }
 
   async function plan(sid: string, root: string, turn: string): Promise<PlanOk | PlanFail> {
@@ -87,7 +87,7 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     if (!current) return false;
     const own = new Set(attempted.map(({ path }) => path));
     const entries = (await changesBetween(repo, current.commit, backup)).filter(({ path }) => own.has(path));
-    await apply(repo, current, backup, entries);
+    await apply(repo, current, entries);
     return true;
   }
 
@@ -106,7 +106,7 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
       const changes = await changesBetween(repo, backup.commit, target);
       await point.markPartial(target);
       entries = changes;
-      await apply(repo, backup, target, entries);
+      await apply(repo, backup, entries);
     } catch (error) {
       failure = { reason: 'git', e: messageOf(error) };
       log(`restore apply failed: ${failure.e}`);
@@ -163,7 +163,7 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     const entries = await point.wayBack(current.commit, backup);
     if (!entries) return { ok: false, reason: 'changed', error: tx('还原之后文件又变了，不能直接撤销') };
     if (!otherEnd) await point.markPartial(current.commit);
-    await apply(repo, current, backup, entries);
+    await apply(repo, current, entries);
     await point.remove();
     return { ok: true, files: entries.length };
   }

@@ -81,6 +81,8 @@ async function sortChanges(real: string, scan: Scan, limits: Limits) {
   const added: string[] = [];
   const oversize: string[] = [];
   const unreadable: string[] = [];
+  /** Pipes and devices, which count as no file at all. */
+  const special: string[] = [];
   const skipped: Skipped[] = [];
   let total = 0;
   for (const { path, info, canTake } of await inBatches(scan.changed, LSTAT_BATCH, (path) => examine(real, path))) {
@@ -88,7 +90,7 @@ async function sortChanges(real: string, scan: Scan, limits: Limits) {
     if (path.endsWith('/') || info?.isDirectory()) skipped.push({ kind: 'nested', path });
     else if (isSecretPath(path)) skipped.push({ kind: 'protected', path });
     else if (!info) continue;
-    else if (!canTake) unreadable.push(path);
+    else if (!canTake) (info.isFile() ? unreadable : special).push(path);
     else if (info.isFile() && (info.size > limits.maxFileBytes || total + info.size > limits.maxTotalBytes)) {
       skipped.push({ kind: info.size > limits.maxFileBytes ? 'big' : 'total', path });
       oversize.push(path);
@@ -97,7 +99,7 @@ async function sortChanges(real: string, scan: Scan, limits: Limits) {
       added.push(path);
     }
   }
-  return { added, oversize, unreadable, skipped };
+  return { added, oversize, unreadable, special, skipped };
 }
 
 /** The scan, with the ignored ones among `written` in the index. */
@@ -125,8 +127,8 @@ async function takeSnapshot(repo: Repo, index: string, ref: string, options: Cap
   const count = scan.changed.length + scan.deleted.length;
   if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
 
-  const { added, oversize, unreadable, skipped } = await sortChanges(repo.real, scan, limits);
-  const gone = scan.deleted.filter((path) => !skipPath(path));
+  const { added, oversize, unreadable, special, skipped } = await sortChanges(repo.real, scan, limits);
+  const gone = [...scan.deleted.filter((path) => !skipPath(path)), ...special];
   for (const path of await dirtySubmodules(repo.real, scan.submodules, signal)) {
     skipped.push({ kind: 'nested', path: `${path}/` });
   }

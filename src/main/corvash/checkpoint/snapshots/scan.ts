@@ -1,5 +1,6 @@
 // Finds out how the project's files differ from the chat's index.
 import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { type GitCtx, git, gitOk, gitOut, splitZ, text } from '../../../git/index.ts';
 import { isNeverPath } from '../../protected/index.ts';
@@ -43,26 +44,53 @@ async function clearFlags(ctx: GitCtx, records: string[]): Promise<boolean> {
 
 const pathOf = (record: string) => record.slice(record.indexOf('\t') + 1);
 
+const folded = (path: string) => path.normalize('NFC').toLowerCase();
+
+/**
+ * The entries that were renamed to another spelling of their name. On a disk that ignores case git may still find them,
+ * and with both names in a snapshot a restore would delete the only file.
+ */
+async function respelled(real: string, records: string[], untracked: string[]): Promise<string[]> {
+  if (untracked.length === 0) return [];
+  const fresh = new Set(untracked.map(folded));
+  const listings = new Map<string, Promise<Set<string>>>();
+  async function isListed(path: string): Promise<boolean> {
+    if (path === '.') return true;
+    const folder = posix.dirname(path);
+    const read = async () => new Set(await readdir(join(real, folder)).catch(() => []));
+    const listing = listings.get(folder) ?? read();
+    listings.set(folder, listing);
+    return (await listing).has(posix.basename(path)) && isListed(folder);
+  }
+  const twins = records.map(pathOf).filter((path) => fresh.has(folded(path)));
+  const listed = await inBatches(twins, LSTAT_BATCH, isListed);
+  return twins.filter((_, at) => !listed[at]);
+}
+
 /** Null when the listing ran out of time or was stopped: that must never read as "nothing changed". */
 export async function scanProject(repo: Repo, ctx: GitCtx, timeout: number): Promise<Scan | null> {
   // One walk finds all three kinds. With `matching`, a folder that merely holds ignored files is not called ignored.
   const list = () => git(ctx, [...STATUS, '--untracked-files=all', '--ignored=matching', '--', '.'], { timeout });
   const listing = list();
-  const entries = await gitOk(ctx, ['ls-files', '-s', '-v', '-z']).finally(() => listing);
-  const unusual = splitZ(entries).filter((record) => !record.startsWith('H 1') || record.startsWith('H 160000'));
+  const entries = splitZ(await gitOk(ctx, ['ls-files', '-s', '-v', '-z']).finally(() => listing));
+  const unusual = entries.filter((record) => !record.startsWith('H 1') || record.startsWith('H 160000'));
   const status = (await clearFlags(ctx, unusual)) ? await list() : await listing;
   if (status.killed || status.truncated) return null;
   if (status.code !== 0) throw new Error(status.err.trim() || 'status failed');
 
   const submodules = unusual.filter((record) => record.startsWith('160000 ', 2)).map(pathOf);
   const scan: Scan = { changed: [], deleted: [], ignored: [], submodules };
+  const untracked: string[] = [];
   for (const record of splitZ(text(status))) {
     // The first letter compares the index with HEAD, which is nothing to us.
     const [state, path] = [record[1], record.slice(3 + repo.prefix.length)];
     if (state === ' ' || !path) continue;
     (state === '!' ? scan.ignored : state === 'D' ? scan.deleted : scan.changed).push(path);
+    if (state === '?') untracked.push(path);
   }
-  return scan;
+  const stale = new Set(await respelled(repo.real, entries, untracked));
+  const changed = scan.changed.filter((path) => !stale.has(path));
+  return { ...scan, changed, deleted: [...new Set([...scan.deleted, ...stale])] };
 }
 
 /** The submodules with uncommitted changes. */
