@@ -224,7 +224,8 @@ describe('without the chat’s views', () => {
     await turn('Compact', using('compact_context'));
     await turn('Look', using('read_file', { path: 'red.png' }), ...reading('read_file', 1));
     expect(JSON.stringify(model.sent.at(-1)!.body)).toContain('data:image/png');
-    // Pictures are left behind, as they are when a chat is saved.
+    // Pictures are left behind on the way to Dudor, as they are when a chat is saved.
+    await switchTo('pro');
     await switchTo('flash');
     await turn('Still you?');
     const onRevazez = wire();
@@ -240,5 +241,11 @@ describe('without the chat’s views', () => {
     await turn('And back');
     expect(model.sent.at(-1)!.tools).toContain('read_file');
     expect(wire().slice(0, -2)).toEqual(onDudor);
+
+    await switchTo('pro');
+    await turn('Look again', using('read', { path: 'red.png' }));
+    await switchTo('flash');
+    await turn('What colour?');
+    expect(JSON.stringify(model.sent.at(-1)!.body)).toContain('data:image/png');
   });
 });

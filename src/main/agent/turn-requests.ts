@@ -6,12 +6,18 @@ let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
 /** One promise for all requests, so that they take effect in the order in which they came. */
 const conversations = () => (loading ??= import('./conversations/index.ts'));
 
+async function withEngine(sid: string) {
+  const loaded = await conversations();
+  await loaded.loadEngineOf(sid);
+  return loaded;
+}
+
 export function registerTurnRequests(): void {
   handle('agent:prompt', async ({ window }, sid, text, images, options) => {
     if (!window) throw new Error('A turn needs a window');
     const turn = beginTurn(sid, window);
     try {
-      await (await conversations()).prompt(turn, { text, images: images ?? [], options: options ?? {} });
+      await (await withEngine(sid)).prompt(turn, { text, images: images ?? [], options: options ?? {} });
       turn.finish();
     } finally {
       turn.withdraw();
@@ -21,7 +27,7 @@ export function registerTurnRequests(): void {
   handle('agent:repeatAnswer', (_, sid) => turnOf(sid)?.repeatAnswer());
   handle('agent:abort', (_, sid) => turnOf(sid)?.stop());
   handle('agent:steer', async (_, sid, id, text, images, mode, options) =>
-    (await conversations()).steer(sid, {
+    (await withEngine(sid)).steer(sid, {
       id,
       text,
       images: images ?? [],
@@ -29,7 +35,7 @@ export function registerTurnRequests(): void {
       auto: options?.auto,
     }),
   );
-  handle('agent:unqueue', async (_, sid, id) => (await conversations()).unqueue(sid, id));
+  handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
   handle('agent:configure', async (_, sid, config) => (await conversations()).configure(sid, config));
   handle('agent:switchEngine', async (_, sid, engine) => {
     refuseWhileBusy(sid);
@@ -39,11 +45,11 @@ export function registerTurnRequests(): void {
   handle('agent:loadFile', async (sender, sid, path) =>
     (await conversations()).loadFile(sid, resolveInVault(path, sender), path),
   );
-  handle('agent:transcriptJson', async (_, sid, question) => (await conversations()).transcriptJson(sid, question));
-  handle('agent:transcript', async (_, sid) => (await conversations()).transcript(sid));
+  handle('agent:transcriptJson', async (_, sid, question) => (await withEngine(sid)).transcriptJson(sid, question));
+  handle('agent:transcript', async (_, sid) => (await withEngine(sid)).transcript(sid));
   handle('agent:context', async ({ window }, sid) => {
     if (!window) throw new Error('A context needs a window');
-    return (await conversations()).context(sid, window);
+    return (await withEngine(sid)).context(sid, window);
   });
   handle('agent:reset', async (_, sid) => {
     // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.

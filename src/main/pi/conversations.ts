@@ -18,10 +18,10 @@ import { onApp } from '@lumivane/runtime';
 import { piRoute } from './credentials.ts';
 import { isDialog } from './dialogs.ts';
 import { chooseExtension } from './extensions.ts';
-import { type LaunchOptions, prepareLaunch, procSig } from './launch.ts';
+import { agentFolder, type LaunchOptions, prepareLaunch, procSig } from './launch.ts';
 import { type PiProc, type PiRecord, startPi } from './process.ts';
 import { proxyClose } from './proxy.ts';
-import { appendLine, createSession, readSession, seedTurns, sessionFolder } from './session-files.ts';
+import { appendLine, createSession, isTorn, readSession, seedTurns, sessionFolder } from './session-files.ts';
 import { createTurn, type PiTurn, type ProHooks, type Words } from './turn.ts';
 
 export interface PromptOptions extends Omit<LaunchOptions, 'auth'>, Words {
@@ -34,11 +34,15 @@ export interface PromptOptions extends Omit<LaunchOptions, 'auth'>, Words {
 interface Conversation {
   /** Starts, and all that touches the session's files, happen one after another. */
   inOrder: ReturnType<typeof createQueue>;
-  running?: { pi: PiProc; sig: string; tiered: boolean };
+  running?: { pi: PiProc; sig: string; tiered: boolean; commands: Promise<PiRecord> };
   turn?: PiTurn;
+  /** For each status line and widget that was put up, the request that clears it. */
+  shown: Map<string, PiRecord>;
   idle?: NodeJS.Timeout;
 }
 
+/** Pi lists this command once our bridge is in place. */
+const BRIDGE_COMMAND = 'lumivane-bridge';
 const IDLE_MS = 600_000;
 /** For how long one start may keep the others waiting. */
 const START_PATIENCE = 20_000;
@@ -57,7 +61,7 @@ const live = new Map<string, Conversation>();
 const oneStartAtATime = createQueue();
 
 function conversationOf(sid: string): Conversation {
-  if (!live.has(sid)) live.set(sid, { inOrder: createQueue() });
+  if (!live.has(sid)) live.set(sid, { inOrder: createQueue(), shown: new Map() });
   return live.get(sid)!;
 }
 
@@ -78,14 +82,30 @@ function withoutPi<T>(sid: string, job: () => Promise<T>): Promise<T> {
 async function start(conversation: Conversation, options: LaunchOptions, turn: PiTurn, log: ProHooks['log']) {
   const { command, tiered } = await prepareLaunch(options, log);
   function onEvent(event: PiRecord): void {
+    const { type, method, statusKey, widgetKey } = event;
+    if (statusKey || widgetKey)
+      conversation.shown.set(`${method} ${statusKey ?? widgetKey}`, { type, method, statusKey, widgetKey });
     if (conversation.turn) conversation.turn.hear(event, pi);
     // Between turns nobody is there to allow anything.
     else if (isDialog(event)) pi.write({ type: 'extension_ui_response', id: event.id, cancelled: true });
   }
   if (turn.signal.aborted) return;
   const pi = startPi(command, onEvent, log);
-  conversation.running = { pi, sig: procSig(options), tiered };
-  await Promise.race([pi.rpc({ type: 'get_commands' }), sleep(START_PATIENCE, null, { ref: false })]);
+  // The new Pi may not have the extension that would take its line away.
+  for (const blank of conversation.shown.values()) turn.hear(blank, pi);
+  conversation.shown.clear();
+  const commands = pi.rpc({ type: 'get_commands' });
+  conversation.running = { pi, sig: procSig(options), tiered, commands };
+  await Promise.race([commands, sleep(START_PATIENCE, null, { ref: false })]);
+}
+
+/** A setting or an ignore file in Pi's folder can keep the bridge out, and Pi then starts without a word. */
+async function requireBridge(conversation: Conversation, { pi, commands }: NonNullable<Conversation['running']>) {
+  const { data } = await commands;
+  const isBridge = ({ name, source }: PiRecord) => name === BRIDGE_COMMAND && source === 'extension';
+  if (!pi.isRunning() || data?.commands?.some(isBridge)) return;
+  await conversation.inOrder(() => stop(conversation));
+  throw new Error(tx('Dudor 的权限检查没能加载，所以没有运行。删除 {path} 之后再试', { path: agentFolder() }));
 }
 
 /** Resolves when the turn is over. Fails only before anything was sent to Pi. */
@@ -98,14 +118,17 @@ export async function proPrompt({ effort, hooks, signal, text, images, ...launch
 
   async function ready() {
     const options = { ...launch, auth: await piRoute(launch.model) };
-    return conversation.inOrder(async () => {
+    const started = await conversation.inOrder(async () => {
       const { running } = conversation;
-      if (!turn.signal.aborted && !(running?.pi.isRunning() && running.sig === procSig(options))) {
+      const fits = running?.pi.isRunning() && running.sig === procSig(options) && !(await isTorn(launch.sid));
+      if (!turn.signal.aborted && !fits) {
         await stop(conversation);
         await oneStartAtATime(() => start(conversation, options, turn, hooks.log));
       }
       return conversation.running;
     });
+    if (started) await requireBridge(conversation, started);
+    return started;
   }
 
   conversation.turn = turn;
@@ -134,6 +157,10 @@ export function proHistory(sid: string): Message[] | undefined {
   const text = readSession(sid);
   return text === undefined ? undefined : fromPiSession(text, seedTurns(sid));
 }
+
+/** Whether a message was ever part of the session, on whichever branch. */
+export const proKnows = (sid: string, { timestamp }: Message): boolean =>
+  readSession(sid)?.includes(`"timestamp":${timestamp}`) ?? false;
 
 export function proFolded(sid: string): Message[] | undefined {
   const text = readSession(sid);
@@ -179,7 +206,7 @@ export function proSwitchBranch(sid: string, tip: string) {
 /** Pi's own are known only while it runs. */
 export async function proCommands(sid: string): Promise<{ name: string; description?: string }[]> {
   const commands: PiRecord[] = (await live.get(sid)?.running?.pi.rpc({ type: 'get_commands' }))?.data?.commands ?? [];
-  const own = commands.map(({ name, description }) => ({ name, description }));
+  const own = commands.flatMap(({ name, description }) => (name === BRIDGE_COMMAND ? [] : { name, description }));
   return [{ name: 'compact', description: tx('压缩上下文') }, ...own];
 }
 

@@ -5,9 +5,16 @@ import type { ExtensionEvent } from '@lumivane/core/channels';
 import type { PiTool } from './launch.ts';
 import type { PiRecord } from './process.ts';
 
+/** A call of one of Pi's own file and command tools. */
+export interface PiCall {
+  id: string;
+  tool: string;
+  input: Record<string, unknown>;
+}
+
 export interface DialogHooks {
-  /** Resolves when one of Pi's file or command tools may run; fails with the reason for the model. */
-  gate(tool: string, input: Record<string, unknown>, signal: AbortSignal): Promise<void>;
+  /** Resolves when the call may run; fails with the reason for the model. */
+  gate(call: PiCall, signal: AbortSignal): Promise<void>;
   approve(card: { tool: string; title: string; detail: string }, signal: AbortSignal): Promise<boolean>;
   /** Null when cancelled. */
   ask(
@@ -32,8 +39,8 @@ export function displayOf(request: PiRecord): ExtensionEvent | undefined {
 /** Only the empty text allows. */
 async function approval(placeholder: string, hooks: DialogHooks, signal: AbortSignal): Promise<string> {
   try {
-    const { tool, input } = JSON.parse(placeholder);
-    await hooks.gate(tool, Object(input), signal);
+    const { id, tool, input } = JSON.parse(placeholder);
+    await hooks.gate({ id, tool, input: Object(input) }, signal);
     return '';
   } catch (error) {
     return errorText(error) || 'The user denied this operation';

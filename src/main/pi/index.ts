@@ -4,6 +4,7 @@ export {
   proFolded,
   proFork,
   proHistory,
+  proKnows,
   proPrompt,
   proReset,
   proRewind,
@@ -14,6 +15,7 @@ export {
   proUnqueue,
   setProExtension,
 } from './conversations.ts';
+export type { PiCall } from './dialogs.ts';
 export { proExtensions } from './extensions.ts';
 export type { PiBare, PiTool } from './launch.ts';
 export { piPath } from './paths.ts';

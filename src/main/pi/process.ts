@@ -14,6 +14,15 @@ const LINE_FEED = 10;
 const PATIENCE = 3000;
 const EXITED = { type: 'response', success: false, error: 'exit' };
 
+/** They share Pi's process group, and would go on asking the model after it has crashed. */
+function endSubagents(group: number | undefined): void {
+  try {
+    if (group && process.platform !== 'win32') process.kill(-group);
+  } catch {
+    // There were none.
+  }
+}
+
 export type PiProc = ReturnType<typeof startPi>;
 
 /** Pi in its RPC mode: JSON lines both ways, of any length. */
@@ -66,6 +75,7 @@ export function startPi(
     });
   }).finally(() => {
     isRunning = false;
+    endSubagents(child.pid);
     unregister();
     for (const answer of waiting.values()) answer(EXITED);
   });

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { COMPACT_TOOL, compactDetail } from '@lumivane/ai/compaction';
 import { shownCall } from '@lumivane/ai/mcp-tools';
 import type { AssistantMessage } from '@lumivane/ai/messages';
+import { outputOf } from '@lumivane/ai/turn';
 import { createWidgetStream } from '@lumivane/ai/widget-tools';
 import type { AgentEvent, Usage } from '@lumivane/core/channels';
 import { parseJson } from '@lumivane/core/formats';
@@ -76,6 +77,12 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
     send({ type: type === 'text_delta' ? 'delta' : type, text: delta });
   }
 
+  function callEnded({ toolCallId: id, toolName, isError, result }: PiRecord): void {
+    const exitCode = result?.structuredContent?.exit_code;
+    const output = outputOf({ content: result?.content, details: { exitCode } });
+    send({ type: 'tool_end', id, name: names.get(id) ?? toolName, isError: Boolean(isError), ...output });
+  }
+
   function replyEnded(message: AssistantMessage): void {
     const { stopReason, errorMessage } = message;
     widgets.end();
@@ -100,8 +107,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
         const { name, args } = shownCall([], event.toolName, event.args);
         names.set(id, name);
         send({ type: 'tool_start', id, name, args: Object(args) });
-      } else if (type === 'tool_execution_end')
-        send({ type: 'tool_end', id, name: names.get(id) ?? event.toolName, isError: Boolean(event.isError) });
+      } else if (type === 'tool_execution_end') callEnded(event);
       else if (type === 'compaction_start') openCard();
       else if (type === 'compaction_end') {
         const { errorMessage, result } = event;

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { readFile, realpath } from 'node:fs/promises';
+import { open, readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withHeader } from '@lumivane/ai/pi-session';
 import { parseJson } from '@lumivane/core/formats';
@@ -34,6 +34,15 @@ function currentFile(sid: string): string | undefined {
 export function readSession(sid: string): string | undefined {
   const file = currentFile(sid);
   return file && readFileSync(file, 'utf8');
+}
+
+/** A full disk leaves half a line. The running Pi would add the next entry to it, and so lose all that came before. */
+export async function isTorn(sid: string): Promise<boolean> {
+  const path = currentFile(sid);
+  if (!path) return false;
+  await using file = await open(path);
+  const { size } = await file.stat();
+  return size > 0 && String((await file.read(Buffer.alloc(1), 0, 1, size - 1)).buffer) !== '\n';
 }
 
 /** The turns that had been summarised before the conversation came to Pi. */

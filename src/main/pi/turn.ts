@@ -10,6 +10,8 @@ import type { PiProc, PiRecord } from './process.ts';
 import { createProgress, joiningPieces, NOTHING_TO_COMPACT, type ProgressHooks } from './progress.ts';
 
 export interface ProHooks extends DialogHooks, ProgressHooks {
+  /** A message of the user's has become part of Pi's session. */
+  entered(): void;
   log(...parts: unknown[]): void;
 }
 
@@ -46,6 +48,8 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
   let pi: PiProc | undefined;
   /** Between `agent_start` and `agent_settled`. */
   let inTurn = false;
+  /** Pi has told of a run since the last prompt. A short one is read in one go with the prompt's reply. */
+  let hasRun = false;
   let dialogs = 0;
   let notice = '';
   let settled: (() => void) | undefined;
@@ -95,9 +99,11 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
       else display(event);
     } else if (type === 'agent_start' || type === 'agent_settled') {
       inTurn = type === 'agent_start';
+      hasRun = true;
       settleSoon();
       if (inTurn && signal.aborted) void abort();
     } else if (type === 'message_end' && message.role === 'user') {
+      hooks.entered();
       const at = steered.findIndex(({ text }) => text === textOf(message));
       if (at >= 0) hooks.send({ type: 'injected', id: steered.splice(at, 1)[0]!.id });
     } else progress.hear(event);
@@ -116,13 +122,14 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
   /** Both give false when nothing queued is to follow. */
   async function prompt(words: Words): Promise<boolean> {
     notice = '';
+    hasRun = false;
     const answer = await pi!.rpc(request('prompt', words));
     if (!answer.success) return fail(answer);
-    if (answer.data?.disposition === 'handled' && !inTurn) reply(notice || tx('已执行'));
+    const isHandled = answer.data?.disposition === 'handled';
+    if (isHandled && !hasRun) reply(notice || tx('已执行'));
+    if (isHandled || hasRun || signal.aborted) settleSoon();
     // The run that Pi has accepted may be a moment in coming.
-    else if (signal.aborted) settleSoon();
     else clearTimeout(settling);
-    if (answer.data?.disposition === 'handled') settleSoon();
     await Promise.race([new Promise<void>((resolve) => (settled = resolve)), pi!.exited]);
     return true;
   }

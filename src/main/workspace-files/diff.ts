@@ -23,6 +23,9 @@ function grouped(hunks: Hunk[]): Hunk[][] {
   return groups;
 }
 
+/** A longer diff is not saved with the conversation; the turn's checkpoint can still show it. */
+export const MAX_KEPT_DIFF = 60_000;
+
 export function unifiedDiff(path: string, change: FileChange): string {
   const before = linesOf(change.before ?? '');
   // A line break in a name could pass for lines of the change.

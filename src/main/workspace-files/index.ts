@@ -1,4 +1,4 @@
-export { unifiedDiff } from './diff.ts';
+export { MAX_KEPT_DIFF, unifiedDiff } from './diff.ts';
 export { readFileTool, type ToolOut } from './read.ts';
 export { readRegularFile, writeThrough } from './regular-file.ts';
 export { globTool, grepTool, wsList } from './search.ts';

@@ -12,7 +12,7 @@ function shortened(text: string): string {
   return `${text.slice(0, MAX_OUTPUT / 2)}\n…\n${text.slice(-MAX_OUTPUT / 2)}`.toWellFormed();
 }
 
-function outputOf(result: { content?: Block[]; details?: ToolOutput } | undefined): ToolOutput {
+export function outputOf(result: { content?: Block[]; details?: ToolOutput } | undefined): ToolOutput {
   const output = shortened(textOf(result ?? {}));
   const { exitCode, diff, path } = result?.details ?? {};
   return {

@@ -13,13 +13,22 @@ import { forgetTrust } from '../approvals/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, isVibe, permGuard } from '../config/index.ts';
-import { dudorEngine } from '../dudor/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
 import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/index.ts';
 
-const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine, pro: dudorEngine };
+const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine };
+
+async function loadDudor(): Promise<ConversationEngine> {
+  engines.pro ??= (await import('../dudor/index.ts')).dudorEngine;
+  return engines.pro;
+}
+
+/** A request about a conversation waits for this first. */
+export async function loadEngineOf(sid: string): Promise<void> {
+  if (engineNameOf(sid) === 'pro') await loadDudor();
+}
 
 /** What else keeps something about a conversation that must go when it is deleted or cleared. */
 const resets: ((sid: string) => void)[] = [
@@ -82,9 +91,10 @@ export function configure(sid: string, config: SessionConfig): void {
 /** Moves the history; the engine itself changes with the page's next configuration. */
 export async function switchEngine(sid: string, name: 'flash' | 'pro'): Promise<void> {
   if (engineNameOf(sid) === 'harness') throw new Error(tx('Corvash 的对话不能换内核'));
+  const dudorEngine = await loadDudor();
   const [from, to] = name === 'pro' ? [builtInEngine, dudorEngine] : [dudorEngine, builtInEngine];
   const known = from.history(sid) ?? to.history(sid) ?? [];
-  const history = withoutImages(known).filter((message) => message.role !== 'system');
+  const history = (name === 'pro' ? withoutImages(known) : known).filter((message) => message.role !== 'system');
   await to.forget(sid);
   // The old one goes last: a full disk must leave the history where it was.
   await to.seed(sid, history);
@@ -123,6 +133,8 @@ export const context = async (sid: string, window: AppWindow): Promise<ContextBr
 /** The configuration and the to-do list stay. */
 export async function reset(sid: string): Promise<void> {
   const forgotten = Object.values(engines).map((engine) => engine.forget(sid));
+  // An earlier run may have left a session of Pi's.
+  if (!engines.pro) forgotten.push(loadDudor().then((engine) => engine.forget(sid)));
   for (const forget of resets) forget(sid);
   await Promise.all(forgotten);
 }

@@ -1,12 +1,15 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import type { ToolOutput } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { piPath } from '../../pi/index.ts';
+import { type PiCall, piPath } from '../../pi/index.ts';
 import { notBotDir } from '../../workspace/index.ts';
+import { MAX_KEPT_DIFF, previewWrite, unifiedDiff } from '../../workspace-files/index.ts';
 import { permRules } from '../approvals/index.ts';
-import { captureFile } from '../checkpoints/index.ts';
+import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { approveCall, configs } from '../config/index.ts';
 import { alog } from '../log/index.ts';
+import { previewEdits } from './edits.ts';
 
 /** Our tools that Pi has its own for, with its names for them. */
 export const PI_NAMES = {
@@ -28,31 +31,55 @@ function titleOf(tool: string): string {
 
 const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 
-/** Puts a call of Pi's through the same guard, rules and cards as our own tools, and keeps the file before a write. */
-export async function gate(
-  sid: string,
-  root: string,
-  name: string,
-  input: Record<string, unknown>,
-  signal: AbortSignal,
-) {
-  const tool = piToolName(name);
-  const { botReadOnly, botEditOnly } = configs.get(sid) ?? {};
-  if ((botReadOnly || botEditOnly) && tool !== 'read_file') throw new Error('Read-only delegation');
-  const check = (tool: string, input: Record<string, unknown>, title: string, detail: string) =>
-    approveCall(sid, { tool, input }, { tool, title, detail }, signal);
-  const checkCommand = (command: string) => check('bash', { command }, tx('运行命令'), command);
-  if (tool === 'bash') return checkCommand(String(input.command ?? ''));
+/** Puts Pi's calls through the same guard, rules and cards as our own tools, and keeps each file before a write. */
+export function createGate(sid: string, root: string) {
+  /** The writes that were allowed, by call. */
+  const writing = new Map<string, { path: string; diff?: string }>();
 
-  const given = typeof input.path === 'string' && input.path ? input.path : '.';
-  const path = piPath(given, root, tool === 'read_file');
-  const writes = tool === 'write_file' || tool === 'edit_file';
-  if (writes) notBotDir(path, given);
-  await check(tool, { ...input, path }, titleOf(tool), path === resolve(root, given) ? given : path);
+  /** Pi writes in place, so on a full disk the file would be gone with no copy of it. */
+  const keep = (path: string) =>
+    captureFile(sid, path, root).catch((error) => {
+      alog(sid, 'pi-snapshot', error.code ?? error.name);
+      if (['ENOSPC', 'EDQUOT', 'EFBIG'].includes(error.code)) throw error;
+      return path;
+    });
 
-  // Our own search leaves out the files that a rule protects. Pi's can't, so it is judged as the command that it is.
-  const { deny, ask } = permRules();
-  if (tool === 'grep' && deny.length + ask.length > 0 && statSync(path, { throwIfNoEntry: false })?.isDirectory())
-    await checkCommand(`rg --hidden -e ${quoted(String(input.pattern))} ${quoted(path)}`);
-  if (writes) await captureFile(sid, path, root).catch((error) => alog(sid, 'pi-snapshot', error.code ?? error.name));
+  async function check({ id, tool: name, input }: PiCall, signal: AbortSignal): Promise<void> {
+    const tool = piToolName(name);
+    const { botReadOnly, botEditOnly } = configs.get(sid) ?? {};
+    if ((botReadOnly || botEditOnly) && tool !== 'read_file') throw new Error('Read-only delegation');
+    const approve = (tool: string, input: Record<string, unknown>, title: string, detail: string) =>
+      approveCall(sid, { tool, input }, { tool, title, detail }, signal);
+    const approveCommand = (command: string) => approve('bash', { command }, tx('运行命令'), command);
+    if (tool === 'bash') return approveCommand(String(input.command ?? ''));
+
+    const given = typeof input.path === 'string' && input.path ? input.path : '.';
+    const path = piPath(given, root, tool === 'read_file');
+    const shown = path === resolve(root, given) ? given : path;
+    if (tool === 'write_file' || tool === 'edit_file') {
+      notBotDir(path, given);
+      const change = await (tool === 'edit_file'
+        ? previewEdits(path, input, root)
+        : previewWrite(path, String(input.content), root));
+      const diff = unifiedDiff(shown, change);
+      await approve(tool, { ...input, path }, titleOf(tool), diff);
+      return void writing.set(id, { path: await keep(path), ...(diff.length <= MAX_KEPT_DIFF && { diff }) });
+    }
+    await approve(tool, { ...input, path }, titleOf(tool), shown);
+
+    // Our own search leaves out the files that a rule protects. Pi's can't, so it is judged as the command that it is.
+    const { deny, ask } = permRules();
+    if (tool === 'grep' && deny.length + ask.length > 0 && statSync(path, { throwIfNoEntry: false })?.isDirectory())
+      await approveCommand(`rg --hidden -e ${quoted(String(input.pattern))} ${quoted(path)}`);
+  }
+
+  /** What a call that has ended changed. */
+  function ended({ id, isError }: { id: string; isError: boolean }): ToolOutput | undefined {
+    const write = writing.get(id);
+    writing.delete(id);
+    if (!isError) return write;
+    if (write) checkpoints.release(sid, write.path).catch(() => {});
+  }
+
+  return { check, ended };
 }

@@ -2,6 +2,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { wsWritable } from '../../workspace/index.ts';
 import {
   type FileChange,
+  MAX_KEPT_DIFF,
   previewEdit,
   previewWrite,
   readFileTool,
@@ -11,9 +12,6 @@ import {
 } from '../../workspace-files/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, type ToolContext, text } from './tool.ts';
-
-/** A longer diff is not saved with the conversation; the turn's checkpoint can still show it. */
-const MAX_KEPT_DIFF = 60_000;
 
 const filePath = () => text(mt('文件路径，相对于工作文件夹', 'Path of the file, relative to the working folder'));
 

@@ -6,6 +6,8 @@ export default {
   '连不上本地模型的引擎：{e}': 'Can’t reach the local model’s engine: {e}',
   'Anthropic 把这次请求算作第三方应用，走 Extra usage，不占订阅额度，现在余额不够。到 claude.ai/settings/usage 添加额度，或者换别家的模型、用 Claude API key。':
     'Anthropic billed this request as a third-party app: it draws on extra usage, not on your subscription, and the balance is too low. Add credit at claude.ai/settings/usage, or use another vendor’s model or a Claude API key.',
+  'Dudor 的权限检查没能加载，所以没有运行。删除 {path} 之后再试':
+    'Dudor’s permission checks could not be loaded, so it did not run. Delete {path} and try again',
   已执行: 'Done',
   上下文已压缩: 'Context compacted',
   '对话还很短，不用压缩': 'This chat is still short; nothing to compact',

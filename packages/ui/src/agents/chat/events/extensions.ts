@@ -8,8 +8,14 @@ function withLines({ extensions = {} }: ChatSession, key: string, lines: string[
   return gone ? { extensions: others } : {};
 }
 
-/** What the extensions of Dudor show. */
+/** What only Dudor and its extensions tell. */
 export const extensionKinds: EventKinds = {
+  unsent: {
+    inTurn({ messages }) {
+      const question = messages.findLast(({ role }) => role === 'user');
+      return { messages: messages.map((each) => (each === question ? { ...each, unsent: true } : each)) };
+    },
+  },
   ext_notify: { anyTime: (_, { text }) => ({ effect: () => toast(text) }) },
   ext_editor: { anyTime: (_, { text }) => ({ restore: text }) },
   ext_status: { anyTime: (session, { key, text }) => withLines(session, `status ${key}`, text ? [text] : []) },

@@ -6,7 +6,19 @@ const DETAIL_LENGTH = 500;
 const KEPT_ARGUMENT_LENGTH = 4000;
 
 /** The arguments that say most about a call, best first. */
-const DETAIL_ARGUMENTS = ['command', 'pattern', 'query', 'url', 'path', 'title', 'description', 'name', 'focus', 'id'];
+const DETAIL_ARGUMENTS = [
+  'command',
+  'pattern',
+  'query',
+  'url',
+  'path',
+  'title',
+  'description',
+  'name',
+  'focus',
+  'task',
+  'id',
+];
 
 const textArgument = (args: Record<string, unknown>, name: string): string | undefined => {
   const value = args[name];
@@ -30,7 +42,7 @@ export function startedCall(id: string, name: string, given: unknown): ToolCall 
       ?.slice(0, DETAIL_LENGTH)
       .trim()
       .replace(/\s*\n\s*/g, ' '),
-    path: name.endsWith('_file') ? textArgument(all, 'path') : undefined,
+    path: /_file$|^(?:read|write|edit)$/.test(name) ? textArgument(all, 'path') : undefined,
     args: Object.fromEntries(Object.entries(all).map(([argument, value]) => [argument, shorten(value)])),
   };
 }

@@ -115,7 +115,7 @@ export async function copyChat(from: string, fields: Partial<ChatSession> = {}):
   const key = sessionKey(splitKey(from).collection, newChatId());
   if (source.engine === 'pro')
     await platform().agent.proFork(from, key, open < 0 ? [] : piTargets(source.messages, open));
-  await replaceHistory(key, open < 0 ? history : cutTranscript(history, source.messages, open));
+  else await replaceHistory(key, open < 0 ? history : cutTranscript(history, source.messages, open));
   patchSession(key, {
     ...pickFields(source, SAVED_FIELDS),
     ...pickFields({}, ['created', 'updated', 'pinned', 'archived', 'changed', 'side', 'parent', 'sideBase']),

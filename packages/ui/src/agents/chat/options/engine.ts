@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText } from '../../../frame/app/index.ts';
+import { startedCall } from '../events/tool-calls.ts';
 import { handOverHistory } from '../files/history.ts';
 import { loadChat } from '../files/load.ts';
 import { saveChat } from '../files/save.ts';
@@ -16,9 +17,8 @@ import { rewinds, whileRewinding } from './rewind.ts';
 export const useStormInstall = create<{ pct: number | null }>(() => ({ pct: null }));
 
 /** False while another choice is waiting for the download. */
-async function ensureStorm(): Promise<boolean> {
+async function downloadDudor(): Promise<boolean> {
   const { agent } = platform();
-  if ((await agent.proInfo()).installed) return true;
   if (useStormInstall.getState().pct !== null) return false;
   useStormInstall.setState({ pct: 0 });
   const stop = agent.onProProgress((pct) => useStormInstall.setState({ pct }));
@@ -33,25 +33,37 @@ async function ensureStorm(): Promise<boolean> {
   }
 }
 
-/** A conversation with content takes its history along; as Reruvovid it stays on the engine that it is on. */
-export async function chooseEngine(key: string, choice: 'revazez' | 'reruvovid' | 'dudor'): Promise<void> {
+type Choice = 'revazez' | 'reruvovid' | 'dudor';
+
+/** False, with nothing changed, when it needs Dudor's runtime and that is not here. */
+async function applyChoice(key: string, choice: Choice): Promise<boolean> {
   if (!sessionOf(key).loaded) await loadChat(key);
+  const { agent } = platform();
   const { engine: before = 'flash', messages } = sessionOf(key);
-  const staysOnPi = choice === 'reruvovid' && before === 'pro' && messages.length > 0;
+  const hasContent = messages.length > 0;
+  const staysOnPi = choice === 'reruvovid' && before === 'pro' && hasContent;
   const engine = choice === 'dudor' || staysOnPi ? 'pro' : 'flash';
   const vibeMode = choice !== 'reruvovid' ? 'full' : staysOnPi ? 'piBare' : 'bare';
-  if (engine === 'pro' && !(await ensureStorm())) return;
-  const hasContent = sessionOf(key).messages.length > 0;
+  if (engine === 'pro' && !(await agent.proInfo()).installed) return false;
   if (!hasContent && isVibeKey(key)) defaultEngine.set(engine);
-  if (!hasContent || engine === before) return setChatOptions(key, { vibeMode, engine });
-  if (rewinds.has(key)) throw new Error(tx('上一条还在进行中'));
-  await whileRewinding(key, async () => {
+  if (hasContent && engine !== before) {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
-    await platform().agent.switchEngine(key, engine);
+    await agent.switchEngine(key, engine);
     patchSession(key, { engine, extensions: undefined });
     await sendConfig(key);
-    await setChatOptions(key, { vibeMode });
-  });
+  }
+  await setChatOptions(key, { vibeMode, engine });
+  return true;
+}
+
+/**
+ * A conversation with content takes its history along; as Reruvovid it stays on the engine that it is on. A message that
+ * is sent meanwhile waits for the new engine, though not for a download.
+ */
+export async function chooseEngine(key: string, choice: Choice): Promise<void> {
+  while (rewinds.has(key)) await rewinds.get(key);
+  if (await whileRewinding(key, () => applyChoice(key, choice))) return;
+  if (await downloadDudor()) await whileRewinding(key, () => applyChoice(key, choice));
 }
 
 /** Shows another branch of a Dudor conversation. What it shares with the shown one keeps its details and checkpoints. */
@@ -67,7 +79,11 @@ export async function switchBranch(key: string, tip: string): Promise<void> {
       (shown[at].role === 'user' || shown[at].text.replace(/\s/g, '') === branch[at]!.text.replace(/\s/g, ''));
     const parting = branch.findIndex((_, at) => !isSame(at));
     const common = parting < 0 ? branch.length : parting;
-    patchSession(key, { messages: [...shown.slice(0, common), ...branch.slice(common)] });
+    const others = branch.slice(common).map((message) => ({
+      ...message,
+      tools: message.tools.map(({ id, name, args, status }) => ({ ...startedCall(id, name, args), status })),
+    }));
+    patchSession(key, { messages: [...shown.slice(0, common), ...others] });
     await saveChat(key);
   });
 }

@@ -90,7 +90,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
  * turn runs the message is queued instead.
  */
 export async function sendTurn(key: string, text: string, options: QueueOptions = {}): Promise<void> {
-  if (rewinds.has(key)) await rewinds.get(key);
+  while (rewinds.has(key)) await rewinds.get(key);
   try {
     if (!sessionOf(key).loaded) await loadChat(key);
   } catch (error) {

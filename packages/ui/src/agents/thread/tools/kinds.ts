@@ -91,6 +91,15 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['schedule_wakeup', [undefined, () => tx('定时唤醒')]],
   ['schedule_task', [undefined, () => tx('新建定时任务')]],
   ['exit_plan_mode', [undefined, () => tx('提交方案')]],
+  // Pi's own.
+  ['read', ['read', () => tx('读取文件')]],
+  ['write', ['write', () => tx('写入文件')]],
+  ['edit', ['edit', () => tx('修改文件')]],
+  ['ls', ['list', () => tx('查看目录')]],
+  ['find', ['find', () => tx('查找文件')]],
+  ['rg', ['find', () => tx('搜索文件内容')]],
+  ['todo', ['todo', () => tx('更新待办')]],
+  ['subagent', [undefined, () => tx('子 agent')]],
 ]);
 
 const proposed = (done: string) => tx('{done}（仅提议）', { done });

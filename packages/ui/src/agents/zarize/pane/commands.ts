@@ -28,6 +28,8 @@ const BUILT_IN: SlashCommand[] = [
     name: 'plan',
     desc: () => tx('先出方案，批准后再动手：/plan 要做的事'),
     takesText: true,
+    // Pi has a command of this name.
+    when: (key) => sessionOf(key).engine !== 'pro',
     async run(key, text) {
       await setChatOptions(key, { perm: 'plan' });
       if (text) send(key, text);
