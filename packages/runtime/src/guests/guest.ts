@@ -42,7 +42,7 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
   let hasLoaded = false;
   let failure = '';
   let iconUrl = '';
-  let titleTimer: NodeJS.Timeout | undefined;
+  let isTabDue = false;
   let dialog: GuestDialog | undefined;
 
   function change(fields: Partial<GuestState>): void {
@@ -88,8 +88,10 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
 
   /** A page may change its title all the time, and windows save each one. */
   function readTabSoon(): void {
-    titleTimer ??= setTimeout(() => {
-      titleTimer = undefined;
+    if (isTabDue) return;
+    isTabDue = true;
+    setTimeout(() => {
+      isTabDue = false;
       readTab().catch(() => {});
     }, TITLE_DELAY).unref();
   }
