@@ -36,6 +36,8 @@ export default async function* hubCoreBench() {
   box.write({ ...Object.fromEntries(names.map((name) => [name, ''])), 'project/.gitignore': '*.log\ndist/\n' });
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root });
 
+  // Writing the files has held the loop, which must not count as a pause of the walk.
+  await listProjectFiles(root);
   const pauses = monitorEventLoopDelay({ resolution: 1 });
   pauses.enable();
   const walking = await timeOf(() => listProjectFiles(root));
