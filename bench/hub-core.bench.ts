@@ -36,8 +36,6 @@ export default async function* hubCoreBench() {
   box.write({ ...Object.fromEntries(names.map((name) => [name, ''])), 'project/.gitignore': '*.log\ndist/\n' });
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root });
 
-  // Writing the files has held the loop, which must not count as a pause of the walk.
-  await listProjectFiles(root);
   const pauses = monitorEventLoopDelay({ resolution: 1 });
   pauses.enable();
   const walking = await timeOf(() => listProjectFiles(root));
@@ -48,6 +46,10 @@ export default async function* hubCoreBench() {
   const baseline = await timeOf(() => git('ls-files', '-z', '-c', '-o', '--exclude-standard'));
   yield { name: 'the list of 20,000 files, against git ls-files', value: listing, baseline, unit: 'ms' };
   yield { name: 'the same without a repository', value: walking, baseline, unit: 'ms' };
-  yield { name: "the event loop's longest pause in that walk", value: pauses.max / 1e6, unit: 'ms' };
+  yield {
+    name: "the event loop's longest pause meanwhile, starting git included",
+    value: pauses.max / 1e6,
+    unit: 'ms',
+  };
   await box.remove();
 }
