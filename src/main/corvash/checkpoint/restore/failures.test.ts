@@ -1,5 +1,6 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../../../tests/harness/folder.ts';
 import { filesOf, projectWith, sh, succeeded } from '../../../../../tests/hub-checkpoints/project.ts';
@@ -100,6 +101,15 @@ describe('a restore that fails', () => {
   });
 });
 
+/** Null when another step that is under way has moved a file meanwhile. */
+function stateOf(root: string): string | null {
+  try {
+    return JSON.stringify([filesOf(root), Object.keys(filesOf(join(root, '.git/refs')))]);
+  } catch {
+    return null;
+  }
+}
+
 it('a kill at any step of a restore or its undo leaves a way back', async () => {
   const { checkpoints, root, after, restore } = await planned(
     'put a; put gone; put f; ln -s a link',
@@ -108,11 +118,12 @@ it('a kill at any step of a restore or its undo leaves a way back', async () => 
   // What a kill would leave is the folder as it stands before each step, with nothing of the process's memory.
   const remains = new Map<string, string>();
   watched.beforeStep = () => {
+    const state = stateOf(root);
+    if (state === null || remains.has(state)) return;
     const copy = folderWith();
-    spawnSync('cp', ['-a', `${root}/.`, copy]);
-    // They were written under another process id than the next run has.
-    sh(copy, 'find . -name "*.lumivane-tmp-*" -exec mv {} {}0 \\;');
-    remains.set(JSON.stringify([filesOf(copy), sh(copy, 'find .git/refs -type f | sort')]), copy);
+    // The temporary files get another process id than ours, as they would have in the next run.
+    sh(copy, `cp -a ${root}/. . || :; find . -name '*.lumivane-tmp-*' -exec mv {} {}0 \\;`);
+    remains.set(state, copy);
   };
   succeeded(await checkpoints.undo('chat', root, succeeded(await restore()).undo));
   watched.beforeStep = () => {};
