@@ -11,9 +11,9 @@ import { LUMIVANE_MCP_SERVER, unqualifiedTool } from '../mcp-name/index.ts';
 import { claudeToPerm } from '../permissions/index.ts';
 import { answerTexts, egressOrWithhold } from '../privacy/index.ts';
 import { asks, claudeAnswered, claudeQuestions } from '../questions/index.ts';
+import { claudeConfigDir } from '../transcript/index.ts';
 import { deny, type HookDecision, type HookHandler, messageOf } from './hook.ts';
 import { textOf } from './stream/index.ts';
-import { claudeConfigDir } from './user-settings.ts';
 
 const ALLOW: HookDecision = { allow: true };
 const NOT_APPROVED = 'The user did not approve the plan yet. Stay in plan mode.';

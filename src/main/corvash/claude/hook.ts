@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 
-export const HOOK_PATH = '/corvash/claude/pre-tool-use';
+const HOOK_PATH = '/corvash/claude/pre-tool-use';
 export const HOOK_TIMEOUT_S = 3600;
 const MAX_BODY = 2 * 1024 * 1024;
 /** We answer before the hook times out, which the model would take for a fault of the system. */

@@ -2,6 +2,7 @@ import type { ShellAdapter } from '../adapter/index.ts';
 import type { ShellMeta } from '../catalog/index.ts';
 import { scanClaudeCommands } from '../commands/index.ts';
 import { asks } from '../questions/index.ts';
+import { claudeFork, claudeRollback } from './branches.ts';
 import { createHookServer } from './hook.ts';
 import { claudeLogin } from './login.ts';
 import { createClaudeModels } from './models.ts';
@@ -28,6 +29,8 @@ export function createClaudeAdapter(meta: ShellMeta): ShellAdapter {
     },
     stopAll: hooks.stop,
     models: async ({ env }) => claudeModels(env),
+    fork: claudeFork,
+    rollback: claudeRollback,
     login: claudeLogin,
     commands: async ({ root, configDir }) => scanClaudeCommands(root, configDir),
     answerAsk: async (sid, { id, answers }) => void asks.answer(sid, id, answers),

@@ -6,8 +6,8 @@ import { cmpVersion } from '../catalog/index.ts';
 import { CLAUDE_STYLES, safeId, safeModel } from '../launch-options/index.ts';
 import { claudePermissionMode } from '../permissions/index.ts';
 import { readRecord } from '../records/index.ts';
+import { parseBranch } from '../transcript/index.ts';
 import { HOOK_TIMEOUT_S } from './hook.ts';
-import { parseBranch } from './marker.ts';
 import { claudeFastModel } from './models.ts';
 import { STUB_TOOL_ID, type stubConfig } from './stub.ts';
 import { userSettings } from './user-settings.ts';
@@ -57,8 +57,8 @@ export function claudeLaunchArgs(
 }
 
 /**
- * The variables that keep our hook in force, whatever the user's environment and settings say: it must not be called
- * through a proxy.
+ * The variables that keep our hook in force, whatever the user's environment and settings say: it is not called
+ * through a proxy, and the modes that run without hooks are off.
  */
 export function hookEnv(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnRequest, 'root' | 'trust'>) {
   const ofProject = trust === 'plain' ? [] : ['settings.json', 'settings.local.json'];
@@ -67,7 +67,7 @@ export function hookEnv(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnReques
   const hosts = new Set([...`${NO_PROXY},${no_proxy}`.split(/[\s,]+/).filter(Boolean), '127.0.0.1']);
   // A star counts only when it stands alone.
   const direct = hosts.has('*') ? '*' : [...hosts].join(',');
-  return { NO_PROXY: direct, no_proxy: direct };
+  return { NO_PROXY: direct, no_proxy: direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
 }
 
 export interface HookAccess {

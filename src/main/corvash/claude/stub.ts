@@ -7,7 +7,7 @@ import { inOrder } from '../../save/index.ts';
 const STUB_SERVER = 'jxkvrdeny9f3a';
 const STUB_TOOL = 'deny';
 export const STUB_TOOL_ID = `mcp__${STUB_SERVER}__${STUB_TOOL}`;
-export const STUB_MESSAGE = 'Lumivane: this action needs approval that is not available here.';
+const STUB_MESSAGE = 'Lumivane: this action needs approval that is not available here.';
 
 const TOOL = {
   name: STUB_TOOL,

@@ -6,6 +6,7 @@ import type { KvDeps, Send, TurnCtl, TurnRequest, TurnResult } from '../adapter/
 import { spawnOpts } from '../environment/index.ts';
 import { classifyClaudeStderr } from '../errors/index.ts';
 import { errName } from '../processes/index.ts';
+import { redactOutput } from '../secrets/index.ts';
 import { parseLine } from '../streams/index.ts';
 import { createApproval } from './approval.ts';
 import { type ClaudeChild, startChild } from './child.ts';
@@ -38,6 +39,13 @@ function createAlarm(ms: number, ring: () => void) {
   };
 }
 
+function hasRun(event: KvEvent): boolean {
+  const card = event.type === 'sub' ? event.ev : event;
+  return (
+    card.type === 'tool_end' && !card.isError && ['bash', 'read_file', 'write_file', 'edit_file'].includes(card.name)
+  );
+}
+
 function crashEvents({ session, strictResume }: TurnRequest, tail: string, failure?: Error): KvEvent[] {
   if (session && claudeSessionLost(tail)) return lostSession(strictResume);
   const message = tx('Claude Code 意外退出了') + (failure ? `：${failure.message}` : tail && `\n${tail}`);
@@ -58,11 +66,13 @@ export async function runClaudeTurn(
   /** The process is being ended, or has ended. */
   let isEnding = false;
   let awaitsEcho = false;
+  let wasAsked = false;
 
   const log = (...parts: unknown[]) => deps.log(sid, ...parts);
   const send: Send = (event) => {
     result.failed ||= event.type === 'error';
     exit(event);
+    if (!wasAsked && hasRun(event)) stopUnchecked();
   };
   const mapper = createClaudeMapper(send, { tasks, onModel, strictResume: request.strictResume });
   const steering = createSteering({
@@ -72,6 +82,7 @@ export async function runClaudeTurn(
   });
   const approve = createApproval(deps, request, mapper.sessionId, send);
   const { token, revoke } = hooks.register(async (body, parent) => {
+    wasAsked = true;
     const decision = await withDeadline((signal) => approve(body, signal), parent);
     if (decision.allow && recordOf(body.tool_input).command) child?.watchCommands();
     return decision;
@@ -90,6 +101,20 @@ export async function runClaudeTurn(
     if (notice) send({ type: 'ext_notify', text: notice });
     child?.terminate();
     return true;
+  }
+
+  /** An administrator's policy or a wrapper script can switch hooks off over our settings. */
+  function stopUnchecked(): void {
+    if (isEnding) return;
+    beginEnding(tx('已中止'));
+    child?.interrupt();
+    send({
+      type: 'error',
+      kind: 'other',
+      message: tx(
+        'Claude Code 没有先问 Lumivane 就用了工具，这一轮已停下。请检查是不是有管理策略或启动脚本关掉了它的 hooks',
+      ),
+    });
   }
 
   /** The shell holds the lines and might still read them, while they are about to be sent again. */
@@ -116,10 +141,10 @@ export async function runClaudeTurn(
     }
   }
 
-  function hear(text: string): void {
+  function hear(text: string) {
     const line = parseLine(text);
-    if (!line) return log('claude-noise', text.slice(0, 120));
-    if (!result.aborted) steering.hear(line);
+    if (!line) return log('claude-noise', redactOutput(text).slice(0, 120));
+    if (!isEnding) steering.hear(line);
     map(line);
     const [phase, taskCount] = [mapper.phase(), mapper.bgCount()];
     if (line.type === 'result' && phase !== 'replying') child?.endInput();
@@ -128,6 +153,7 @@ export async function runClaudeTurn(
     alarms.kill(phase === 'finished');
     alarms.background(taskCount > 0);
     if (taskCount > BG_MAX_TASKS) stopBackground(tx('后台任务太多，已停止'));
+    if (line.subtype === 'task_started') child?.watchCommands();
     if (line.type !== 'stream_event' && taskCount === 0 && !mapper.isCommandOpen()) child?.commandsEnded();
   }
 

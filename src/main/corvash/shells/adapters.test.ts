@@ -26,155 +26,179 @@ async function expectGoesOn(chat: ShellChat): Promise<void> {
 
 async function expectNothingLeft(chat: ShellChat): Promise<void> {
   await chat.adapter.stop?.(chat.target().sid);
-  await expect.poll(chat.processes, { timeout: 10_000 }).toEqual([]);
+  await until(() => chat.processes().length === 0);
   expect(chat.approvals.open).toBe(0);
   const run = join(chat.deps.tmp, 'run');
   expect(existsSync(run) ? readdirSync(run).filter((name) => name.endsWith('.json')) : []).toEqual([]);
 }
 
-describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))('%s', { timeout: 90_000 }, ([, shell]) => {
-  it('streams a reply, writes what is allowed, and tells the model why a command was denied', async (test) => {
-    const chat = await openShellChat(test, shell);
-    const file = join(chat.root, '笔记.txt');
-    chat.approvals.answers.push('allow', 'deny');
-    denyReasons.set(chat.target().sid, 'not today', Date.now() + 60_000);
-    chat.model.reply({ ...shell.write(file, '你好\n'), text: ['先', '写'] }, shell.run('touch ran'), '好了');
-    const turn = await chat.turn('Write it');
-
-    expect([turn.result, turn.said()]).toEqual([WELL, '先写好了']);
-    expect(chat.approvals.shown.map(({ tool }) => tool)).toEqual(['write_file', 'bash']);
-    expect([readdirSync(chat.root), readFileSync(file, 'utf8')]).toEqual([['笔记.txt'], '你好\n']);
-    expect(turn.of('tool_result')).toMatchObject([{ diff: expect.stringContaining('+你好') }]);
-    expect(turn.of('tool_end')).toMatchObject([{ isError: false }, { name: 'bash', isError: true }]);
-    expect(heard(chat)).toContain('not today');
-    expect(turn.of('assistant_end')).toMatchObject([{ stopReason: 'stop', usage: { calls: 1 } }]);
-    expect(turn.events.slice(0, -1)).not.toContainEqual({ type: 'done' });
-    await expectNothingLeft(chat);
-  });
-
-  it('shows the output and exit code of a command, without its secrets', async (test) => {
-    const chat = await openShellChat(test, shell, { level: 'bypass' });
-    chat.model.reply(shell.run('echo sk-$(echo made-up-0123456789) left; exit 3'), 'Failed');
-    const turn = await chat.turn('Run it');
-    expect(turn.of('tool_end')).toMatchObject([{ isError: true, exitCode: 3, output: '*** left' }]);
-  });
-
-  it('refuses a write at the level plan, without a card', async (test) => {
-    const chat = await openShellChat(test, shell, { level: 'plan' });
-    chat.model.reply(shell.write(join(chat.root, 'a.md'), 'a'), 'Refused');
-    expect((await chat.turn('Write it')).result).toEqual(WELL);
-    expect([readdirSync(chat.root), chat.approvals.shown]).toEqual([[], []]);
-  });
-
-  it('resumes its session', async (test) => {
-    const chat = await openShellChat(test, shell);
-    chat.model.reply('First answer');
-    await chat.turn('First question');
-    const { session } = chat.state;
-    await expectNothingLeft(chat);
-    await expectGoesOn(chat);
-    expect(heard(chat)).toMatch(/First question.*First answer.*Go on/s);
-    expect(chat.state.session).toBe(session);
-  });
-
-  it.for([
-    ['starts anew', false, ''],
-    ['holds on to it when it must', true, '11111111-2222-4333-8444-555555555555'],
-  ] as const)('says that a session is lost, and %s', async ([, strictResume, kept], test) => {
-    const chat = await openShellChat(test, shell);
-    chat.state.session = '11111111-2222-4333-8444-555555555555';
-    const turn = await chat.turn('Hello', { strictResume });
-    expect(turn.of('error')).toMatchObject([{ message: expect.stringContaining('会话') }]);
-    expect([turn.result.failed, chat.state.session]).toEqual([true, kept]);
-  });
-
-  type Turn = ReturnType<ShellChat['send']>;
-  const phases: [
-    phase: string,
-    arrange: (chat: ShellChat) => void,
-    reached: (chat: ShellChat, turn: Turn) => unknown,
-  ][] = [
-    ['before it has started', () => {}, () => {}],
-    ['while it starts', () => {}, (chat) => until(() => chat.processes().length)],
-    ['while the model is silent', ({ model }) => model.always({ after: gate() }), ({ model }) => model.request(0)],
-    ['while the model writes', ({ model }) => model.reply({ text: ['Half', gate()] }), (_, turn) => until(turn.said)],
-    [
-      'while a card waits',
-      ({ model }) => model.reply(shell.run('touch ran')),
-      (chat) => until(() => chat.approvals.open),
-    ],
-    [
-      'while a command runs',
-      (chat) => {
-        chat.approvals.answers.push('allow');
-        chat.model.reply(shell.run(`touch /dev/null; trap '' INT TERM; ${ENDLESS}`));
-      },
-      (chat) => chat.started(ENDLESS),
-    ],
-  ];
-
-  it.for(phases)('stops %s, leaves nothing, and goes on', async ([, arrange, reached], test) => {
-    const chat = await openShellChat(test, shell);
-    chat.model.always({ after: gate() });
-    arrange(chat);
-    const turn = chat.send('Work');
-    await reached(chat, turn);
-    turn.ctl.abort!();
-
-    expect(await turn.ended).toEqual({ aborted: true, failed: false });
-    expect([turn.of('harness_head'), openCards(turn.events), readdirSync(chat.root)]).toEqual([[], [], []]);
-    for (const card of turn.of('tool_end')) expect(card).toMatchObject({ isError: true, detail: '已中止' });
-    await expectNothingLeft(chat);
-    await expectGoesOn(chat);
-  });
-
-  it.for(phases.slice(-2))(
-    'reports a shell that is killed %s, leaves nothing, and goes on',
-    async ([, arrange, reached], test) => {
+describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
+  '%s',
+  { timeout: 180_000, concurrent: true },
+  ([, shell]) => {
+    it('streams a reply, writes what is allowed, and tells the model why a command was denied', async (test) => {
       const chat = await openShellChat(test, shell);
+      const file = join(chat.root, '笔记.txt');
+      chat.approvals.answers.push('allow', 'deny');
+      denyReasons.set(chat.target().sid, 'not today', Date.now() + 60_000);
+      chat.model.reply({ ...shell.write(file, '你好\n'), text: ['先', '写'] }, shell.run('touch ran'), '好了');
+      const turn = await chat.turn('Write it');
+
+      expect([turn.result, turn.said()]).toEqual([WELL, '先写好了']);
+      expect(chat.approvals.shown.map(({ tool }) => tool)).toEqual(['write_file', 'bash']);
+      expect([readdirSync(chat.root), readFileSync(file, 'utf8')]).toEqual([['笔记.txt'], '你好\n']);
+      expect(turn.of('tool_result')).toMatchObject([{ diff: expect.stringContaining('+你好') }]);
+      expect(turn.of('tool_end')).toMatchObject([{ isError: false }, { name: 'bash', isError: true }]);
+      expect(heard(chat)).toContain('not today');
+      expect(turn.of('assistant_end')).toMatchObject([{ stopReason: 'stop', usage: { calls: 1 } }]);
+      expect(turn.events.slice(0, -1)).not.toContainEqual({ type: 'done' });
+      await expectNothingLeft(chat);
+    });
+
+    it('shows the output and exit code of a command, without its secrets', async (test) => {
+      const chat = await openShellChat(test, shell, { level: 'bypass' });
+      chat.model.reply(shell.run('echo sk-$(echo made-up-0123456789) left; exit 3'), 'Failed');
+      const turn = await chat.turn('Run it');
+      expect(turn.of('tool_end')).toMatchObject([{ isError: true, exitCode: 3, output: '*** left' }]);
+    });
+
+    it('refuses a write at the level plan, without a card', async (test) => {
+      const chat = await openShellChat(test, shell, { level: 'plan' });
+      chat.model.reply(shell.write(join(chat.root, 'a.md'), 'a'), 'Refused');
+      expect((await chat.turn('Write it')).result).toEqual(WELL);
+      expect([readdirSync(chat.root), chat.approvals.shown]).toEqual([[], []]);
+    });
+
+    it('resumes its session', async (test) => {
+      const chat = await openShellChat(test, shell);
+      chat.model.reply('First answer');
+      await chat.turn('First question');
+      const { session } = chat.state;
+      await expectNothingLeft(chat);
+      await expectGoesOn(chat);
+      expect(heard(chat)).toMatch(/First question.*First answer.*Go on/s);
+      expect(chat.state.session).toBe(session);
+    });
+
+    it.for([
+      ['starts anew', false, ''],
+      ['holds on to it when it must', true, '11111111-2222-4333-8444-555555555555'],
+    ] as const)('says that a session is lost, and %s', async ([, strictResume, kept], test) => {
+      const chat = await openShellChat(test, shell);
+      chat.state.session = '11111111-2222-4333-8444-555555555555';
+      const turn = await chat.turn('Hello', { strictResume });
+      expect(turn.of('error')).toMatchObject([{ message: expect.stringContaining('会话') }]);
+      expect([turn.result.failed, chat.state.session]).toEqual([true, kept]);
+    });
+
+    it('forks and rolls back, and the model then knows just the kept turns', async (test) => {
+      const chat = await openShellChat(test, shell);
+      const { adapter, deps, state } = chat;
+      const heads: string[] = [];
+      for (const word of ['ALPHA', 'BETA', 'GAMMA']) {
+        chat.model.reply('Noted');
+        heads.push((await chat.turn(word)).of('harness_head').at(-1)!.head);
+      }
+      const original = chat.target();
+      async function remembered({ session }: { session: string }) {
+        state.session = session;
+        await expectGoesOn(chat);
+        return heard(chat).match(/ALPHA|BETA|GAMMA/g);
+      }
+      expect(await remembered(await adapter.fork!(deps, { ...original, head: heads[0] }))).toEqual(['ALPHA']);
+      expect(state.session).not.toBe(original.session);
+      const back = await adapter.rollback!(deps, { ...original, turns: 1, drop: heads[2], keep: heads[1] });
+      expect(await remembered(back)).toEqual(['ALPHA', 'BETA']);
+    });
+
+    type Turn = ReturnType<ShellChat['send']>;
+    const phases: [
+      phase: string,
+      arrange: (chat: ShellChat) => void,
+      reached: (chat: ShellChat, turn: Turn) => unknown,
+    ][] = [
+      ['before it has started', () => {}, () => {}],
+      ['while it starts', () => {}, (chat) => until(() => chat.processes().length)],
+      ['while the model is silent', ({ model }) => model.always({ after: gate() }), ({ model }) => model.request(0)],
+      ['while the model writes', ({ model }) => model.reply({ text: ['Half', gate()] }), (_, turn) => until(turn.said)],
+      [
+        'while a card waits',
+        ({ model }) => model.reply(shell.run('touch ran')),
+        (chat) => until(() => chat.approvals.open),
+      ],
+      [
+        'while a command runs',
+        (chat) => {
+          chat.approvals.answers.push('allow');
+          chat.model.reply(shell.run(`trap '' INT TERM; ${ENDLESS}`));
+        },
+        (chat) => chat.started(ENDLESS),
+      ],
+    ];
+
+    it.for(phases)('stops %s, leaves nothing, and goes on', async ([, arrange, reached], test) => {
+      const chat = await openShellChat(test, shell);
+      chat.model.always({ after: gate() });
       arrange(chat);
       const turn = chat.send('Work');
       await reached(chat, turn);
-      // Long enough for the command to be on record.
-      await new Promise((resolve) => setTimeout(resolve, 2500));
-      process.kill(chat.processes().find(({ command }) => command.includes(shell.info.path!))!.pid, 'SIGKILL');
+      turn.ctl.abort!();
 
-      expect(await turn.ended).toEqual({ aborted: false, failed: true });
-      expect([turn.of('error').map(({ kind }) => kind), openCards(turn.events)]).toEqual([['crash'], []]);
+      expect(await turn.ended).toEqual({ aborted: true, failed: false });
+      expect([turn.of('harness_head'), openCards(turn.events), readdirSync(chat.root)]).toEqual([[], [], []]);
+      for (const card of turn.of('tool_end')) expect(card).toMatchObject({ isError: true, detail: '已中止' });
       await expectNothingLeft(chat);
       await expectGoesOn(chat);
-    },
-  );
+    });
 
-  it('takes an interjection into the running turn', async (test) => {
-    const chat = await openShellChat(test, shell, { level: 'bypass' });
-    chat.model.reply(shell.run('touch begun; until [ -e go ]; do sleep 0.1; done'), 'Turned');
-    const turn = chat.send('Work');
-    await until(() => existsSync(join(chat.root, 'begun')));
-    const injected = () => turn.events.push({ type: 'injected', id: 'aside' });
-    if ((await turn.ctl.steer!('Turn left', [], injected)) === true) injected();
-    writeFileSync(join(chat.root, 'go'), '');
+    it.for(phases.slice(-2))(
+      'reports a shell that is killed %s, leaves nothing, and goes on',
+      async ([, arrange, reached], test) => {
+        const chat = await openShellChat(test, shell);
+        arrange(chat);
+        const turn = chat.send('Work');
+        await reached(chat, turn);
+        // Long enough for the command to be on record.
+        await new Promise((resolve) => setTimeout(resolve, 2500));
+        process.kill(chat.processes().find(({ command }) => command.includes(shell.info.path!))!.pid, 'SIGKILL');
 
-    expect([await turn.ended, turn.said(), turn.of('injected').length]).toEqual([WELL, 'Turned', 1]);
-    expect(turn.of('tool_end')).toMatchObject([{ isError: false }]);
-    expect(heard(chat)).toContain('Turn left');
-  });
+        expect(await turn.ended).toEqual({ aborted: false, failed: true });
+        expect([turn.of('error').map(({ kind }) => kind), openCards(turn.events)]).toEqual([['crash'], []]);
+        await expectNothingLeft(chat);
+        await expectGoesOn(chat);
+      },
+    );
 
-  it.for([
-    [{ error: { status: 401, message: 'invalid x-api-key' } }, 'auth'],
-    [{ overflow: true }, 'context_full'],
-  ] as const)('reports the model’s refusal %j once, and not as its reply', async ([reply, kind], test) => {
-    const chat = await openShellChat(test, shell);
-    chat.model.always(reply);
-    const turn = await chat.turn('Hello');
-    expect([turn.result.failed, turn.said(), turn.of('harness_head')]).toEqual([true, '', []]);
-    expect(turn.of('error')).toMatchObject([{ kind }]);
-  });
+    it('takes an interjection into the running turn', async (test) => {
+      const chat = await openShellChat(test, shell, { level: 'bypass' });
+      chat.model.reply(shell.run('touch begun; until [ -e go ]; do sleep 0.1; done'), 'Turned');
+      const turn = chat.send('Work');
+      await until(() => existsSync(join(chat.root, 'begun')));
+      const injected = () => turn.events.push({ type: 'injected', id: 'aside' });
+      if ((await turn.ctl.steer!('Turn left', [], injected)) === true) injected();
+      writeFileSync(join(chat.root, 'go'), '');
 
-  it('reports a program that is gone', async (test) => {
-    const chat = await openShellChat(test, shell);
-    const turn = await chat.turn('Hello', { info: { ...shell.info, path: join(chat.home, 'gone') } });
-    expect(turn.of('error')).toMatchObject([{ kind: 'crash', message: expect.stringContaining('ENOENT') }]);
-    await expectNothingLeft(chat);
-  });
-});
+      expect([await turn.ended, turn.said(), turn.of('injected').length]).toEqual([WELL, 'Turned', 1]);
+      expect(turn.of('tool_end')).toMatchObject([{ isError: false }]);
+      expect(heard(chat)).toContain('Turn left');
+    });
+
+    it.for([
+      [{ error: { status: 401, message: 'invalid x-api-key' } }, 'auth'],
+      [{ overflow: true }, 'context_full'],
+    ] as const)('reports the model’s refusal %j once, and not as its reply', async ([reply, kind], test) => {
+      const chat = await openShellChat(test, shell);
+      chat.model.always(reply);
+      const turn = await chat.turn('Hello');
+      expect([turn.result.failed, turn.said(), turn.of('harness_head')]).toEqual([true, '', []]);
+      expect(turn.of('error')).toMatchObject([{ kind }]);
+    });
+
+    it('reports a program that is gone', async (test) => {
+      const chat = await openShellChat(test, shell);
+      const turn = await chat.turn('Hello', { info: { ...shell.info, path: join(chat.home, 'gone') } });
+      expect(turn.of('error')).toMatchObject([{ kind: 'crash', message: expect.stringContaining('ENOENT') }]);
+      await expectNothingLeft(chat);
+    });
+  },
+);

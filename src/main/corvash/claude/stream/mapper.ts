@@ -80,7 +80,7 @@ export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ..
     if (session) send({ type: 'harness_head', shell: 'claude', session, head, compact: true });
   }
 
-  function system(line: JsonRecord): void {
+  function system(line: JsonRecord) {
     const [attempt, max] = [numberOf(line.attempt), numberOf(line.max_retries)];
     switch (line.subtype) {
       case 'init':
@@ -113,7 +113,8 @@ export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ..
     const isFailure = !parent && line.is_api_error_message === true;
     if (!parent) {
       contextUsed = claudeCtxUsed(message.usage) || contextUsed;
-      if (!isFailure) head = textOf(line.uuid) || head;
+      // What the shell says in the model's place, as for a command of its own, is no position in its session.
+      if (!isFailure && message.model !== '<synthetic>') head = textOf(line.uuid) || head;
       evidence.assistantError = textOf(line.error) || evidence.assistantError;
       const limit = recordOf(recordOf(line.api_error_params).rate_limit_info);
       if (Object.keys(limit).length > 0) evidence.limit = limitOf(limit);
@@ -130,9 +131,9 @@ export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ..
       if (block.type === 'tool_result') tools.end(block, recordOf(line.tool_use_result), parent, stoppedAs);
   }
 
-  function reportFailure(line: JsonRecord): void {
+  function reportFailure(line: JsonRecord) {
     const text = failureText(line);
-    if (claudeSessionLost(text)) return lostSession(options.strictResume).forEach((event) => send(event));
+    if (claudeSessionLost(text)) return lostSession(options.strictResume).forEach(send);
     const [apiStatus, terminalReason] = [numberOf(line.api_error_status), textOf(line.terminal_reason)];
     send({ type: 'error', ...classifyClaude({ ...evidence, text, apiStatus, terminalReason }) });
   }
@@ -152,7 +153,7 @@ export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ..
 
   return {
     /** `pendingInput`: the shell has been given an interjection that it has not echoed yet. */
-    feed(line: JsonRecord, pendingInput = false): void {
+    feed(line: JsonRecord, pendingInput = false) {
       const parent = textOf(line.parent_tool_use_id);
       if (line.type !== 'system' || line.subtype === 'init') background.settleMissing(stoppedAs);
       switch (line.type) {

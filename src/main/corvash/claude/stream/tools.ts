@@ -81,7 +81,7 @@ export function createToolCards(send: Send, tasks: TaskReducer) {
   }
 
   /** `detail` is shown on the card of a call that failed. */
-  function end(block: JsonRecord, result: JsonRecord, parent: string, detail?: string): void {
+  function end(block: JsonRecord, result: JsonRecord, parent: string, detail?: string) {
     const id = textOf(block.tool_use_id);
     const call = open.get(id) ?? { id, name: names.get(id) ?? '', input: {}, parent };
     open.delete(id);

@@ -27,7 +27,7 @@ export function createWords(send: Send) {
   let anyTextStreamed = false;
   let thinkingMarked = false;
 
-  function say(text: string, itemId: string, parent: string): void {
+  function say(text: string, itemId: string, parent: string) {
     if (!parent) return send({ type: 'delta', text, ...(itemId && { itemId }) });
     spokenParents.add(parent);
     send({ type: 'sub', parent, ev: { type: 'delta', text: redactOutput(text) } });
@@ -77,7 +77,7 @@ export function createWords(send: Send) {
     if (isDue || (widget.sentLength === 0 && TITLE.test(widget.json))) preview(widget, false);
   }
 
-  function streamEvent({ type, index, ...event }: JsonRecord, parent: string): void {
+  function streamEvent({ type, index, ...event }: JsonRecord, parent: string) {
     if (type === 'content_block_delta') return addPiece(index, recordOf(event.delta), parent);
     if (type === 'message_start') currentMessages.set(parent, textOf(recordOf(event.message).id));
     if (type === 'message_stop') currentMessages.delete(parent);

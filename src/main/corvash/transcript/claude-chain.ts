@@ -1,0 +1,54 @@
+// A session file of Claude Code is a tree of rows. The conversation is the branch that ends in its last message.
+import { isRecord } from '@lumivane/core/formats';
+import type { Row } from './rows.ts';
+
+/** How the user rows begin that Claude Code writes itself. */
+const INJECTED =
+  /^\s*(?:<(?:command-(?:name|message|args)|local-command-(?:stdout|stderr|caveat)|system-reminder|task-notification|bash-(?:input|stdout|stderr))\b|Caveat:|\[Request interrupted by user[^\]]*\]\s*$)/;
+
+export interface SessionTurn {
+  /** The uuid of the user's row. */
+  user: string;
+  /** Those of its assistant rows, in order. The last is the turn's head; a turn without a reply has none. */
+  replies: string[];
+}
+
+const messageOf = ({ j }: Row) => (isRecord(j?.message) ? j.message : {});
+
+const leafOf = (rows: Row[]): Row | undefined =>
+  rows.findLast(({ type, uuid }) => uuid && (type === 'user' || type === 'assistant'));
+
+/** The oldest row comes first. */
+export function chainOf(rows: Row[]): Row[] {
+  const byUuid = new Map(rows.toReversed().map((row) => [row.uuid, row]));
+  const chain = new Set<Row>();
+  for (let row = leafOf(rows); row && !chain.has(row); row = row.parentUuid ? byUuid.get(row.parentUuid) : undefined)
+    chain.add(row);
+  return [...chain].reverse();
+}
+
+function userText(row: Row): string {
+  const { content } = messageOf(row);
+  if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
+  return content.flatMap((block) => (block?.type === 'text' ? String(block.text ?? '') : [])).join('\n');
+}
+
+function isUserTurn(row: Row): boolean {
+  if (row.type !== 'user' || ['isSidechain', 'isMeta', 'isCompactSummary'].some((flag) => row.j?.[flag] === true))
+    return false;
+  const text = userText(row);
+  return /\S/.test(text) && !INJECTED.test(text);
+}
+
+/** Not what Claude Code makes up in the model's place, as after a stop or a failure. */
+const isReply = (row: Row): boolean =>
+  row.type === 'assistant' && row.j?.isSidechain !== true && messageOf(row).model !== '<synthetic>';
+
+export function turnsOf(rows: Row[]): SessionTurn[] {
+  const turns: SessionTurn[] = [];
+  for (const row of chainOf(rows)) {
+    if (isUserTurn(row)) turns.push({ user: row.uuid!, replies: [] });
+    else if (isReply(row)) turns.at(-1)?.replies.push(row.uuid!);
+  }
+  return turns;
+}

@@ -1,0 +1,46 @@
+import { randomUUID } from 'node:crypto';
+import { link, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { flushFolder, inOrder } from '../../save/index.ts';
+import { cmpVersion } from '../catalog/index.ts';
+import { chainOf } from './claude-chain.ts';
+import { claudeSessionFile } from './paths.ts';
+import { type Row, readJsonl } from './rows.ts';
+
+const CLAUDE_AT_MIN = '2.1.330';
+/** They name the account, hold whole requests, or point into the old session. */
+const DROP = /^(?:api-request.*|session-owner|data-flow-records|last-prompt|derived-from)$/;
+
+/** Whether this version can fork a session at a position while it resumes. An older one needs a copy. */
+export const claudeResumeAt = (version?: string): boolean => !!version && cmpVersion(version, CLAUDE_AT_MIN) >= 0;
+
+/** Nothing when the session has no file. */
+export async function readClaudeSession(configDir: string, cwd: string, session: string): Promise<Row[] | undefined> {
+  return readJsonl(claudeSessionFile(configDir, cwd, session)).catch((error) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+}
+
+function truncateRows(rows: Row[], head: string, sessionId: string): string[] {
+  const chain = chainOf(rows);
+  const kept = chain.slice(0, chain.findIndex(({ uuid }) => uuid === head) + 1);
+  if (kept.length === 0) throw new Error('head not on the active chain');
+  const [onChain, end] = [new Set(kept), rows.indexOf(kept.at(-1)!)];
+  return rows
+    .filter((row, index) => (row.uuid ? onChain.has(row) : index < end && !DROP.test(row.type ?? '')))
+    .map(({ raw, j }) => (j && 'sessionId' in j ? JSON.stringify({ ...j, sessionId }) : raw));
+}
+
+/** Writes a session's rows up to `head` as a new session beside it, and gives the new id. */
+export async function writeClaudeCopy(configDir: string, cwd: string, rows: Row[], head: string): Promise<string> {
+  const session = randomUUID();
+  const file = claudeSessionFile(configDir, cwd, session);
+  const temporary = join(dirname(file), `.${session}.tmp`);
+  const text = `${truncateRows(rows, head, session).join('\n')}\n`;
+  await inOrder([temporary], ({ save }) => save(temporary, text, { mode: 0o600 }));
+  // Unlike a rename, a link never replaces a file.
+  await link(temporary, file).finally(() => rm(temporary, { force: true }));
+  await flushFolder(dirname(file));
+  return session;
+}

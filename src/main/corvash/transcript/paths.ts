@@ -1,0 +1,37 @@
+import { realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { stripVerbatim } from '../processes/index.ts';
+
+const SESSION_ID = /^\w[\w-]{7,63}$/;
+const SLUG_MAX = 200;
+
+/** On Windows `HOME` may come from a POSIX shell, in a form that the system can't use. */
+const homeOf = (env: NodeJS.ProcessEnv): string =>
+  env[process.platform === 'win32' ? 'USERPROFILE' : 'HOME'] || homedir();
+
+/** `env` is the shell's own, in which the folder from the settings already stands. */
+export const claudeConfigDir = (env: NodeJS.ProcessEnv): string =>
+  env.CLAUDE_CONFIG_DIR || join(homeOf(env), '.claude');
+
+/** The name that Claude Code gives the folder for the sessions of a working folder. */
+export function claudeSlug(folder: string): string {
+  const path = stripVerbatim(folder);
+  const slug = path.replace(/[^a-z\d]/gi, '-');
+  if (slug.length <= SLUG_MAX) return slug;
+  const hash = path.split('').reduce((sum, unit) => (sum * 31 + unit.charCodeAt(0)) | 0, 0);
+  return `${slug.slice(0, SLUG_MAX)}-${Math.abs(hash).toString(36)}`;
+}
+
+function physical(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path;
+  }
+}
+
+export function claudeSessionFile(configDir: string, cwd: string, id: string): string {
+  if (!SESSION_ID.test(id)) throw new Error('bad session id');
+  return join(configDir, 'projects', claudeSlug(physical(cwd)), `${id}.jsonl`);
+}

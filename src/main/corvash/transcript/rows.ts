@@ -1,0 +1,40 @@
+import { isRecord, type JsonRecord, parseJson } from '@lumivane/core/formats';
+import { openRegular } from '../../regular-files/index.ts';
+
+/** A line of a session file. One that is no JSON object has only its text. */
+export interface Row {
+  raw: string;
+  j?: JsonRecord;
+  type?: string;
+  uuid?: string;
+  parentUuid?: string;
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' && value) || undefined;
+
+function rowOf(raw: string): Row {
+  const j = parseJson(raw);
+  return isRecord(j)
+    ? { raw, j, type: textOf(j.type), uuid: textOf(j.uuid), parentUuid: textOf(j.parentUuid) }
+    : { raw };
+}
+
+/** Keeps every line that has content. */
+export const parseJsonl = (text: string): Row[] =>
+  text
+    .split('\n')
+    .filter((line) => /\S/.test(line))
+    .map(rowOf);
+
+/** Piece by piece, so that a file of hundreds of megabytes stalls no window. */
+export async function readJsonl(path: string): Promise<Row[]> {
+  const { file } = await openRegular(path);
+  const parts: Row[][] = [];
+  let rest = '';
+  for await (const piece of file.createReadStream({ encoding: 'utf8' }) as AsyncIterable<string>) {
+    const end = piece.lastIndexOf('\n') + 1;
+    if (end > 0) parts.push(parseJsonl(rest + piece.slice(0, end)));
+    rest = end > 0 ? piece.slice(end) : rest + piece;
+  }
+  return [...parts.flat(), ...parseJsonl(rest)];
+}
