@@ -34,5 +34,5 @@ it('turns fast mode on only where it leaves the model as it is', () => {
   const hook = { url: '', token: '', env: {} };
   const cfg = { model: 'default', speed: 'fast', style: 'Custom' };
   expect(claudeSettings(hook, { ...cfg, ultra: true }, 'opus[1m]')).toMatchObject({ fastMode: true, ultracode: true });
-  expect(Object.keys(claudeSettings(hook, cfg, 'sonnet'))).toEqual(['hooks', 'disableAllHooks', 'env']);
+  expect(claudeSettings(hook, cfg, 'sonnet')).toEqual(claudeSettings(hook, {}, ''));
 });

@@ -91,6 +91,8 @@ export function claudeSettings({ url, token, env }: HookAccess, cfg: ClaudeTurn[
     ...(CLAUDE_STYLES.includes(cfg.style ?? '') && { outputStyle: cfg.style }),
     hooks: { PreToolUse: [{ matcher: '*', hooks: [hook] }] },
     disableAllHooks: false,
+    // Its own folder is the only one in which a plan may be written at the level `plan`.
+    plansDirectory: '',
     env,
   };
 }

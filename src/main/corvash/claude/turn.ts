@@ -148,8 +148,9 @@ export async function runClaudeTurn(
     map(line);
     const [phase, taskCount] = [mapper.phase(), mapper.bgCount()];
     if (line.type === 'result' && phase !== 'replying') child?.endInput();
-    awaitsEcho = (awaitsEcho || line.type === 'result') && phase === 'replying' && steering.count() > 0;
-    alarms.echo(awaitsEcho);
+    // Once a new reply has begun, its echo comes with the model's first word, which may take long.
+    if (line.type === 'result' || line.subtype === 'init') awaitsEcho = line.type === 'result';
+    alarms.echo(awaitsEcho && phase === 'replying' && steering.count() > 0);
     alarms.kill(phase === 'finished');
     alarms.background(taskCount > 0);
     if (taskCount > BG_MAX_TASKS) stopBackground(tx('后台任务太多，已停止'));
