@@ -25,10 +25,12 @@ export type * from './types.ts';
 export {
   allWindows,
   focusedWindow,
+  idleSeconds,
   isDark,
   openWindow,
   replaceWindowList,
   reserveName,
   setThemeSource,
+  showNotification,
   windowOfPage,
 } from './windows/index.ts';

@@ -112,6 +112,13 @@ export interface SchemeResponse {
 
 export type SchemeHandler = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
 
+export interface NotificationOptions {
+  title: string;
+  body: string;
+  silent?: boolean;
+  onClick?(): void;
+}
+
 export interface FileFilter {
   name: string;
   extensions: string[];

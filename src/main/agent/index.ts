@@ -1,3 +1,4 @@
+import { initCorvash } from '../corvash/index.ts';
 import { registerApprovals } from './approvals/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerDudorRequests } from './dudor-requests.ts';
@@ -26,5 +27,6 @@ const installers: (() => void)[] = [
 ];
 
 export function registerAgent(): void {
+  initCorvash(async () => (await import('./hub/index.ts')).hubHost);
   for (const install of installers) install();
 }

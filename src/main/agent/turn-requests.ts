@@ -1,6 +1,7 @@
 import { handle } from '../channels/index.ts';
+import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import { beginTurn, refuseWhileBusy, turnOf } from './turns/index.ts';
+import { beginTurn, busyError, refuseWhileBusy, turnOf } from './turns/index.ts';
 
 let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
 /** One promise for all requests, so that they take effect in the order in which they came. */
@@ -15,17 +16,25 @@ async function withEngine(sid: string) {
 export function registerTurnRequests(): void {
   handle('agent:prompt', async ({ window }, sid, text, images, options) => {
     if (!window) throw new Error('A turn needs a window');
-    const turn = beginTurn(sid, window);
+    // A command that comes again after a reconnect may find its own turn still running.
+    const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window);
     try {
-      await (await withEngine(sid)).prompt(turn, { text, images: images ?? [], options: options ?? {} });
+      const loaded = await withEngine(sid);
+      if (loaded.isResent(sid, options?.cid)) return;
+      if (!turn) throw busyError();
+      await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} });
       turn.finish();
     } finally {
-      turn.withdraw();
+      turn?.withdraw();
     }
   });
-  handle('agent:running', (_, sid) => turnOf(sid) !== undefined);
+  // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
+  handle('agent:running', (_, sid) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid));
   handle('agent:repeatAnswer', (_, sid) => turnOf(sid)?.repeatAnswer());
-  handle('agent:abort', (_, sid) => turnOf(sid)?.stop());
+  handle('agent:abort', (_, sid) => {
+    turnOf(sid)?.stop();
+    corvashIfLoaded()?.corvashAbort(sid);
+  });
   handle('agent:steer', async (_, sid, id, text, images, mode, options) =>
     (await withEngine(sid)).steer(sid, {
       id,
@@ -55,6 +64,6 @@ export function registerTurnRequests(): void {
     // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.
     turnOf(sid)?.stop();
     turnOf(sid)?.finish();
-    await (await conversations()).reset(sid);
+    await Promise.all([corvashReset(sid), conversations().then(({ reset }) => reset(sid))]);
   });
 }

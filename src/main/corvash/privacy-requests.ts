@@ -1,8 +1,8 @@
 import { isRecord } from '@lumivane/core/formats';
 import { handle } from '../channels/index.ts';
+import { isText } from './chat-requests.ts';
 
 const privacy = () => import('./privacy/index.ts');
-const isText = (value: unknown, most: number): value is string => typeof value === 'string' && value.length <= most;
 
 export function registerPrivacyRequests(): void {
   handle('corvash:privacyGet', async () => (await privacy()).privacyStore().get());

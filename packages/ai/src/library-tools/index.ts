@@ -55,3 +55,6 @@ export const SOURCE_TOOL_NAMES = namesOf(
 );
 
 export const RELATION_TOOL_NAMES = namesOf(relations.relations, relations.relate, relations.relationView);
+
+/** These act on what the user sees, or on the user's own last steps. */
+export const NOT_FOR_BOT = namesOf(looking.open, looking.screenshot, collections.undo, collections.redo);

@@ -87,7 +87,8 @@ export type CpRestoreOut =
   (Extract<RestoreRes, { ok: true }> & { session?: string }) | Extract<RestoreRes, { ok: false }> | CpFailure;
 
 export interface CorvashCheckpointRequests {
-  'corvash:cpList': (chat: CpChat) => OpResult<{ list: CheckpointRow[] }>;
+  /** `interrupted` is the undo point of a restore that was cut short, as by a crash. */
+  'corvash:cpList': (chat: CpChat) => OpResult<{ list: CheckpointRow[]; interrupted?: string }>;
   /** `turn` is that of the `checkpoint` events. */
   'corvash:cpTurn': (request: CpChat & { turn: string }) => OpResult<{ files: DiffStat[] }>;
   /** What going back to before this turn would change. */

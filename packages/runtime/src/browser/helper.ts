@@ -16,10 +16,11 @@ export interface HelperFiles {
 }
 
 const forWindows: HelperFiles = {
-  manifest: { permissions: ['idle', 'power', 'system.display'] },
+  manifest: { permissions: ['idle', 'notifications', 'power', 'system.display'] },
   files: {
     'worker.js': `for (const name of ['onFocusChanged', 'onBoundsChanged'])
   chrome.windows[name].addListener((value) => globalThis.tell?.(JSON.stringify({ name, value })));
+chrome.notifications.onClicked.addListener((value) => globalThis.tell?.(JSON.stringify({ name: 'onClicked', value })));
 `,
   },
 };

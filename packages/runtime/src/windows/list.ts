@@ -1,6 +1,7 @@
 import { isQuitting, tellApp } from '../application/index.ts';
 import { hasDisplay } from '../browser/index.ts';
 import type { AppWindow, WindowOptions } from '../types.ts';
+import { notificationClicked } from './presence.ts';
 import { stage } from './stage.ts';
 import { createWindow, type OwnWindow } from './window.ts';
 
@@ -65,8 +66,9 @@ function findFocus(): void {
   }, 30);
 }
 
-/** What the helper reports about the browser's windows. */
+/** What the helper reports about the browser's windows and notifications. */
 export function hearHelper({ name, value }: { name: string; value: unknown }): void {
+  if (name === 'onClicked') return notificationClicked(String(value));
   if (name === 'onFocusChanged' && hasDisplay()) findFocus();
   const changed = name === 'onBoundsChanged' ? (value as { id: number }).id : undefined;
   for (const window of windows.values())

@@ -5,6 +5,7 @@ import { isVibeSid, planToolDecl } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
+import { corvashIfLoaded } from '../../corvash/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { aiModels, pickModel } from '../../models/index.ts';
 import { orAnotherWindow, realWindows } from '../../window-list/index.ts';
@@ -46,7 +47,8 @@ export const permGuard = createPermGuard({
   disk,
   rules: permRules,
   addRule: (rule) => void changePermRule({ op: 'add', list: 'allow', rule }),
-  ask: (sid, card, signal) => askGate(winOf.get(sid) ?? realWindows()[0], sid, card, signal),
+  ask: (sid, card, signal) =>
+    corvashIfLoaded()?.corvashGate(sid, card, signal) ?? askGate(winOf.get(sid) ?? realWindows()[0], sid, card, signal),
   complete: review,
   log: alog,
 });

@@ -8,17 +8,19 @@ import { stopWorkflows } from '@lumivane/ai/workflows';
 import type { ContextBreakdown, Engine, SessionConfig, TranscriptEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
+import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetTrust } from '../approvals/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, isVibe, permGuard } from '../config/index.ts';
+import { hubEngine } from '../hub/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
 import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/index.ts';
 
-const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine };
+const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine, harness: hubEngine };
 
 async function loadDudor(): Promise<ConversationEngine> {
   engines.pro ??= (await import('../dudor/index.ts')).dudorEngine;
@@ -28,6 +30,7 @@ async function loadDudor(): Promise<ConversationEngine> {
 /** A request about a conversation waits for this first. */
 export async function loadEngineOf(sid: string): Promise<void> {
   if (engineNameOf(sid) === 'pro') await loadDudor();
+  else if (engineNameOf(sid) === 'harness') await loadCorvash();
 }
 
 /** What else keeps something about a conversation that must go when it is deleted or cleared. */
@@ -47,9 +50,13 @@ const engineOf = (sid: string) => engines[engineNameOf(sid)];
 /** A chat file may come from a device that has more engines than this one. */
 function requireEngine(name: Engine): ConversationEngine {
   const engine = engines[name];
-  if (!engine) throw new Error(tx('这里没有 {name} 内核', { name: 'Corvash' }));
+  if (!engine) throw new Error(tx('这里没有 {name} 内核', { name }));
   return engine;
 }
+
+/** Whether a hub conversation has had this command before. */
+export const isResent = (sid: string, cid?: string): boolean =>
+  engineNameOf(sid) === 'harness' && !!corvashIfLoaded()?.corvashSeen(sid, cid);
 
 export function prompt(turn: Turn, request: Prompt): Promise<void> {
   const { sid } = turn;
@@ -58,7 +65,6 @@ export function prompt(turn: Turn, request: Prompt): Promise<void> {
   const hub = name === 'harness' ? configs.get(sid)?.harness : undefined;
   if (requireSession && hub?.session !== requireSession) throw new Error(tx('找不到这段会话'));
   if (resume) throw new Error(tx('全自动没有打开，不能接着跑'));
-  if (name === 'harness' && !hub) throw new Error(tx('Corvash 的对话缺少外壳设置'));
   checkpoints.begin(sid, request.options.turn);
   return requireEngine(name).prompt(turn, request);
 }

@@ -15,6 +15,8 @@ export interface Turn {
   /** For a page that has missed the beginning of the answer. */
   repeatAnswer(): void;
   stop(): void;
+  /** For an engine that delivers its events itself: `finish` then only frees the conversation. */
+  leaveDoneToEngine(): void;
   /** Frees the conversation and sends the turn's one `done`. */
   finish(): void;
   /** Frees the conversation without a word, for a turn that could not start. */
@@ -46,14 +48,17 @@ const turns = new Map<string, Turn>();
 
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
 
+export const busyError = (): Error => new Error(tx('上一条还在进行中'));
+
 export function refuseWhileBusy(sid: string): void {
-  if (turns.has(sid)) throw new Error(tx('上一条还在进行中'));
+  if (turns.has(sid)) throw busyError();
 }
 
 export function beginTurn(sid: string, window: AppWindow): Turn {
   refuseWhileBusy(sid);
   const stopping = new AbortController();
   let answer = NO_ANSWER;
+  let owesDone = true;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
   const send = (event: AgentEvent) =>
@@ -72,8 +77,11 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
       if (answer.text || answer.thinking) turn.emit(answer);
     },
     stop: () => stopping.abort(),
+    leaveDoneToEngine() {
+      owesDone = false;
+    },
     finish() {
-      if (release()) send({ type: 'done' });
+      if (release() && owesDone) send({ type: 'done' });
     },
     withdraw: release,
   };

@@ -39,13 +39,19 @@ const isText = (value: unknown, most: number): value is string =>
 const isCount = (value: unknown, most: number): value is number =>
   Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most;
 
-/** The rest of the harness is checked by the adapter that uses it. */
-function chatOf({ sid, root, harness }: OpsReq): ChatRef {
+export function placeOf({ sid, root }: OpsReq): Omit<ChatRef, 'harness'> {
   if (!isText(sid, 200)) throw new Error(tx('找不到这段对话'));
   if (!isProjectRoot(root) || !statOf(root)?.isDirectory()) throw new Error(tx('没有项目文件夹'));
-  if (!isText(Object(harness).shell, 64)) throw new Error(tx('找不到这段对话'));
-  return { sid, root, harness: harness as ChatRef['harness'] };
+  return { sid, root };
 }
+
+/** The rest of it is checked by the adapter that uses it. */
+export function harnessOf(value: unknown): ChatRef['harness'] {
+  if (!isText(Object(value).shell, 64)) throw new Error(tx('找不到这段对话'));
+  return value as ChatRef['harness'];
+}
+
+const chatOf = (request: OpsReq): ChatRef => ({ ...placeOf(request), harness: harnessOf(request.harness) });
 
 function positionOf(value: unknown): string | undefined {
   if (value === undefined || (typeof value === 'string' && /^[\w.:-]{1,128}$/.test(value))) return value;
@@ -56,6 +62,13 @@ function turnsOf(value: unknown): number | undefined {
   if (value === undefined || isCount(value, MAX_TURNS)) return value;
   throw new Error(tx('找不到这一轮的位置'));
 }
+
+/** Where a rollback cuts the conversation. */
+export const cutOf = ({ drop, keep, turns }: OpsReq) => ({
+  drop: positionOf(drop),
+  keep: positionOf(keep),
+  turns: turnsOf(turns),
+});
 
 const answering =
   <Result extends OpResult>(operate: (chat: ChatRef, request: OpsReq) => Promise<Result>) =>
@@ -88,8 +101,8 @@ export function createOps(
       return { ok: true, session: (await core().fork({ ...chat, ...cut })).session };
     }),
 
-    rollback: answering<RollbackResult>(async (chat, { drop, keep, turns }) => {
-      const cut = { drop: positionOf(drop), keep: positionOf(keep), turns: turnsOf(turns) };
+    rollback: answering<RollbackResult>(async (chat, request) => {
+      const cut = cutOf(request);
       return { ok: true, session: (await core().rollback({ ...chat, ...cut })).session };
     }),
 

@@ -16,6 +16,7 @@ import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
 import corvashCheckpoints from './corvash-checkpoints.ts';
 import corvashClaude from './corvash-claude.ts';
+import corvashHost from './corvash-host.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
 import corvashShells from './corvash-shells.ts';
@@ -126,6 +127,7 @@ export const english: Record<string, string> = {
   ...corvashKit,
   ...corvashCheckpoints,
   ...corvashShells,
+  ...corvashHost,
   ...corvashTurns,
   ...corvashUpdates,
   ...dudor,

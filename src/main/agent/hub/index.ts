@@ -1,0 +1,67 @@
+// Conversations that run in an outside shell, under the same guard, cards and run log as the others.
+import { APP_TOOL_DECLS, NOT_FOR_BOT } from '@lumivane/ai/library-tools';
+import { describeContext } from '@lumivane/ai/plan';
+import { tx } from '@lumivane/core/i18n';
+import { type CorvashHost, corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
+import { watchProject } from '../../project-files/index.ts';
+import { askGate, askQuestion } from '../approvals/index.ts';
+import { configs, disk, isVibe, permGuard, winOf } from '../config/index.ts';
+import { alog } from '../log/index.ts';
+import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
+
+const isReadOnly = (sid: string) => Boolean(configs.get(sid)?.botReadOnly);
+
+function delegatedAppTools(sid: string): string[] | undefined {
+  const { botReadOnly, botEditOnly, botTools } = configs.get(sid) ?? {};
+  if (botReadOnly || botEditOnly || botTools?.app === 'none') return [];
+  if (!botTools) return undefined;
+  const allowed = APP_TOOL_DECLS.filter(({ write }) => !write || botTools.app === 'write');
+  return allowed.map(({ name }) => name).filter((name) => !NOT_FOR_BOT.includes(name));
+}
+
+export const hubHost: CorvashHost = {
+  async check(sid, ...call) {
+    if (isReadOnly(sid)) throw new Error('Read-only delegation cannot approve an escalation');
+    await permGuard.check(sid, ...call);
+  },
+  disk,
+  ask: askQuestion,
+  gate: askGate,
+  delegatedAppTools,
+  delegatedReadOnly: isReadOnly,
+  getPerm: (sid) => (isReadOnly(sid) ? 'plan' : configs.get(sid)?.perm),
+  setPerm: (sid, perm) => configs.patch(sid, { perm: isReadOnly(sid) ? 'plan' : perm }),
+  log: alog,
+};
+
+async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<void> {
+  const { sid, window } = turn;
+  const { root = '', harness } = configs.get(sid) ?? {};
+  if (!isVibe(sid) || !harness) throw new Error(tx('Corvash 的对话缺少外壳设置'));
+  const hub = await loadCorvash();
+  await hub.woundDown(sid);
+  if (turn.signal.aborted) return;
+
+  const wish = options.auto ? options.wish : text;
+  if (wish !== undefined) permGuard.user(sid, wish);
+  winOf.set(sid, window);
+  using watching = new DisposableStack();
+  if (root) watching.defer(watchProject(window, sid, root, (paths) => hub.corvashFilesChanged(sid, paths)));
+  turn.leaveDoneToEngine();
+  await hub.corvashPrompt({
+    ...{ win: window, sid, root, harness, text, images },
+    strictResume: Boolean(options.requireSession),
+    requireKvrChoice: options.requireKvrChoice === true,
+  });
+}
+
+/** The history lives in the shell. The hub forgets a chat by `corvashReset`, which can't wait for this to load. */
+export const hubEngine: ConversationEngine = {
+  prompt,
+  steer: async (sid, { id, text, images, mode }) => (await loadCorvash()).corvashSteer(sid, id, text, images, mode),
+  unqueue: (sid, id) => corvashIfLoaded()?.corvashUnqueue(sid, id) ?? false,
+  context: async () => describeContext({ messages: [], tools: [], live: false }),
+  history: () => undefined,
+  seed() {},
+  forget() {},
+};

@@ -1,0 +1,100 @@
+// Checkpoints and working copies as a page asks for them: nothing in a request is trusted, and nothing throws.
+import { errorText } from '@lumivane/ai/subagents';
+import type { CpChat, CpFailure, CpRestoreOut, Harness, RollbackSpec } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { type Checkpoints, createWorktree, finishWorktree } from '../checkpoint/index.ts';
+import { type Corvash, cutOf, harnessOf, placeOf } from '../turns/index.ts';
+
+const MAX_ERROR = 500;
+
+/** Each field may be absent, or of any type. */
+export type CpReq = {
+  [Field in keyof CpChat | 'turn' | 'token' | 'undo' | 'harness' | 'rollback' | 'force']?: unknown;
+};
+
+function shaped(value: unknown, shape: RegExp, refusal: string): string {
+  if (typeof value === 'string' && shape.test(value)) return value;
+  throw new Error(refusal);
+}
+
+const turnOf = (turn: unknown) => shaped(turn, /^[\w.-]{1,64}$/, tx('找不到这一轮的位置'));
+
+function rewindOf({ rollback, harness }: CpReq): (RollbackSpec & { harness: Harness }) | undefined {
+  if (rollback === undefined) return undefined;
+  if (!isRecord(rollback)) throw new Error(tx('找不到这一轮的位置'));
+  return { ...cutOf(rollback), harness: harnessOf(harness) };
+}
+
+const answering =
+  <Result>(operate: (chat: CpChat, request: CpReq) => Promise<Result> | Result) =>
+  async (request?: CpReq | null): Promise<Result | CpFailure> => {
+    try {
+      return await operate(placeOf(request ?? {}), request ?? {});
+    } catch (error) {
+      return { ok: false, error: errorText(error).slice(0, MAX_ERROR) };
+    }
+  };
+
+/** Both are called at each request, so what they give may be made on first use. */
+export function createCpOps(
+  service: () => Checkpoints,
+  core: () => Pick<Corvash, 'rollback' | 'othersAt' | 'holdRestore'>,
+) {
+  const ok = true as const;
+
+  /** No turn starts in the folder while its files are written. */
+  async function holding<T>({ sid, root }: CpChat, write: () => Promise<T>): Promise<T> {
+    const release = core().holdRestore(sid, root);
+    try {
+      return await write();
+    } finally {
+      release();
+    }
+  }
+
+  return {
+    list: answering(async ({ sid, root }) => {
+      const [list, interrupted] = await Promise.all([service().list(sid, root), service().interrupted(sid, root)]);
+      return { ok, list, ...(interrupted && { interrupted }) };
+    }),
+    turn: answering(async ({ sid, root }, { turn }) => ({
+      ok,
+      ...(await service().turnDiff(sid, root, turnOf(turn))),
+    })),
+    plan: answering(({ sid, root }, { turn }) => service().plan(sid, root, turnOf(turn))),
+
+    restore: answering<CpRestoreOut>(async (chat, request) => {
+      const token = shaped(request.token, /^[0-9a-f]{24}$/, tx('还原的确认已经过期，请重新查看改动'));
+      const rewind = rewindOf(request);
+      let session: string | undefined;
+      const rollback =
+        rewind &&
+        (async () => {
+          ({ session } = await core().rollback({ ...chat, ...rewind }));
+        });
+      const result = await holding(chat, () => service().restore(chat.sid, chat.root, token, rollback));
+      return result.ok && session !== undefined ? { ...result, session } : result;
+    }),
+
+    undo: answering((chat, { undo }) => {
+      const id = shaped(undo, /^\d{1,16}$/, tx('撤销点已经不存在了'));
+      return holding(chat, () => service().undo(chat.sid, chat.root, id));
+    }),
+
+    prune: answering(async ({ sid, root }) => ({ ok, removed: await service().prune(sid, root) })),
+
+    worktree: answering(async ({ sid, root }) => {
+      const copy = await createWorktree(sid, root);
+      if (!copy) throw new Error(tx('独立工作副本只能用在有提交的 git 项目里'));
+      return { ok, root: copy.root, branch: copy.branch };
+    }),
+
+    worktreeFinish: answering(async ({ sid, root }, { force }) => ({
+      ok,
+      ...(await finishWorktree(sid, root, force === true)),
+    })),
+
+    shared: answering(({ sid, root }) => ({ ok, others: core().othersAt(root, sid).length })),
+  };
+}

@@ -1,0 +1,132 @@
+// The hub's seat in the main process: it ties the core to windows, the data folder, the permission guard and reminders.
+import { existsSync } from 'node:fs';
+import type { PushInfo, StatusMap, SteerMode } from '@lumivane/core/channels';
+import { type AppWindow, onApp, type Sender } from '@lumivane/runtime';
+import { statOf } from '../../regular-files/index.ts';
+import { realWindows } from '../../window-list/index.ts';
+import type { Img } from '../adapter/index.ts';
+import { mirrorLog } from '../diag/index.ts';
+import { runs } from '../events/index.ts';
+import { hubPath, sweepRunDir } from '../folder/index.ts';
+import { pruneImageStash, setImageStash } from '../media/index.ts';
+import { privacyGate } from '../privacy/index.ts';
+import { asks } from '../questions/index.ts';
+import { pushSettings } from '../reminders/index.ts';
+import { createOps, type PromptOpts } from '../turns/index.ts';
+import { updatingMsg } from '../updates/index.ts';
+import { createCpOps } from './checkpoint-ops.ts';
+import { coreIfBuilt, emit, ensure, isRunning, resetInCore } from './core.ts';
+import { hub, journal, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
+import { type CorvashHost, ports } from './ports.ts';
+
+export { denyReasons } from '../guards/index.ts';
+export { guardOp } from '../updates/index.ts';
+export { isRunning, woundDown } from './core.ts';
+export { corvashGate, hub } from './delivery.ts';
+export type { CorvashHost };
+
+/** Counts a chat's prompts. An interjection is known as a repeat only within one. */
+const turnEpoch = new Map<string, number>();
+
+/** Once, before anything else here. */
+export function startHost(host: CorvashHost): void {
+  ports.host = {
+    ...host,
+    log(sid, ...parts) {
+      host.log(sid, ...parts);
+      mirrorLog(sid, parts);
+    },
+  };
+  setImageStash(hubPath('images'));
+  void pruneImageStash();
+  sweepRunDir(hubPath('run'));
+  journal.prune();
+  onApp('willQuit', corvashStopAll);
+}
+
+type HubPrompt = Omit<PromptOpts, 'send' | 'follow' | 'goal' | 'compact'> & { win: AppWindow };
+
+/** Resolves when the turn has sent its `done`. It rejects, without any event, when the core refuses it at the door. */
+export async function corvashPrompt({ win, ...request }: HubPrompt): Promise<void> {
+  const { sid, root, harness } = request;
+  function refuse(message: string): void {
+    sendEvent(win, sid, { type: 'error', message });
+    sendEvent(win, sid, { type: 'done' });
+  }
+  if (!statOf(root)?.isDirectory()) return refuse('No project folder');
+  turnEpoch.set(sid, (turnEpoch.get(sid) ?? 0) + 1);
+  const updating = updatingMsg(harness.shell);
+  if (updating) return refuse(updating);
+  if (!win.isDestroyed()) hub.setOwner(sid, win);
+  await ensure().core.prompt({ ...request, send: (event) => emit(sid, event) });
+}
+
+/** Whether the running turn has taken the message. */
+export async function corvashSteer(sid: string, id: string, text: string, images: Img[] | undefined, mode: SteerMode) {
+  if (!hub.owner(sid) || !isRunning(sid)) return false;
+  if (hub.seen(sid, ['steer', turnEpoch.get(sid) ?? 0, id, mode].join(':'))) return true;
+  return ensure().core.steer(sid, id, text, images, mode, (event) => emit(sid, event));
+}
+
+export const corvashSeen = hub.seen;
+export const corvashOwnerWindow = hub.owner;
+export const corvashAbort = (sid: string): void => coreIfBuilt()?.abort(sid);
+export const corvashStopBg = (sid: string): boolean => coreIfBuilt()?.stopBg(sid) ?? false;
+export const corvashUnqueue = (sid: string, id: string): boolean => coreIfBuilt()?.unqueue(sid, id) ?? false;
+export const corvashBusy = (sid: string): boolean => isRunning(sid) || waitingCards(sid) > 0;
+export const corvashKnows = (sid: string): boolean => !!hub.owner(sid) || existsSync(journal.file(sid));
+export const corvashDeviceRevoked = pushSettings.drop;
+export const corvashMcpRecent = () => ports.endpoint?.recent() ?? [];
+
+export const corvashWindowBusy = (window: AppWindow): boolean =>
+  hub.owned().some((sid) => hub.owner(sid) === window && corvashBusy(sid));
+
+/** Puts the pictures and pages that a command has written onto its card. */
+export function corvashFilesChanged(sid: string, paths: string[]): void {
+  const event = media.changed(sid, paths);
+  if (event) coreIfBuilt()?.lateEvent(sid, event);
+}
+
+export const status = (): StatusMap =>
+  runs.snapshot((sid) => ({ run: isRunning(sid), appr: hub.pendingCount(sid), ask: asks.count(sid) }), hub.owned());
+
+export function pushInfo({ page }: Sender): PushInfo {
+  const { mode, server } = pushSettings.get();
+  const device = ports.host?.phone?.deviceOf(page);
+  return { mode, ...(mode === 'custom' && server && { server }), link: device ? pushSettings.linkFor(device) : null };
+}
+
+/** For a chat that is deleted or cleared. The shells' own session files stay. */
+export function corvashReset(sid: string): void {
+  privacyGate.cancel(sid);
+  resetInCore(sid);
+  ports.endpoint?.revokeChat(sid);
+  asks.cancel(sid);
+  for (const keeper of [runs, reminders, media]) keeper.forget(sid);
+  startedAt.delete(sid);
+  hub.forget(sid);
+}
+
+function corvashStopAll(): void {
+  reminders.stop();
+  coreIfBuilt()?.stopAll();
+  ports.endpoint?.stop();
+}
+
+/** A compaction or a goal runs as a turn, whose events and cards need a window. */
+export function adopt(window: AppWindow | null, sid: unknown): void {
+  if (window && !window.isDestroyed() && typeof sid === 'string' && !hub.owner(sid)) hub.setOwner(sid, window);
+}
+
+export const ops = createOps(
+  () => ensure().core,
+  (sid, event) => {
+    const fallback = !emit(sid, event) && realWindows()[0];
+    if (fallback) sendEvent(fallback, sid, event);
+  },
+);
+
+export const cpOps = createCpOps(
+  () => ensure().checkpoints,
+  () => ensure().core,
+);
