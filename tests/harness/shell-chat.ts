@@ -1,7 +1,8 @@
 // A chat on an adapter and its real shell, with the real guards and the fake model, but without the application.
-import { execFileSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { createPermGuard, NO_RULES } from '@lumivane/ai/guard';
 import type { Decision, KvEvent, PermMode, PermRules, ShellInfo } from '@lumivane/core/channels';
 import { type TestContext, vi } from 'vitest';
@@ -51,7 +52,7 @@ interface ChatOptions {
 type EventOf<Type> = KvEvent & { type: Type };
 
 /** Waits as long as a busy machine may need. */
-export const until = <T>(condition: () => T) => vi.waitUntil(condition, { timeout: 40_000, interval: 25 });
+export const until = <T>(condition: () => T | Promise<T>) => vi.waitUntil(condition, { timeout: 40_000, interval: 50 });
 
 /** Takes the next of the answers; without one the card waits until it is withdrawn. */
 function answering<Card, Answer>(withdrawn: Answer) {
@@ -122,8 +123,8 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
   }
 
   /** Those that live with this chat's home, whoever their parent is by now. */
-  function processes(): { pid: number; command: string }[] {
-    const table = execFileSync('ps', ['axeww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 2 ** 26 });
+  async function processes(): Promise<{ pid: number; command: string }[]> {
+    const { stdout: table } = await promisify(execFile)('ps', ['axeww', '-o', 'pid=,command='], { maxBuffer: 2 ** 26 });
     return table
       .split('\n')
       .filter((row) => row.includes(` HOME=${home}`))
@@ -133,7 +134,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
   test.onTestFinished(async () => {
     await adapter.stopAll?.();
     await model.close();
-    for (const { pid } of processes()) process.kill(pid, 'SIGKILL');
+    for (const { pid } of await processes()) process.kill(pid, 'SIGKILL');
   });
 
   return {
@@ -143,7 +144,8 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
       const turn = send(text, request);
       return { ...turn, result: await turn.ended };
     },
+    processesGone: () => until(async () => (await processes()).length === 0),
     /** Waits for the process with exactly this command line. */
-    started: (command: string) => until(() => processes().find((each) => each.command === command)),
+    started: (command: string) => until(async () => (await processes()).find((each) => each.command === command)),
   };
 }

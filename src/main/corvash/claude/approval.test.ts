@@ -7,6 +7,9 @@ import { join } from 'node:path';
 import { describe, expect, it, type TestContext } from 'vitest';
 import { gate } from '../../../../tests/harness/fake-model.ts';
 import { claudeCode, openShellChat, type ShellChat, until } from '../../../../tests/harness/shell-chat.ts';
+import type { KvDeps } from '../adapter/index.ts';
+import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
+import { createApproval } from './approval.ts';
 
 const call = (name: string, args: object) => ({ tools: [{ name, args }] });
 const lastHeard = ({ model }: ShellChat) => model.requests.at(-1)!.last;
@@ -180,3 +183,25 @@ describe.concurrent('cards', { timeout: 120_000 }, () => {
     expect(readdirSync(chat.root)).toContain('hooked');
   });
 });
+
+it.each([
+  ['manual', true, 'app_search_notes', 's1', { allow: true }],
+  ['manual', false, 'app_search_notes', 's1', { reason: 'checked' }],
+  ['manual', true, 'app_create_card', 's1', { reason: 'checked' }],
+  ['plan', true, 'app_create_card', 's1', { reason: expect.stringContaining('Plan mode is read-only') }],
+  ['manual', true, 'app_search_notes', 'other', { reason: 'session mismatch' }],
+])(
+  'at %s, with our tools attached: %s, decides %s of session %s',
+  async (level, attached, tool, session_id, decision) => {
+    const deps = { getPerm: () => level, check: () => Promise.reject(new Error('checked')) } as unknown as KvDeps;
+    const mcp = { config: { mcpServers: attached ? { [LUMIVANE_MCP_SERVER]: {} } : {} } };
+    const approve = createApproval(
+      deps,
+      { sid: 'a', root: '/project', mcp },
+      () => 's1',
+      () => {},
+    );
+    const body = { session_id, tool_name: `mcp__${LUMIVANE_MCP_SERVER}__${tool}` };
+    expect(await approve(body, new AbortController().signal)).toMatchObject(decision);
+  },
+);

@@ -24,7 +24,7 @@ async function open(handler: HookHandler) {
   return { post, revoke };
 }
 
-it.each([
+it.each<[object, unknown[]]>([
   [{ method: 'PUT' }, [404]],
   [{ path: '/corvash/claude/pre-tool-use?a' }, [404]],
   [{ headers: { host: 'localhost' } }, [403]],

@@ -78,7 +78,7 @@ describe.concurrent('background tasks', { timeout: 120_000 }, () => {
     stop(turn);
     expect([await turn.ended, listLengths(turn)]).toEqual([{ aborted, failed: false }, [1, 0]]);
     expect(taskCards(turn)).toMatchObject([{ isError: true, detail }]);
-    await until(() => chat.processes().length === 0);
+    await chat.processesGone();
   });
 
   it.for([
@@ -90,14 +90,14 @@ describe.concurrent('background tasks', { timeout: 120_000 }, () => {
     const turn = await chat.turn('Serve');
     expect([turn.result, turn.of('ext_notify'), listLengths(turn).at(-1)]).toMatchObject([WELL, [{ text }], 0]);
     expect(turn.of('assistant_end')).toHaveLength(1);
-    await until(() => chat.processes().length === 0);
+    await chat.processesGone();
   });
 
   it('do not include a daemon that a finished command has left', async (test) => {
     const chat = await openShellChat(test, claudeCode, options);
     chat.model.reply(claudeCode.run(`setsid ${ENDLESS} >/dev/null 2>&1 & sleep 1`), 'Started.');
     await chat.turn('Serve');
-    expect(chat.processes().map(({ command }) => command)).toContain(ENDLESS);
+    expect((await chat.processes()).map(({ command }) => command)).toContain(ENDLESS);
   });
 });
 
@@ -227,6 +227,6 @@ describe.concurrent('a shell that misbehaves', () => {
     expect(await turn.ended).toEqual({ aborted: false, failed: errors.length > 0 });
     expect(turn.of('error').map(({ message }) => message)).toEqual(errors);
     expect([injected.mock.calls.length, lost.mock.calls.length, turn.of('done').length]).toEqual([0, 1, 1]);
-    await until(() => chat.processes().length === 0);
+    await chat.processesGone();
   });
 });

@@ -39,8 +39,6 @@ export function descendantsOf(rows: PsRow[], ancestors: number[]): PsRow[] {
   return rows.filter(({ pid }) => found.has(pid));
 }
 
-export type Descendants = ReturnType<typeof trackDescendants>;
-
 /** `root` gives the child's id while it runs. What is on record is also ended should the application crash. */
 export function trackDescendants(root: () => number | undefined) {
   const recorded = new Map<number, { started: string; release(): void }>();

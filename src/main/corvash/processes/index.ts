@@ -2,7 +2,7 @@
 import { type ChildProcess, execFile } from 'node:child_process';
 import { win32 } from 'node:path';
 
-export { type Descendants, trackDescendants } from './descendants.ts';
+export { trackDescendants } from './descendants.ts';
 export { isProjectRoot, isUnder, stripVerbatim } from './roots.ts';
 
 export interface KillIo {

@@ -26,7 +26,7 @@ async function expectGoesOn(chat: ShellChat): Promise<void> {
 
 async function expectNothingLeft(chat: ShellChat): Promise<void> {
   await chat.adapter.stop?.(chat.target().sid);
-  await until(() => chat.processes().length === 0);
+  await chat.processesGone();
   expect(chat.approvals.open).toBe(0);
   const run = join(chat.deps.tmp, 'run');
   expect(existsSync(run) ? readdirSync(run).filter((name) => name.endsWith('.json')) : []).toEqual([]);
@@ -118,7 +118,7 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       reached: (chat: ShellChat, turn: Turn) => unknown,
     ][] = [
       ['before it has started', () => {}, () => {}],
-      ['while it starts', () => {}, (chat) => until(() => chat.processes().length)],
+      ['while it starts', () => {}, (chat) => until(async () => (await chat.processes()).length)],
       ['while the model is silent', ({ model }) => model.always({ after: gate() }), ({ model }) => model.request(0)],
       ['while the model writes', ({ model }) => model.reply({ text: ['Half', gate()] }), (_, turn) => until(turn.said)],
       [
@@ -160,7 +160,10 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
         await reached(chat, turn);
         // Long enough for the command to be on record.
         await new Promise((resolve) => setTimeout(resolve, 2500));
-        process.kill(chat.processes().find(({ command }) => command.includes(shell.info.path!))!.pid, 'SIGKILL');
+        process.kill(
+          (await chat.processes()).find(({ command }) => command.includes(shell.info.path!))!.pid,
+          'SIGKILL',
+        );
 
         expect(await turn.ended).toEqual({ aborted: false, failed: true });
         expect([turn.of('error').map(({ kind }) => kind), openCards(turn.events)]).toEqual([['crash'], []]);

@@ -16,6 +16,7 @@ import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
 import corvashCheckpoints from './corvash-checkpoints.ts';
 import corvashClaude from './corvash-claude.ts';
+import corvashHistory from './corvash-history.ts';
 import corvashHost from './corvash-host.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
@@ -124,7 +125,9 @@ export const english: Record<string, string> = {
   ...sync,
   ...glass,
   ...corvashPrivacy,
+  ...corvashClaude,
   ...corvashKit,
+  ...corvashHistory,
   ...corvashCheckpoints,
   ...corvashShells,
   ...corvashHost,

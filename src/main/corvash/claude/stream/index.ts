@@ -1,5 +1,5 @@
 // Turns the lines that Claude Code writes into the hub's events. Nothing here touches a process or a timer.
 export { claudeSessionLost, lostSession } from './ending.ts';
 export { recordOf, textOf } from './fields.ts';
-export { type ClaudeMapper, createClaudeMapper } from './mapper.ts';
+export { createClaudeMapper } from './mapper.ts';
 export { createTaskReducer, type TaskReducer } from './todos.ts';

@@ -35,8 +35,6 @@ const limitOf = (info: JsonRecord): ClaudeFail['limit'] => ({
   rejected: info.status === 'rejected',
 });
 
-export type ClaudeMapper = ReturnType<typeof createClaudeMapper>;
-
 /** One for each process. It never sends `done`: only the end of the process tells that no further reply will come. */
 export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ...options }: MapperOptions = {}) {
   const words = createWords(send);
