@@ -5,7 +5,7 @@ import { registerShellRequests } from './shell-requests.ts';
 import { registerUpkeepRequests } from './upkeep-requests.ts';
 
 export type { CorvashHost } from './host/index.ts';
-export { corvashIfLoaded, corvashReset, initCorvash, loadCorvash } from './loading.ts';
+export { corvashIfLoaded, corvashMcpProvide, corvashReset, initCorvash, loadCorvash } from './loading.ts';
 
 export function registerCorvash(): void {
   registerChatRequests();

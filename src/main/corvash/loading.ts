@@ -2,10 +2,12 @@
 import { existsSync } from 'node:fs';
 import { hubPath } from './folder/index.ts';
 import type { CorvashHost } from './host/index.ts';
+import type { McpProvider } from './mcp/index.ts';
 
 type Host = typeof import('./host/index.ts');
 
 let loadFunctions: (() => Promise<CorvashHost>) | undefined;
+let libraryTools: McpProvider | undefined;
 let loading: Promise<Host> | undefined;
 let loaded: Host | undefined;
 
@@ -14,10 +16,15 @@ export function initCorvash(load: () => Promise<CorvashHost>): void {
   loadFunctions = load;
 }
 
+/** Hands over the library's tools, which every later turn's shell is offered. */
+export function corvashMcpProvide(provider: McpProvider): void {
+  libraryTools = provider;
+}
+
 async function load(): Promise<Host> {
   if (!loadFunctions) throw new Error('corvash host missing');
   const [host, functions] = await Promise.all([import('./host/index.ts'), loadFunctions()]);
-  host.startHost(functions);
+  host.startHost(functions, () => libraryTools);
   loaded = host;
   return host;
 }

@@ -5,16 +5,16 @@ import { extDataDir, extSocketPath, extToolsCache } from '../../agent-socket/ind
 import { loadOutsideExecutor } from '../agent/index.ts';
 import { bringBack } from '../background/index.ts';
 import { handle, sendTo } from '../channels/index.ts';
+import { corvashMcpProvide } from '../corvash/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createCards } from './cards.ts';
 import { createBridge } from './connections.ts';
 import { createSocketServer } from './server.ts';
 import { cleanName, clientStore, projectsOf } from './store.ts';
-import { extClientLabel, writeToolsCache } from './tools.ts';
+import { extClientLabel, extToolsForCorvash, writeToolsCache } from './tools.ts';
 import { execWindow, readyWindows } from './windows.ts';
 
 export { cliRequest, cliTurn } from './cli-turn.ts';
-export { extToolsForCorvash } from './tools.ts';
 export { execWindow };
 
 function tell<E extends keyof Events>(channel: E, ...args: Events[E]): void {
@@ -34,9 +34,6 @@ const cards = createCards({
 });
 const bridge = createBridge({ store, ask: cards.ask, execWindow, executor: loadOutsideExecutor, changed });
 const server = createSocketServer(extSocketPath(), bridge.accept, changed);
-
-/** Runs a library tool for the agent hub's endpoint, in one queue with the socket's calls. */
-export const { runExtTool } = bridge;
 
 async function status(): Promise<ExtStatus> {
   const cli = { ...(await (await installer()).cliStatus()), dev: !isPackaged() };
@@ -68,6 +65,7 @@ function handleSetting<C extends Setting>(channel: C, change: (...args: Paramete
 
 export function registerExtAgents(): void {
   writeToolsCache(extToolsCache()).catch(() => {});
+  corvashMcpProvide({ tools: extToolsForCorvash, run: bridge.runExtTool });
   void server.listen();
   onApp('willQuit', () => {
     bridge.closeAll();

@@ -19,4 +19,10 @@ export { readOnlyCommand } from './shell/read-only.ts';
 export { dangerousRemoval } from './shell/removal.ts';
 export { splitShell } from './shell/scan.ts';
 export { unquoteWord } from './shell/unquote.ts';
-export { type MusicToolClass, type MusicToolSpecs, musicToolClass, setMusicToolSpecs } from './tool-kinds.ts';
+export {
+  MUSIC_READ_TOOL_NAMES,
+  type MusicToolClass,
+  type MusicToolSpecs,
+  musicToolClass,
+  setMusicToolSpecs,
+} from './tool-kinds.ts';

@@ -9,7 +9,9 @@ export interface MusicToolSpecs {
 
 const PROPOSING_OPERATIONS = wordSet('install installMissing repair');
 const STAGE_QUERIES = wordSet('status prompt');
-const MUSIC_READS = wordSet('tessik_get_ir_view tessik_list_assets tessik_list_blobs tessik_probe_voicebank');
+export const MUSIC_READ_TOOL_NAMES = wordSet(
+  'tessik_get_ir_view tessik_list_assets tessik_list_blobs tessik_probe_voicebank',
+);
 const MUSIC_EDITS = wordSet('tessik_write_bar_clip tessik_pitch_curve tessik_set_loop_mode tessik_set_references');
 
 let musicSpecs: MusicToolSpecs = {};
@@ -27,7 +29,7 @@ export function musicToolClass(name: string, input: Record<string, unknown> = {}
   if (name === 'tessik_stage') return STAGE_QUERIES.has(asText(input.action)) ? 'read' : 'edit';
   const specified = (['read', 'edit', 'heavy'] as const).find((kind) => musicSpecs.categories?.[kind]?.includes(name));
   if (specified) return specified;
-  if (MUSIC_READS.has(name)) return 'read';
+  if (MUSIC_READ_TOOL_NAMES.has(name)) return 'read';
   if (MUSIC_EDITS.has(name)) return 'edit';
   return name.startsWith('tessik_') ? 'heavy' : null;
 }

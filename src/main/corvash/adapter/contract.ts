@@ -8,6 +8,7 @@ import type {
   ShellState,
 } from '@lumivane/core/channels';
 import type { ShellMeta } from '../catalog/index.ts';
+import type { HistoryItem, HistoryRead } from '../history/index.ts';
 import type { KvDeps, McpAttachment, McpServerSpec, RunTurn } from './turn.ts';
 
 export type ProbeResult = { ok: boolean; state?: ShellState } & Pick<ShellInfo, 'extra' | 'badges'>;
@@ -29,6 +30,22 @@ export interface AskAnswer {
   id: string;
   /** Null cancels. */
   answers: Record<string, string | string[]> | null;
+}
+
+export interface InjectResult {
+  /** The one to go on with. */
+  session: string;
+  /** A new session file, or appended to an open session. */
+  mode: 'file' | 'inject';
+  /** The configuration folder that was written into. */
+  home?: string;
+  /** The only thing that an undo deletes. */
+  file?: string;
+  lines: number;
+  bytes?: number;
+  /** The shell's version that the file was written for. */
+  version?: string;
+  provider?: string;
 }
 
 type SessionOp<Options, Result> = (
@@ -54,6 +71,13 @@ export interface ShellImpl {
   fork?: SessionOp<{ head?: string; atTurn?: number }, { session: string }>;
   /** Takes back turns, never files: from `drop`, after `keep`, or the last `turns`. */
   rollback?: SessionOp<{ turns: number; drop?: string; keep?: string }, { session: string }>;
+  /** Never changes the session's file. */
+  readHistory?(deps: KvDeps, request: { root: string; session: string; info: ShellInfo }): Promise<HistoryRead>;
+  /** Makes a new session of the items, or appends them to `session`. Every call must be a command with its result. */
+  injectHistory?(
+    deps: KvDeps,
+    request: { sid: string; root: string; session?: string; items: HistoryItem[]; info: ShellInfo },
+  ): Promise<InjectResult>;
   compact?: RunTurn;
   goal?: RunTurn;
   goalOp?: SessionOp<{ op: 'pause' | 'clear' | 'get' }, { goal: KvGoal | null }>;

@@ -7,6 +7,7 @@ import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import type { KvDeps, Send, TurnRequest } from '../adapter/index.ts';
+import { isReadTool } from '../mcp/index.ts';
 import { LUMIVANE_MCP_SERVER, unqualifiedTool } from '../mcp-name/index.ts';
 import { claudeToPerm } from '../permissions/index.ts';
 import { answerTexts, egressOrWithhold } from '../privacy/index.ts';
@@ -109,5 +110,3 @@ export function createApproval(
     );
   };
 }
-
-const isReadTool = (_name: string) => false;

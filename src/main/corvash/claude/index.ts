@@ -1,7 +1,10 @@
+import { tx } from '@lumivane/core/i18n';
 import type { ShellAdapter } from '../adapter/index.ts';
 import type { ShellMeta } from '../catalog/index.ts';
 import { scanClaudeCommands } from '../commands/index.ts';
+import { claudeAttach } from '../mcp/index.ts';
 import { asks } from '../questions/index.ts';
+import { claudeConfigDir, readClaudeHistoryFile, writeClaudeSession } from '../transcript/index.ts';
 import { claudeFork, claudeRollback } from './branches.ts';
 import { createHookServer } from './hook.ts';
 import { claudeLogin } from './login.ts';
@@ -31,6 +34,14 @@ export function createClaudeAdapter(meta: ShellMeta): ShellAdapter {
     models: async ({ env }) => claudeModels(env),
     fork: claudeFork,
     rollback: claudeRollback,
+    readHistory: ({ env }, { root, session }) => readClaudeHistoryFile(env, root, session),
+    async injectHistory({ env }, { root, session, items, info }) {
+      if (session) throw new Error(tx('这个外壳不能往已有会话里追加历史'));
+      const home = claudeConfigDir(env);
+      const { cwd: _, ...written } = await writeClaudeSession({ configDir: home, root, items, version: info.version });
+      return { ...written, home, mode: 'file' };
+    },
+    mcpAttach: claudeAttach,
     login: claudeLogin,
     commands: async ({ root, configDir }) => scanClaudeCommands(root, configDir),
     answerAsk: async (sid, { id, answers }) => void asks.answer(sid, id, answers),

@@ -8,6 +8,7 @@ import type { Img } from '../adapter/index.ts';
 import { mirrorLog } from '../diag/index.ts';
 import { runs } from '../events/index.ts';
 import { hubPath, sweepRunDir } from '../folder/index.ts';
+import type { McpProvider } from '../mcp/index.ts';
 import { pruneImageStash, setImageStash } from '../media/index.ts';
 import { privacyGate } from '../privacy/index.ts';
 import { asks } from '../questions/index.ts';
@@ -17,6 +18,7 @@ import { updatingMsg } from '../updates/index.ts';
 import { createCpOps } from './checkpoint-ops.ts';
 import { coreIfBuilt, emit, ensure, isRunning, resetInCore } from './core.ts';
 import { hub, journal, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
+import { createEndpoint } from './endpoint.ts';
 import { type CorvashHost, ports } from './ports.ts';
 
 export { denyReasons } from '../guards/index.ts';
@@ -29,7 +31,7 @@ export type { CorvashHost };
 const turnEpoch = new Map<string, number>();
 
 /** Once, before anything else here. */
-export function startHost(host: CorvashHost): void {
+export function startHost(host: CorvashHost, provider: () => McpProvider | undefined): void {
   ports.host = {
     ...host,
     log(sid, ...parts) {
@@ -37,6 +39,7 @@ export function startHost(host: CorvashHost): void {
       mirrorLog(sid, parts);
     },
   };
+  ports.endpoint = createEndpoint(provider);
   setImageStash(hubPath('images'));
   void pruneImageStash();
   sweepRunDir(hubPath('run'));

@@ -1,7 +1,8 @@
 import type { AppWindow } from '@lumivane/runtime';
 import type { Ask, GateCard, GateDecision, KvDeps } from '../adapter/index.ts';
+import type { HubMcp } from '../mcp/index.ts';
 import type { PhoneHost } from '../reminders/index.ts';
-import type { CoreDeps, McpIssuer } from '../turns/index.ts';
+import type { CoreDeps } from '../turns/index.ts';
 
 /** What the hub shares with the other engines. */
 export interface CorvashHost extends Pick<KvDeps, 'check' | 'getPerm' | 'setPerm' | 'log' | 'delegatedReadOnly'> {
@@ -14,17 +15,7 @@ export interface CorvashHost extends Pick<KvDeps, 'check' | 'getPerm' | 'setPerm
   delegatedAppTools?(sid: string): string[] | undefined;
 }
 
-/** Our MCP endpoint, as far as the host deals with it. */
-export interface Endpoint {
-  issuer: McpIssuer;
-  /** Also withdraws the approvals that wait. */
-  revokeChat(sid: string): void;
-  recent(): { tool: string; at: number }[];
-  stop(): void;
-}
-
-/** Without an endpoint, turns run without the library's tools. */
-export const ports: { host?: CorvashHost; endpoint?: Endpoint } = {};
+export const ports: { host?: CorvashHost; endpoint?: HubMcp } = {};
 
 export function requireHost(): CorvashHost {
   if (!ports.host) throw new Error('corvash host missing');

@@ -6,6 +6,10 @@ import type { Row } from './rows.ts';
 const INJECTED =
   /^\s*(?:<(?:command-(?:name|message|args)|local-command-(?:stdout|stderr|caveat)|system-reminder|task-notification|bash-(?:input|stdout|stderr))\b|Caveat:|\[Request interrupted by user[^\]]*\]\s*$)/;
 
+export const SYNTHETIC_MODEL = '<synthetic>';
+/** The `entrypoint` of the rows that a transfer wrote. */
+export const OUR_ORIGIN = 'lumivane';
+
 export interface SessionTurn {
   /** The uuid of the user's row. */
   user: string;
@@ -13,7 +17,7 @@ export interface SessionTurn {
   replies: string[];
 }
 
-const messageOf = ({ j }: Row) => (isRecord(j?.message) ? j.message : {});
+export const messageOf = ({ j }: Row) => (isRecord(j?.message) ? j.message : {});
 
 const leafOf = (rows: Row[]): Row | undefined =>
   rows.findLast(({ type, uuid }) => uuid && (type === 'user' || type === 'assistant'));
@@ -27,22 +31,24 @@ export function chainOf(rows: Row[]): Row[] {
   return [...chain].reverse();
 }
 
-function userText(row: Row): string {
-  const { content } = messageOf(row);
+export function textIn(content: unknown): string {
   if (!Array.isArray(content)) return typeof content === 'string' ? content : '';
   return content.flatMap((block) => (block?.type === 'text' ? String(block.text ?? '') : [])).join('\n');
 }
 
-function isUserTurn(row: Row): boolean {
+export const isOwnWords = (text: string): boolean => /\S/.test(text) && !INJECTED.test(text);
+
+export function isUserTurn(row: Row): boolean {
   if (row.type !== 'user' || ['isSidechain', 'isMeta', 'isCompactSummary'].some((flag) => row.j?.[flag] === true))
     return false;
-  const text = userText(row);
-  return /\S/.test(text) && !INJECTED.test(text);
+  return isOwnWords(textIn(messageOf(row).content));
 }
 
 /** Not what Claude Code makes up in the model's place, as after a stop or a failure. */
-const isReply = (row: Row): boolean =>
-  row.type === 'assistant' && row.j?.isSidechain !== true && messageOf(row).model !== '<synthetic>';
+export const isReply = (row: Row): boolean =>
+  row.type === 'assistant' &&
+  row.j?.isSidechain !== true &&
+  (messageOf(row).model !== SYNTHETIC_MODEL || row.j?.entrypoint === OUR_ORIGIN);
 
 export function turnsOf(rows: Row[]): SessionTurn[] {
   const turns: SessionTurn[] = [];

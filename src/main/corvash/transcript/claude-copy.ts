@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { link, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { flushFolder, inOrder } from '../../save/index.ts';
 import { cmpVersion } from '../catalog/index.ts';
 import { chainOf } from './claude-chain.ts';
+import { createNewFile } from './new-file.ts';
 import { claudeSessionFile } from './paths.ts';
 import { type Row, readJsonl } from './rows.ts';
 
@@ -36,11 +34,6 @@ function truncateRows(rows: Row[], head: string, sessionId: string): string[] {
 export async function writeClaudeCopy(configDir: string, cwd: string, rows: Row[], head: string): Promise<string> {
   const session = randomUUID();
   const file = claudeSessionFile(configDir, cwd, session);
-  const temporary = join(dirname(file), `.${session}.tmp`);
-  const text = `${truncateRows(rows, head, session).join('\n')}\n`;
-  await inOrder([temporary], ({ save }) => save(temporary, text, { mode: 0o600 }));
-  // Unlike a rename, a link never replaces a file.
-  await link(temporary, file).finally(() => rm(temporary, { force: true }));
-  await flushFolder(dirname(file));
+  await createNewFile(file, `${truncateRows(rows, head, session).join('\n')}\n`);
   return session;
 }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stripVerbatim } from '../processes/index.ts';
 
-const SESSION_ID = /^\w[\w-]{7,63}$/;
+export const SESSION_ID = /^\w[\w-]{7,63}$/;
 const SLUG_MAX = 200;
 
 /** On Windows `HOME` may come from a POSIX shell, in a form that the system can't use. */
@@ -14,6 +14,8 @@ const homeOf = (env: NodeJS.ProcessEnv): string =>
 export const claudeConfigDir = (env: NodeJS.ProcessEnv): string =>
   env.CLAUDE_CONFIG_DIR || join(homeOf(env), '.claude');
 
+export const codexHome = (env: NodeJS.ProcessEnv): string => env.CODEX_HOME || join(homeOf(env), '.codex');
+
 /** The name that Claude Code gives the folder for the sessions of a working folder. */
 export function claudeSlug(folder: string): string {
   const path = stripVerbatim(folder);
@@ -23,7 +25,8 @@ export function claudeSlug(folder: string): string {
   return `${slug.slice(0, SLUG_MAX)}-${Math.abs(hash).toString(36)}`;
 }
 
-function physical(path: string): string {
+/** A path that can't be resolved stays as it is. */
+export function physical(path: string): string {
   try {
     return realpathSync.native(path);
   } catch {

@@ -1,4 +1,5 @@
 export default {
+  最近调用: 'Recent calls',
   '这台电脑上的 Corvash 外壳不可用': 'The Corvash shell is unavailable on this computer',
   外壳默认: 'The shell’s default',
   外壳: 'Shells',

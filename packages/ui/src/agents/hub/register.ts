@@ -11,6 +11,13 @@ registerSettingsSection({
 });
 registerSettingsSection({
   page: 'corvash',
+  id: 'mcp-calls',
+  order: 80,
+  component: lazy(() => import('./RecentMcpCalls.tsx')),
+  when: ({ platform }) => platform?.agent !== undefined && !platform.viaRemote,
+});
+registerSettingsSection({
+  page: 'corvash',
   id: 'diagnostics',
   order: 90,
   component: lazy(() => import('./DiagnosticsSection.tsx')),

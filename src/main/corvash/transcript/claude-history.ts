@@ -1,0 +1,126 @@
+// Reads a session of Claude Code as neutral items.
+import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { statOf } from '../../regular-files/index.ts';
+import { type Dropped, emptyDropped, type HistoryItem, type HistoryRead, str } from '../history/index.ts';
+import { chainOf, isOwnWords, isReply, isUserTurn, messageOf, textIn } from './claude-chain.ts';
+import { parseBranch } from './claude-marker.ts';
+import { claudeConfigDir, claudeSessionFile, SESSION_ID } from './paths.ts';
+import { type Row, readJsonl } from './rows.ts';
+
+const MAX_BYTES = 256 * 1024 * 1024;
+
+const blocksOf = (content: unknown): JsonRecord[] => (Array.isArray(content) ? content.filter(isRecord) : []);
+const ofType = (content: unknown, wanted: string) => blocksOf(content).filter(({ type }) => type === wanted);
+const said = (text: string): HistoryItem[] => (/\S/.test(text) ? [{ kind: 'assistant', text }] : []);
+
+/** Gives the items of one row after another, and counts what it leaves behind. */
+function rowReader(dropped: Dropped): (row: Row) => HistoryItem[] {
+  const calls = new Set<string>();
+
+  function skip(reason: keyof Dropped): [] {
+    dropped[reason]++;
+    return [];
+  }
+
+  function replyBlock({ type, text, id, name, input: given }: JsonRecord, cwd: string): HistoryItem[] {
+    if (type === 'thinking' || type === 'redacted_thinking') return skip('thinking');
+    if (type === 'text') return said(str(text));
+    if (type !== 'tool_use' || typeof id !== 'string') return [];
+    calls.add(id);
+    const [tool, input] = [str(name) || 'tool', isRecord(given) ? given : {}];
+    const { command } = input;
+    const isCommand = tool === 'Bash' && typeof command === 'string';
+    return [{ kind: 'call', id, tool, ...(isCommand ? { shell: { command, ...(cwd && { cwd }) } } : { input }) }];
+  }
+
+  function result({ tool_use_id: id, content, is_error: failed }: JsonRecord): HistoryItem[] {
+    if (typeof id !== 'string') return [];
+    dropped.imagesDropped += ofType(content, 'image').length;
+    if (!calls.has(id)) return skip('orphanResults');
+    return [{ kind: 'result', id, text: textIn(content), ...(failed === true && { isError: true }) }];
+  }
+
+  function userItem(content: unknown): HistoryItem {
+    const images = ofType(content, 'image').flatMap(({ source }) => {
+      const { type, media_type: mediaType, data } = Object(source);
+      return type === 'base64' && mediaType && data ? [`data:${mediaType};base64,${data}`] : skip('imagesDropped');
+    });
+    return { kind: 'user', text: textIn(content), ...(images.length > 0 && { images }) };
+  }
+
+  function userRow(row: Row, content: unknown): HistoryItem[] {
+    if (row.j?.isCompactSummary === true) {
+      const text = textIn(content);
+      return /\S/.test(text) ? [{ kind: 'user', text, tag: 'summary' }] : [];
+    }
+    if (row.j?.isMeta === true) return skip('injected');
+    const results = ofType(content, 'tool_result');
+    if (isUserTurn(row)) return [...results.flatMap(result), userItem(content)];
+    return results.length > 0 ? results.flatMap(result) : skip('injected');
+  }
+
+  return (row) => {
+    const { content } = messageOf(row);
+    if (row.j?.isSidechain === true) return skip('sidechain');
+    if (row.type === 'user') return userRow(row, content);
+    if (row.type === 'assistant') {
+      if (!isReply(row)) return skip('injected');
+      if (!Array.isArray(content)) return said(str(content));
+      return blocksOf(content).flatMap((block) => replyBlock(block, str(row.j?.cwd)));
+    }
+    // What the user says while a tool runs is recorded in this form only.
+    const { type, prompt, isMeta } = Object(row.j?.attachment);
+    if (type !== 'queued_command') return [];
+    return isMeta !== true && isOwnWords(textIn(prompt)) ? [userItem(prompt)] : skip('injected');
+  };
+}
+
+export function claudeHistory(rows: Row[], modifiedAt?: number): HistoryRead {
+  const chain = chainOf(rows);
+  const dropped = emptyDropped();
+  const read = rowReader(dropped);
+  const items = chain.flatMap((row) => {
+    const at = Date.parse(str(row.j?.timestamp));
+    return read(row).map((item) => (Number.isNaN(at) ? item : { ...item, at }));
+  });
+
+  const first = (field: string) => chain.map(({ j }) => str(j?.[field])).find(Boolean);
+  const compacted = rows.some(({ j }) => j?.subtype === 'compact_boundary' || j?.isCompactSummary === true);
+  const onChain = new Set(chain.map(({ uuid }) => uuid));
+  // What lies before a compaction is no branch.
+  const branched = rows
+    .slice(compacted ? rows.indexOf(chain[0]!) : 0)
+    .some(
+      ({ type, uuid, j }) =>
+        (type === 'user' || type === 'assistant') && uuid && !onChain.has(uuid) && j?.isSidechain !== true,
+    );
+  const facts = { version: first('version'), cwd: first('cwd'), session: first('sessionId'), modifiedAt };
+  const meta = {
+    ...Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)),
+    ...(branched && { branched }),
+    ...(compacted && { compactedSession: compacted }),
+    turns: items.filter((item) => item.kind === 'user' && item.tag !== 'summary').length,
+  };
+  return { items, dropped, meta };
+}
+
+function upTo(rows: Row[], head: string): Row[] {
+  const chain = chainOf(rows);
+  const end = chain.findIndex(({ uuid }) => uuid === head);
+  if (end < 0) throw new Error(tx('找不到这一轮的位置'));
+  return chain.slice(0, end + 1);
+}
+
+/** `text` is a session's id, or the marker of a fork that has had no turn yet. */
+export async function readClaudeHistoryFile(env: NodeJS.ProcessEnv, root: string, text: string): Promise<HistoryRead> {
+  if (!text) throw new Error(tx('这段对话还没有外壳会话，没有可转接的历史'));
+  const { session, head } = parseBranch(text) ?? { session: text, head: '' };
+  const file = SESSION_ID.test(session) ? claudeSessionFile(claudeConfigDir(env), root, session) : '';
+  const stats = file && statOf(file);
+  if (!stats) throw new Error(tx('找不到这段会话'));
+  if (stats.size > MAX_BYTES) throw new Error(tx('会话文件太大，读不了'));
+  const rows = await readJsonl(file);
+  const history = claudeHistory(head ? upTo(rows, head) : rows, stats.mtimeMs);
+  return { ...history, meta: { ...history.meta, file, size: stats.size } };
+}
