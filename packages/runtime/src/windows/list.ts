@@ -68,7 +68,7 @@ function findFocus(): void {
 
 /** What the helper reports about the browser's windows and notifications. */
 export function hearHelper({ name, value }: { name: string; value: unknown }): void {
-  if (name === 'onClicked') return notificationClicked(String(value));
+  if (name === 'onClicked') notificationClicked(String(value));
   if (name === 'onFocusChanged' && hasDisplay()) findFocus();
   const changed = name === 'onBoundsChanged' ? (value as { id: number }).id : undefined;
   for (const window of windows.values())

@@ -1,0 +1,30 @@
+import type { SessionConfig } from '@lumivane/core/channels';
+import { setFolder } from '@lumivane/runtime';
+import { expect, it } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
+import { configs } from '../config/index.ts';
+import { hubHost } from './index.ts';
+
+const sid = '.vibe::delegated';
+const root = folderWith();
+setFolder('userData', folderWith());
+
+it('holds a read-only delegation at the level plan, whatever its shell asks', async () => {
+  configs.set(sid, { root, perm: 'bypass', botReadOnly: true });
+  hubHost.setPerm(sid, 'auto');
+  expect([hubHost.getPerm(sid), configs.get(sid)?.perm]).toEqual(['plan', 'plan']);
+  const call = { name: 'bash', args: { command: 'ls' } };
+  await expect(hubHost.check(sid, call, { tool: 'bash', title: '', detail: '' })).rejects.toThrow('Read-only');
+});
+
+it.for<[Partial<SessionConfig>, string[] | undefined]>([
+  [{}, undefined],
+  [{ botEditOnly: true, botTools: { app: 'write' } }, []],
+  [{ botTools: { app: 'none' } }, []],
+  [{ botTools: {} }, ['app_read_cards']],
+  [{ botTools: { app: 'write' } }, ['app_read_cards', 'app_add_cards']],
+])('lends %j the library tools of its scope', ([config, expected]) => {
+  configs.set(sid, { root, ...config });
+  const samples = ['app_read_cards', 'app_add_cards', 'app_screenshot', 'app_undo'];
+  expect(hubHost.delegatedAppTools!(sid)?.filter((name) => samples.includes(name))).toEqual(expected);
+});
