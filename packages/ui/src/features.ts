@@ -43,6 +43,7 @@ import './agents/dudor/register.ts';
 import './agents/schedules/register.ts';
 import './agents/outside-agents/register.ts';
 import './agents/hub/register.ts';
+import './agents/hub-chat/register.ts';
 import './agents/side-pane/register.ts';
 import './agents/boards/register.ts';
 import './agents/widgets/register.ts';

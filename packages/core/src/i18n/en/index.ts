@@ -14,6 +14,7 @@ import coding from './coding.ts';
 import connectors from './connectors.ts';
 import controls from './controls.ts';
 import corvashCatalog from './corvash-catalog.ts';
+import corvashChat from './corvash-chat.ts';
 import corvashCheckpoints from './corvash-checkpoints.ts';
 import corvashClaude from './corvash-claude.ts';
 import corvashHistory from './corvash-history.ts';
@@ -135,6 +136,7 @@ export const english: Record<string, string> = {
   ...corvashUpdates,
   ...dudor,
   ...corvashCatalog,
+  ...corvashChat,
   ...browser,
   ...browserHost,
   ...browserAgent,

@@ -1,7 +1,7 @@
 /*
  * Where features add themselves to a conversation. Nothing here loads any of the chat, so a `register.ts` may import it.
  */
-import type { ComponentType } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import type { Icon } from '../../frame/app/index.ts';
 
 export interface ChatViewProps {
@@ -57,6 +57,24 @@ export interface SlashItem {
 /** Asked whenever the composer's text becomes a slash word. */
 export type SlashSource = (key: string, project: string | undefined) => Promise<SlashItem[]>;
 
+export interface EngineBoxProps extends ChatViewProps {
+  placeholder: string;
+  /** The application's own commands that fit the text. */
+  suggestions: SlashItem[];
+  onPick: (item: SlashItem) => void;
+  onSend: (mode: 'steer' | 'followUp') => void;
+  start: ReactNode;
+}
+
+/** For an engine with models, commands and a context of its own. They stand in place of the usual ones. */
+export interface EngineViews {
+  box: ComponentType<EngineBoxProps>;
+  /** What follows the engine's name below the composer. */
+  meter: ComponentType<ChatViewProps>;
+  /** Lines above the composer. */
+  bar: ComponentType<ChatViewProps>;
+}
+
 export interface ChatEngine {
   id: string;
   name: string;
@@ -66,6 +84,7 @@ export interface ChatEngine {
   runs: (session: { engine?: string; vibeMode?: string }) => boolean;
   /** `shell` is the hub's shell that the command line named. The command line also finds an engine by its `id`. */
   choose: (key: string, shell?: string) => unknown;
+  views?: EngineViews;
 }
 
 /** What stands beside the open Zarize chat. */

@@ -1,5 +1,5 @@
 export { answerApproval, settleApproval } from './cards/approvals.ts';
-export { answerPlan, type PlanChoice } from './cards/plans.ts';
+export { answerPlan, hasApprovedPlan, type PlanChoice, runPlan } from './cards/plans.ts';
 export {
   dropProposalPictures,
   proposalsOf,
@@ -14,6 +14,10 @@ export { deleteChat } from './files/delete.ts';
 export { handOverHistory } from './files/history.ts';
 export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './files/open.ts';
 export { saveChat } from './files/save.ts';
+export { answerAsk } from './hub/asks.ts';
+export { branchHubChat, forkSideChat } from './hub/branch.ts';
+export { lastTransfer, rewindTarget, turnStart } from './hub/positions.ts';
+export { enterWorkingCopy, freshHarness, isHubChat, runHubOperation } from './hub/turn.ts';
 export {
   onAgentFiles,
   onChatDeleted,
@@ -34,9 +38,10 @@ export { sendConfig, sessionConfigOf } from './options/config.ts';
 export { chooseEngine, switchBranch, useStormInstall } from './options/engine.ts';
 export { setChatOptions } from './options/options.ts';
 export { autoApply, defaultEngine, defaultPerm, defaultVibeMode } from './options/preferences.ts';
-export { rewindChat } from './options/rewind.ts';
+export { rewindChat, truncateChat, whileRewinding } from './options/rewind.ts';
+export { noteChangedFiles } from './runs/changed-files.ts';
 export { setWidgetState, widgetPrompt } from './runs/widgets.ts';
 export { resumeWorkflowRun } from './runs/workflows.ts';
-export { type SendOptions, takeRestored } from './sending/outgoing.ts';
+export { returnToComposer, type SendOptions, takeRestored } from './sending/outgoing.ts';
 export { promoteQueued, type QueueOptions, unqueueMessage, withdrawQueued } from './sending/queue.ts';
-export { retryTurn, sendTurn, steerOrQueue, stopTurn } from './sending/send.ts';
+export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './sending/send.ts';

@@ -3,6 +3,7 @@ import { ArrowUp, Square } from 'lucide-react';
 import {
   type ClipboardEvent,
   type DragEvent,
+  type KeyboardEvent,
   type ReactNode,
   type RefObject,
   useEffect,
@@ -40,6 +41,8 @@ interface ComposerBoxProps {
   /** Controls after the attach button, and before the send button. */
   start?: ReactNode;
   end?: ReactNode;
+  /** Gets each key first, and takes it by preventing its default. `busy`: a menu or a card has a use for the arrows. */
+  onKey?: (event: KeyboardEvent, busy: boolean) => void;
 }
 
 function chooseFiles(key: string, kind: AttachKind): void {
@@ -167,7 +170,9 @@ export function ComposerBox(props: ComposerBoxProps) {
         value={text}
         onChange={(value) => setDraftText(sessionKey, value)}
         onPaste={onPaste}
-        onKeyDown={(event) =>
+        onKeyDown={(event) => {
+          props.onKey?.(event, items.length > 0 || asking);
+          if (event.defaultPrevented) return event.stopPropagation();
           composerKeyDown(event, {
             menu: items.length > 0 ? { count: items.length, selected, select, pick, close } : undefined,
             cyclePerm: () => cyclePerm(sessionKey),
@@ -175,8 +180,8 @@ export function ComposerBox(props: ComposerBoxProps) {
             backspace: text === '' ? onDropSkill : undefined,
             toCard: asking && text === '' ? toCard : undefined,
             escape: onEscape,
-          })
-        }
+          });
+        }}
       />
       <div className="composer-row">
         <AttachMenu

@@ -27,8 +27,11 @@ const BUILT_IN: ChatEngine[] = [
 
 const engines = () => [...BUILT_IN, ...chatPlaces.engines];
 
+export const useChatEngine = (key: string): ChatEngine =>
+  useSession(key, (session) => engines().findLast(({ runs }) => runs(session))!);
+
 export function EnginePicker({ sessionKey }: { sessionKey: string }) {
-  const current = useSession(sessionKey, (session) => engines().findLast(({ runs }) => runs(session))!);
+  const current = useChatEngine(sessionKey);
   return (
     <Dial name={tx('引擎')} value={current.name} icon={current.icon}>
       {(close) => (

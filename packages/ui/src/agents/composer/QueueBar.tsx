@@ -1,10 +1,17 @@
 import { tx } from '@lumivane/core/i18n';
-import { Clock, CornerDownRight, Paperclip, Pencil, X } from 'lucide-react';
+import { Clock, CornerDownRight, Paperclip, Pause, Pencil, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
-import { promoteQueued, type QueueItem, unqueueMessage, useSession, withdrawQueued } from '../chat/index.ts';
+import {
+  promoteQueued,
+  type QueueItem,
+  resumeQueue,
+  unqueueMessage,
+  useSession,
+  withdrawQueued,
+} from '../chat/index.ts';
 import { focusComposer } from './drafts.ts';
 
-function Queued({ sessionKey, item }: { sessionKey: string; item: QueueItem }) {
+function Queued({ sessionKey, item, paused }: { sessionKey: string; item: QueueItem; paused?: boolean }) {
   const { id, text, mode, promoting, images = [], files = [], notes = [] } = item;
   const attached = images.length + files.length + notes.length;
   const steers = mode === 'steer';
@@ -21,7 +28,7 @@ function Queued({ sessionKey, item }: { sessionKey: string; item: QueueItem }) {
           {attached}
         </small>
       )}
-      {steers ? (
+      {paused ? null : steers ? (
         <small>{tx('下一步就送达')}</small>
       ) : (
         <button
@@ -57,12 +64,22 @@ function Queued({ sessionKey, item }: { sessionKey: string; item: QueueItem }) {
 /** What was typed during the turn and has not reached the model yet. */
 export function QueueBar({ sessionKey }: { sessionKey: string }) {
   const typed = useSession(sessionKey, (session) => session.queued).filter(({ auto }) => !auto);
+  const paused = useSession(sessionKey, (session) => session.queuePaused);
   if (typed.length === 0) return null;
   return (
     <ul className="queue" aria-label={tx('排队的消息')}>
       {typed.map((item) => (
-        <Queued key={item.id} sessionKey={sessionKey} item={item} />
+        <Queued key={item.id} sessionKey={sessionKey} item={item} paused={paused} />
       ))}
+      {paused && (
+        <li className="queued">
+          <Pause size={14} className="queued-icon" aria-hidden />
+          <span className="queued-text">{tx('队列已暂停')}</span>
+          <button type="button" className="dial queued-push" onClick={() => void resumeQueue(sessionKey)}>
+            {tx('继续发送')}
+          </button>
+        </li>
+      )}
     </ul>
   );
 }

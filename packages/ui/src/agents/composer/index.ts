@@ -21,10 +21,10 @@ export {
   takeDraft,
   useDraft,
 } from './drafts.ts';
-export { EnginePicker } from './EnginePicker.tsx';
+export { EnginePicker, useChatEngine } from './EnginePicker.tsx';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
 export type { SendMode } from './keys.ts';
 export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';
 export { PermPicker, permLevels } from './PermPicker.tsx';
 export { QueueBar } from './QueueBar.tsx';
-export { parseSlash, useSlashItems } from './slash.ts';
+export { parseSlash, slashWord, useSlashItems } from './slash.ts';

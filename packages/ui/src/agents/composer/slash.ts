@@ -25,9 +25,10 @@ export function useSlashItems(
   project: string | undefined,
   key: string,
   commands: SlashCommand[],
+  withSources = true,
 ): SlashItem[] {
   const word = slashWord(text);
-  const asking = word !== undefined;
+  const asking = word !== undefined && withSources;
   const [offered, setOffered] = useState<SlashItem[][]>([]);
   useEffect(() => {
     if (!asking) return;
@@ -46,6 +47,8 @@ export function useSlashItems(
   if (word === undefined) return [];
   const builtIn = commands.map(({ name, desc }): SlashItem => ({ name, desc: desc(), kind: 'command' }));
   // A command wins over anything else of its name.
-  const others = offered.flatMap((items) => items ?? []).filter(({ name }) => !parseSlash(`/${name}`, commands));
+  const others = (asking ? offered : [])
+    .flatMap((items) => items ?? [])
+    .filter(({ name }) => !parseSlash(`/${name}`, commands));
   return matchSlashItems([...builtIn, ...others], word);
 }

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { PickerRow, Section } from '../../kit/controls/index.ts';
 import { corvash, useHub } from './store.ts';
-import { NO_TIER, offeredModels, shownChoice, storedChoice, type Tier, tierChoices } from './tiers.ts';
+import { NO_TIER, offeredModels, shownChoice, storedChoice, tierChoices, tierLabels } from './tiers.ts';
 
 export function ModelTierSection({ shell, name }: { shell: ShellId; name: string }) {
   const [list, setList] = useState<ShellModels>();
@@ -22,16 +22,10 @@ export function ModelTierSection({ shell, name }: { shell: ShellId; name: string
   }, [shell, detections]);
   if (!list) return null;
 
-  const tiers: [Tier, string][] = [
-    ['small', tx('小模型')],
-    ['medium', tx('中等模型')],
-    ['large', tx('大模型')],
-    ['max', tx('最强模型')],
-  ];
   const offered = offeredModels(list).map((model) => ({ value: model.id, label: model.name }));
   return (
     <Section title={tx('{name} 的模型档位', { name })}>
-      {tiers.map(([tier, label]) => {
+      {tierLabels().map(([tier, label]) => {
         const value = shownChoice(list, tier, choices[shell]?.[tier]);
         // A chosen model that the shell no longer lists stays visible.
         const isListed = value === NO_TIER || offered.some((option) => option.value === value);

@@ -18,6 +18,13 @@ registerSettingsSection({
 });
 registerSettingsSection({
   page: 'corvash',
+  id: 'push',
+  order: 75,
+  component: lazy(() => import('./PushSection.tsx')),
+  when: ({ platform }) => platform?.agent !== undefined && !platform.viaRemote,
+});
+registerSettingsSection({
+  page: 'corvash',
   id: 'diagnostics',
   order: 90,
   component: lazy(() => import('./DiagnosticsSection.tsx')),

@@ -6,7 +6,7 @@ export interface Mark {
   tone?: 'good' | 'warn' | 'bad';
 }
 
-function stateMark({ stateText }: CatalogShell, { state }: ShellInfo): Mark {
+export function stateMark({ stateText }: CatalogShell, { state }: ShellInfo): Mark {
   const usual = {
     ok: tx('可以使用'),
     missing: tx('未找到'),

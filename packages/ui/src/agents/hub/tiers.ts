@@ -1,8 +1,16 @@
 import type { ShellId, ShellModel, ShellModels, TierMap } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
 import { preference } from '../../kit/preferences/index.ts';
 
 export type Tier = keyof TierMap;
+
+export const tierLabels = (): [Tier, string][] => [
+  ['small', tx('小模型')],
+  ['medium', tx('中等模型')],
+  ['large', tx('大模型')],
+  ['max', tx('最强模型')],
+];
 
 /** The tier is not used. */
 export const NO_TIER = 'none';

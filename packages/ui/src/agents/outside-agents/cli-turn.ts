@@ -88,6 +88,9 @@ async function converse(key: string, prompt: string, progress: (text: string) =>
     useChatStore.subscribe(({ sessions }, before) => {
       const text = sessions[key] !== before.sessions[key] && news(turn());
       if (text) progress(text);
+      const gate = sessions[key]?.privacy?.gate;
+      if (gate && gate !== before.sessions[key]?.privacy?.gate)
+        progress(`? ${tx('请到 Lumivane 里回答：{title}', { title: tx('敏感内容') })}\n`);
     }),
     onTurnEnd((ended, end) => {
       if (ended === key) stopped = end.stopped;

@@ -23,7 +23,7 @@ export function followTurn(toolLabel: (name: string) => string): (messages: Chat
       if (!told.has(id)) write(`${line().replace(/\s+/g, ' ')}\n`, true);
       told.add(id);
     };
-    for (const [at, { role, text: marked, tools, approvals = [] }] of messages.entries()) {
+    for (const [at, { role, text: marked, tools, approvals = [], asks = [] }] of messages.entries()) {
       const text = stripWidgetMarkers(marked);
       if (role !== 'assistant') continue;
       const before = written[at] ?? '';
@@ -35,8 +35,9 @@ export function followTurn(toolLabel: (name: string) => string): (messages: Chat
       }
       for (const { id, name, detail } of tools)
         tellOnce(`${at} call ${id}`, () => `· ${[toolLabel(name), detail].filter(Boolean).join(' ')}`);
-      for (const { id, title, status } of approvals)
-        if (status === 'wait') tellOnce(`card ${id}`, () => `? ${tx('请到 Lumivane 里回答：{title}', { title })}`);
+      for (const { id, title, status } of [...approvals, ...asks])
+        if (status === 'wait')
+          tellOnce(`card ${id}`, () => `? ${tx('请到 Lumivane 里回答：{title}', { title: title ?? '' })}`);
     }
     return news;
   };

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
-import { type ChatSession, isVibeKey, useSession } from '../chat/index.ts';
+import { isVibeKey, useSession } from '../chat/index.ts';
 import { Spinner } from './marks.tsx';
 import { fmtDuration } from './numbers.ts';
 import { useOpeners } from './open.ts';
@@ -26,11 +26,9 @@ export function TaskLink({ sessionKey, task, text }: { sessionKey: string; task?
   );
 }
 
-type HubSession = ChatSession & { bg?: { id: string; text: string }[] };
-
 /** What a conversation still has running in the background: a hub shell's tasks, and its own commands. */
 export function BgTaskBar({ sessionKey }: { sessionKey: string }) {
-  const hubTasks = useSession(sessionKey, (session: HubSession) => session.bg) ?? [];
+  const hubTasks = useSession(sessionKey, (session) => session.bg) ?? [];
   const jobs = useBgJobs(sessionKey);
   const tasks = [...hubTasks, ...jobs.map(({ id, command }) => ({ id, text: command }))];
   const now = useSeconds(jobs.length === 1);
@@ -38,9 +36,8 @@ export function BgTaskBar({ sessionKey }: { sessionKey: string }) {
   const only = tasks.length === 1 ? tasks[0] : undefined;
   const stop = () => {
     const agent = agentBridge();
-    const stopHub = agent?.corvash.stopBg as ((key: string) => Promise<void>) | undefined;
     Promise.all([
-      hubTasks.length > 0 && stopHub?.(sessionKey),
+      hubTasks.length > 0 && agent?.corvash.stopBg(sessionKey),
       ...jobs.map(({ id }) => agent?.bgKill(sessionKey, id)),
     ]).catch((error) => useAppStore.getState().showToast(cleanErrorText(error)));
   };

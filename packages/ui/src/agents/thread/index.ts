@@ -2,7 +2,7 @@ export { BgTaskBar, TaskLink } from './BgTaskBar.tsx';
 export { ChatThread, type ChatThreadProps } from './ChatThread.tsx';
 export { CHAT_SIZES, type ChatText, type ChatWidth, chatText, smoothStream, useChatLayoutStyle } from './chat-text.ts';
 export { compareTexts, countChanges } from './diff/compare.ts';
-export { DiffCounts, DiffFileView } from './diff/DiffView.tsx';
+export { DiffCounts, DiffFileView, DiffHunks } from './diff/DiffView.tsx';
 export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
 export { Caret, Spinner } from './marks.tsx';
 export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
@@ -25,7 +25,7 @@ export {
 } from './open.ts';
 export { useBgJobs } from './panel/background-jobs.ts';
 export { type ContextUsage, chatContextUsage } from './panel/context-usage.ts';
-export { allCalls, chatFileTouches, messageDigest, type TouchedFile } from './panel/digest.ts';
+export { allCalls, chatFileTouches, diffOfCall, messageDigest, type TouchedFile } from './panel/digest.ts';
 export { OUTPUT_DRAG_TYPE, type OutputItem, type SourceItem } from './panel/outputs-and-sources.ts';
 export {
   chatPanelModel,
@@ -58,7 +58,7 @@ export { TodoList, todosOf } from './tools/TodoList.tsx';
 export { ToolChip } from './tools/ToolChip.tsx';
 export { TurnDiffBody } from './turns/TurnDiffDialog.tsx';
 export { TurnPicker } from './turns/TurnPicker.tsx';
-export { transcriptMarkdown } from './turns/transcript.ts';
+export { previewOf, transcriptMarkdown } from './turns/transcript.ts';
 export { filesOfTurns, turnsFrom } from './turns/turn-files.ts';
 export { useAnswer } from './use-answer.ts';
 export { useSeconds } from './use-seconds.ts';

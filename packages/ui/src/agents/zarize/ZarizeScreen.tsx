@@ -2,13 +2,23 @@ import { useEffect } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { conversationPlaces, registerNavSource } from '../../frame/history/index.ts';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
-import { openChat, restoreVibeChat, sessionOf, setActiveChat, splitKey, useChatStore, VIBE } from '../chat/index.ts';
+import {
+  isHubChat,
+  openChat,
+  restoreVibeChat,
+  sessionOf,
+  setActiveChat,
+  splitKey,
+  useChatStore,
+  VIBE,
+} from '../chat/index.ts';
 import { chatPlaces } from '../chat-places/index.ts';
 import { useChatLayoutStyle } from '../thread/index.ts';
 import { activeChat, blankChat, enterChat } from './actions.ts';
 import { ChatDialogs } from './chat-menu.tsx';
-import { useVibeWatchers } from './list/chat-list.ts';
+import { useVibeStore, useVibeWatchers } from './list/chat-list.ts';
 import { watchChatNotices } from './list/end-marks.ts';
+import { useHubStatusPolling } from './list/hub-status.ts';
 import { useSidebarSearchKey } from './list/search.ts';
 import { installSideChats } from './side-chats/side-chats.ts';
 import { useVibeSplitStore } from './split/store.ts';
@@ -53,6 +63,10 @@ export function ZarizeScreen() {
   const vault = useAppStore((app) => app.vault);
   const active = useChatStore((chats) => chats.active[VIBE]);
   useVibeWatchers();
+  useHubStatusPolling(
+    active,
+    useVibeStore(({ chats }) => chats.some(isHubChat)),
+  );
   useSidebarSearchKey();
   useEffect(() => {
     install();

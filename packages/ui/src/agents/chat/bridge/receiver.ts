@@ -1,17 +1,20 @@
-import type { AgentEvent, Approval, Decision } from '@lumivane/core/channels';
+import type { Approval, Decision } from '@lumivane/core/channels';
 import { onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from '../cards/approvals.ts';
 import { followMovedSources } from '../changes/moved-sources.ts';
 import { reviewProposals } from '../changes/review.ts';
 import { applyAgentEvent, belongsToTurn, isPiece } from '../events/apply.ts';
+import type { ChatEvent } from '../events/kinds.ts';
 import { followDeletion } from '../files/delete.ts';
 import { loadChat } from '../files/load.ts';
 import { followChatFiles, followLibrary } from '../files/outside-changes.ts';
 import { deletedKeys } from '../files/save.ts';
+import { adoptHubTurns, releaseHubTurn } from '../hub/catch-up.ts';
+import { forkContext } from '../hub/turn.ts';
 import { answerStateRequest, applyMirror } from '../mirror/apply.ts';
 import { noteChanges, requestState, setWindowCount } from '../mirror/publish.ts';
-import { onChatLoaded } from '../model/hooks.ts';
+import { onChatLoaded, onTurnEnd, registerSendContext } from '../model/hooks.ts';
 import { VIBE } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { sessionOf, useChatStore } from '../model/store.ts';
@@ -21,30 +24,31 @@ import { noteChangedFiles } from '../runs/changed-files.ts';
 import { followDelegations } from '../runs/delegation.ts';
 
 /** Events of conversations that are being read from their files. */
-const heldEvents = new Map<string, AgentEvent[]>();
+const heldEvents = new Map<string, ChatEvent[]>();
 /** Conversations that could not be read; not tried again before their turn has ended. */
 const unreadable = new Set<string>();
 
-function release(key: string, events: AgentEvent[]): void {
+function release(key: string, events: ChatEvent[]): void {
   heldEvents.delete(key);
   // Loading took the finished replies from the history, and a turn that has ended with them.
   const finished = events.findLastIndex(({ type }) => type === 'assistant_end' || type === 'done');
   const { running } = sessionOf(key);
   for (const [index, event] of events.entries()) {
     const isKnown = running ? isPiece(event) && index < finished : belongsToTurn(event);
-    if (!isKnown) applyAgentEvent(key, event);
+    // The hub's events are told apart by their numbers.
+    if (!isKnown || event.seq !== undefined) applyAgentEvent(key, event);
   }
 }
 
 /** An event never makes a session out of nothing: saved, that fragment would replace the whole conversation. */
-function receiveEvent(key: string, event: AgentEvent): void {
+function receiveEvent(key: string, event: ChatEvent): void {
   if (heldEvents.has(key)) heldEvents.get(key)!.push(event);
   else if (sessionOf(key).loaded) applyAgentEvent(key, event);
   else if (!deletedKeys.has(key) && !unreadable.has(key)) loadForEvent(key, event);
   if (event.type === 'done') unreadable.delete(key);
 }
 
-function loadForEvent(key: string, event: AgentEvent): void {
+function loadForEvent(key: string, event: ChatEvent): void {
   const events = [event];
   heldEvents.set(key, events);
   loadChat(key).then(
@@ -68,8 +72,16 @@ function rememberShownChat(): void {
 
 function wireChatMirror(): void {
   const { sync } = platform().agent;
+  let isAlone = false;
+  function countWindows(count: number): void {
+    setWindowCount(count);
+    isAlone = count < 2;
+    if (isAlone) adoptHubTurns();
+  }
+  onChatLoaded(() => isAlone && adoptHubTurns());
+  onTurnEnd(releaseHubTurn);
   sync.on({
-    windows: setWindowCount,
+    windows: countWindows,
     state: applyMirror,
     request: answerStateRequest,
     op(key, action) {
@@ -80,7 +92,7 @@ function wireChatMirror(): void {
       else if (type !== 'stopped' && turns.has(key)) reviewProposals(key, action);
     },
   });
-  sync.windowCount().then(setWindowCount, console.warn);
+  sync.windowCount().then(countWindows, console.warn);
   useChatStore.subscribe(({ sessions }, before) => noteChanges(sessions, before.sessions));
   // A conversation that was opened a moment ago may have asked before anybody listened here.
   for (const [key, { running }] of Object.entries(useChatStore.getState().sessions)) {
@@ -94,6 +106,7 @@ export function startReceiver() {
   followLibrary();
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);
+  registerSendContext(forkContext);
   followDelegations();
   followMovedSources();
   useChatStore.subscribe(rememberShownChat);

@@ -109,8 +109,9 @@ export async function answerApproval(
   const why = (decision === 'deny' && reason?.trim()) || undefined;
   const { agent } = platform();
   settleApproval(id, decision, { reason: why, answer: value });
-  // Queued while the call still waits, the reason stands right behind the refusal in the model's next request.
-  if (why) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
+  // Given while the call still waits, the reason stands right behind the refusal in the model's next request.
+  if (why && sessionOf(key).engine === 'harness') await agent.corvash.denyReason(key, why).catch(toastError);
+  else if (why) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
   try {
     await agent.approve(id, decision, value);
   } catch (error) {

@@ -1,10 +1,21 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { patchSession, sessionOf } from '../model/store.ts';
-import type { PlanEntry } from '../model/types.ts';
+import type { ChatSession, PlanEntry } from '../model/types.ts';
 import { sendTurn } from '../sending/send.ts';
 
 /** Approve the plan and work at that permission level, or go on planning. */
 export type PlanChoice = 'auto' | 'manual' | 'keep';
+
+/** A shell ends its turn when its plan is approved; the work begins with the next message. */
+export function hasApprovedPlan({ messages }: ChatSession): boolean {
+  const { plans, error, note } = messages.at(-1) ?? {};
+  return plans?.at(-1)?.state === 'approved' && !error && !note;
+}
+
+export const runPlan = (key: string): Promise<void> =>
+  sendTurn(key, mt('方案已批准，请按方案去做。', 'The plan is approved. Please carry it out.'), {
+    display: tx('按方案去做'),
+  });
 
 /** Answers a finished plan for which no card waits: sets the permission level, then sends a turn. */
 export async function answerPlan(key: string, planId: string, choice: PlanChoice, note = ''): Promise<void> {
@@ -20,10 +31,7 @@ export async function answerPlan(key: string, planId: string, choice: PlanChoice
     perm: choice === 'keep' ? 'plan' : choice,
   });
 
-  if (choice !== 'keep') {
-    const text = mt('方案已批准，请按方案去做。', 'The plan is approved. Please carry it out.');
-    return sendTurn(key, text, { display: tx('按方案去做') });
-  }
+  if (choice !== 'keep') return runPlan(key);
   const context = mt('先不要动手，继续完善方案。', 'Do not start yet. Keep working on the plan.');
   const comment = note.trim();
   return comment ? sendTurn(key, comment, { context }) : sendTurn(key, context, { display: tx('继续规划') });

@@ -12,7 +12,19 @@ const dropEnd = (text: string, length: number): string => text.slice(0, Math.max
 
 /** The text of an answer, its thinking, its cost and its failure. */
 export const answerKinds: EventKinds = {
-  delta: { inTurn: (session, event) => answer(session, ({ text }) => ({ text: text + event.text })) },
+  delta: {
+    inTurn(session, { text: piece, itemId }) {
+      if (!itemId) return answer(session, ({ text }) => ({ text: text + piece }));
+      const { messages } = session;
+      const index = messages.findLastIndex(({ textItems }) => textItems?.includes(itemId));
+      const begun = messages[index];
+      if (begun) return { messages: messages.with(index, { ...begun, text: begun.text + piece }) };
+      return answer(session, ({ text, textItems = [] }) => ({
+        text: text + (/\S$/.test(text.slice(-1)) && !piece.startsWith('\n') ? '\n\n' : '') + piece,
+        textItems: [...textItems, itemId],
+      }));
+    },
+  },
   thinking: {
     inTurn(session, _, turn) {
       turn.thinkingSince = Date.now();
@@ -63,7 +75,11 @@ export const answerKinds: EventKinds = {
   },
   run_metrics: { inTurn: (session, { m }) => answer(session, () => ({ metrics: m })) },
   error: {
-    inTurn: (session, { type: _, message, raw, ...errInfo }) =>
-      answer(session, () => ({ error: message, errInfo, errorRaw: raw })),
+    inTurn: (session, { type: _, seq, message, raw, ...errInfo }) =>
+      answer(session, () => ({
+        error: message,
+        errInfo: seq ? { ...errInfo, at: Date.now() } : errInfo,
+        errorRaw: raw,
+      })),
   },
 };

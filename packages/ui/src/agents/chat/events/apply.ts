@@ -1,38 +1,55 @@
-import type { AgentEvent } from '@lumivane/core/channels';
 import { saveBeforeClosing } from '../files/save.ts';
+import { hubKinds } from '../hub/events.ts';
+import { hubEventOnMessages } from '../hub/positions.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
-import { liveTurn } from '../model/turns.ts';
+import { liveTurn, type Turn } from '../model/turns.ts';
+import type { ChatSession } from '../model/types.ts';
 import { delegationKinds } from '../runs/delegation.ts';
 import { answerKinds } from './answer.ts';
 import { extensionKinds } from './extensions.ts';
-import { addedKinds, type EventKind } from './kinds.ts';
+import { addedKinds, type ChatEvent, type EventKind, type Outcome } from './kinds.ts';
 import { progressKinds } from './progress.ts';
 import { joinTurn } from './turn-end.ts';
 
 /** A timer, not an animation frame: hidden windows run turns too. */
 const BATCH_TIME = 30;
 
-type Piece = Extract<AgentEvent, { type: 'delta' | 'thinking_delta' }>;
+type Piece = Extract<ChatEvent, { type: 'delta' | 'thinking_delta' }>;
 
 /** By session key, while pieces stream: the text that waits for the next store change. */
 const batches = new Map<string, { piece?: Piece; timer: ReturnType<typeof setTimeout> }>();
 
-export const isPiece = (event: AgentEvent): event is Piece => event.type === 'delta' || event.type === 'thinking_delta';
+export const isPiece = (event: ChatEvent): event is Piece => event.type === 'delta' || event.type === 'thinking_delta';
 
-const kindOf = ({ type }: AgentEvent) =>
-  (answerKinds[type] ?? progressKinds[type] ?? delegationKinds[type] ?? extensionKinds[type] ?? addedKinds[type]) as
-    | EventKind
-    | undefined;
+const kindOf = ({ type }: ChatEvent) =>
+  (answerKinds[type] ??
+    progressKinds[type] ??
+    delegationKinds[type] ??
+    extensionKinds[type] ??
+    hubKinds[type] ??
+    addedKinds[type]) as EventKind | undefined;
 
-export const belongsToTurn = (event: AgentEvent): boolean => 'inTurn' in (kindOf(event) ?? {});
+export const belongsToTurn = (event: ChatEvent): boolean => 'inTurn' in (kindOf(event) ?? {});
 
-function reduce(key: string, event: AgentEvent): void {
+/** By session key, the highest number among the hub's events that this page has taken. */
+export const lastSeqs = new Map<string, number>();
+
+/** What an event changes. `turn` is needed for those that belong to one. */
+export function outcomeOf(session: ChatSession, event: ChatEvent, turn?: Turn): Outcome {
+  const kind = kindOf(event);
+  if (!kind) return {};
+  const outcome = 'inTurn' in kind ? kind.inTurn(session, event, turn!) : kind.anyTime(session, event);
+  if ('inTurn' in kind && session.reconnecting) outcome.reconnecting ??= undefined;
+  if (session.engine !== 'harness') return outcome;
+  const { messages, marker } = hubEventOnMessages(outcome.messages ?? session.messages, session.turnMarker, event);
+  return { ...outcome, messages, turnMarker: marker, ...(session.running && event.seq && { turnOpen: event.seq }) };
+}
+
+function reduce(key: string, event: ChatEvent): void {
   const kind = kindOf(event);
   if (!kind || !sessionOf(key).loaded) return;
   const turn = 'inTurn' in kind ? (liveTurn(key) ?? joinTurn(key)) : undefined;
-  const session = sessionOf(key);
-  const { effect, ...patch } = 'inTurn' in kind ? kind.inTurn(session, event, turn!) : kind.anyTime(session, event);
-  if (turn && session.reconnecting) patch.reconnecting ??= undefined;
+  const { effect, ...patch } = outcomeOf(sessionOf(key), event, turn);
   if (Object.keys(patch).length > 0) patchSession(key, patch);
   if (turn) saveBeforeClosing(key);
   void effect?.(key);
@@ -50,8 +67,8 @@ export function flushPieces(key: string): void {
 /** The first piece of a stream shows at once; those that follow within a moment make one change of the store. */
 function takePiece(key: string, piece: Piece): void {
   const batch = batches.get(key);
-  if (batch && (!batch.piece || batch.piece.type === piece.type)) {
-    batch.piece = { type: piece.type, text: (batch.piece?.text ?? '') + piece.text };
+  if (batch && (!batch.piece || (batch.piece.type === piece.type && batch.piece.itemId === piece.itemId))) {
+    batch.piece = { ...piece, text: (batch.piece?.text ?? '') + piece.text };
     return;
   }
   flushPieces(key);
@@ -65,7 +82,11 @@ function takePiece(key: string, piece: Piece): void {
 }
 
 /** The one reducer for the events of every engine. Events of a conversation that is not loaded are ignored. */
-export function applyAgentEvent(key: string, event: AgentEvent): void {
+export function applyAgentEvent(key: string, event: ChatEvent): void {
+  if (event.seq !== undefined) {
+    if (event.seq <= (lastSeqs.get(key) ?? 0)) return;
+    lastSeqs.set(key, event.seq);
+  }
   if (isPiece(event)) takePiece(key, event);
   else {
     flushPieces(key);

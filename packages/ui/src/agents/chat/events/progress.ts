@@ -67,7 +67,7 @@ export const progressKinds: EventKinds = {
     },
   },
   injected: {
-    inTurn({ messages, queued }, { id }, turn) {
+    inTurn({ messages, queued }, { id, steer }, turn) {
       const item = queued.find((each) => each.id === id);
       if (messages.some(({ cp }) => cp === id)) return { queued: queued.filter((each) => each !== item) };
       if (!item) {
@@ -76,7 +76,7 @@ export const progressKinds: EventKinds = {
         return {};
       }
       const { id: cp, send: sent, mode: _mode, promoting: _promoting, ...shown } = item;
-      const question: ChatMessage = { ...shown, role: 'user', tools: [], cp, sent };
+      const question: ChatMessage = { ...shown, role: 'user', tools: [], cp, sent, ...(steer && { steered: true }) };
       const last = messages.at(-1);
       let earlier = messages;
       if (last?.role === 'assistant') {
@@ -93,5 +93,6 @@ export const progressKinds: EventKinds = {
   bg_done: {
     anyTime: (_, { title, text }) => ({ effect: (key) => sendTurn(key, text, { display: title, auto: true }) }),
   },
-  done: { anyTime: () => ({ effect: endTurn }) },
+  // The hub names its background tasks again if they run on.
+  done: { anyTime: ({ bg }) => ({ ...(bg && { bg: undefined }), effect: endTurn }) },
 };

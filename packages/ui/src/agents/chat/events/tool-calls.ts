@@ -20,13 +20,17 @@ const DETAIL_ARGUMENTS = [
   'id',
 ];
 
+/** An outside shell knows the application's own tools under this prefix. */
+const LENT_TO_SHELL = /^mcp__lumivane_kvr[0-9a-f]{8}__/;
+
 const textArgument = (args: Record<string, unknown>, name: string): string | undefined => {
   const value = args[name];
   return typeof value === 'string' && value.trim() ? value : undefined;
 };
 
 /** `given` comes from a model, and may be anything. */
-export function startedCall(id: string, name: string, given: unknown): ToolCall {
+export function startedCall(id: string, called: string, given: unknown): ToolCall {
+  const name = called.replace(LENT_TO_SHELL, '');
   const all = typeof given === 'object' && given !== null ? (given as Record<string, unknown>) : {};
   const main =
     appToolDecl(name)?.detail?.(all) ?? DETAIL_ARGUMENTS.map((argument) => textArgument(all, argument)).find(Boolean);

@@ -1,9 +1,11 @@
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { hasApprovedPlan, runPlan } from '../cards/plans.ts';
 import { applyAiChanges } from '../changes/review.ts';
 import { readHistory } from '../files/history.ts';
 import { recoverAnswers } from '../files/recover.ts';
 import { saveChat } from '../files/save.ts';
 import { generateTitle } from '../files/title.ts';
+import { closeHubTurn, isHubChat, takeBack } from '../hub/turn.ts';
 import { publishChat } from '../mirror/publish.ts';
 import { runHooks, turnEndHooks } from '../model/hooks.ts';
 import { finishAnswer, isEmptyAnswer, lastQuestionId, openAnswer } from '../model/messages.ts';
@@ -11,13 +13,15 @@ import { patchSession, sessionOf } from '../model/store.ts';
 import { beginTurn, liveTurn, type Turn, turns } from '../model/turns.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
 import { autoApply } from '../options/preferences.ts';
-import { returnQueueToComposer } from '../sending/outgoing.ts';
+import { returnQueueToComposer, returnToComposer, sentImages } from '../sending/outgoing.ts';
 
 /** Takes over a turn that this page did not send: the page was reloaded, or the sending window was closed. */
 export function joinTurn(key: string): Turn {
-  const { messages, running } = sessionOf(key);
+  const { messages, running, engine } = sessionOf(key);
   const turn = beginTurn(key, lastQuestionId(messages));
-  if (!running) patchSession(key, { running: true, messages: [...messages, openAnswer()] });
+  // A shell that goes on by itself may have nothing to show.
+  const answer = { ...openAnswer(), ...(engine === 'harness' && { follow: true }) };
+  if (!running) patchSession(key, { running: true, messages: [...messages, answer] });
   return turn;
 }
 
@@ -28,13 +32,15 @@ const noReplyText = ({ vibeMode = 'full', engine }: ChatSession): string =>
       )
     : tx('这一轮没有收到模型的回复（模型什么都没返回）。可以点重试，或换个模型试试。');
 
-function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMessage[] {
+export function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMessage[] {
   const { messages } = session;
   const last = messages.at(-1);
   if (last?.role !== 'assistant') return messages;
   const isEmpty = isEmptyAnswer(last);
   if (isEmpty && last.follow) return messages.slice(0, -1);
-  const remark = stopped ? { note: tx('已停止') } : isEmpty && { error: noReplyText(session) };
+  // A shell's turn does not begin when the user cancels the card that comes before it.
+  const declined = isEmpty && isHubChat(session) && last.approvals?.length;
+  const remark = stopped || declined ? { note: tx('已停止') } : isEmpty && { error: noReplyText(session) };
   return messages.with(-1, { ...finishAnswer(last), ...remark });
 }
 
@@ -62,16 +68,24 @@ export async function endTurn(key: string): Promise<void> {
   const turn = liveTurn(key) ?? joinTurn(key);
   const { stopped, missedFrom } = turn;
   turn.ending = true;
-  if (missedFrom) {
+  const onHub = isHubChat(sessionOf(key));
+  if (missedFrom && !onHub) {
     const history = await readHistory(key).catch(() => null);
     if (turns.get(key) !== turn) return turn.ended.resolve();
     const messages = recoverAnswers(sessionOf(key).messages, history ?? [], missedFrom);
     const queued = sessionOf(key).queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
     patchSession(key, { messages, queued });
   }
-  patchSession(key, { running: false, reconnecting: undefined, messages: withFinalAnswer(sessionOf(key), stopped) });
+  const session = sessionOf(key);
+  const [withheld, final] = turn.withheld
+    ? takeBack(session)
+    : [undefined, { messages: withFinalAnswer(session, stopped) }];
+  const closed = onHub && closeHubTurn({ ...session, ...final });
+  patchSession(key, { running: false, reconnecting: undefined, ...final, ...closed });
+  if (withheld && !withheld.auto) returnToComposer(key, withheld, sentImages.get(withheld.cp!));
   // The main process drops what it had accepted when a turn is stopped or fails.
-  returnQueueToComposer(key);
+  if (!onHub) returnQueueToComposer(key);
   publishChat(key);
   await afterTurnEnd(key, turn);
+  if (session.harness?.planRun && hasApprovedPlan(session) && hasApprovedPlan(sessionOf(key))) void runPlan(key);
 }

@@ -1,11 +1,13 @@
+import { isHubChat, releaseProject } from '../hub/turn.ts';
 import { forgetMirror } from '../mirror/publish.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from '../model/hooks.ts';
 import { chatPath, sessionKey, splitKey, VIBE } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
-import { useChatStore } from '../model/store.ts';
+import { sessionOf, useChatStore } from '../model/store.ts';
 import { turns } from '../model/turns.ts';
 import { forgetHistory } from './history.ts';
 import { newChat } from './open.ts';
+import { readChatFile, readChatFront } from './read.ts';
 import { damagedKeys, deletedKeys, saveInFlight } from './save.ts';
 
 /** Takes a conversation out of this page. */
@@ -39,6 +41,11 @@ async function sideChatIds(parentKey: string): Promise<Set<string>> {
   return new Set([...((await sideChatHost?.sideChatsOf(parentKey)) ?? []), ...inMemory.map(({ chatId }) => chatId)]);
 }
 
+async function lastKnown(key: string) {
+  if (sessionOf(key).loaded) return sessionOf(key);
+  return ((await readChatFront(key)) ?? (await readChatFile(key).catch(() => null)))?.fields;
+}
+
 /** Deletes a conversation with its file, and with `cascade` its side chats. Rejects when a file can't be removed. */
 export async function deleteChat(collection: string, chatId: string, cascade = true): Promise<void> {
   const key = sessionKey(collection, chatId);
@@ -47,6 +54,7 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
   // The parent goes last: side chats without one would be taken for orphans, and written back as normal chats.
   if (cascade && collection === VIBE) for (const id of await sideChatIds(key)) await deleteChat(VIBE, id, false);
 
+  const known = collection === VIBE ? await lastKnown(key) : undefined;
   deletedKeys.add(key);
   try {
     // Another window may run its turn, and would save it once more when that is stopped.
@@ -60,6 +68,7 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
   }
   dropChat(key);
   void runHooks(fileHooks, { key, kind: 'deleted' });
+  if (known && isHubChat(known)) await releaseProject(key, known).catch((error) => console.warn('[chat]', error));
   await agent.reset(key).catch((error) => console.warn('[chat]', error));
 }
 

@@ -1,11 +1,14 @@
 import type { Message } from '@lumivane/ai/messages';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { caughtUp } from '../hub/catch-up.ts';
+import { isHubChat } from '../hub/turn.ts';
 import { requestState, withoutPublishing } from '../mirror/publish.ts';
 import { loadHooks, runHooks } from '../model/hooks.ts';
+import { splitKey } from '../model/keys.ts';
 import { lastQuestionId } from '../model/messages.ts';
 import { platform } from '../model/platform.ts';
-import { patchSession, sessionOf } from '../model/store.ts';
+import { EMPTY_SESSION, patchSession, sessionOf } from '../model/store.ts';
 import type { ChatMessage } from '../model/types.ts';
 import { returnQueueToComposer } from '../sending/outgoing.ts';
 import { restoreHistory } from './history.ts';
@@ -32,25 +35,39 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
 
 async function readIntoStore(key: string): Promise<void> {
   const { vault } = useAppStore.getState();
+  function isStillWanted(): boolean {
+    if (useAppStore.getState().vault !== vault) throw new MissingChat(tx('找不到这段会话'));
+    if (sessionOf(key).loaded) return false;
+    deletedKeys.delete(key);
+    return true;
+  }
   const front = await readChatFront(key);
   const stored = front ?? (await readChatFile(key));
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
   const { fields, transcript } = stored;
-  const { messages, running, isNewer } = fields.messages.at(-1)?.unfinished
+  const isOpen = fields.messages.at(-1)?.unfinished;
+  if (isHubChat(fields) && isOpen) {
+    const session = await caughtUp(key, { ...EMPTY_SESSION, ...fields, chatId: splitKey(key).chatId, loaded: true });
+    if (!isStillWanted()) return;
+    withoutPublishing(() => patchSession(key, session));
+    if (session.running) requestState(key);
+    else if (!session.interrupted) void saveChat(key);
+    return void runHooks(loadHooks, key);
+  }
+  const { messages, running, isNewer } = isOpen
     ? await catchUp(key, fields.messages, transcript ?? [])
     : { messages: settleMessages(fields.messages), running: false, isNewer: false };
-  if (useAppStore.getState().vault !== vault) throw new MissingChat(tx('找不到这段会话'));
-  if (sessionOf(key).loaded) return;
+  if (!isStillWanted()) return;
 
-  deletedKeys.delete(key);
   if (front) restoreHistory(key, 'in the file');
   else if (transcript && !running) restoreHistory(key, transcript);
   const queued = fields.queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
-  withoutPublishing(() => patchSession(key, { ...fields, messages, queued, running, loaded: true }));
+  const queuePaused = (isHubChat(fields) && queued.length > 0) || undefined;
+  withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused, running, loaded: true }));
   if (running) {
     requestState(key);
     platform().agent.repeatAnswer(key).catch(console.warn);
-  } else if (fields.engine !== 'harness') returnQueueToComposer(key);
+  } else if (!queuePaused) returnQueueToComposer(key);
   if (!running && isNewer) void saveChat(key);
   void runHooks(loadHooks, key);
 }

@@ -1,3 +1,4 @@
+import { freshHarness } from '../hub/turn.ts';
 import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
 import { sideChatHost } from '../model/hooks.ts';
 import { isChatId, newChatId, sessionKey, splitKey, VIBE } from '../model/keys.ts';
@@ -73,7 +74,7 @@ export function newChat(collection: string): string {
 export function newVibeChat(wanted?: string | null): string {
   const currentKey = activeKey(VIBE) ?? '';
   const current = sessionOf(currentKey);
-  const project = wanted === null ? undefined : (wanted ?? current.project);
+  const project = wanted === null ? undefined : (wanted ?? current.workingCopy?.of ?? current.project);
   if (project && !(isBlank(current) && current.project === project)) {
     const spare = Object.entries(useChatStore.getState().sessions).find(
       ([key, session]) => splitKey(key).collection === VIBE && isBlank(session) && session.project === project,
@@ -87,7 +88,8 @@ export function newVibeChat(wanted?: string | null): string {
     effort: current.effort,
     perm: defaultPerm.get(),
     vibeMode,
-    engine: vibeMode === 'full' && defaultEngine.get() === 'pro' ? 'pro' : undefined,
+    engine: current.harness ? 'harness' : vibeMode === 'full' && defaultEngine.get() === 'pro' ? 'pro' : undefined,
+    harness: freshHarness(current.harness),
   });
 }
 

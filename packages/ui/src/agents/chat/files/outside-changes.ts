@@ -31,7 +31,10 @@ async function reread(key: string): Promise<void> {
   const { fields } = stored;
   // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
   const queued = fields.engine === 'harness' ? fields.queued : [];
-  withoutPublishing(() => patchSession(key, { ...fields, messages: settleMessages(fields.messages), queued }));
+  const queuePaused = queued.length > 0 || undefined;
+  withoutPublishing(() =>
+    patchSession(key, { ...fields, messages: settleMessages(fields.messages), queued, queuePaused }),
+  );
 }
 
 /** Follows open conversations whose files another computer changed; the next save would undo that otherwise. */

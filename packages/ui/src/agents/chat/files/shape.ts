@@ -58,9 +58,14 @@ const call = record(
   'name',
 );
 
+const options = list(record(all(text, 'label', 'description'), 'label'));
+const questions = list(record({ ...all(text, 'key', 'question', 'header'), options }, 'key', 'question'));
+
 const message = record({
   ...attachments,
-  ...all(text, 'cp', 'sent', 'thinkText', 'error', 'errorRaw', 'note'),
+  ...all(text, 'cp', 'sent', 'thinkText', 'error', 'errorRaw', 'note', 'kvrHead', 'kvrCp'),
+  textItems: list(text),
+  asks: list(record({ ...all(text, 'id', 'title', 'detail'), answers: record(), questions }, 'id', 'questions')),
   ...all(amount, 'ctx', 'ms', 'started', 'thinkMs'),
   ...all(record(), 'errInfo', 'usage', 'metrics'),
   tools: calls,
@@ -71,7 +76,10 @@ const message = record({
 export const mendChat = record({
   ...all(text, 'title', 'created', 'updated', 'project', 'parent', 'reviewReport'),
   ...all(text, 'engine', 'vibeMode', 'effort', 'perm'),
-  ...all(amount, 'sideBase', 'ctxCap'),
+  ...all(amount, 'sideBase', 'ctxCap', 'forkBase', 'turnOpen'),
+  harness: record(all(text, 'shell', 'session', 'model', 'effort'), 'shell'),
+  goal: record({ ...all(text, 'objective', 'status'), ...all(amount, 'tokensUsed', 'timeUsedSeconds') }, 'objective'),
+  workingCopy: record(all(text, 'branch', 'of'), 'branch', 'of'),
   model: record(all(text, 'provider', 'model'), 'provider', 'model'),
   changed: list(text),
   ops: list(record(all(record(), 'entry', 'change'), 'entry', 'change')),

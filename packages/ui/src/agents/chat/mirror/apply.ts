@@ -7,7 +7,7 @@ import type { ChatMessage, QueueItem } from '../model/types.ts';
 import { awaitsState, mirrorOf, publishChat, requestState, withoutPublishing } from './publish.ts';
 
 /** Only the window that runs a turn knows these. */
-const TURN_FIELDS: readonly Field[] = ['messages', 'running', 'reconnecting'];
+const TURN_FIELDS: readonly Field[] = ['messages', 'running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
 const touchedBy = (wire: Wire): Field[] => MIRRORED_FIELDS.filter((name) => wire.touched?.includes(name));
 

@@ -16,7 +16,8 @@ export const isEmptyAnswer = (message: ChatMessage): boolean =>
   !message.text.trim() &&
   !message.tools.length &&
   !message.error &&
-  !message.plans?.length;
+  !message.plans?.length &&
+  !message.asks?.length;
 
 export const lastQuestionId = (messages: readonly ChatMessage[]): string | undefined =>
   messages.findLast(({ role }) => role === 'user')?.cp;

@@ -26,12 +26,13 @@ export interface SeenRecord {
 }
 
 /** Counts within the current turn, so it is cheap enough to ask at every change of a session. */
-export function liveCounts({ messages, running }: ChatSession): LiveCounts {
+export function liveCounts({ messages, running, privacy }: ChatSession): LiveCounts {
   const last = messages.at(-1);
   const waiting = last?.approvals?.filter(({ status }) => status === 'wait') ?? [];
   const asks = waiting.filter(({ tool, plan }) => tool === 'question' && !plan).length;
   const subs = last?.tools.filter(({ sub }) => sub?.running).length ?? 0;
-  return { approvals: waiting.length - asks, asks, running, subs };
+  const ofShell = (last?.asks?.filter(({ status }) => status === 'wait').length ?? 0) + (privacy?.gate ? 1 : 0);
+  return { approvals: waiting.length - asks, asks: asks + ofShell, running, subs };
 }
 
 /** The badge of a conversation in a list. `boot` names the current run of the main process. */

@@ -10,13 +10,17 @@ export interface Turn {
   thinkingSince?: number;
   /** How long cards have waited for the user since the last tool call ended. */
   userMs: number;
+  /** The user kept its message from going to an outside shell. */
+  withheld?: boolean;
   ended: PromiseWithResolvers<void>;
 }
 
 export const turns = new Map<string, Turn>();
 
+export const newTurn = (): Turn => ({ stopped: false, ending: false, userMs: 0, ended: Promise.withResolvers() });
+
 export function beginTurn(key: string, missedFrom?: string): Turn {
-  const turn: Turn = { stopped: false, ending: false, userMs: 0, missedFrom, ended: Promise.withResolvers() };
+  const turn = { ...newTurn(), missedFrom };
   turns.set(key, turn);
   return turn;
 }

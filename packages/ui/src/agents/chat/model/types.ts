@@ -2,10 +2,17 @@ import type { Proposal } from '@lumivane/ai/reading-tools';
 import type { WidgetRecord } from '@lumivane/ai/widgets';
 import type {
   Approval,
+  AskAnswers,
+  AskReq,
   ChatTimer,
+  CheckpointSummary,
+  EgressSource,
   Engine,
+  KvGoal,
+  KvLimit,
   ModelRef,
   PermMode,
+  PrivacyKind,
   PromptImage,
   RunMetrics,
   SessionConfig,
@@ -127,6 +134,28 @@ export interface PlanEntry {
   state: 'writing' | 'asking' | 'ready' | 'approved' | 'keep' | 'rejected';
 }
 
+/** An outside shell's question card. */
+export interface AskEntry extends AskReq {
+  id: string;
+  status: 'wait' | 'answered' | 'cancelled';
+  /** Nobody waits for it: its answer is the next message. */
+  async?: boolean;
+  /** Known only where it was answered. */
+  answers?: AskAnswers;
+}
+
+/** Sensitive content on its way to an outside shell. */
+export interface PrivacyPill {
+  /** The content is held under this id until the user decides. Without it the pill is a notice. */
+  gate?: string;
+  source: EgressSource;
+  kinds: PrivacyKind[];
+  /** It may not be sent anyway. */
+  block?: boolean;
+  msg?: string;
+  key: number;
+}
+
 /** Why the application sent a message by itself. */
 export type AutoSource = true | 'wake' | 'loop' | 'schedule';
 
@@ -167,14 +196,23 @@ export interface ChatMessage extends Attachments {
   sent?: string;
   /** The turn never began, so the model's history lacks this message. */
   unsent?: boolean;
+  /** It entered a shell's running turn, and has none of its own. */
+  steered?: boolean;
+  /** Where its turn ended in the shell's session. */
+  kvrHead?: string;
+  /** The hub's checkpoint of the files before its turn. */
+  kvrCp?: string;
+  /** Here the conversation moved to another shell; `locked` once that can't be undone. */
+  transfer?: { locked?: boolean };
 
   approvals?: ApprovalCard[];
+  asks?: AskEntry[];
   plans?: PlanEntry[];
   think?: boolean;
   thinkText?: string;
   thinkMs?: number;
   error?: string;
-  errInfo?: { kind?: string; action?: { type: string }; resetsAt?: number };
+  errInfo?: { kind?: string; action?: { type: string; command?: string }; resetsAt?: number; at?: number };
   errorRaw?: string;
   /** A short remark under the answer, such as that it was stopped. */
   note?: string;
@@ -248,7 +286,36 @@ interface FeatureFields
   botPrevPerm?: PermMode;
 }
 
-export interface ChatSession extends ChatOptions, FeatureFields, ChatTimer {
+/** Of a conversation on an outside shell. */
+interface HubFields {
+  /** How many of its messages the shell's session does not know yet. */
+  forkBase?: number;
+  goal?: KvGoal;
+  /** While a turn runs: the number of the last event that the messages hold. */
+  turnOpen?: number;
+  /** The `cp` of the message whose turn runs. */
+  turnMarker?: string;
+  /** `project` is a separate working copy of the folder `of`. */
+  workingCopy?: { branch: string; of: string };
+  /** One is made with the first message. */
+  wantsCopy?: boolean;
+  /** The queue has outlived its turn, and waits for the user. */
+  queuePaused?: boolean;
+  /** The last turn broke off while the page was away. */
+  interrupted?: boolean;
+  harnessCtx?: { used: number; window?: number };
+  /** The model that the shell really uses. */
+  actualModel?: string;
+  limits?: KvLimit[];
+  bg?: { id: string; text: string }[];
+  privacy?: PrivacyPill;
+  /** How many other hub conversations run in its folder. */
+  sharedRoot?: number;
+  /** Why the last turn has no checkpoint. */
+  noCheckpoint?: CheckpointSummary['reason'];
+}
+
+export interface ChatSession extends ChatOptions, FeatureFields, HubFields, ChatTimer {
   chatId: string;
   messages: ChatMessage[];
   queued: QueueItem[];
@@ -270,7 +337,7 @@ export interface ChatSession extends ChatOptions, FeatureFields, ChatTimer {
   loaded: boolean;
   running: boolean;
   /** A failed request waits to be sent again. */
-  reconnecting?: { attempt: number; max: number };
+  reconnecting?: { attempt?: number; max?: number };
   /** The lines that Dudor's extensions show, by their keys. */
   extensions?: Record<string, string[]>;
   /** A title is generated after the next finished turn. */

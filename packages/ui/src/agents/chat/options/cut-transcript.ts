@@ -6,15 +6,21 @@ const RECAP_LENGTH = 24_000;
 
 const reachedModel = ({ role, unsent }: ChatMessage) => role === 'user' && !unsent;
 
-/** Stands in for a summary that already tells of what is being taken back. */
-function recap(kept: readonly ChatMessage[], turns: number): Message[] {
-  if (turns === 0) return [];
+/** What was said, for a model that has no history of it. */
+export function recapText(kept: readonly ChatMessage[]): { text: string; body: string } {
   const body = kept
     .filter(({ text }) => text.trim())
     .map(({ role, text }) => `[${role === 'user' ? 'User' : 'Assistant'}]: ${text}`)
     .join('\n')
     .slice(-RECAP_LENGTH);
   const text = `${mt('（此前的对话，不含工具调用：）', '(The conversation so far, without its tool calls:)')}\n${body}`;
+  return { text, body };
+}
+
+/** Stands in for a summary that already tells of what is being taken back. */
+function recap(kept: readonly ChatMessage[], turns: number): Message[] {
+  if (turns === 0) return [];
+  const { text, body } = recapText(kept);
   return [userMessage(text, [], { summary: { text, body, turns, at: Date.now(), read: [], modified: [] } })];
 }
 

@@ -26,10 +26,11 @@ export function whileRewinding<T>(key: string, job: () => Promise<T>): Promise<T
   return done;
 }
 
-/** Drops the messages from `index` on, here and in the model's history. */
+/** Drops the messages from `index` on, here and in the model's history. An outside shell keeps its own. */
 export async function truncateChat(key: string, index: number): Promise<void> {
-  const { messages, sideBase, engine } = sessionOf(key);
-  if (engine === 'pro') {
+  const { messages, sideBase, forkBase, engine } = sessionOf(key);
+  if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
+  else if (engine === 'pro') {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
     await platform().agent.proRewind(key, piTargets(messages, index));
   } else await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));

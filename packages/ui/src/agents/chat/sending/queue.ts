@@ -19,7 +19,7 @@ export interface QueueOptions extends SendOptions {
 const queuedItem = (key: string, id: string) => sessionOf(key).queued.find((item) => item.id === id);
 
 function setQueue(key: string, queued: QueueItem[]): void {
-  patchSession(key, { queued });
+  patchSession(key, { queued, ...(queued.length === 0 && { queuePaused: undefined }) });
   // The window that runs the turn must know an item before the engine reports that it took it.
   publishChat(key);
   saveChatSoon(key);
@@ -80,11 +80,11 @@ export async function promoteQueued(key: string, id: string): Promise<void> {
 
 /** Takes a message off the queue. With `strict` only when the engine confirms that it has not used it. */
 export async function unqueueMessage(key: string, id: string, strict = false): Promise<boolean> {
-  const { engine } = sessionOf(key);
+  const { engine, queuePaused } = sessionOf(key);
   const withdrawn = platform()
     .agent.unqueue(key, id)
     .catch(() => false);
-  if ((strict || engine === 'pro' || engine === 'harness') && !(await withdrawn)) {
+  if (!queuePaused && (strict || engine === 'pro' || engine === 'harness') && !(await withdrawn)) {
     toast(tx('已发送'));
     return false;
   }

@@ -4,6 +4,8 @@ import { endTurn } from '../events/turn-end.ts';
 import { handOverHistory } from '../files/history.ts';
 import { loadChat } from '../files/load.ts';
 import { saveChat } from '../files/save.ts';
+import { answerWithText } from '../hub/asks.ts';
+import { isHubChat, openHubTurn } from '../hub/turn.ts';
 import { publishChat, requestState, withoutPublishing } from '../mirror/publish.ts';
 import { sendContexts } from '../model/hooks.ts';
 import { openAnswer, withAssistantMessage } from '../model/messages.ts';
@@ -73,7 +75,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     ...(!session.title && { autoTitle: true }),
   });
   try {
-    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
     if (turn.stopped || liveTurn(key) !== turn) throw new Error(tx('已停止'));
     const prompted = platform().agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
     publishChat(key);
@@ -123,10 +125,35 @@ export function steerOrQueue(
   options: QueueOptions = {},
   done?: (taken: boolean) => void,
 ): void {
-  if (!text.trim() && !options.images?.length) done?.(false);
+  const session = sessionOf(key);
+  const { auto, images, attach = {}, display = text } = options;
+  const isPlain = !auto && !images && display.trim() === text.trim() && Object.keys(attach).length === 0;
+  const answering = isHubChat(session) && session.running && isPlain && text.trim() && answerWithText(key, text.trim());
+  if (answering) void answering.then((taken) => (done ? done(taken) : taken || returnToComposer(key, { text })));
+  else if (!text.trim() && !images?.length) done?.(false);
   else if (!done) void sendTurn(key, text, options);
   else if (sessionOf(key).running) void enqueue(key, text, options).then(done);
   else done(false);
+}
+
+/** Lets a paused queue go on: its first message opens a turn unless one runs, and the others follow that. */
+export async function resumeQueue(key: string): Promise<void> {
+  if (!sessionOf(key).queuePaused) return;
+  const items = sessionOf(key).queued;
+  patchSession(key, { queuePaused: undefined });
+  for (const { id, text: display, send = display, auto, skill, mode: _mode, promoting: _, ...attach } of items) {
+    const images = await imagesOf(key, id, attach).catch(toastError);
+    const { queued, queuePaused, running } = sessionOf(key);
+    if (queuePaused) return;
+    if (!queued.some((item) => item.id === id)) continue;
+    patchSession(key, { queued: queued.filter((item) => item.id !== id) });
+    const options = { display, images: images || undefined, attach, auto, skill };
+    if (!running) void runTurn(key, send, options);
+    else {
+      await platform().agent.unqueue(key, id).catch(console.warn);
+      await enqueue(key, send, { ...options, mode: 'followUp' });
+    }
+  }
 }
 
 /** The turn ends with the main process's `done`, like any other. */
@@ -157,11 +184,14 @@ export async function stopTurn(key: string): Promise<void> {
  * their effects remain and the model must know of them.
  */
 export async function retryTurn(key: string): Promise<void> {
-  const { messages, running } = sessionOf(key);
+  const { messages, running, engine } = sessionOf(key);
   const index = messages.findLastIndex(({ role }) => role === 'user');
   const question = messages[index];
   if (running || rewinds.has(key) || !question) return;
-  if (messages.slice(index).some(({ tools }) => tools.length > 0)) {
+  // A shell remembers all that it has begun to answer.
+  const leftTraces = ({ role, text, tools }: ChatMessage) =>
+    tools.length > 0 || (engine === 'harness' && role === 'assistant' && text !== '');
+  if (messages.slice(index).some(leftTraces)) {
     const text = mt(
       '上一轮中途断了。请从断开的地方继续。',
       'The last turn broke off. Please go on from where it stopped.',

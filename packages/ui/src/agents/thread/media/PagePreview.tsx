@@ -7,7 +7,7 @@ import { shortPath } from '../paths.ts';
 import { agentBridge, isPhonePage } from '../place.ts';
 import { useAnswer } from '../use-answer.ts';
 import './media.css';
-import { readProjectFile } from './project-files.ts';
+import { readProjectFile, readShellMedia } from './project-files.ts';
 
 /** Goes before the text of a web page that is shown as a frame's `srcDoc`. */
 const NO_NETWORK =
@@ -18,9 +18,10 @@ async function frameContent(path: string): Promise<{ src: string } | { srcDoc: s
   const previewUrl = agentBridge()?.previewUrl;
   if (previewUrl && !isPhonePage()) {
     const address = await previewUrl(path, true);
-    return address ? { src: toPageAddress(address) } : null;
+    if (address) return { src: toPageAddress(address) };
   }
-  const file = await readProjectFile(path);
+  const file =
+    ((!previewUrl || isPhonePage()) && (await readProjectFile(path))) || (await readShellMedia(path).catch(() => null));
   return file && { srcDoc: NO_NETWORK + (await file.text()) };
 }
 

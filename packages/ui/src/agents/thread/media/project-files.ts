@@ -19,6 +19,12 @@ export async function readProjectFile(path: string, most?: number): Promise<Blob
   return response?.ok ? response.blob() : null;
 }
 
+/** A picture or page that an outside shell's event has named. An SVG gets no type, so it is only shown from its project. */
+export async function readShellMedia(path: string): Promise<Blob | null> {
+  const bytes = /\.svg$/i.test(path) ? null : await agentBridge()?.corvash.media(path);
+  return bytes ? new Blob([bytes as Uint8Array<ArrayBuffer>]) : null;
+}
+
 /** The text of a file of `size` bytes, or the lines in its first `most` bytes. Null for a file that is no text. */
 export async function readProjectText(path: string, size: number, most: number): Promise<string | null> {
   if (size === 0) return '';

@@ -18,7 +18,7 @@ import { plainText } from './segments.ts';
 
 /** Says that the turn goes on, and for how long it has. */
 const Progress = memo(function Progress(props: { sessionKey: string; started?: number; asking: boolean }) {
-  const { sessionKey, started, asking } = props;
+  const { sessionKey, started } = props;
   const reconnecting = useSession(sessionKey, (session) => session.reconnecting);
   const [, tick] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
@@ -26,8 +26,12 @@ const Progress = memo(function Progress(props: { sessionKey: string; started?: n
     return () => clearInterval(timer);
   }, []);
   const seconds = started ? Math.floor((Date.now() - started) / 1000) : 0;
+  const held = useSession(sessionKey, ({ privacy }) => privacy?.gate !== undefined);
+  const asking = props.asking || held;
   let state = asking ? tx('等你确认') : tx('正在处理');
-  if (reconnecting) state = tx('正在重新连接（第 {attempt} 次，最多 {max} 次）', reconnecting);
+  const { attempt, max } = reconnecting ?? {};
+  if (attempt && max) state = tx('正在重新连接（第 {attempt} 次，最多 {max} 次）', { attempt, max });
+  else if (reconnecting) state = tx('正在重新连接');
   return (
     <footer className="message-progress" data-asking={asking}>
       <i />
@@ -47,7 +51,7 @@ interface AnswerProps extends MessageSlotProps {
 
 export const Answer = memo(function Answer({ last, live, turn, ...props }: AnswerProps) {
   const { sessionKey, message } = props;
-  const { text, tools, approvals = [], plans = [], error, note, started, ms, metrics } = message;
+  const { text, tools, approvals = [], plans = [], asks = [], error, note, started, ms, metrics } = message;
   // A decision stands at the chip of its call.
   const cards = approvals.filter(({ status, call }) => status === 'wait' || !tools.some(({ id }) => id === call));
   const retry = () => retryTurn(sessionKey);
@@ -74,7 +78,11 @@ export const Answer = memo(function Answer({ last, live, turn, ...props }: Answe
       {tools.length > 0 && <TurnFilesButton sessionKey={sessionKey} turn={turn} ready={!live} />}
       <MessageSlots place="extras" {...props} />
       {live ? (
-        <Progress sessionKey={sessionKey} started={started} asking={cards.some(({ status }) => status === 'wait')} />
+        <Progress
+          sessionKey={sessionKey}
+          started={started}
+          asking={[...cards, ...asks].some(({ status }) => status === 'wait')}
+        />
       ) : (
         <footer className="message-foot">
           {/\S/.test(stripWidgetMarkers(text)) && <CopyButton text={() => plainText(message)} />}

@@ -16,9 +16,7 @@ export interface ContextUsage {
   total?: Usage;
 }
 
-type Session = Pick<ChatSession, 'messages' | 'engine' | 'model' | 'ctxCap'> & {
-  harnessCtx?: { used: number; window?: number };
-};
+type Session = Pick<ChatSession, 'messages' | 'engine' | 'model' | 'ctxCap' | 'harnessCtx'>;
 
 const HIGH = 0.8;
 

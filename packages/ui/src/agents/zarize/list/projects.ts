@@ -18,9 +18,11 @@ export const folderName = (path: string): string => path.split(/[\\/]/).findLast
 /** Whether the folder was made for one chat that had no project. */
 export const isQuickFolder = (path: string): boolean => /[\\/]\.vibe[\\/]files[\\/][^\\/]+$/.test(path);
 
-/** The folder that the user has chosen for a chat; none for an everyday chat. */
+const WORKING_COPY = /[\\/]\.lumivane[\\/]worktrees[\\/]kvr-[^\\/]+/;
+
+/** The folder that the user has chosen for a chat, which may work in a copy of it; none for an everyday chat. */
 export const chosenProject = ({ project }: { project?: string }): string | undefined =>
-  project && !isQuickFolder(project) ? project : undefined;
+  project && !isQuickFolder(project) ? project.replace(WORKING_COPY, '') : undefined;
 
 type Stored = (Partial<Project> | null)[];
 

@@ -9,6 +9,7 @@ import {
   useChatStore,
 } from '../../chat/index.ts';
 import { useChatEnds } from './end-marks.ts';
+import { useHubStatusStore } from './hub-status.ts';
 
 export interface RowState {
   status: RowStatus;
@@ -33,6 +34,7 @@ export function useChatRowStatuses(): Map<string, RowState> {
   );
   const cards = useApprovalList((approvals) => approvals.list);
   const ends = useChatEnds();
+  const hub = useHubStatusStore();
   return useMemo(() => {
     const lives = new Map<string, LiveCounts>(JSON.parse(liveText));
     for (const { k } of cards) {
@@ -40,12 +42,15 @@ export function useChatRowStatuses(): Map<string, RowState> {
       if (live.approvals + live.asks === 0) lives.set(k, { ...live, approvals: 1 });
     }
     const states = new Map<string, RowState>();
-    for (const key of new Set([...lives.keys(), ...Object.keys(ends)])) {
+    for (const key of new Set([...lives.keys(), ...Object.keys(ends), ...Object.keys(hub.chats)])) {
       const live = lives.get(key) ?? IDLE;
       const end = ends[key];
-      const status = chatRowStatus(end && { end: { n: 0, ...end } }, live);
-      if (status) states.set(key, { status, subs: live.subs, resetsAt: end?.resetsAt });
+      const facts = hub.chats[key];
+      const status = facts
+        ? chatRowStatus(facts, live, hub.seen[key], hub.boot)
+        : chatRowStatus(end && { end: { n: 0, ...end } }, live);
+      if (status) states.set(key, { status, subs: live.subs, resetsAt: (facts?.end ?? end)?.resetsAt });
     }
     return states;
-  }, [liveText, cards, ends]);
+  }, [liveText, cards, ends, hub]);
 }

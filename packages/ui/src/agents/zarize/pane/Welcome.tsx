@@ -1,19 +1,22 @@
 import { tx } from '@lumivane/core/i18n';
 import { Bug, ChartColumn, Compass, FlaskConical, FolderOpen, PanelsTopLeft } from 'lucide-react';
 import type { Icon } from '../../../frame/app/index.ts';
-import { useSession } from '../../chat/index.ts';
+import { isHubChat, useSession } from '../../chat/index.ts';
 import { attempt, focusComposer, isBlank, setDraftText, useDraft } from '../../composer/index.ts';
 import { NoModelWelcome, useAiStatus } from '../../models/index.ts';
 import { chooseFolderFor } from '../actions.ts';
 import { chosenProject } from '../list/projects.ts';
 import { useProjectName } from './FolderPicker.tsx';
 
-/** Known to be so, not merely unknown yet. */
-export const useHasNoModel = (): boolean => useAiStatus()?.available.length === 0;
+/** Known to be so, not merely unknown yet. An outside shell brings its own. */
+export function useHasNoModel(key: string): boolean {
+  const onHub = useSession(key, isHubChat);
+  return useAiStatus()?.available.length === 0 && !onHub;
+}
 
 export function Welcome({ sessionKey }: { sessionKey: string }) {
   const name = useProjectName(sessionKey);
-  if (useHasNoModel()) {
+  if (useHasNoModel(sessionKey)) {
     return (
       <NoModelWelcome
         className="vibe-welcome"
@@ -51,7 +54,7 @@ const inNone = (): Starter[] => [
 export function Starters({ sessionKey }: { sessionKey: string }) {
   const project = useSession(sessionKey, chosenProject);
   const blank = useDraft(sessionKey, isBlank);
-  const noModel = useHasNoModel();
+  const noModel = useHasNoModel(sessionKey);
   return (
     <div className="vibe-starters" inert={!blank || noModel}>
       {!project && (

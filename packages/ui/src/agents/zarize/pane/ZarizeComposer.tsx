@@ -19,6 +19,7 @@ import {
   type SendMode,
   setDraftText,
   takeDraft,
+  useChatEngine,
   useDraft,
   useSlashItems,
 } from '../../composer/index.ts';
@@ -45,7 +46,7 @@ function Warning({ text, action, run }: { text: string; action: string; run: () 
 function Warnings({ sessionKey }: { sessionKey: string }) {
   const project = useSession(sessionKey, (session) => session.project);
   const begun = useSession(sessionKey, (session) => session.messages.length > 0);
-  const noModel = useHasNoModel();
+  const noModel = useHasNoModel(sessionKey);
   const [missing] = useMissingFolders(project ? [project] : []);
   return (
     <>
@@ -80,8 +81,10 @@ function Box({ sessionKey }: { sessionKey: string }) {
   const slashText = useDraft(sessionKey, ({ text }) => (text.startsWith('/') ? text : ''));
   const project = useSession(sessionKey, (session) => session.project);
   const running = useSession(sessionKey, (session) => session.running);
-  const noModel = useHasNoModel();
-  const suggestions = useSlashItems(slashText, project, sessionKey, slashText ? commandsFor(sessionKey) : []);
+  const noModel = useHasNoModel(sessionKey);
+  const { views } = useChatEngine(sessionKey);
+  const suggestions = useSlashItems(slashText, project, sessionKey, slashText ? commandsFor(sessionKey) : [], !views);
+  const EngineBox = views?.box ?? ComposerBox;
 
   const send = (mode: SendMode) => {
     const called = parseSlash(draftOf(sessionKey).text, commandsFor(sessionKey));
@@ -90,7 +93,7 @@ function Box({ sessionKey }: { sessionKey: string }) {
     else sendDraft(sessionKey, takeDraft(sessionKey), mode);
   };
   return (
-    <ComposerBox
+    <EngineBox
       sessionKey={sessionKey}
       placeholder={
         running ? glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话')) : tx('想做什么都可以说，输入 / 看命令')
@@ -116,17 +119,23 @@ function Box({ sessionKey }: { sessionKey: string }) {
 
 /** The composer of a Zarize chat, with the lines above it and the folder, engine and context below. */
 export function ZarizeComposer({ sessionKey }: { sessionKey: string }) {
+  const { views } = useChatEngine(sessionKey);
   return (
     <div className="vibe-foot">
       <Warnings sessionKey={sessionKey} />
       <ChatViews place="bar" sessionKey={sessionKey} />
+      {views && <views.bar sessionKey={sessionKey} />}
       <BgTaskBar sessionKey={sessionKey} />
       <QueueBar sessionKey={sessionKey} />
       <Box sessionKey={sessionKey} />
       <div className="vibe-where">
         <FolderPicker sessionKey={sessionKey} />
         <EnginePicker sessionKey={sessionKey} />
-        <ContextRing sessionKey={sessionKey} onOpen={() => openContextInspector(sessionKey)} />
+        {views ? (
+          <views.meter sessionKey={sessionKey} />
+        ) : (
+          <ContextRing sessionKey={sessionKey} onOpen={() => openContextInspector(sessionKey)} />
+        )}
       </div>
     </div>
   );

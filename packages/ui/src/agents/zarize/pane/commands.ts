@@ -1,6 +1,6 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { openSettings } from '../../../frame/app/index.ts';
-import { sessionOf, setChatOptions } from '../../chat/index.ts';
+import { isHubChat, sessionOf, setChatOptions } from '../../chat/index.ts';
 import { chatPlaces, offeredFor, type SlashCommand } from '../../chat-places/index.ts';
 import { openContextInspector } from '../../thread/index.ts';
 import { exportChat, startChat } from '../actions.ts';
@@ -10,6 +10,8 @@ import { canHaveSideChats, isEmptyChat, openSideChat, switchSideChatKind } from 
 import { sendDraft } from './send.ts';
 
 const hasBegun = (key: string) => !isEmptyChat(sessionOf(key));
+/** An outside shell has commands of its own for its context. */
+const hasOwnContext = (key: string) => hasBegun(key) && !isHubChat(sessionOf(key));
 const isMain = (key: string) => !sessionOf(key).side;
 const send = (key: string, text: string, shown = text) => sendDraft(key, { text, attachments: [] }, 'followUp', shown);
 const withWish = (prompt: string, wish: string) =>
@@ -58,7 +60,7 @@ const BUILT_IN: SlashCommand[] = [
     name: 'compact',
     desc: () => tx('把前面的对话压缩成摘要，腾出上下文'),
     takesText: true,
-    when: (key) => hasBegun(key) && sessionOf(key).vibeMode !== 'bare',
+    when: (key) => hasOwnContext(key) && sessionOf(key).vibeMode !== 'bare',
     run(key, text) {
       const { engine, tiered } = sessionOf(key);
       const command = `/compact ${text}`.trim();
@@ -71,7 +73,7 @@ const BUILT_IN: SlashCommand[] = [
       send(key, withWish(prompt, text), command);
     },
   },
-  { name: 'context', desc: () => tx('看看模型现在读到了什么'), when: hasBegun, run: openContextInspector },
+  { name: 'context', desc: () => tx('看看模型现在读到了什么'), when: hasOwnContext, run: openContextInspector },
   { name: 'search', desc: () => tx('搜索对话'), when: isMain, run: searchChats },
   {
     name: 'rename',

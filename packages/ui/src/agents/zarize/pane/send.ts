@@ -1,6 +1,6 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { sessionOf, setChatOptions, steerOrQueue, useChatStore } from '../../chat/index.ts';
+import { enterWorkingCopy, sessionOf, setChatOptions, steerOrQueue, useChatStore } from '../../chat/index.ts';
 import { chatPlaces } from '../../chat-places/index.ts';
 import {
   type Draft,
@@ -13,6 +13,7 @@ import {
 
 /** A chat without a project gets a folder of its own, named after its first words. */
 export async function folderOf(key: string, firstWords: string): Promise<string> {
+  await enterWorkingCopy(key);
   const { project } = sessionOf(key);
   if (project) return project;
   const made = await useAppStore.getState().platform!.agent!.quickProject(firstWords);

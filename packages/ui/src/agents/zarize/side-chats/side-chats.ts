@@ -1,9 +1,13 @@
 import { mt, tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../../../frame/app/index.ts';
 import {
   type ChatSession,
   copyChat,
   defaultPerm,
   deleteChat,
+  forkSideChat,
+  freshHarness,
+  isHubChat,
   newChatId,
   openChat,
   patchSession,
@@ -17,7 +21,7 @@ import {
   VIBE,
 } from '../../chat/index.ts';
 import { draftOf, focusComposer, isBlank, returnDraft, takeDraft } from '../../composer/index.ts';
-import { openPaneTab, repointPaneTabs } from '../../pane-tabs/index.ts';
+import { openPaneTab, paneOf, repointPaneTabs } from '../../pane-tabs/index.ts';
 import { keyOf, reloadChatList, useSideChatList } from '../list/chat-list.ts';
 import type { ChatEntry } from '../list/reader.ts';
 
@@ -74,6 +78,7 @@ export function newBlankSideChat(parent: string): string | undefined {
     tiered,
     ctxCap,
     engine,
+    harness: freshHarness(main.harness),
   });
   return key;
 }
@@ -125,9 +130,27 @@ const emptySideChat = (parent: string): string | undefined =>
   Object.keys(useChatStore.getState().sessions).find((key) => sessionOf(key).parent === parent && isUnused(key)) ??
   newBlankSideChat(parent);
 
+/** Some outside shells run only so many conversations at once. Tells the user when `side` would be one too many. */
+async function sideChatLimitHit(parent: string, side: string): Promise<boolean> {
+  const { platform, showToast } = useAppStore.getState();
+  const shell = sessionOf(parent).harness?.shell;
+  const n = shell && (await platform!.agent!.corvash.catalog()).find(({ id }) => id === shell)?.caps.maxParallel;
+  const counted = new Set([
+    parent,
+    ...paneOf(parent).tabs.flatMap(({ kind, arg }) => (kind === 'sideChat' && arg ? arg : [])),
+    ...Object.entries(useChatStore.getState().sessions).flatMap(([key, { running, harness }]) =>
+      running && harness?.shell === shell ? key : [],
+    ),
+  ]);
+  if (!n || counted.has(side) || counted.size < n) return false;
+  showToast(tx('这个外壳最多同时开 {n} 段对话：先关掉一个侧边聊天', { n }));
+  return true;
+}
+
 /** Shows a side chat beside its main chat; without a key an empty one. Gives the key of the one that shows. */
 export async function openSideChat(parent: string, side = emptySideChat(parent)): Promise<string | undefined> {
   if (!side || !(sessionOf(side).loaded || (await openChat(VIBE, splitKey(side).chatId, true)))) return undefined;
+  if (isHubChat(sessionOf(parent)) && (await sideChatLimitHit(parent, side))) return undefined;
   showSideChat(parent, side);
   return side;
 }
@@ -141,6 +164,7 @@ export async function closeSideChat(parent: string, side: string): Promise<void>
 function copyAsSideChat(parent: string): Promise<string> | undefined {
   const { messages } = sessionOf(parent);
   if (messages.length === 0) return undefined;
+  if (isHubChat(sessionOf(parent))) return forkSideChat(parent);
   return copyChat(parent, { side: true, parent, sideBase: messages.length, title: tx('侧边聊天'), autoTitle: true });
 }
 

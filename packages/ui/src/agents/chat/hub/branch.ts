@@ -1,0 +1,85 @@
+import { tx } from '@lumivane/core/i18n';
+import { saveChat } from '../files/save.ts';
+import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
+import { newChatId, sessionKey, splitKey } from '../model/keys.ts';
+import { closeAnswer } from '../model/messages.ts';
+import { platform } from '../model/platform.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import type { ChatMessage } from '../model/types.ts';
+import { turnStart } from './positions.ts';
+import { isHubChat } from './turn.ts';
+
+interface SideDescription {
+  title: string;
+  parent: string;
+}
+
+const NOT_COPIED = [
+  ...(['created', 'updated', 'pinned', 'archived', 'changed', 'goal', 'turnOpen', 'workingCopy'] as const),
+  ...(['side', 'parent', 'sideBase'] as const),
+];
+
+/** File checkpoints belong to the conversation that took them, and positions to its shell session and the forks of that. */
+function copyOf({ kvrCp: _, kvrHead, ...message }: ChatMessage, forked: boolean): ChatMessage {
+  const tools = message.tools.map((call) => (call.wf ? { ...call, wf: { ...call.wf, outbox: undefined } } : call));
+  return closeAnswer({ ...message, tools, ...(forked && kvrHead && { kvrHead }) });
+}
+
+function branchTitle(title = ''): string {
+  const suffix = [tx('{v0}（分支）', { v0: '' }), '（分支）'].find((ending) => title.endsWith(ending));
+  return tx('{v0}（分支）', { v0: suffix ? title.slice(0, -suffix.length) : title });
+}
+
+/** Saves the messages up to `index` as a new conversation, on the shell session `fork` if there is one. Gives its chat id. */
+export async function writeBranchChat(key: string, index: number, fork?: string, side?: SideDescription) {
+  const source = sessionOf(key);
+  if (!isHubChat(source) || !source.harness) throw new Error(tx('找不到这段对话'));
+  const messages = source.messages.slice(0, index + 1).map((message) => copyOf(message, fork !== undefined));
+  const chatId = newChatId();
+  const branch = sessionKey(splitKey(key).collection, chatId);
+  patchSession(branch, {
+    ...pickFields(source, SAVED_FIELDS),
+    ...pickFields({}, NOT_COPIED),
+    ...(side && { side: true, parent: side.parent, sideBase: messages.length, autoTitle: true }),
+    title: side?.title ?? branchTitle(source.title),
+    harness: { ...source.harness, session: fork },
+    forkBase: fork ? undefined : messages.length,
+    otherFields: source.otherFields,
+    messages,
+    queued: [],
+    loaded: true,
+  });
+  await saveChat(branch);
+  return chatId;
+}
+
+async function forkAt(key: string, index: number | undefined): Promise<string | undefined> {
+  const { project: root, harness, forkBase, messages } = sessionOf(key);
+  const head = messages[turnStart(messages, index ?? messages.length - 1)]?.kvrHead;
+  if (!root || !harness?.session || forkBase || (!head && index !== undefined)) return undefined;
+  const { corvash } = platform().agent;
+  if (!(await corvash.catalog()).find(({ id }) => id === harness.shell)?.caps.fork) return undefined;
+  const forked = await corvash.fork({ sid: key, root, harness, head });
+  return forked.ok && forked.session !== harness.session ? forked.session : undefined;
+}
+
+/** Copies a conversation up to the message at `index`, or all of it. Where the shell can't fork, it is a plain copy. */
+export async function branchHubChat(key: string, index?: number, side?: SideDescription): Promise<string> {
+  const { running, harness, messages } = sessionOf(key);
+  if (running) throw new Error(tx('等这一轮做完再分支'));
+  if (!harness || messages.length === 0) throw new Error(tx('找不到这段对话'));
+  const fork = await forkAt(key, index).catch(() => undefined);
+  return writeBranchChat(key, index ?? messages.length - 1, fork, side);
+}
+
+/** A side chat that knows the finished turns of its main chat. Gives its key. */
+export async function forkSideChat(parent: string): Promise<string> {
+  const { project: root, harness, messages, running, forkBase } = sessionOf(parent);
+  const index = running ? turnStart(messages, messages.length - 1) - 1 : messages.length - 1;
+  const head = messages[turnStart(messages, index)]?.kvrHead;
+  if (!head || !root || !harness || forkBase) throw new Error(tx('等主对话做完一轮，才能带上它'));
+  const forked = await platform().agent.corvash.fork({ sid: parent, root, harness, head });
+  if (!forked.ok) throw new Error(forked.error);
+  const chatId = await writeBranchChat(parent, index, forked.session, { parent, title: tx('侧边聊天') });
+  return sessionKey(splitKey(parent).collection, chatId);
+}

@@ -1,0 +1,98 @@
+// What is different about the beginning and the end of a turn on an outside shell.
+import type { Harness } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { cleanErrorText } from '../../../frame/app/index.ts';
+import { endTurn } from '../events/turn-end.ts';
+import { deriveTitle } from '../files/format.ts';
+import { saveChat } from '../files/save.ts';
+import { isEmptyAnswer, openAnswer, withAssistantMessage } from '../model/messages.ts';
+import { platform, toast } from '../model/platform.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import { beginTurn, liveTurn } from '../model/turns.ts';
+import type { ChatMessage, ChatSession } from '../model/types.ts';
+import { sendConfig } from '../options/config.ts';
+import { recapText } from '../options/cut-transcript.ts';
+import { withAsks } from './asks.ts';
+
+export const isHubChat = ({ engine }: { engine?: string }): boolean => engine === 'harness';
+
+/** The same shell and options, for another conversation. */
+export const freshHarness = (harness?: Harness): Harness | undefined => harness && { ...harness, session: undefined };
+
+/** Notes the number after which this turn's events will come, so that a reloaded page can ask for just those. */
+export async function openHubTurn(key: string): Promise<void> {
+  const { last } = await platform().agent.corvash.catchUp(key, Number.MAX_SAFE_INTEGER);
+  patchSession(key, { turnOpen: last, interrupted: undefined, privacy: undefined });
+}
+
+/** For a shell session that has not seen the messages that were copied into its conversation. */
+export const forkContext = (_key: string, { forkBase, messages }: ChatSession): string | undefined =>
+  forkBase ? recapText(messages.slice(0, forkBase).filter(({ unsent }) => !unsent)).text : undefined;
+
+/** The conversation without its last question, which never left the computer. */
+export function takeBack(session: ChatSession): [question: ChatMessage | undefined, Partial<ChatSession>] {
+  const index = session.messages.findLastIndex(({ role }) => role === 'user');
+  if (index < 0) return [undefined, {}];
+  const title = index === 0 && session.title === deriveTitle(session) ? undefined : session.title;
+  return [session.messages[index], { messages: session.messages.slice(0, index), title }];
+}
+
+/** Given the session with its final answer. What is still queued stays, until the user lets it go on. */
+export function closeHubTurn({ messages, queued, privacy, forkBase, harness }: ChatSession): Partial<ChatSession> {
+  const last = messages.at(-1);
+  const hasAnswered = last?.role === 'assistant' && !isEmptyAnswer(last) && !last.error && !last.note;
+  return {
+    messages: withAsks(messages, ({ status, async }) => status === 'wait' && !async, { status: 'cancelled' }),
+    queuePaused: queued.length > 0 || undefined,
+    privacy: privacy?.gate ? undefined : privacy,
+    forkBase: hasAnswered && harness?.session && messages.length > (forkBase ?? 0) + 1 ? undefined : forkBase,
+    ...{ turnOpen: undefined, turnMarker: undefined, sharedRoot: undefined },
+  };
+}
+
+/** Runs a request whose events come like those of a turn. Gives the text of its failure. */
+export async function runHubOperation(
+  key: string,
+  request: () => Promise<string | undefined>,
+  question?: ChatMessage,
+): Promise<string | undefined> {
+  const turn = beginTurn(key);
+  const opened = question ? [question, openAnswer()] : [{ ...openAnswer(), follow: true }];
+  patchSession(key, { running: true, messages: [...sessionOf(key).messages, ...opened] });
+  let error: string | undefined;
+  try {
+    await Promise.all([openHubTurn(key), sendConfig(key)]);
+    void saveChat(key);
+    if (!turn.stopped) error = await request();
+  } catch (thrown) {
+    error = cleanErrorText(thrown);
+  }
+  if (liveTurn(key) === turn) {
+    if (error && question)
+      patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error })) });
+    await endTurn(key);
+  }
+  return error;
+}
+
+/** Makes the separate working copy that a new conversation has asked for, and moves the conversation there. */
+export async function enterWorkingCopy(key: string): Promise<void> {
+  const session = sessionOf(key);
+  const { project: root, wantsCopy, workingCopy } = session;
+  if (!isHubChat(session) || !wantsCopy || workingCopy || !root) return;
+  const made = await platform().agent.corvash.worktree({ sid: key, root });
+  if (!made.ok) throw new Error(made.error);
+  patchSession(key, { project: made.root, workingCopy: { branch: made.branch, of: root }, wantsCopy: undefined });
+}
+
+/** For a conversation that is being deleted. A working copy that holds work stays. */
+export async function releaseProject(sid: string, { project: root, workingCopy }: Partial<ChatSession>): Promise<void> {
+  if (!root) return;
+  const { corvash } = platform().agent;
+  await corvash.cpPrune({ sid, root });
+  const finished = workingCopy && (await corvash.worktreeFinish({ sid, root }));
+  if (finished?.ok && !finished.removed)
+    toast(
+      tx('工作副本里还有没合并的改动，留在 {dir}（分支 {branch}）', { dir: finished.dir, branch: finished.branch }),
+    );
+}

@@ -1,0 +1,156 @@
+import type { AskAnswers, AskQ } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { Check, MessageCircleQuestion, X } from 'lucide-react';
+import { useId, useState } from 'react';
+import { isSendKey } from '../../frame/app/index.ts';
+import { type AskEntry, answerAsk } from '../chat/index.ts';
+import { ChatMarkdown, type MessageSlotProps } from '../thread/index.ts';
+
+interface Entered {
+  picked: string[];
+  own: string;
+}
+
+const NOTHING: Entered = { picked: [], own: '' };
+
+const valuesOf = ({ picked, own }: Entered): string[] => [...new Set([...picked, own.trim()])].filter(Boolean);
+
+interface QuestionProps {
+  question: AskQ;
+  entered: Entered;
+  onChange: (entered: Entered) => void;
+  onSubmit: () => void;
+}
+
+function Question({
+  question: { header, question, options = [], multi, other },
+  entered,
+  onChange,
+  onSubmit,
+}: QuestionProps) {
+  const group = useId();
+  const { picked, own } = entered;
+  const toggle = (label: string) =>
+    onChange(
+      multi
+        ? { own, picked: picked.includes(label) ? picked.filter((each) => each !== label) : [...picked, label] }
+        : { own: '', picked: [label] },
+    );
+  const placeholder = options.length > 0 ? tx('其他回答') : tx('你的回答');
+  return (
+    <fieldset className="hub-question">
+      <legend>
+        {header && <span className="chat-tag">{header}</span>} {question}
+      </legend>
+      {options.map(({ label, description }) => (
+        <label key={label}>
+          <input
+            type={multi ? 'checkbox' : 'radio'}
+            name={group}
+            checked={picked.includes(label)}
+            onChange={() => toggle(label)}
+          />
+          <span>
+            {label}
+            {description && <small>{description}</small>}
+          </span>
+        </label>
+      ))}
+      {(other || options.length === 0) && (
+        <input
+          className="text-input"
+          aria-label={placeholder}
+          placeholder={placeholder}
+          value={own}
+          onChange={(event) => onChange({ own: event.target.value, picked: multi ? picked : [] })}
+          onKeyDown={(event) => isSendKey(event) && onSubmit()}
+        />
+      )}
+    </fieldset>
+  );
+}
+
+function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) {
+  const { id, questions, title = tx('想问你'), detail, kind } = ask;
+  const [entries, setEntries] = useState(() => questions.map(() => NOTHING));
+  const [busy, setBusy] = useState(false);
+  const isComplete = entries.every((entered) => valuesOf(entered).length > 0);
+  async function answer(answers: AskAnswers | null): Promise<void> {
+    if (busy) return;
+    setBusy(true);
+    await answerAsk(sessionKey, id, answers);
+    setBusy(false);
+  }
+  function submit(): void {
+    const given = questions.map(({ key, multi }, at) => [
+      key,
+      multi ? valuesOf(entries[at]!) : valuesOf(entries[at]!)[0],
+    ]);
+    if (isComplete) void answer(Object.fromEntries(given));
+  }
+  const [first] = questions;
+  const buttons = kind === 'approval' ? first?.options : undefined;
+  return (
+    <section className="ask-card" aria-label={title} aria-busy={busy}>
+      <header role="status">
+        <MessageCircleQuestion size={16} aria-hidden />
+        <span className="approval-title">{title}</span>
+      </header>
+      {detail && <ChatMarkdown text={detail} />}
+      {buttons
+        ? first!.question
+        : questions.map((question, at) => (
+            <Question
+              key={question.key}
+              question={question}
+              entered={entries[at]!}
+              onChange={(entered) => setEntries(entries.with(at, entered))}
+              onSubmit={submit}
+            />
+          ))}
+      <div className="card-actions end">
+        <button type="button" className="btn s" onClick={() => answer(null)}>
+          {tx('取消')}
+        </button>
+        {buttons?.map(({ label, description }) => (
+          <button
+            key={label}
+            type="button"
+            className="btn s"
+            title={description}
+            onClick={() => answer({ [first!.key]: label })}
+          >
+            {label}
+          </button>
+        )) ?? (
+          <button type="button" className="btn p" disabled={!isComplete} onClick={submit}>
+            {tx('提交')}
+          </button>
+        )}
+      </div>
+    </section>
+  );
+}
+
+function SettledAsk({ ask: { questions, status, answers } }: { ask: AskEntry }) {
+  const Mark = status === 'answered' ? Check : X;
+  const outcome = status === 'answered' ? tx('已回答') : tx('已取消');
+  return questions.map(({ key, question }) => (
+    <p key={key} className="hub-answered">
+      <Mark size={14} aria-hidden />
+      <span>
+        {question} <b>{[answers?.[key] ?? outcome].flat().join(tx('、'))}</b>
+      </span>
+    </p>
+  ));
+}
+
+/** The shell's questions in an answer. */
+export const AskCards = ({ sessionKey, message }: MessageSlotProps) =>
+  message.asks?.map((ask) =>
+    ask.status === 'wait' ? (
+      <WaitingAsk key={ask.id} sessionKey={sessionKey} ask={ask} />
+    ) : (
+      <SettledAsk key={ask.id} ask={ask} />
+    ),
+  );

@@ -1,0 +1,269 @@
+// Shell, model, effort and options: all from the catalog's descriptors and the shell's own list.
+import type { CatalogShell, Harness, OptDescriptor, OptIcon, ShellModels } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import {
+  Brain,
+  Gauge,
+  Globe,
+  ScrollText,
+  Settings,
+  Shield,
+  SlidersHorizontal,
+  Sparkles,
+  Type,
+  Zap,
+} from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { cleanErrorText, type Icon, isSendKey, openSettings } from '../../frame/app/index.ts';
+import { Picker } from '../../kit/controls/index.ts';
+import { useSession } from '../chat/index.ts';
+import { attempt, Dial, DialItem } from '../composer/index.ts';
+import { NO_TIER, offeredModels, shownChoice, stateMark, tierChoices, tierLabels, useHub } from '../hub/index.ts';
+import { effortLabel } from '../models/index.ts';
+import { chooseHubShell, isMet, modelChoice, modelOf, resolveShellModel, useShell, useShellModels } from './choice.ts';
+import { ShellBadge, ShellChoiceGrid } from './shells.tsx';
+
+const CUSTOM_MODEL = /^[A-Za-z0-9][\w.:/@[\]-]{0,127}$/;
+
+const ICONS: Record<OptIcon, Icon> = {
+  ...{ zap: Zap, gauge: Gauge, scroll: ScrollText, text: Type },
+  ...{ shield: Shield, sparkles: Sparkles, globe: Globe },
+};
+
+interface DialsProps {
+  shell: CatalogShell;
+  harness: Harness;
+  list?: ShellModels;
+  choose: (choice: Partial<Harness>) => void;
+}
+
+function ModelName({ list, pick }: { list: ShellModels; pick: (id: string) => void }) {
+  const [error, setError] = useState('');
+  function take(name: string): void {
+    try {
+      pick(resolveShellModel(name, list.models));
+    } catch (thrown) {
+      if (list.custom && CUSTOM_MODEL.test(name)) pick(name);
+      else setError(cleanErrorText(thrown));
+    }
+  }
+  return (
+    <>
+      <input
+        className="text-input dial-search"
+        placeholder={tx('输入模型名，回车确定')}
+        aria-label={tx('模型名')}
+        onChange={() => setError('')}
+        onKeyDown={(event) => {
+          const name = event.currentTarget.value.trim();
+          if (!isSendKey(event) || !name) return;
+          event.preventDefault();
+          take(name);
+        }}
+      />
+      {error && (
+        <p className="dial-none" role="alert">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}
+
+function ModelMenu({ shell, harness, list, choose, close }: DialsProps & { close: () => void }) {
+  const { catalog, shells } = useHub();
+  const tiers = tierChoices.use()[shell.id];
+  const pick = (id: string) => {
+    close();
+    choose(modelChoice(shell, harness, list!, id));
+  };
+  const toSettings = () => {
+    close();
+    openSettings('corvash');
+  };
+  const offered = list ? offeredModels(list) : [];
+  const usual = modelOf(list);
+  const isListed = !harness.model || offered.some(({ id }) => id === harness.model);
+  const tiersOf = (id: string) =>
+    tierLabels()
+      .filter(([tier]) => id !== NO_TIER && shownChoice(list!, tier, tiers?.[tier]) === id)
+      .map(([, label]) => label)
+      .join(' · ');
+  return (
+    <>
+      <ShellChoiceGrid
+        label={tx('外壳')}
+        value={shell.id}
+        options={catalog.map((each) => {
+          const info = shells.find(({ id }) => id === each.id);
+          const title = info && stateMark(each, info).text;
+          return { id: each.id, label: each.name, title, busy: !info, off: info && info.state !== 'ok' };
+        })}
+        onChange={(id) => choose({ shell: id })}
+        onOff={toSettings}
+      />
+      <div className="menu-heading">{tx('模型')}</div>
+      <div className="dial-list">
+        <DialItem
+          label={tx('外壳默认')}
+          aside={usual?.resolved ? usual.name : undefined}
+          checked={!harness.model}
+          onPick={() => (list ? pick('default') : close())}
+        />
+        {offered
+          .filter(({ id }) => id !== 'default')
+          .map(({ id, name }) => (
+            <DialItem
+              key={id}
+              label={name}
+              aside={tiersOf(id)}
+              checked={id === harness.model}
+              onPick={() => pick(id)}
+            />
+          ))}
+        {!isListed && <DialItem label={harness.model!} checked onPick={close} />}
+      </div>
+      {list && <ModelName list={list} pick={pick} />}
+      <hr className="menu-sep" />
+      <DialItem icon={Settings} label={tx('Corvash 设置…')} onPick={toSettings} />
+    </>
+  );
+}
+
+function EffortDial({ shell, harness, list, choose }: DialsProps) {
+  const levels = modelOf(list, harness.model)?.efforts ?? [];
+  const { ultra, topCost } = shell.effort;
+  if (levels.length < 2) return null;
+  const isReplaced = ultra === 'replaces' && harness.ultra;
+  const chosen = levels.find((level) => level === harness.effort);
+  const costOf = (level?: string) => (level === levels.at(-1) ? topCost : undefined);
+  return (
+    <Dial
+      name={tx('推理强度')}
+      value={isReplaced ? 'Ultra' : chosen ? effortLabel(chosen) : tx('默认')}
+      detail={costOf(chosen) ? tx(topCost!.label) : tx('推理强度：越高越慢、越贵，也越仔细')}
+      icon={Brain}
+      className="effort-dial"
+    >
+      {(close) =>
+        [undefined, ...levels].map((level) => (
+          <DialItem
+            key={level ?? ''}
+            label={level ? effortLabel(level) : tx('默认')}
+            note={costOf(level) && tx(topCost!.note)}
+            checked={!isReplaced && level === chosen}
+            onPick={() => {
+              close();
+              choose({ effort: level, ...(isReplaced && { ultra: undefined }) });
+            }}
+          />
+        ))
+      }
+    </Dial>
+  );
+}
+
+function Option({ option, harness, list, choose }: DialsProps & { option: OptDescriptor }) {
+  const { key, control, label, note, choices, inherit = '默认', on = true } = option;
+  const model = modelOf(list, harness.model);
+  const isFixed = option.scope === 'thread' && Boolean(harness.session);
+  const disabled = isFixed || !isMet(option, model);
+  const OptionIcon = ICONS[option.icon];
+  const value = harness[key];
+  const why = isFixed ? tx('对话开始后不能再改') : disabled ? tx('所选模型不支持这项设置') : note && tx(note);
+
+  let offered = Array.isArray(choices) ? choices.map((choice) => ({ ...choice, label: tx(choice.label) })) : [];
+  if (choices === 'modelServiceTiers')
+    offered = (model?.tiers ?? []).map(({ id, name }) => ({ value: id, label: name }));
+  if (choices === 'otherModels') {
+    const others = (list?.models ?? []).filter(({ id }) => id !== 'default' && id !== harness.model);
+    offered = others.map(({ id, name }) => ({ value: id, label: name }));
+  }
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: it holds a switch or a picker
+    <label className="dial-setting hub-option" data-disabled={disabled}>
+      <OptionIcon size={16} aria-hidden />
+      <span>
+        {tx(label)}
+        {why && <small>{why}</small>}
+      </span>
+      {control === 'switch' ? (
+        <input
+          type="checkbox"
+          role="switch"
+          className="switch"
+          disabled={disabled}
+          checked={Boolean(value)}
+          aria-checked={Boolean(value)}
+          onChange={() => choose({ [key]: value ? undefined : on })}
+        />
+      ) : (
+        <Picker
+          title={tx(label)}
+          disabled={disabled}
+          value={String(value ?? '')}
+          options={[{ value: '', label: tx(inherit) }, ...offered]}
+          onChange={(picked) => choose({ [key]: picked || undefined })}
+        />
+      )}
+    </label>
+  );
+}
+
+function OptionsDial(props: DialsProps) {
+  const { shell, harness, list } = props;
+  const shown = shell.opts.filter(
+    (option) => option.needs?.unmet !== 'hide' || isMet(option, modelOf(list, harness.model)),
+  );
+  if (shown.length === 0) return null;
+  const set = shown.filter(({ key }) => harness[key]);
+  const rows = (wanted: OptDescriptor['group']) =>
+    shown
+      .filter(({ group }) => group === wanted)
+      .map((option) => <Option key={option.key} option={option} {...props} />);
+  return (
+    <Dial
+      name={tx('外壳选项')}
+      value={set.length > 0 ? String(set.length) : ''}
+      detail={set.map(({ label }) => tx(label)).join(tx('、')) || undefined}
+      icon={SlidersHorizontal}
+      className="effort-dial hub-options"
+    >
+      {() => (
+        <>
+          {rows('main')}
+          {rows('advanced').length > 0 && <div className="menu-heading">{tx('高级')}</div>}
+          {rows('advanced')}
+        </>
+      )}
+    </Dial>
+  );
+}
+
+export function HubDials({ sessionKey }: { sessionKey: string }) {
+  const shell = useShell(sessionKey);
+  const harness = useSession(sessionKey, (session) => session.harness);
+  const actual = useSession(sessionKey, (session) => session.actualModel);
+  const list = useShellModels(shell?.id);
+  const Badge = useMemo(() => () => <ShellBadge shell={shell} size={16} />, [shell]);
+  if (!shell || !harness) return null;
+  const choose = (choice: Partial<Harness>) => void attempt(() => chooseHubShell(sessionKey, choice));
+  const props = { shell, harness, list, choose };
+  const model = modelOf(list, harness.model);
+  const name = harness.model ? (model?.name ?? harness.model) : model?.resolved && model.name;
+  return (
+    <>
+      <Dial
+        name={tx('外壳和模型')}
+        value={name ? `${shell.name} · ${name}` : shell.name}
+        detail={actual && tx('实际使用的模型：{model}', { model: actual })}
+        icon={Badge}
+        className="model-dial"
+      >
+        {(close) => <ModelMenu {...props} close={close} />}
+      </Dial>
+      <EffortDial {...props} />
+      <OptionsDial {...props} />
+    </>
+  );
+}

@@ -1,0 +1,95 @@
+import type { DiffStat } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { FileDiff } from 'lucide-react';
+import { useState } from 'react';
+import { Modal } from '../../kit/controls/index.ts';
+import { type ChatSession, sessionOf, turnStart, useSession } from '../chat/index.ts';
+import { corvash } from '../hub/index.ts';
+import {
+  allCalls,
+  DiffCounts,
+  type DiffFile,
+  DiffHunks,
+  diffOfCall,
+  type MessageSlotProps,
+  pathInProject,
+  useAnswer,
+} from '../thread/index.ts';
+
+const turnFilesCache = new Map<string, DiffStat[]>();
+
+async function filesOfTurn(sid: string, turn: string): Promise<DiffStat[] | undefined> {
+  const [key, root] = [`${sid} ${turn}`, sessionOf(sid).project];
+  if (!turnFilesCache.has(key) && root) {
+    const answer = await corvash().cpTurn({ sid, root, turn });
+    if (answer.ok) turnFilesCache.set(key, answer.files);
+  }
+  return turnFilesCache.get(key);
+}
+
+/** The checkpoint of the finished turn that the answer at `index` ends. */
+function turnEndedAt({ messages, running }: ChatSession, index: number): string | undefined {
+  const next = messages[index + 1];
+  const isEnd = next ? next.role === 'user' && !next.steered : !running;
+  return isEnd ? messages[turnStart(messages, index)]?.kvrCp : undefined;
+}
+
+/** Each file with its counts, and with those of `diffs` that are its own. */
+export function ChangedFiles({ files, diffs }: { files: DiffStat[]; diffs: DiffFile[] }) {
+  const tags = { A: tx('新建'), M: tx('修改'), D: tx('删除'), T: tx('类型变了') };
+  return (
+    <div className="turn-diff">
+      {files.map(({ path, status, add, del, binary }) => {
+        const hunks = diffs.flatMap((diff) => (diff.path === path ? diff.hunks : []));
+        return (
+          <section key={path} className="diff-file">
+            <div className="diff-head">
+              <span className="diff-name" title={path}>
+                {path}
+              </span>
+              <span className="chat-tag">{tags[status]}</span>
+              {!binary && <DiffCounts added={add} removed={del} />}
+            </div>
+            {hunks.length > 0 && <DiffHunks hunks={hunks} />}
+          </section>
+        );
+      })}
+    </div>
+  );
+}
+
+/** What the turn's calls reported of their changes. A command reports none. */
+function diffsOfTurn({ messages, project }: ChatSession, index: number): DiffFile[] {
+  const calls = allCalls(messages.slice(turnStart(messages, index), index + 1).flatMap(({ tools }) => tools));
+  return calls.flatMap((call) =>
+    diffOfCall(call).map((diff, _, all) => ({
+      ...diff,
+      path: pathInProject(project, (all.length === 1 && call.path) || diff.path).replaceAll('\\', '/'),
+    })),
+  );
+}
+
+export function HubTurnFilesButton({ sessionKey, index }: MessageSlotProps) {
+  const turn = useSession(sessionKey, (session) => turnEndedAt(session, index)) ?? '';
+  const files = useAnswer(turn, () => filesOfTurn(sessionKey, turn))?.value;
+  const [open, setOpen] = useState(false);
+  if (!files?.length) return null;
+  return (
+    <>
+      <button
+        type="button"
+        className="chat-pill turn-files"
+        title={tx('看这一轮改了什么')}
+        onClick={() => setOpen(true)}
+      >
+        <FileDiff size={14} aria-hidden />
+        {files.length === 1 ? tx('改了 1 个文件') : tx('改了 {n} 个文件', { n: files.length })}
+      </button>
+      {open && (
+        <Modal title={tx('这一轮改了什么')} width={760} closeButton onClose={() => setOpen(false)}>
+          <ChangedFiles files={files} diffs={diffsOfTurn(sessionOf(sessionKey), index)} />
+        </Modal>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,128 @@
+import type { CpFailure, PlanFail, PlanOk } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { create } from 'zustand';
+import { useAppStore } from '../../frame/app/index.ts';
+import {
+  type ChatMessage,
+  lastTransfer,
+  noteChangedFiles,
+  patchSession,
+  returnToComposer,
+  rewindTarget,
+  saveChat,
+  sessionOf,
+  truncateChat,
+  useChatStore,
+  whileRewinding,
+} from '../chat/index.ts';
+import { draftOf, setDraftText } from '../composer/index.ts';
+import { corvash } from '../hub/index.ts';
+
+interface RewindUndo {
+  k: string;
+  /** Brings the files back. */
+  cpUndo?: string;
+  /** Of the message before which the conversation went back. */
+  text?: string;
+  /** The conversation went back to its last transfer. */
+  conv?: boolean;
+  session?: string;
+  forkBase?: number;
+  messages: ChatMessage[];
+}
+
+/** The page's last rewind, until its conversation goes on. */
+export const rewindUndoState = create<{ undo?: RewindUndo }>(() => ({}));
+
+function offerUndo(undo: RewindUndo): void {
+  rewindUndoState.setState({ undo });
+  const stop = useChatStore.subscribe(() => {
+    const isCurrent = rewindUndoState.getState().undo === undo;
+    if (isCurrent && !sessionOf(undo.k).running) return;
+    stop();
+    if (isCurrent) rewindUndoState.setState({ undo: undefined });
+  });
+}
+
+export function restorePlanText({ reason, error }: PlanFail | CpFailure): string {
+  if (reason === 'running') return tx('这段对话正在运行，等它结束后才能还原文件');
+  if (reason === 'shared') return tx('这个文件夹里还有别的 Corvash 对话在运行，不能还原文件');
+  if (reason === 'empty') return tx('这一轮之后文件没有变化');
+  return reason === 'none' || reason === 'git' ? tx('没有这一轮的文件检查点') : error;
+}
+
+function setSession(key: string, session: string | undefined): void {
+  const { harness } = sessionOf(key);
+  patchSession(key, { harness: harness && { ...harness, session: session || undefined } });
+}
+
+async function rewind(sid: string, index: number, plan: PlanOk | undefined, conversation: boolean): Promise<void> {
+  const { messages, harness, project: root, running, forkBase } = sessionOf(sid);
+  const target = rewindTarget(messages, index);
+  if (running) throw new Error(tx('上一条还在进行中'));
+  if (!target || !harness || !root) throw new Error(tx('找不到这段对话'));
+  const { drop, keep, toTransfer } = target;
+  const result = plan
+    ? await corvash().cpRestore({
+        sid,
+        root,
+        token: plan.token,
+        ...(conversation && { harness, rollback: { drop, keep } }),
+      })
+    : await corvash().rollback({ sid, root, harness, drop, keep });
+  const cpUndo = 'undo' in result ? result.undo : undefined;
+  const undo: RewindUndo = { k: sid, cpUndo, session: harness.session, forkBase, messages };
+  if (!result.ok) {
+    // Files that could not be put back are still in the undo point.
+    if (cpUndo && 'recovered' in result && !result.recovered) offerUndo(undo);
+    throw new Error(result.error);
+  }
+
+  if (plan)
+    noteChangedFiles(
+      sid,
+      plan.files.map(({ path }) => `${root}/${path}`),
+      true,
+    );
+  if (conversation) setSession(sid, result.session);
+  if (conversation && toTransfer) {
+    const at = lastTransfer(messages);
+    patchSession(sid, {
+      messages: messages.with(at, { ...messages[at]!, transfer: { ...messages[at]!.transfer, locked: true } }),
+    });
+    await truncateChat(sid, at + 1);
+    undo.conv = true;
+  } else if (conversation) {
+    await truncateChat(sid, index);
+    // A session that is gone takes along what it was told of copied messages.
+    patchSession(sid, { interrupted: undefined, ...(!result.session && { forkBase: index || undefined }) });
+    returnToComposer(sid, messages[index]!);
+    undo.text = messages[index]!.text;
+  }
+  offerUndo(undo);
+  if (plan || target.cp) {
+    const note = plan ? tx('已还原 {n} 个文件', { n: plan.files.length }) : tx('只回退对话，文件没有还原。');
+    useAppStore.getState().showToast(note);
+  }
+  await saveChat(sid);
+}
+
+/** Goes back to before the user message at `index`: the files by a confirmed `plan`, and the conversation if asked. */
+export const rewindHubChat = (key: string, index: number, plan: PlanOk | undefined, conversation: boolean) =>
+  whileRewinding(key, () => rewind(key, index, plan, conversation));
+
+/** After a refusal nothing has changed, and the undo is still offered. */
+export const undoRewind = ({ k: sid, cpUndo, text, conv, session, forkBase, messages }: RewindUndo): Promise<void> =>
+  whileRewinding(sid, async () => {
+    const root = sessionOf(sid).project;
+    const result = cpUndo && root && (await corvash().cpUndo({ sid, root, undo: cpUndo }));
+    if (result && !result.ok) throw new Error(result.error);
+    if (text !== undefined || conv) {
+      const draft = draftOf(sid).text;
+      if (text && draft.startsWith(text)) setDraftText(sid, draft.slice(text.length).trimStart());
+      setSession(sid, session);
+      patchSession(sid, { messages, forkBase, restore: undefined, restoreAttachments: undefined });
+    }
+    rewindUndoState.setState({ undo: undefined });
+    await saveChat(sid);
+  });
