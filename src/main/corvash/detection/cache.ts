@@ -26,6 +26,12 @@ function stampOf(path: string | undefined) {
   }
 }
 
+/** Pages show these fields as they are, and a damaged entry would stay for as long as its executable does. */
+const isSound = ({ state, name, version, recommended = '', badges = [] }: ShellInfo) =>
+  (state === 'ok' || state === 'old') &&
+  Array.isArray(badges) &&
+  [name, version ?? '', recommended, ...badges].every((text) => typeof text === 'string');
+
 /** Usable results across restarts, each for as long as its executable is unchanged. */
 export function createDetectCache(file: string) {
   function read(): Record<ShellId, Partial<Entry> | null> {
@@ -36,7 +42,7 @@ export function createDetectCache(file: string) {
   return {
     get(id: ShellId, salt: string): Pick<Entry, 'info' | 'at'> | undefined {
       const { info, at = 0, ...stored } = read()[id] ?? {};
-      const stamp = info?.id === id && stored.salt === salt && stampOf(info.path);
+      const stamp = info?.id === id && stored.salt === salt && isSound(info) && at <= Date.now() && stampOf(info.path);
       return stamp && stamp.mtimeMs === stored.mtimeMs && stamp.size === stored.size ? { info, at } : undefined;
     },
     set(info: ShellInfo, salt: string, at = Date.now()): void {

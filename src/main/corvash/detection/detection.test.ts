@@ -73,6 +73,12 @@ it('runs a program called "agent" only when it is Cursor’s own', async () => {
   expect((await detect('cursor', { home: other, dirs: [] })).state).toBe('ok');
 });
 
+it('runs a version manager’s link by its own name', async () => {
+  const folder = programs({ 'volta-shim': 'case $0 in */codex) echo 0.171.0;; *) exit 1;; esac' });
+  symlinkSync('volta-shim', join(folder, 'codex'));
+  expect(await detect('codex', { dirs: [folder] })).toMatchObject({ state: 'ok', path: join(folder, 'codex') });
+});
+
 describe('the login shell', () => {
   const ask = (profile: string, timeout: number) => {
     const HOME = folderWith({ '.bash_profile': profile });
@@ -140,6 +146,8 @@ it('remembers a usable result only while its executable and the salt are the sam
     () => cache.set({ ...info, state: 'broken' }, 's'),
     () => writeFileSync(file, '{{{'),
     () => cache.set(info, 'other'),
+    () => cache.set({ ...info, version: {} as string }, 's'),
+    () => cache.set(info, 's', Date.now() + 86_400_000),
   ];
   for (const change of changes) {
     cache.set(info, 's', 1234);

@@ -1,6 +1,6 @@
 import { accessSync, constants, readdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, win32 } from 'node:path';
+import { basename, isAbsolute, join, win32 } from 'node:path';
 import { readRegularNow } from '../../regular-files/index.ts';
 import type { ShellMeta } from '../catalog/index.ts';
 import { findWinExe, resolveWinPath, type WinIo, winFallbackDirs } from './windows.ts';
@@ -35,6 +35,9 @@ export function fallbackDirs(home = homedir(), platform: string = process.platfo
   ];
 }
 
+/** One program behind many links, which tells by the link's name what to run. */
+const DISPATCHERS = ['volta-shim', 'mise', 'snap'];
+
 /** A relative folder is passed over: it would mean wherever the application happened to be started. */
 export function findExe(
   name: string,
@@ -48,7 +51,8 @@ export function findExe(
     .filter(isAbsolute)
     .map((dir) => join(dir, name))
     .find(isExecutable);
-  return found && realPath(found);
+  const real = found && realPath(found);
+  return real && DISPATCHERS.includes(basename(real)) ? found : real;
 }
 
 export interface Machine {

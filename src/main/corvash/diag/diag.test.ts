@@ -1,5 +1,5 @@
 import { generateKeyPairSync, randomBytes, randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
@@ -33,7 +33,15 @@ it.each([
   [`${key} jane@example.org ${id} MY_KEY=x /Users/jane/p`, '/Users/jane', '*** <email> <id> MY_KEY=*** ~/p'],
   ['/opt/homebrew/opt/node@22/bin', '/', '/opt/homebrew/opt/node@22/bin'],
   [String.raw`C:\Users\Jane\x and c:/users/jane/y`, String.raw`C:\Users\Jane`, String.raw`~\x and ~/y`],
+  [JSON.stringify(String.raw`C:\Users\Jane`), String.raw`C:\Users\Jane`, '"~"'],
+  [`\x1b[31m${key} \x1b[3mtoken\x1b[0m=\x1b[0mhunter2 thread_${id}`, '/', '*** token=*** thread_<id>'],
 ])('scrubs case %#', (text, home, clean) => expect(scrub(text, home)).toBe(clean));
+
+it('knows a home folder that is a link by its real path too', () => {
+  const [real, home] = [folderWith(), join(folderWith(), 'home')];
+  symlinkSync(real, home);
+  expect(scrub(`${real}/a ${home}/b`, home)).toBe('~/a ~/b');
+});
 
 it.each([
   [

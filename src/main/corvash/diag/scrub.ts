@@ -1,18 +1,24 @@
 import { homedir } from 'node:os';
+import { withoutEscapes } from '@lumivane/core/text';
+import { realOf } from '../../workspace/index.ts';
 import { redactOutput } from '../secrets/index.ts';
 
 const EMAIL = /(?<![\w.%+-])[\w.%+-]+@(?:[a-z\d-]+\.)+[a-z]{2,}\b/gi;
 /** The shells' conversation ids. */
-const UUID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/gi;
+const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
+/** Detection reports real paths, and programs double the backslashes of a path that they quote. */
 function homePattern(home: string): RegExp {
-  const spellings = [home, home.replaceAll('\\', '/')].map((path) => path.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&'));
+  const spellings = [realOf(home), home, home.replaceAll('\\', '/'), home.replaceAll('\\', '\\\\')].map((path) =>
+    path.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&'),
+  );
   return new RegExp(spellings.join('|'), /^(?:[a-z]:|\\\\)/i.test(home) ? 'gi' : 'g');
 }
 
 /** Without secrets, addresses, ids and the home folder. Cut a text only afterwards: half a secret is not recognised. */
 export function scrub(text: string, home = homedir()): string {
-  const clean = redactOutput(text).replace(EMAIL, '<email>').replace(UUID, '<id>');
+  // A colour code ends in a letter, which would join the word behind it.
+  const clean = redactOutput(withoutEscapes(text)).replace(EMAIL, '<email>').replace(UUID, '<id>');
   return home.length > 2 ? clean.replace(homePattern(home), '~') : clean;
 }
 

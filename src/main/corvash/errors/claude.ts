@@ -35,7 +35,7 @@ export const CLAUDE_BAD_TERMINAL = new Set([...TERMINAL.keys(), 'prompt_too_long
 const TOO_OLD =
   /Claude Code (\d+\.\d+\.\d+) does not support this model; version (\d+\.\d+\.\d+) or newer is required/i;
 const LOGIN =
-  /not logged in|(?<![\w/])\/login\b|invalid (?:api key|x-api-key)|oauth token (?:has )?expired|authentication[_ ](?:failed|error)|please run.*login/i;
+  /not logged in|(?<![\w/])\/login\b|invalid (?:api key|x-api-key)|oauth token (?:has )?expired|authentication[_ ](?:failed|error)|please run.{0,200}login/i;
 const THROTTLED = /temporarily limiting requests|not your usage limit/i;
 const CONTEXT = /prompt is too long|context (?:window|length|limit)|output token limit/i;
 const USAGE = /(?:usage|weekly|5-hour) limit|rate limit reached|hit your (?:\w+ )?limit|out of extra usage/i;

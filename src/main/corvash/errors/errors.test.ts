@@ -55,9 +55,9 @@ it.each<[CodexFail, object]>([
 ])('classifies %j of Codex', (fail, info) => expect(classifyCodex({ failedAt: now, ...fail })).toMatchObject(info));
 
 it('leaves no end of a key in the last words of an agent', () =>
-  expect(classifyAcpStart({ name: 'A', stage: 'exit', stderr: `${key} ${'x'.repeat(280)}` }).message).not.toContain(
-    'a1',
-  ));
+  expect(
+    classifyAcpStart({ name: 'A', stage: 'exit', stderr: `\x1b[31m${key} ${'x'.repeat(280)}` }).message,
+  ).not.toContain('a1'));
 
 it('reads usage windows in their order, and finds the one that holds work up', () => {
   const unifiedWindows = { odd: 3, seven_day: { utilization: 91, resetsAt: 1795500000, status: 'rejected' } };

@@ -1,6 +1,7 @@
 // Every shell's failures as one record. What is not recognized for sure is shown in the shell's own words, redacted.
 import type { ShellState } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { cleanOutput } from '../output/index.ts';
 import { redactOutput } from '../secrets/index.ts';
 import type { ErrInfo } from './usage.ts';
 
@@ -25,7 +26,8 @@ export interface AcpStartFail {
 }
 
 export function classifyAcpStart({ name, stage, detail = '', stderr = '', secs = 60 }: AcpStartFail): ErrInfo {
-  const tail = stderr.trim() && `\n${redactOutput(stderr.trim()).slice(-300)}`;
+  const lastWords = cleanOutput(stderr).trim().slice(-300);
+  const tail = lastWords && `\n${lastWords}`;
   if (stage === 'exit') return stateError('broken', tx('{name} 一启动就退出了', { name }) + tail);
   if (stage === 'spawn')
     return stateError('broken', tx('{name} 没能启动：{reason}', { name, reason: redactOutput(detail) || '?' }) + tail);

@@ -1,6 +1,8 @@
+import { resolve } from 'node:path';
 import { normalizePerm } from '@lumivane/ai/guard';
 import { tx } from '@lumivane/core/i18n';
 import type { CodexChange } from '../output/index.ts';
+import { stripVerbatim } from '../processes/index.ts';
 import { asText, clip, type Gated, gated } from './gated.ts';
 
 export type CodexSandbox = 'read-only' | 'workspace-write' | 'danger-full-access';
@@ -23,7 +25,8 @@ export function codexPolicy(level: unknown, root: string, delegatedReadOnly = fa
 
 /** All of them must be allowed. A move gives two: once accepted, Codex writes its target even outside the sandbox. */
 export const codexFileChangeToPerms = (changes: CodexChange[], reason?: string | null): Gated[] =>
-  changes.flatMap(({ path, kind, diff }) => {
+  changes.flatMap((change) => {
+    const { path, kind, diff } = change ?? {};
     const [from, to] = [asText(path), asText(kind?.move_path)];
     const detail = `${from}${to && ` → ${to}`}\n\n${clip(asText(diff), 6000)}${reason ? `\n\n${reason}` : ''}`;
     const write = (path: string) => gated('write_file', { path }, tx('写入文件'), detail);
@@ -35,9 +38,12 @@ export const codexFileChangeToPerms = (changes: CodexChange[], reason?: string |
   });
 
 const WRAPPED =
-  /^[ \t\r\n]*(?:\/(?:usr\/)?bin\/)?(?:ba|z)?sh[ \t]+-l?c[ \t]+(?:'([^']*(?:'\\''[^']*)*)'|"([^"\\]*(?:\\.[^"\\]*)*)")[ \t\r\n]*$/;
+  /^[ \t\r\n]*(?:\/(?:usr\/)?bin\/)?(?:ba|z)?sh[ \t]+-l?c[ \t]+(?:'([^']*(?:'\\''[^']*)*)'|"([^"\\$`]*(?:\\.[^"\\$`]*)*)")[ \t\r\n]*$/;
 
-/** The command inside Codex's login shell. Any other shape stays as it is, and the guard asks. */
+/**
+ * The command inside Codex's login shell. Any other shape stays as it is, and the guard asks. So does one with a bare
+ * `$` or backtick between double quotes: that is expanded before the inner quotes mean anything.
+ */
 export function unwrapShell(command: string): string {
   const [, single, double] = WRAPPED.exec(command) ?? [];
   return (
@@ -54,10 +60,21 @@ interface CodexCommand {
   network?: { host?: string; protocol?: string } | null;
 }
 
-/** The guard judges the inner command; the card shows it as Codex sent it. */
-export function codexCommandToPerm({ command, cwd, reason, network }: CodexCommand): Gated {
+/** Input to a running command. The guard would allow an empty line; this it can't make out, so it asks. */
+const UNSEEN_INPUT = '<stdin>';
+
+/** The guard takes paths from the project's root, but the model chooses where a command runs. */
+function folderChange(cwd: string, root?: string): string {
+  const folder = stripVerbatim(cwd);
+  const isRoot = !folder || (root && resolve(root, folder) === resolve(root));
+  return isRoot ? '' : `cd '${folder.replaceAll("'", "'\\''")}' && `;
+}
+
+/** The guard judges the inner command; the card shows it as Codex sent it. `root` spares it a needless `cd`. */
+export function codexCommandToPerm({ command, cwd, reason, network }: CodexCommand, root?: string): Gated {
   const raw = asText(command);
+  const judged = raw.trim() ? folderChange(asText(cwd), root) + unwrapShell(raw) : UNSEEN_INPUT;
   const host = network?.host && `${tx('联网')}：${network.protocol ? `${network.protocol}://` : ''}${network.host}`;
   const detail = [raw || tx('向运行中的命令输入'), host, reason, cwd].filter(Boolean).join('\n');
-  return gated('bash', { command: unwrapShell(raw) }, tx('运行命令'), clip(detail, 4000));
+  return gated('bash', { command: judged }, tx('运行命令'), clip(detail, 4000));
 }

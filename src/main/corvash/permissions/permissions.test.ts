@@ -11,7 +11,7 @@ import {
   unwrapShell,
 } from './index.ts';
 
-const command = (command: string) => [codexCommandToPerm({ command })];
+const command = (command: string, cwd = '/p') => [codexCommandToPerm({ command, cwd }, '/p')];
 const claude = (name: string, input: Record<string, unknown>) => [claudeToPerm(name, input)];
 const move = (to: string) => codexFileChangeToPerms([{ path: '/p/a', kind: { type: 'update', move_path: to } }]);
 
@@ -23,6 +23,11 @@ it.each<[string, Gated[], string]>([
   ['an unknown tool', claude('constructor', {}), 'deny ask ask'],
   ['a wrapped read', command(`/bin/zsh -lc 'cat a'`), 'allow allow allow'],
   ['a wrapped read and more', command(`/bin/zsh -lc 'cat a' && curl x`), 'deny ask ask'],
+  ['a command that runs before the wrapped one', command(`bash -c "echo '$(curl x)'"`), 'deny ask ask'],
+  ['input to a running command', command(''), 'deny ask ask'],
+  ['an edit in a subfolder', command(`bash -lc 'touch a'`, '/p/sub'), 'deny ask allow'],
+  ['an edit in another folder', command(`bash -lc 'touch a'`, '/home/u'), 'deny ask ask'],
+  ['a read in another folder', command(`bash -lc 'cat a'`, "/home/u/it's"), 'ask ask ask'],
   ['a move inside', move('/p/b'), 'deny ask allow'],
   ['a move to the outside', move('/home/u/b'), 'deny ask ask'],
 ])('has the guard judge %s at plan, manual and edits', (_, calls, expected) => {
@@ -56,6 +61,9 @@ it('shows on a card what will happen, and who asks', () => {
     `sh -c 'ls'\n联网：https://a.example`,
   );
 });
+
+it('leaves a command in the root as it is', () =>
+  expect(command('ls', '/p/')[0]!.call.input).toEqual({ command: 'ls' }));
 
 it('holds a delegated chat read-only at any level', () =>
   expect(codexPolicy('bypass', '/p', true)).toMatchObject({ approvalPolicy: 'never', sandbox: 'read-only' }));

@@ -8,10 +8,11 @@ const KEY_BLOCK = new RegExp(`${KEY_BLOCK_BEGIN.source}.*?(?:${KEY_BLOCK_END.sou
 const HEADER = /^([ \t+-]*(?:(?:Proxy-)?Authorization|(?:Set-)?Cookie|X-Api-Key|X-Auth-Token)[ \t]*:[ \t]*)\S.*/gim;
 const ADDRESS_PASSWORD = /(:\/\/[^\s/@:]*:)[^\s/@]+@/g;
 const BEARER = /\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/g;
+/** In JSON a line may begin behind the letter of an escape. */
 const TOKEN =
-  /\b(?:(?:sk-|glpat-|xox[abprs]-)[\w-]{8,}|(?:[srp]k_(?:live|test)|gh[pousr]|github_pat)_\w{8,}|A[KS]IA[A-Z\d]{12,}|AIza[\w-]{20,})/g;
+  /(?:\b|(?<=\\[nrt]))(?:(?:sk-|glpat-|xox[abprs]-)[\w-]{8,}|(?:[srp]k_(?:live|test)|gh[pousr]|github_pat)_\w{8,}|A[KS]IA[A-Z\d]{12,}|AIza[\w-]{20,})/g;
 /** The first part is taken in any case, so that the search goes on behind it. */
-const WEB_TOKEN = /\beyJ[\w-]{5,}(\.[\w-]{5,}\.[\w-]*)?/g;
+const WEB_TOKEN = /(?:\b|(?<=\\[nrt]))eyJ[\w-]{5,}(\.[\w-]{5,}\.[\w-]*)?/g;
 const ASSIGNMENT =
   /(?<!\w)(?=\w*?(?:SECRET|TOKEN|PASSW(?:OR)?D|PWD|(?:API|ACCESS|PRIVATE|_)KEY|KEY_|CREDENTIAL|AUTH|COOKIE|SESSION))(\w+\s*=\s*)(?:"[^"\n]*"|'[^'\n]*'|[^\s"']+)/gi;
 const SECRET_QUERY = /[?&](?=[\w.-]*=)[\w.-]*?(?:auth|token|key|secret|pass|sig|credential)/i;

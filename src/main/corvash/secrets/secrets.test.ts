@@ -13,6 +13,7 @@ it.each([
   ['db://me:hunter2@host/a', 'db://me:***@host/a'],
   [`curl -H "Authorization: Bearer ${body}" x`, 'curl -H "Authorization: Bearer ***" x'],
   [`-${webToken}`, '-***'],
+  [JSON.stringify(`a\nsk-${body}\t${webToken}`), JSON.stringify('a\n***\t***')],
   ...['sk-', 'rk_live_', 'ghp_', 'github_pat_', 'glpat-', 'xoxb-', 'AIza'].map((start) => [
     `k("${start}${body}")`,
     'k("***")',

@@ -11,12 +11,15 @@ const MAX_VARS = 20;
 const SECRET_NAME = /token|secret|key|pass|credential|auth|cookie|session|bearer|private|signature|cert|jwt|otp/i;
 /** These change what code a program loads, or have a setting of their own. */
 const BLOCKED_NAMES = [
-  /^(?:PATH|HOME|SHELL|USER|BASH_ENV|ENV|ZDOTDIR|PROMPT_COMMAND|IFS|NODE_PATH)$/,
+  /^(?:PATH|HOME|SHELL|USER|BASH_ENV|ENV|ZDOTDIR|PROMPT_COMMAND|IFS|NODE_PATH|BUN_OPTIONS)$/,
   /^(?:CLAUDECODE|CLAUDE_CONFIG_DIR|CODEX_HOME)$/,
   /^(?:PYTHON|PERL|RUBY|GIT_|SSH_|LD_|DYLD_|CODEX_.*SANDBOX)/,
   /_HEADERS?$/,
   OWN_VARIABLE,
 ];
+
+/** A proxy may be given without a scheme. */
+const BARE_LOGIN = /^[^\s/@:]+:[^\s/@]+@/;
 
 export interface EnvReject {
   name: string;
@@ -31,7 +34,7 @@ function refusalOf(name: string, value: unknown): EnvReject['reason'] | undefine
   if (!/^[a-z_]\w{0,63}$/i.test(name) || !isOneLine(value) || value.length > MAX_VALUE) return 'invalid';
   if (SECRET_NAME.test(name)) return 'secret';
   if (BLOCKED_NAMES.some((blocked) => blocked.test(name.toUpperCase()))) return 'blocked';
-  if (hasSecretShape(value)) return 'secret_value';
+  if (hasSecretShape(value) || BARE_LOGIN.test(value)) return 'secret_value';
 }
 
 export function sanitizeEnv(input: unknown): { env: Record<string, string>; rejected: EnvReject[] } {

@@ -16,6 +16,16 @@ export const runEnv = ({ env, configDir }: KvShellSettings = {}, configEnv?: str
 export const settingsFingerprint = ({ bin = '', configDir = '', env = {} }: KvShellSettings = {}): string =>
   JSON.stringify([bin, configDir, Object.entries(env).sort(([a], [b]) => (a < b ? -1 : 1))]);
 
+/** Codex refuses to start with a folder that is not there. One that can't be made is refused like any other. */
+function makeConfigDir({ settings, rejected }: KvSaveResult): void {
+  try {
+    if (settings.configDir) mkdirSync(settings.configDir, { recursive: true, mode: 0o700 });
+  } catch {
+    delete settings.configDir;
+    rejected.splice(rejected[0]?.field === 'bin' ? 1 : 0, 0, { field: 'configDir', reason: 'missing' });
+  }
+}
+
 export type ShellSettingsStore = ReturnType<typeof createShellSettings>;
 
 export function createShellSettings(
@@ -46,8 +56,7 @@ export function createShellSettings(
     /** `input` is all of the shell's settings: nothing is carried over. */
     set(id: ShellId, input: KvShellSettings, configEnv = metaOf(id)?.configEnv): KvSaveResult {
       const result = validateSettings(input, { configEnv, platform });
-      // Codex refuses to start with a folder that is not there.
-      if (result.settings.configDir) mkdirSync(result.settings.configDir, { recursive: true, mode: 0o700 });
+      makeConfigDir(result);
       const shells = stored();
       if (!shells && existsSync(file)) setAside(file);
       const table = read(shells);

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
@@ -11,8 +11,9 @@ const named = (names: string) => Object.fromEntries(names.split(' ').map((name) 
 it.each<[string, Record<string, unknown>]>([
   ['secret', named('ANTHROPIC_API_KEY GIT_TOKEN DB_PASSWORD AUTHORIZATION bearerToken JWT CREDENTIALS_FILE')],
   ['blocked', named('PATH Home BASH_ENV GIT_SSH_COMMAND LD_PRELOAD CODEX_HOME KQ_USER_DATA node_options NODE_PATH')],
-  ['blocked', named('ANTHROPIC_CUSTOM_HEADERS CODEX_UNSAFE_SANDBOX_OFF PYTHONSTARTUP')],
+  ['blocked', named('ANTHROPIC_CUSTOM_HEADERS CODEX_UNSAFE_SANDBOX_OFF PYTHONSTARTUP BUN_OPTIONS')],
   ['secret_value', { A: 'http://me:pw@proxy:8080', B: `sk-${'a1'.repeat(12)}`, C: 'https://x.test/?auth=1' }],
+  ['secret_value', { HTTPS_PROXY: 'me:pw@proxy:8080' }],
   ['invalid', { A: 'a\nb', B: 'x'.repeat(1001), C: 1, '1BAD': '', 'A B': '' }],
 ])('refuses variables as %s', (reason, env) => {
   expect(sanitizeEnv(env)).toEqual({ env: {}, rejected: Object.keys(env).map((name) => ({ name, reason })) });
@@ -57,6 +58,11 @@ it('saves what passes, and hands no secret on even when the file was edited', ()
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(statSync(join(folder, 'config')).isDirectory()).toBe(true);
   expect(runEnv(store.get('claude'), 'CONFIG')).toEqual({ A: '1', CONFIG: join(folder, 'config') });
+  symlinkSync('/no/such', join(folder, 'dangling'));
+  expect(store.set('claude', { configDir: join(folder, 'dangling'), env: { B: '1' } })).toEqual({
+    settings: { env: { B: '1' } },
+    rejected: [{ field: 'configDir', reason: 'missing' }],
+  });
   store.set('claude', {});
   expect(Object.keys(store.all())).toEqual(['codex']);
 });
