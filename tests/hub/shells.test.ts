@@ -67,4 +67,11 @@ it('refuses wrong settings with their reasons and uses the right ones, though a 
   await claude.getByText('Through gw.localhost').waitFor();
   expect(await claude.innerText()).toMatch(/2\.1\.330\s+Ready/);
   expect(await claude.getByRole('combobox', { name: 'Medium model' }).inputValue()).toBe('fable');
+
+  // As another window would.
+  await page.evaluate(async () => {
+    await window.kq.agent!.corvash.setSettings('claude', {});
+    window.dispatchEvent(new Event('focus'));
+  });
+  await claude.getByText('Not found').waitFor();
 });

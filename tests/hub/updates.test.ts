@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { chmodSync, existsSync, readdirSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, it, type TestContext } from 'vitest';
@@ -26,6 +26,7 @@ async function startWithOldShell(test: TestContext, language: string) {
   const asked: string[] = [];
   const registry = createServer(({ url = '' }, response) => {
     asked.push(url);
+    if (url.endsWith('.tgz') && existsSync(sandbox.path('stalled'))) return;
     const version = {
       name: NAME,
       version: '2.1.331',
@@ -38,7 +39,7 @@ async function startWithOldShell(test: TestContext, language: string) {
     );
   }).listen(0, '127.0.0.1');
   await once(registry, 'listening');
-  test.onTestFinished(() => void registry.close());
+  test.onTestFinished(() => void registry.close().closeAllConnections());
   const address = `http://127.0.0.1:${(registry.address() as AddressInfo).port}`;
   sandbox.write({
     ...packageAt(INSTALLED, '2.1.330'),
@@ -51,10 +52,11 @@ async function startWithOldShell(test: TestContext, language: string) {
   const key = `sk-${randomBytes(20).toString('hex')}`;
   const PATH = `${sandbox.env.PATH}:/opt/${key}:/home/jane@example.org/bin`;
   const env = { PATH, SHELL: '/bin/bash', ANTHROPIC_API_KEY: key, KQ_KVR_UPDATE_BUSY: sandbox.path('busy') };
-  const { page } = await startApplication({ sandbox, language, programs, env });
+  const app = await startApplication({ sandbox, language, programs, env });
+  const { page } = app;
   const claude = (await openHubSettings(page))('Claude Code');
   const press = (name: string) => claude.getByRole('button', { name, exact: true }).click();
-  return { page, sandbox, claude, press, asked, key };
+  return { app, page, sandbox, claude, press, asked, key };
 }
 
 const TEXTS = {
@@ -121,6 +123,43 @@ it.for(['zh', 'en'] as const)(
     await expect.poll(() => existsSync(logs) && logged().join(), soon).toMatch(/"kind":"detect".*"2\.1\.331"/);
   },
 );
+
+it('keeps the old shell when its download is cancelled, or the application quits or is killed', async (test) => {
+  let { app, sandbox, claude, asked } = await startWithOldShell(test, 'en');
+  const link = sandbox.path('home/prefix/bin/claude');
+  mkdirSync(sandbox.path('home/prefix/bin'));
+  symlinkSync(`../lib/node_modules/${NAME}/cli`, link);
+  sandbox.write({ stalled: '' });
+  const press = (name: string) => claude.getByRole('button', { name, exact: true }).click();
+  async function download() {
+    asked.length = 0;
+    await press('Update to 2.1.331');
+    await expect.poll(() => asked, soon).toContain('/next.tgz');
+    expect(existsSync(link)).toBe(false);
+  }
+  async function restart() {
+    app = await app.restart();
+    claude = (await openHubSettings(app.page))('Claude Code');
+    await press('Check for updates');
+  }
+
+  await press('Check for updates');
+  await download();
+  await press('Cancel');
+  await expect.poll(() => existsSync(link), soon).toBe(true);
+  await app.page.getByRole('button', { name: 'Detect again' }).first().click();
+  await app.page.locator('[aria-disabled=false]', { hasText: 'Detect again' }).first().waitFor();
+
+  await download();
+  await app.quit();
+  expect(existsSync(link)).toBe(true);
+
+  await restart();
+  await download();
+  await app.kill();
+  await restart();
+  expect(execFileSync(link, ['--version'], { encoding: 'utf8' })).toBe('2.1.330\n');
+});
 
 it('types the commands for signing in and for updating by hand into the terminal, and runs neither', async (test) => {
   const { page, sandbox, press } = await startWithOldShell(test, 'en');

@@ -5,10 +5,13 @@ import { onWindowFocus } from '../../window-list/index.ts';
 import { catalogOf, createRegistry } from '../adapter/index.ts';
 import { recordDetection } from '../diag/index.ts';
 import { hubPath } from '../folder/index.ts';
+import { putBackAfterCrash } from '../moved-aside/index.ts';
 import { createDefaultAdapters } from './adapters.ts';
 import { createShells } from './view.ts';
 
 export { runPath } from './view.ts';
+
+putBackAfterCrash();
 
 export const registry = createRegistry(createDefaultAdapters(hubPath()));
 

@@ -49,6 +49,14 @@ it.each<[string, Partial<Plan>, object]>([
   expect(ended).toHaveBeenCalledTimes(script.includes('exit') ? 1 : 0);
 });
 
+it('is done when the installer is, though it has left something running', async () => {
+  const { start, result } = setUp();
+  start('sleep 600 & echo $!');
+  const { state, out } = await result();
+  process.kill(Number(out.split('\n')[1]));
+  expect(state).toBe('done');
+});
+
 it('kills what outlasts its time and ignores the request to end', async () => {
   const { start, result } = setUp({ timeoutMs: 300, killGraceMs: 300 });
   start('trap "" TERM; sleep 600');

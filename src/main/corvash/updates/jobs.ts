@@ -2,8 +2,10 @@
 import { type ChildProcess, spawn as spawnProcess } from 'node:child_process';
 import { homedir } from 'node:os';
 import type { KvrUpdateJob, ShellId } from '@lumivane/core/channels';
+import { withoutEscapes } from '@lumivane/core/text';
 import { reapAfterCrash } from '../../reaper/index.ts';
 import { winHide } from '../environment/index.ts';
+import { noteUpdating, putBack } from '../moved-aside/index.ts';
 import { stopChild } from '../processes/index.ts';
 import type { Plan } from './plan.ts';
 
@@ -12,11 +14,12 @@ const OUT_KEEP = 32 * 1024;
 const RUN_TIMEOUT_MS = 900_000;
 const KILL_GRACE_MS = 5000;
 const CANCEL_GRACE_MS = 3000;
+/** For how long what an installer has left running may keep its output open. */
+const LINGER_MS = 1000;
 
 /** Only lines with an error code: any program may mention a denied permission. */
 const PERM = /(?:\bcode|Error:)\s*(?:EACCES|EPERM)\b|\berrno\s+-(?:13|1)\b|Error: Permission denied @/;
 const BREW_LOCK = /already locked|Another active Homebrew .* process is already in progress/i;
-const TERMINAL_CODES = /\x1b\[[\d;?]*[ -/]*[@-~]|\x1b\][^\x07]*\x07|\r(?!\n)/g;
 
 export interface UpdaterDeps {
   /** How many chats and operations use the shell now. */
@@ -52,6 +55,19 @@ export function createUpdater(deps: UpdaterDeps) {
   const { spawn = spawnProcess, platform = process.platform } = deps;
   const { pollMs = 1000, timeoutMs = RUN_TIMEOUT_MS, killGraceMs = KILL_GRACE_MS } = deps;
   const jobs = new Map<ShellId, Job>();
+  /** The npm at work on each package, also after its job was cancelled. */
+  const replacing = new Map<string, ChildProcess>();
+
+  function mindPackage({ plan: { id, folder } }: Job, child: ChildProcess): void {
+    if (!folder) return;
+    noteUpdating([...replacing.set(folder, child).keys()]);
+    child.on('close', (code) => {
+      if (replacing.get(folder) !== child) return;
+      if (code !== 0 && putBack(folder)) deps.ended?.(id, 'canceled');
+      replacing.delete(folder);
+      noteUpdating([...replacing.keys()]);
+    });
+  }
 
   function schedule(job: Job, ms: number, step: () => void): void {
     clearTimeout(job.timer);
@@ -59,7 +75,7 @@ export function createUpdater(deps: UpdaterDeps) {
   }
 
   function append({ view }: Job, text: string): void {
-    view.out = (view.out + text.replace(TERMINAL_CODES, '')).slice(-OUT_KEEP);
+    view.out = (view.out + withoutEscapes(text).replace(/\r(?!\n)/g, '')).slice(-OUT_KEEP);
   }
 
   function setState(job: Job, changes: Pick<KvrUpdateJob, 'state'> & Partial<KvrUpdateJob>): void {
@@ -90,6 +106,7 @@ export function createUpdater(deps: UpdaterDeps) {
   function watch(job: Job, child: ChildProcess): void {
     let timedOut = false;
     const release = reapAfterCrash(child.pid);
+    mindPackage(job, child);
     Object.assign(job, { child, ran: child.pid !== undefined });
     for (const stream of [child.stdout, child.stderr]) {
       stream?.setEncoding('utf8').on('data', (text: string) => append(job, text));
@@ -98,6 +115,11 @@ export function createUpdater(deps: UpdaterDeps) {
       if (!job.child) return;
       append(job, `${message}\n`);
       finish(job, 'failed', { reason: code === 'EACCES' ? 'perm' : 'spawn' });
+    });
+    child.on('exit', () => {
+      // What a stopped installer has started is still waited for, and killed.
+      const closeOutput = () => job.child && !timedOut && [child.stdout?.destroy(), child.stderr?.destroy()];
+      setTimeout(closeOutput, LINGER_MS).unref();
     });
     child.on('close', (code) => {
       release();
@@ -118,6 +140,8 @@ export function createUpdater(deps: UpdaterDeps) {
     const { plan, env } = job;
     setState(job, { state: 'running' });
     append(job, `$ ${plan.display}\n`);
+    const former = replacing.get(plan.folder ?? '');
+    if (former) putBack(plan.folder!, () => stopChild(former));
     try {
       const options = { env, cwd: homedir(), detached: platform !== 'win32', ...winHide(platform) };
       watch(job, spawn(plan.bin, plan.args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
@@ -190,6 +214,7 @@ export function createUpdater(deps: UpdaterDeps) {
           deps.log?.(`update ${id} interrupted by app quit (${plan.display}); the shell may be half-installed`);
         cancel(id);
       }
+      for (const [folder, child] of replacing) putBack(folder, () => stopChild(child));
     },
   };
 }

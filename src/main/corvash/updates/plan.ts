@@ -18,6 +18,8 @@ export interface Plan extends Pick<OneClickSpec, 'tool' | 'args' | 'latest' | 'n
   pathAdd: string[];
   /** The command as the user sees it. */
   display: string;
+  /** The package that npm will replace, where its place is known. */
+  folder?: string;
 }
 
 export type Planned = { ok: true; plan: Plan } | { ok: false; reason: KvrUpdateFallback['reason'] };
@@ -40,6 +42,7 @@ interface Program {
   bin?: string;
   before?: string[];
   after?: string[];
+  prefix?: string;
 }
 
 const inDirs = (name: string, dirs: string[]) => dirs.filter(isAbsolute).map((dir) => join(dir, name));
@@ -59,7 +62,7 @@ function findNpm({ dirs, platform = process.platform }: PlanOpts, shellPath = ''
   if (prefixEnd <= 0) return shellPath.includes('/node_modules/') ? {} : { bin };
   const prefix = shellPath.slice(0, prefixEnd);
   const own = join(prefix, 'bin', 'npm');
-  return isExecutable(own) ? { bin: own } : { bin, after: ['--prefix', prefix] };
+  return isExecutable(own) ? { bin: own, prefix } : { bin, prefix, after: ['--prefix', prefix] };
 }
 
 function findProgram(tool: Plan['tool'], path: string, real: string, options: PlanOpts): Program {
@@ -87,15 +90,16 @@ export function planUpdate(
   const spec = meta.oneClick?.[method];
   if (!spec) return { ok: false, reason: 'method' };
   const { tool, name = meta.id, latest, needsSub } = spec;
-  const { bin, before = [], after = [] } = findProgram(tool, path, real, options);
+  const { bin, before = [], after = [], prefix } = findProgram(tool, path, real, options);
   if (!bin) return { ok: false, reason: 'tool' };
   const isCask = tool === 'brew' && real.toLowerCase().includes('/caskroom/');
   const shown = [...(isCask ? spec.args.toSpliced(1, 0, '--cask') : spec.args), ...after];
   const display = [tool === 'self' ? name : tool, ...shown].join(' ');
   const args = [...before, ...shown];
+  const folder = prefix && latest && 'npm' in latest ? join(prefix, 'lib', 'node_modules', latest.npm) : undefined;
   return {
     ok: true,
-    plan: { id: meta.id, method, tool, bin, args, pathAdd: [dirname(bin)], latest, needsSub, display },
+    plan: { id: meta.id, method, tool, bin, args, pathAdd: [dirname(bin)], latest, needsSub, display, folder },
   };
 }
 

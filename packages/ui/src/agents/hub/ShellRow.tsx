@@ -44,7 +44,7 @@ export function ShellRow({ shell, info, login }: ShellRowProps) {
           </button>
         </span>
       </div>
-      <ShellUpdateCard id={id} name={name} />
+      <ShellUpdateCard shell={shell} />
       {info && install?.when.includes(info.state) && <InstallHintRow hint={install} noacp={info.state === 'noacp'} />}
       {usable && login?.state === 'out' && shell.loginCommand && <LoginHintRow command={shell.loginCommand} />}
       {open && (

@@ -1,4 +1,4 @@
-import type { ShellId } from '@lumivane/core/channels';
+import type { CatalogShell, ShellId } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useLayoutEffect, useRef } from 'react';
 import { attempt } from '../composer/index.ts';
@@ -25,11 +25,15 @@ function UpdateOutput({ text, label }: { text: string; label: string }) {
 }
 
 /** A shell's update job, and the command for a terminal where the application can't do it. */
-export function ShellUpdateCard({ id, name }: { id: ShellId; name: string }) {
+export function ShellUpdateCard({ shell: { id, name, install } }: { shell: CatalogShell }) {
   const overview = useUpdates((updates) => updates.overview);
   const { job, logOpen, fallback } = useUpdates(({ byShell }) => byShell[id]) ?? {};
-  const command = fallback && !isActive(job) && overview?.shells.find((row) => row.id === id)?.command;
-  if (!job && !command) return null;
+  const row = fallback && !isActive(job) ? overview?.shells.find((row) => row.id === id) : undefined;
+  if (!job && !row) return null;
+  // It is installed anew by its vendor's script. An old build would send the word "update" to its model.
+  const byVendor = row && install && !install.command;
+  // A failed update may have left no shell to tell the method by.
+  const command = row && !byVendor && (job && row.method === 'unknown' ? job.command : row.command);
   const action = (label: string, run: (id: ShellId) => Promise<void>) => (
     <button type="button" className="btn s" onClick={() => attempt(() => run(id))}>
       {label}
@@ -38,13 +42,14 @@ export function ShellUpdateCard({ id, name }: { id: ShellId; name: string }) {
   return (
     <div className="hub-hint hub-update">
       <b>{tx('更新 {name}', { name })}</b>
-      {command && fallback.err ? (
+      {row && fallback?.err ? (
         <p className="hub-bad" role="alert">
           {fallback.err}
         </p>
       ) : (
         job && <p role="status">{jobText(job)}</p>
       )}
+      {byVendor && <p>{tx('安装命令请从厂商的官方网站复制。')}</p>}
       {command && (
         <>
           <p>

@@ -10,7 +10,13 @@ import './hub.css';
 /** The outside shells, each with its state on this computer. */
 export default function ShellsSection() {
   const { catalog, shells, logins, detections, error } = useHub();
-  useEffect(() => void detectShells(), []);
+  useEffect(() => {
+    void detectShells();
+    // The user may have signed in from a terminal, or changed a shell in another window.
+    const catchUp = () => useHub.getState().detecting || detectShells(false, { quietly: true });
+    window.addEventListener('focus', catchUp);
+    return () => window.removeEventListener('focus', catchUp);
+  }, []);
   useEffect(() => void (detections > 0 && loadUpdates()), [detections]);
   return (
     <Section title={tx('外壳')} note={tx('Lumivane 只启动你自己装好的命令行，不替你安装，也不读取它们的登录令牌。')}>

@@ -26,10 +26,10 @@ export const corvash = () => useAppStore.getState().platform!.agent!.corvash;
 let lastAsked = 0;
 
 /** Reads the shells' states, and then who is signed in. Without `refresh`, what the main process knows is enough. */
-export async function detectShells(refresh = false): Promise<void> {
+export async function detectShells(refresh = false, { quietly = false } = {}): Promise<void> {
   const asked = ++lastAsked;
   const show = (changes: Partial<HubState>) => asked === lastAsked && useHub.setState(changes);
-  show({ detecting: true, error: undefined });
+  show({ detecting: !quietly, error: undefined });
   try {
     if (useHub.getState().catalog.length === 0) useHub.setState({ catalog: await corvash().catalog() });
     const shells = await corvash().detect(refresh);

@@ -3,6 +3,20 @@ import { tx } from '@lumivane/core/i18n';
 
 const DETAIL_MAX = 240;
 
+const NPM_MARK = /^npm (?:error|ERR!)\s*/;
+/** The fields that npm lists before its message, and the place of its log. */
+const NPM_FRAME = /^(?:code|syscall|errno|path|dest|signal|command)\b|^A complete log|^Log files|-debug[-\d]*\.log$/;
+
+/** npm ends with advice and the path of its log. Its reason comes first, or is what an install script said last. */
+function npmReason(output: string[]): string | undefined {
+  const report = output.filter((line) => NPM_MARK.test(line)).map((line) => line.replace(NPM_MARK, ''));
+  const said = report.filter((line) => line && !NPM_FRAME.test(line));
+  if (!report.includes('command failed')) return said[0]?.replace(/^(?:network|notarget|notsup|nospc|enoent) /, '');
+  return (
+    said.find((line) => /^\w*Error\b/.test(line)) ?? said.at(-1) ?? report.findLast((line) => /^command/.test(line))
+  );
+}
+
 /** What went wrong, with the line of the output that tells most. */
 export function updateFailureText({
   reason = 'exit',
@@ -16,14 +30,12 @@ export function updateFailureText({
     spawn: tx('没能启动更新命令'),
     exit: tx('更新失败（退出码 {code}）', { code: code ?? '?' }),
   }[reason];
-  const lines = out
-    .split('\n')
-    .map((line) => line.trim().replace(/^npm (?:error|ERR!)\s*/, ''))
-    .filter((line) => line && !line.startsWith('$ '));
+  const output = out.split('\n').map((line) => line.trim());
+  const lines = output.map((line) => line.replace(NPM_MARK, '')).filter((line) => line && !line.startsWith('$ '));
   const denial = () =>
     lines.findLast((line) => /permission denied|operation not permitted/i.test(line)) ??
     lines.findLast((line) => /\b(?:EACCES|EPERM)\b/.test(line) && !line.startsWith('code'));
-  const line = (reason === 'perm' && denial()) || lines.at(-1);
+  const line = (reason === 'perm' && denial()) || npmReason(output) || lines.at(-1);
   if (!line) return head;
   return tx('{head}：{detail}', {
     head,
