@@ -9,6 +9,9 @@ export interface GitCtx {
   /** A bare repository, and the work tree that goes with it. */
   gitDir?: string;
   workTree?: string;
+  /** Other places for the settings and refs, and for the objects. */
+  commonDir?: string;
+  objectDir?: string;
   /** An index file of our own. Without one, run only commands that do not write the index. */
   index?: string;
   /** What `filterNames` gave for this same folder. Without it, they are read anew for every command. */
@@ -66,6 +69,7 @@ const FIXED_VARIABLES = {
   // A partial clone fetches what it lacks, through a program that its settings name.
   GIT_NO_LAZY_FETCH: '1',
   GIT_ALLOW_PROTOCOL: 'none',
+  GIT_NO_REPLACE_OBJECTS: '1',
   [EMPTY_VARIABLE]: '',
 };
 
@@ -85,13 +89,15 @@ const overrides = (filters: string[]): string[] => [
   ]),
 ];
 
-const environmentOf = ({ gitDir, workTree, index }: GitCtx): NodeJS.ProcessEnv => ({
+const environmentOf = ({ gitDir, workTree, commonDir, objectDir, index }: GitCtx): NodeJS.ProcessEnv => ({
   ...gitEnv(),
   ...FIXED_VARIABLES,
   // Only in an index of our own may git note what it has found unchanged.
   GIT_OPTIONAL_LOCKS: index ? '1' : '0',
   GIT_DIR: gitDir,
   GIT_WORK_TREE: workTree,
+  GIT_COMMON_DIR: commonDir,
+  GIT_OBJECT_DIRECTORY: objectDir,
   GIT_INDEX_FILE: index,
 });
 

@@ -66,6 +66,24 @@ const cases: Record<string, Case> = {
     plan: ['M .gitattributes', 'M a.bat', 'D sub/.gitattributes', 'M sub/b.txt'],
     movesGit: true,
   },
+  'bytes that an attribute would change': {
+    setUp: `init; put .gitattributes '*.png text\\n*.auto text=auto\\n*.bat eol=crlf\\n*.id ident'; put a.auto 'a\\r'
+      put lf.bat; put a.id '$Id: mine $'; commit; put a.png '\\0\\r\\n\\r'; put ends.auto a
+      echo '*.wide working-tree-encoding=UTF-16' >> .gitattributes; put a.wide`,
+    turn: "put a.png '\\0\\r'; put a.auto '2\\r\\n3'; put ends.auto 'a\\r'; rm lf.bat a.id a.wide",
+    plan: ['M a.auto', 'A a.id', 'M a.png', 'A a.wide', 'M ends.auto', 'A lf.bat'],
+  },
+  'conversions that are no longer set, and a converted file that is tracked but ignored': {
+    setUp: `init; git config core.autocrlf true; git config filter.f.clean 'sed s/^/ENC/'; put .gitattributes '*.l filter=f'
+      put a.l; put crlf 'a\\r'; commit; git config --unset core.autocrlf; put .gitignore '*.l'`,
+    turn: 'put a.l 2; put crlf 2',
+    plan: ['M a.l', 'M crlf'],
+  },
+  'an object that the repository replaces': {
+    setUp: 'init; put a; put b; commit; git replace $(git rev-parse HEAD:a HEAD:b)',
+    turn: 'put a 2',
+    plan: ['M a'],
+  },
   'an edit in the second in which the index was written': {
     setUp: `init; git config core.trustctime false; put a.txt 1; touch -d @1700000000 a.txt; git add a.txt
       put a.txt 2; touch -d @1700000000 a.txt .git/index`,
@@ -110,6 +128,11 @@ const cases: Record<string, Case> = {
     setUp: 'init; put f; put d/x; put e/x; put t/x; put empty; ln -s f l; commit',
     turn: 'rm -r f d e l empty; put f/x; put d; ln -s t e; put l; mkdir empty',
     plan: ['D d', 'A d/x', 'D e', 'A e/x', 'A empty', 'A f', 'D f/x', 'T l'],
+  },
+  'a link that git keeps as a file': {
+    setUp: 'init; ln -s a l; commit; git config core.symlinks false; rm l; git checkout -q l',
+    turn: 'printf b > l',
+    plan: ['M l'],
   },
   'a pipe in the place of a file': {
     setUp: 'init; put a; put p; commit',

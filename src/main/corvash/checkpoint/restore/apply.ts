@@ -5,9 +5,9 @@ import { flushFolder, inOrder } from '../../../save/index.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { inBatches } from '../snapshots/serial.ts';
 import { infoOf, LSTAT_BATCH } from '../snapshots/temp-index.ts';
-import { checkoutForms, readBlobs } from './contents.ts';
+import { readBlobs } from './contents.ts';
 import type { DiffEntry } from './diff.ts';
-import { LINK, removeFile, safeJoin, writeEntry } from './files.ts';
+import { checkUnchanged, LINK, removeFile, safeJoin, writeEntry } from './files.ts';
 
 const GITLINK = '160000';
 const WRITE_BATCH = 16;
@@ -18,14 +18,18 @@ async function applyEntries(repo: Repo, entries: DiffEntry[]): Promise<void> {
   const hasContent = ({ status, newMode }: DiffEntry) => status !== 'D' && newMode !== GITLINK;
   const ids = entries.filter(hasContent).map(({ newSha }) => newSha);
   const blobs = await readBlobs(repo.ctx, ids);
-  function write(entry: DiffEntry, content = blobs.get(entry.newSha)): Promise<void> {
+  function write(entry: DiffEntry): Promise<void> {
+    const content = blobs.get(entry.newSha);
     if (!content) return Promise.reject(new Error(tx('快照里没有 {path} 的内容', { path: entry.path })));
     return writeEntry(real, entry, content);
   }
 
   // A change of type replaces the file in one step, so only a submodule needs its place cleared.
   const removals = entries.filter(({ status, newMode }) => status === 'D' || (status === 'T' && newMode === GITLINK));
-  for (const { path } of removals) await removeFile(real, path);
+  for (const entry of removals) {
+    await checkUnchanged(join(real, entry.path), entry);
+    await removeFile(real, entry.path);
+  }
   // A file that stands where the snapshot knew of none has no backup: it was skipped under another spelling, for one.
   const isTaken = await inBatches(entries, LSTAT_BATCH, async ({ status, path }) => {
     const info = status === 'A' && (await infoOf(join(real, path)));
@@ -33,14 +37,8 @@ async function applyEntries(repo: Repo, entries: DiffEntry[]): Promise<void> {
   });
   const writes = entries.filter((entry, at) => hasContent(entry) && !isTaken[at]);
 
-  const kindOf = ({ newMode, path }: DiffEntry) =>
-    newMode === LINK ? 'links' : posix.basename(path) === '.gitattributes' ? 'attributes' : 'files';
-  const { attributes = [], files = [], links = [] } = Object.groupBy(writes, kindOf);
-  // The target's own attributes decide on line ends, not those that a turn brought.
-  for (const entry of attributes) await write(entry);
-  const forms = await checkoutForms(repo, [...attributes, ...files]);
-  const converted = attributes.filter(({ path }) => forms.has(path));
-  await inBatches([...converted, ...files], WRITE_BATCH, (entry) => write(entry, forms.get(entry.path)));
+  const { files = [], links = [] } = Object.groupBy(writes, ({ newMode }) => (newMode === LINK ? 'links' : 'files'));
+  await inBatches(files, WRITE_BATCH, write);
   for (const entry of links) await write(entry);
 
   const folders = new Set(entries.map(({ path }) => join(real, posix.dirname(path))));

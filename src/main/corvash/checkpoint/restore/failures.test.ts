@@ -158,6 +158,35 @@ it('the undo of a restore that was cut short overwrites no later edit', async ()
   expect(await checkpoints.undo('chat', root, undo)).toEqual({ ok: true, files: 1 });
 });
 
+describe('an edit made while a restore is under way', () => {
+  it.each(['put b mine', 'put new mine'])('is not overwritten or deleted: %s', async (edit) => {
+    const { root, after, restore } = await planned('put a; put b', 'put a 2; put b 2; put new');
+    watched.beforeStep = () => {
+      if (!Object.keys(filesOf(join(root, '.git/refs'))).some((ref) => ref.endsWith('-partial'))) return;
+      watched.beforeStep = () => {};
+      sh(root, edit);
+    };
+    expect(await restore()).toMatchObject({ recovered: true, error: expect.stringContaining('又变了') });
+    expect(filesOf(root)).toEqual({ ...after, [edit.split(' ')[1]!]: 'mine\n' });
+  });
+
+  it('outlasts the recovery', async () => {
+    const { root, after, restore } = await planned('put a; put b', 'put a 2; put b 2');
+    await restore(async () => void sh(root, 'put b mine; false'));
+    expect(filesOf(root)).toEqual({ ...after, b: 'mine\n' });
+  });
+
+  it.each([
+    ['other', { ok: true }, '2\n'],
+    ['b', { reason: 'changed' }, 'a\n'],
+  ])('outlasts the undo: %s', async (name, answer, a) => {
+    const { checkpoints, root, restore } = await planned('put a; put b; put other', 'put a 2; put b 2');
+    const { undo } = succeeded(await restore(async () => void sh(root, `put ${name} mine`)));
+    expect(await checkpoints.undo('chat', root, undo)).toMatchObject(answer);
+    expect(filesOf(root)).toMatchObject({ a, [name]: 'mine\n' });
+  });
+});
+
 it('nothing is written outside the project', async () => {
   const outside = folderWith({ victim: 'safe' });
   const swapped = await planned('put d/x; put a', `rm -r d; ln -s ${outside} d; put a 2`);

@@ -1,5 +1,7 @@
 // The single steps by which a restore changes the project, none of which can reach outside it.
-import { mkdir, open, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { mkdir, open, readlink, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { isInside, realOf } from '../../../workspace/index.ts';
@@ -31,6 +33,18 @@ async function liesBehindLink(real: string, file: string): Promise<boolean> {
     if ((await infoOf(folder))?.isSymbolicLink()) return true;
   }
   return false;
+}
+
+/** Throws unless the snapshot that the entry starts from holds what is there now: nothing else has a backup. */
+export async function checkUnchanged(file: string, { oldSha }: DiffEntry): Promise<void> {
+  const info = await infoOf(file);
+  if (!info?.isFile() && !info?.isSymbolicLink()) return;
+  const link = info.isSymbolicLink() ? await readlink(file, 'buffer') : null;
+  // Git stores the target of a link with slashes.
+  const target = link && process.platform === 'win32' ? link.map((byte) => (byte === 0x5c ? 0x2f : byte)) : link;
+  const id = createHash(oldSha.length === 40 ? 'sha1' : 'sha256').update(`blob ${target?.length ?? info.size}\0`);
+  for await (const piece of target ? [target] : createReadStream(file)) id.update(piece);
+  if (id.digest('hex') !== oldSha) throw new Error(tx('文件在你确认期间又变了，请重新查看改动'));
 }
 
 /** Removes a file or link, and the folders that become empty. Tells whether there was one. */
@@ -87,8 +101,11 @@ export async function writeEntry(real: string, entry: DiffEntry, content: Buffer
   // The name can be foreseen, so a link may have been planted there.
   await rm(temporary, { force: true });
   try {
-    if (entry.newMode === LINK) await symlink(content, temporary);
+    // Where git may make no links, as on most Windows machines, it keeps them as files that hold the target.
+    const isKeptAsFile = entry.oldMode === LINK && info?.isFile();
+    if (entry.newMode === LINK && !isKeptAsFile) await symlink(content, temporary);
     else await writeNew(temporary, content, permissionsOf(entry, info?.isFile() ? info.mode & 0o777 : null));
+    await checkUnchanged(file, entry);
     await rename(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true });

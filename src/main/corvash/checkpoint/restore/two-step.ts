@@ -10,7 +10,7 @@ import { unknownOf } from '../snapshots/unknown.ts';
 import { applySnapshot } from './apply.ts';
 import { type DiffEntry, diffPatch, diffRaw, diffStat } from './diff.ts';
 import { isLeftover, removeFile } from './files.ts';
-import { changesBetween, partialUndoPoint, type UndoPoint, undoPoint, writtenBy } from './undo-point.ts';
+import { changesBetween, partialUndoPoint, type UndoPoint, undoPoint, wayBack, writtenBy } from './undo-point.ts';
 
 interface RestorePorts {
   gate(sid: string, root: string): Promise<{ ok: true } | GateRefusal>;
@@ -81,13 +81,11 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     return { ok: true, token, turn, files, ...patch, foreign, shadow: repo.shadow, nested };
   }
 
-  /** Puts back the paths that a failed restore set out to change. */
+  /** Puts back what a failed restore has changed. An edit that was made meanwhile stays. */
   async function recover(repo: Repo, sid: string, backup: string, attempted: DiffEntry[]): Promise<boolean> {
     const current = await snapshot(repo, sid, refOf('tmp', sid, 'recover'), writtenBy(attempted));
     if (!current) return false;
-    const own = new Set(attempted.map(({ path }) => path));
-    const entries = (await changesBetween(repo, current.commit, backup)).filter(({ path }) => own.has(path));
-    await apply(repo, current, entries);
+    await apply(repo, current, (await wayBack(repo, current.commit, backup, attempted)).own);
     return true;
   }
 
@@ -121,7 +119,7 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
       !failure || entries.length === 0 || (await recover(repo, sid, backup.commit, entries).catch(() => false));
     const paths = entries.map(({ path }) => path);
     const after = await snapshot(repo, sid, point.after, paths);
-    if (after && isWhole) await point.markWhole().catch(() => {});
+    if (after && isWhole) await point.markWhole(target).catch(() => {});
     if (!failure) {
       void onChain(repo, () => trimUndo(repo.ctx, sid, UNDO_POINTS)).catch(() => {});
       return { ok: true as const, files: entries.length, undo };
@@ -156,13 +154,15 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
   async function goBack(repo: Repo, sid: string, point: UndoPoint): Promise<UndoRes | null> {
     const backup = await resolveRef(repo.ctx, point.before);
     if (!backup) return null;
-    const otherEnd = await resolveRef(repo.ctx, point.partial);
-    const underWay = otherEnd ? await changesBetween(repo, backup, otherEnd) : [];
-    const current = await snapshot(repo, sid, refOf('tmp', sid, 'undo'), writtenBy(underWay));
+    const changed = { ok: false, reason: 'changed', error: tx('还原之后文件又变了，不能直接撤销') } as const;
+    const aim = await point.aim();
+    if (!aim) return changed;
+    const attempted = await changesBetween(repo, backup, aim.commit);
+    const current = await snapshot(repo, sid, refOf('tmp', sid, 'undo'), writtenBy(attempted));
     if (!current) return { ok: false, error: tx('现在的文件状态拍不下来，不能撤销') };
-    const entries = await point.wayBack(current.commit, backup);
-    if (!entries) return { ok: false, reason: 'changed', error: tx('还原之后文件又变了，不能直接撤销') };
-    if (!otherEnd) await point.markPartial(current.commit);
+    const { own: entries, edited } = await wayBack(repo, current.commit, backup, attempted);
+    if (edited.length > 0 || (!aim.isPartial && (await point.changedSince(current.commit)))) return changed;
+    if (!aim.isPartial) await point.markPartial(aim.commit);
     await apply(repo, current, entries);
     await point.remove();
     return { ok: true, files: entries.length };

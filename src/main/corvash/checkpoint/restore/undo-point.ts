@@ -1,6 +1,6 @@
-// An undo point is the ref `<id>`, the files before a restore, with one of two companions: `<id>-after` holds the
-// files as the restore left them; `<id>-partial` says that they are somewhere between `<id>` and the commit it names.
-// The second is there for as long as files are being written, so that a kill at any moment leaves a way back.
+// An undo point is the ref `<id>`, the files before a restore, with companions. `<id>-partial` names the restore's target
+// for as long as files are being written, so that a kill at any moment leaves a way back. Then `<id>-target` takes its
+// place, and `<id>-after` holds the files as the restore left them.
 import { gitOk } from '../../../git/index.ts';
 import { deleteRefs, refNames, refOf, resolveRef, unlockRef } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
@@ -11,8 +11,6 @@ import { type DiffEntry, diffRaw } from './diff.ts';
 export const changesBetween = async ({ ctx }: Repo, from: string, to: string): Promise<DiffEntry[]> =>
   diffRaw(ctx, from, to, await unknownOf(ctx, from, to));
 
-const pathsOf = (entries: DiffEntry[]) => new Set(entries.map(({ path }) => path));
-
 export const writtenBy = (entries: DiffEntry[]): string[] =>
   entries.flatMap(({ status, path }) => (status === 'D' ? [] : path));
 
@@ -20,37 +18,52 @@ export const writtenBy = (entries: DiffEntry[]): string[] =>
 export function undoPoint(repo: Repo, sid: string, id: string) {
   const { ctx } = repo;
   const before = refOf('undo', sid, id);
-  const [after, partial] = [`${before}-after`, `${before}-partial`];
+  const [after, partial, target] = [`${before}-after`, `${before}-partial`, `${before}-target`];
+  async function setRef(ref: string, commit: string): Promise<void> {
+    await unlockRef(ctx, ref);
+    await gitOk(ctx, ['update-ref', '--no-deref', ref, commit]);
+  }
 
   return {
     before,
     after,
-    partial,
 
     /** To be called before the first file is written. */
-    async markPartial(otherEnd: string): Promise<void> {
-      await unlockRef(ctx, partial);
-      await gitOk(ctx, ['update-ref', '--no-deref', partial, otherEnd]);
+    markPartial: (commit: string) => setRef(partial, commit),
+
+    async markWhole(commit: string): Promise<void> {
+      await setRef(target, commit);
+      await deleteRefs(ctx, [partial]);
     },
-    markWhole: () => deleteRefs(ctx, [partial]),
 
     async remove(): Promise<void> {
-      for (const ref of [before, after, partial]) await unlockRef(ctx, ref);
-      await deleteRefs(ctx, [before, after, partial]);
+      const refs = [before, after, partial, target];
+      for (const ref of refs) await unlockRef(ctx, ref);
+      await deleteRefs(ctx, refs);
     },
 
-    /** What takes the files back from `current`. Null when that would overwrite a later edit. */
-    async wayBack(current: string, backup: string): Promise<DiffEntry[] | null> {
-      const [end, otherEnd] = await Promise.all([resolveRef(ctx, after), resolveRef(ctx, partial)]);
-      const entries = await changesBetween(repo, current, backup);
-      if (end && (await diffRaw(ctx, end, current, await unknownOf(ctx, end))).length === 0) return entries;
-      if (!otherEnd) return null;
-      const underWay = pathsOf(await changesBetween(repo, backup, otherEnd));
-      const edited = pathsOf(await diffRaw(ctx, current, otherEnd));
-      const own = entries.filter(({ path }) => underWay.has(path));
-      return own.some(({ status, path }) => status !== 'A' && edited.has(path)) ? null : own;
+    /** The commit that the restore led to, or was on its way to. */
+    async aim(): Promise<{ commit: string; isPartial: boolean } | null> {
+      const [underWay, reached] = await Promise.all([resolveRef(ctx, partial), resolveRef(ctx, target)]);
+      const commit = underWay ?? reached;
+      return commit ? { commit, isPartial: !!underWay } : null;
+    },
+
+    async changedSince(current: string): Promise<boolean> {
+      const end = await resolveRef(ctx, after);
+      return !end || (await diffRaw(ctx, end, current, await unknownOf(ctx, end))).length > 0;
     },
   };
+}
+
+/** What takes back the `attempted` changes, parted by whether somebody else has written to the file since. */
+export async function wayBack(repo: Repo, current: string, backup: string, attempted: DiffEntry[]) {
+  const written = new Map(attempted.map(({ path, newSha }) => [path, newSha]));
+  const entries = (await changesBetween(repo, current, backup)).filter(({ path }) => written.has(path));
+  const { own = [], edited = [] } = Object.groupBy(entries, ({ status, path, oldSha }) =>
+    status === 'A' || oldSha === written.get(path) ? 'own' : 'edited',
+  );
+  return { own, edited };
 }
 
 export type UndoPoint = ReturnType<typeof undoPoint>;

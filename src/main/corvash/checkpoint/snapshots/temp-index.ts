@@ -2,7 +2,7 @@
 import type { Stats } from 'node:fs';
 import { copyFile, lstat, mkdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { type GitCtx, gitOk, gitOut, joinZ, splitZ } from '../../../git/index.ts';
+import { type GitCtx, gitOk, joinZ, splitZ } from '../../../git/index.ts';
 import { safeSid } from './refs.ts';
 import type { Repo } from './repo.ts';
 import { inBatches } from './serial.ts';
@@ -21,7 +21,7 @@ export async function updateIndex(ctx: GitCtx, options: string[], paths: string[
 }
 
 /** The paths that have one of these attributes. */
-export async function withAttributes(ctx: GitCtx, attributes: string[], paths: string[]): Promise<Set<string>> {
+async function withAttributes(ctx: GitCtx, attributes: string[], paths: string[]): Promise<Set<string>> {
   const found = new Set<string>();
   if (paths.length === 0) return found;
   const triples = (await gitOk(ctx, ['check-attr', '-z', '--stdin', ...attributes], { input: joinZ(paths) })).split(
@@ -33,36 +33,37 @@ export async function withAttributes(ctx: GitCtx, attributes: string[], paths: s
   return found;
 }
 
-/** The files of which the user's git stored something else than their bytes: a pointer, ciphertext, other line ends. */
-async function convertedFiles(ctx: GitCtx): Promise<string[]> {
-  const setting = await gitOut({ ...ctx, convertsLineEnds: true }, ['config', '--get', 'core.autocrlf']);
-  const convertsLineEnds = setting !== null && !/^(?:false|no|off|0)$/i.test(setting.trim());
-  if (!convertsLineEnds && ctx.filters?.length === 0) return [];
-
+/**
+ * The files of which the user's git stored something else than their bytes: a pointer, ciphertext, other line ends.
+ * The setting that did it may be gone by now, so the sizes are compared in any case.
+ */
+async function convertedFiles(ctx: GitCtx): Promise<Set<string>> {
   const files = splitZ(await gitOk(ctx, ['ls-files', '-s', '-z'])).flatMap((record) => {
     const [, id, path] = /^100\d+ (\w+) 0\t(.*)$/s.exec(record) ?? [];
     return id && path ? [{ id, path }] : [];
   });
-  const paths = files.map(({ path }) => path);
-  const converted = await withAttributes(ctx, ['filter'], paths);
-  if (convertsLineEnds) {
-    const infos = await inBatches(paths, LSTAT_BATCH, (path) => infoOf(join(ctx.cwd, path)));
-    const present = files.flatMap((file, at) => (infos[at] ? [{ ...file, size: infos[at].size }] : []));
-    const input = present.map(({ id }) => `${id}\n`).join('');
-    const stored = (await gitOk(ctx, ['cat-file', '--batch-check=%(objectsize)'], { input })).split('\n');
-    for (const [at, { path, size }] of present.entries()) if (Number(stored[at]) !== size) converted.add(path);
-  }
-  return [...converted];
+  const infos = await inBatches(files, LSTAT_BATCH, ({ path }) => {
+    ctx.signal?.throwIfAborted();
+    return infoOf(join(ctx.cwd, path));
+  });
+  const present = files.flatMap((file, at) => (infos[at]?.isFile() ? [{ ...file, size: infos[at].size }] : []));
+  const paths = present.map(({ path }) => path);
+  const converted = await withAttributes(ctx, ['filter', 'ident', 'working-tree-encoding'], paths);
+  const input = present.map(({ id }) => `${id}\n`).join('');
+  const stored = (await gitOk(ctx, ['cat-file', '--batch-check=%(objectsize)', '--buffer'], { input })).split('\n');
+  for (const [at, { path, size }] of present.entries()) if (Number(stored[at]) !== size) converted.add(path);
+  return converted;
 }
 
 /**
  * Starts the index as a copy of the user's, which spares git from reading every unchanged file. What is taken out of
- * the copy is found again as a new file. A seeding that is stopped leaves no index.
+ * the copy is found again as a new file, unless git ignores it: those are the answer. A seeding that is stopped leaves
+ * no index.
  */
-export async function seedIndex(repo: Repo, ctx: GitCtx, index: string): Promise<void> {
+export async function seedIndex(repo: Repo, ctx: GitCtx, index: string): Promise<string[]> {
   const source = join(dirname(repo.stateDir), 'index');
   const info = await stat(source).catch(() => null);
-  if (!info?.isFile()) return;
+  if (!info?.isFile()) return [];
   const draft = { ...ctx, index: `${index}.seed` };
   try {
     await rm(`${draft.index}.lock`, { force: true });
@@ -73,8 +74,11 @@ export async function seedIndex(repo: Repo, ctx: GitCtx, index: string): Promise
     // No tree can be written while there is a conflict, even outside the project.
     const unmerged = splitZ(await gitOk(draft, ['ls-files', '-u', '-z', '--', ':/']));
     const conflicts = unmerged.map((record) => record.slice(record.indexOf('\t') + 1));
-    await updateIndex(draft, ['--force-remove'], [...conflicts, ...(await convertedFiles(draft))]);
+    const converted = await convertedFiles(draft);
+    const ignored = converted.size > 0 ? await gitOk(draft, ['ls-files', '-c', '-i', '--exclude-standard', '-z']) : '';
+    await updateIndex(draft, ['--force-remove'], [...conflicts, ...converted]);
     await rename(draft.index, index);
+    return splitZ(ignored).filter((path) => converted.has(path));
   } finally {
     await rm(draft.index, { force: true });
   }

@@ -1,0 +1,35 @@
+// Git converts what it stores as the attribute files say, and cannot always convert it back: a picture marked as text
+// loses bytes, mixed line ends become one kind. Only `info/attributes` overrules those files, and that one is the user's.
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { type GitCtx, gitLine } from '../../../git/index.ts';
+import { updateIndex } from './temp-index.ts';
+
+const NO_CONVERSION = '* -text -crlf -eol -ident -filter !working-tree-encoding\n';
+
+const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`;
+
+/** Adds files with their bytes as they are, through a stand-in for the repository that shares its objects and settings. */
+export async function addVerbatim(ctx: GitCtx, paths: string[]): Promise<void> {
+  if (paths.length === 0) return;
+  const questions = ['--show-object-format', '--absolute-git-dir', '--show-toplevel', '--git-common-dir'];
+  const [format, gitDir, workTree, common = ''] = (await gitLine(ctx, ['rev-parse', ...questions])).split('\n');
+  const own = (name: string) => resolve(ctx.cwd, common, name);
+  const config = [
+    '[core]\nrepositoryformatversion = 1',
+    `[extensions]\nobjectformat = ${format}`,
+    `[include]\npath = ${quoted(own('config'))}\n`,
+  ];
+  const commonDir = `${ctx.index}.verbatim`;
+  const clear = () => rm(commonDir, { recursive: true, force: true });
+  try {
+    await clear();
+    for (const folder of ['info', 'refs']) await mkdir(join(commonDir, folder), { recursive: true });
+    await writeFile(join(commonDir, 'config'), config.join('\n'));
+    await writeFile(join(commonDir, 'info', 'attributes'), NO_CONVERSION);
+    const standIn = { ...ctx, gitDir, workTree, commonDir, objectDir: own('objects') };
+    await updateIndex(standIn, ['--add', '--replace', '--remove'], paths);
+  } finally {
+    await clear();
+  }
+}
