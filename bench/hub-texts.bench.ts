@@ -14,6 +14,7 @@ const HOSTILE = [
     BEGIN,
     `${BEGIN} `,
     `${BEGIN}${'中'.repeat(260)}\n`,
+    `${`${BEGIN}:`.repeat(500)}-----END `,
     'eyJ',
     'eyJ.',
     ' eyJaaaaaaaaaa.',

@@ -12,6 +12,12 @@ const PLACEHOLDER =
   /^(?:x+|[*._0-]|change[-_]?me|placeholder|example|redacted|null|none|undefined|true|false|todo|secret|password|token|<.*>|%.*%)$|^(?:your[-_ ]|\$[{(]|\{\{|process\.env|env\()/is;
 const QUOTED = /"[^"\n]{0,600}"|'[^'\n]{0,600}'/y;
 const UNQUOTED = /[^ \t\n\r"'`;,]{0,600}/y;
+/** What stands before the name in source code, where a value without quotes is an expression or a type. */
+const IN_CODE = /(?:(?:^|\n|export | {2}|\t)(?:const|let|var)|\S \?) $/;
+const TYPE_ALIAS = /(?:^|\n|export )type $/;
+/** The start of an interface text, in Chinese or with a blank to fill. */
+const PHRASE = /[\u4e00-\u9fff}][^"'\n]* $/;
+const LOOK_BACK = 16;
 
 export const isPlaceholder = (value: string): boolean => PLACEHOLDER.test(value) || /^(.)\1+$/s.test(value);
 
@@ -31,12 +37,18 @@ function secretName(name: string): boolean {
 const isQuote = (char?: string) => char === '"' || char === "'";
 const isUpperCase = (name: string) => /^[A-Z\d][A-Z\d_]*$/.test(name);
 
+const looksRandom = (value: string) => /^[\w.+/=~-]{16,}$/.test(value) && mixesLettersAndDigits(value);
+
+/** A dictionary's line, whose two sides both speak of a key or token. */
+const isTranslation = (before: string, name: string, value: string) =>
+  PHRASE.test(before) && value.includes(' ') && value.toLowerCase().includes(name.toLowerCase());
+
 function scanDelimiter(sink: Sink, delimiter: '=' | ':'): void {
   const { text } = sink;
   // Code and logs assign to the same few names over and over.
   const known = new Map<string, boolean>();
 
-  function secretNameBefore(at: number): string | undefined {
+  function secretNameBefore(at: number): { name: string; nameAt: number } | undefined {
     const afterName = spanBack(text, at, WS, at);
     const isQuoted = isQuote(text[afterName - 1]);
     const end = isQuoted ? afterName - 1 : afterName;
@@ -45,12 +57,12 @@ function scanDelimiter(sink: Sink, delimiter: '=' | ':'): void {
     const name = text.slice(start, end);
     const isSecret = known.get(name) ?? secretName(name);
     if (known.size < 1000) known.set(name, isSecret);
-    return isSecret && (delimiter === '=' || isQuoted || isUpperCase(name)) ? name : undefined;
+    return isSecret && (delimiter === '=' || isQuoted || isUpperCase(name)) ? { name, nameAt: start } : undefined;
   }
 
   sink.eachPlace(delimiter, (at) => {
-    const name = secretNameBefore(at);
-    if (!name) return undefined;
+    const named = secretNameBefore(at);
+    if (!named) return undefined;
     const from = span(text, at + 1, WS, 3);
     const isQuoted = isQuote(text[from]);
     const reader = isQuoted ? QUOTED : UNQUOTED;
@@ -59,9 +71,12 @@ function scanDelimiter(sink: Sink, delimiter: '=' | ':'): void {
     const [start, end] = isQuoted ? [from + 1, reader.lastIndex - 1] : [from, reader.lastIndex];
     if (end - start < (delimiter === ':' && !isQuoted ? 16 : 8)) return end;
     const value = text.slice(start, end);
+    const { name, nameAt } = named;
+    const before = text.slice(Math.max(0, nameAt - LOOK_BACK), nameAt);
     // Else every call and identifier that code assigns would be one.
-    const isLiteral =
-      isQuoted || isUpperCase(name) || (/^[\w.+/=~-]{16,}$/.test(value) && mixesLettersAndDigits(value));
+    const isLiteral = isQuoted
+      ? !(delimiter === '=' ? TYPE_ALIAS.test(before) : isTranslation(before, name, value))
+      : (isUpperCase(name) && !IN_CODE.test(before)) || looksRandom(value);
     if (isLiteral && /\D/.test(value) && !isPlaceholder(value)) sink.add('env_secret', start, end);
     return end;
   });

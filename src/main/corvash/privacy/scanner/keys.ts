@@ -44,7 +44,9 @@ export function scanPrivateKey(sink: Sink): void {
     if (endMarker >= 0 && endMarker < body) endMarker = text.indexOf('-----END ', body);
     const isClosed = endMarker >= 0 && endMarker - body <= LONGEST_BODY;
     const bodyEnd = isClosed ? endMarker : Math.min(text.length, body + BODY_WITHOUT_END);
-    if (!hasKeyBody(text, body, bodyEnd)) return undefined;
+    // What follows the next beginning is that one's body. So no stretch is walked twice.
+    const next = text.indexOf('-----BEGIN ', body);
+    if (!hasKeyBody(text, body, next < 0 ? bodyEnd : Math.min(next, bodyEnd))) return undefined;
     const lineEnd = isClosed ? text.indexOf('\n', endMarker) : bodyEnd;
     const end = lineEnd < 0 ? text.length : lineEnd;
     sink.add('private_key', at, end);

@@ -41,6 +41,11 @@ const FOUND: [string, string, string?][] = [
   ['env_secret', 'opensesame', 'export DB_PASSWORD=% OTHER=1'],
   ['env_secret', 'opensesame', '{"client-secret": "%"}'],
   ['env_secret', body(21), 'token=%'],
+  ['env_secret', 'open sesame', '{"数据库 password": "%"}'],
+  ['env_secret', 'my password 1', '{"Wi-Fi password": "%"}'],
+  ['env_secret', '/open(sesame)/', 'Set the env var DB_PASSWORD=%'],
+  ['env_secret', 'open-sesame-open!', 'db:\n  DB_PASSWORD: %'],
+  ['env_secret', body(21), 'const API_KEY = %;'],
   ['eth_key', `0x${hex}`, '私钥：%'],
   ['mnemonic', words(12), '助记词：%。'],
   ['mnemonic', words(24), 'Seed phrase: % more'],
@@ -88,12 +93,14 @@ it('runs the named rules only, and stops at a hundred hits', () => {
   expect(scan(`${mails} 13800138000`, { rules: ['phone'] })).toMatchObject([{ rule: 'phone' }]);
 });
 
-// The rule for assignments goes by names alone, and takes a constant such as `STORAGE_KEY` for a secret.
-it('sees no key, wallet or personal data in the application’s own sources', () => {
+it('sees nothing in the application’s own sources but quoted texts under a secret’s name', () => {
   const files = globSync('{src,packages/*/src}/**/*.{ts,tsx}').filter((file) => !/\.test\.tsx?$/.test(file));
   expect(files.length).toBeGreaterThan(1000);
-  const rules = PRIVACY_RULES.filter((rule) => rule !== 'env_secret');
-  expect(files.flatMap((file) => scan(readFileSync(file, 'utf8'), { rules }).map((hit) => ({ file, ...hit })))).toEqual(
-    [],
-  );
-});
+  // Nothing tells `STORAGE_KEY = 'settings'` from a password.
+  const undecidable = /(?:\b(?:const|let) \w+ = |key":)(['"]).*?\1/gi;
+  const hitsIn = (text: string) => [
+    ...scan(text, { rules: PRIVACY_RULES.filter((rule) => rule !== 'env_secret') }),
+    ...scan(text.replace(undecidable, ''), { rules: ['env_secret'] }),
+  ];
+  expect(files.flatMap((file) => hitsIn(readFileSync(file, 'utf8')).map((hit) => ({ file, ...hit })))).toEqual([]);
+}, 60_000);
