@@ -14,6 +14,8 @@ const frameTime = (page: Page, x: number) =>
       const scroller = [...document.querySelectorAll('.main *')].find(
         (box) => box.contains(target) && /auto|scroll/.test(getComputedStyle(box).overflowY),
       );
+      const mark = document.querySelector(x < 800 ? '.pdf-sheet' : '.map-card')!;
+      const top = mark.getBoundingClientRect().top;
       const began = await new Promise<number>(requestAnimationFrame);
       let now = began;
       for (let frame = 0; frame < frames; frame++) {
@@ -21,6 +23,7 @@ const frameTime = (page: Page, x: number) =>
         const wheel = new WheelEvent('wheel', { deltaY, clientX: x, clientY: 450, bubbles: true, cancelable: true });
         if (document.elementFromPoint(x, 450)!.dispatchEvent(wheel)) scroller!.scrollBy(0, deltaY);
         now = await new Promise<number>(requestAnimationFrame);
+        if (frame === 10 && mark.getBoundingClientRect().top === top) throw new Error('Nothing moves.');
       }
       return (now - began) / frames;
     },
@@ -32,13 +35,16 @@ async function measure(page: Page, appearance: string) {
   await openBook(page, 'book.pdf');
   await page.locator('.pdf-sheet[data-drawn]').first().waitFor();
   const times: Record<'pdf' | 'map', number[]> = { pdf: [], map: [] };
-  for (let round = 0; round < 4; round++) {
+  let level: string | undefined;
+  while (times.pdf.length < 3) {
     times.pdf.push(await frameTime(page, 550));
     times.map.push(await frameTime(page, 1150));
+    const before = level;
+    level = await page.evaluate(() => document.documentElement.className.match(/lg-\w+/g)?.at(-1) ?? '');
+    // Only the rounds after the governor has settled count.
+    if (level !== before) [times.pdf, times.map] = [[], []];
   }
-  const level = await page.evaluate(() => document.documentElement.className.match(/lg-\w+/g)?.at(-1));
-  // The first round is the governor's.
-  return { pdf: median(times.pdf.slice(1)), map: median(times.map.slice(1)), level };
+  return { pdf: median(times.pdf), map: median(times.map), level };
 }
 
 export default async function* glassBench() {

@@ -28,11 +28,31 @@ async function drag(page: Page, from: Point, to: Point, whileHeld: string): Prom
   await page.mouse.up();
 }
 
+/** In the page every frame takes so many milliseconds, however slowly this machine draws it. */
+function steadyClock(frameTime: number): void {
+  const ask = requestAnimationFrame;
+  let [now, lastFrame] = [0, 0];
+  performance.now = () => now;
+  window.requestAnimationFrame = (callback) =>
+    ask((time) => {
+      if (time !== lastFrame) [now, lastFrame] = [now + frameTime, time];
+      callback(now);
+    });
+}
+
+async function start(stored: Record<string, string> = {}, frameTime = 25): Promise<Page> {
+  const files = bookWith({ 'sources/a.inkcanvas': JSON.stringify({ v: 1, items: [], ink: [] }) });
+  const { page } = await startApplication({ language: 'en', files });
+  await page.setViewportSize({ width: 1000, height: 560 });
+  await page.addInitScript(steadyClock, frameTime);
+  await page.evaluate((entries) => void Object.assign(localStorage, entries), stored);
+  await openBook(page, 'a.inkcanvas');
+  return page;
+}
+
 /** Chooses the glass in the settings, and leaves them open. */
 async function startInGlass(governorSaid = '0,0'): Promise<Page> {
-  const { page } = await startApplication({ language: 'en', files: bookWith({ 'sources/a.txt': 'Words.' }) });
-  await page.evaluate((state) => localStorage.setItem('kq:glass-lite', state), governorSaid);
-  await openBook(page, 'a.txt');
+  const page = await start({ 'kq:glass-lite': governorSaid });
   await page.keyboard.press('Control+Comma');
   await button(page, 'Glass').waitFor();
   const rules = await page.evaluate(() =>
@@ -91,6 +111,48 @@ it('bends at the rim only, follows the clarity, rests, and leaves nothing behind
   await expect.poll(framesAsked).toBe(0);
 });
 
+it('moves nothing that is open, and lets nothing shine through a view that covers others', async () => {
+  const page = await start();
+  await page.locator('.ink-reader .zoom-bar').waitFor();
+  await page.locator('.map-bar button').first().click();
+  await page.getByRole('menu').waitFor();
+  const layout = () =>
+    page.evaluate(() => ({
+      places: [...document.querySelectorAll('button')].map((one) => JSON.stringify(one.getBoundingClientRect())),
+      entrances: document.getAnimations().filter((animation) => animation instanceof CSSAnimation).length,
+    }));
+  await expect.poll(layout).toMatchObject({ entrances: 0 });
+  const plain = await layout();
+  for (const appearance of ['glass', 'light', 'glass']) {
+    await page.evaluate((id) => {
+      localStorage.setItem('kq:appearance', JSON.stringify(id));
+      dispatchEvent(new StorageEvent('storage', { key: 'kq:appearance' }));
+    }, appearance);
+    await page.locator(appearance === 'glass' ? '.menu[data-lg]' : '.menu:not([data-lg])').waitFor();
+    expect(await layout()).toEqual(plain);
+  }
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Ranked' }).click();
+  expect(await page.locator('.practice').evaluate((view) => getComputedStyle(view).backgroundColor)).toMatch(/^rgb\(/);
+});
+
+it('steps down at two frames a second, and starts lighter after that', async () => {
+  const page = await start({ 'kq:appearance': '"glass"' }, 500);
+  await page.locator('.map-bar[data-lg]').waitFor();
+  const marks = await page.evaluate(async () => {
+    const seen = new Set<string>();
+    for (let frame = 0; frame < 20; frame++) {
+      dispatchEvent(new WheelEvent('wheel'));
+      await new Promise(requestAnimationFrame);
+      for (const mark of document.documentElement.classList) seen.add(mark);
+    }
+    return [...seen];
+  });
+  expect(marks).toEqual(expect.arrayContaining(['lg-lite', 'lg-low']));
+  await page.reload();
+  await page.locator('.lg-lite .map-bar[data-lg]').waitFor();
+});
+
 it('lets segments and switches be dragged, and changes each value once', async () => {
   const page = await startInGlass('0,1');
   expect(await page.locator('.lg-lite [data-lite]').count()).toBeGreaterThan(0);
@@ -133,9 +195,8 @@ it('lets segments and switches be dragged, and changes each value once', async (
 });
 
 it('grows a menu out of its button, which takes keys at once and returns into it', async () => {
-  const page = await startInGlass();
-  await page.keyboard.press('Escape');
-  await atRest(page);
+  const page = await start({ 'kq:appearance': '"glass"' });
+  await page.locator('.map-bar[data-lg]').waitFor();
   const opener = page.locator('.map-bar button').first();
   const flown = await page.evaluateHandle(() => {
     const heights: number[][] = [];

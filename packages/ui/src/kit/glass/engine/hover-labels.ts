@@ -65,7 +65,8 @@ export function installHoverLabels(signal: AbortSignal): void {
     const bubble = Object.assign(create('div', 'lg-label'), { textContent: anchor.title });
     bubble.toggleAttribute('data-floating');
     function show(): void {
-      if (anchor!.isConnected) placeLabelBubble(anchor!, document.body.appendChild(bubble), { x, y });
+      const layer = document.fullscreenElement ?? document.body;
+      if (anchor!.isConnected) placeLabelBubble(anchor!, layer.appendChild(bubble), { x, y });
     }
     shown = { anchor, text: anchor.title, bubble, timer: setTimeout(show, DELAY) };
     anchor.title = '';

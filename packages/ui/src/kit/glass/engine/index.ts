@@ -95,20 +95,30 @@ function stepDown(level: 1 | 2): void {
   levelChanged();
 }
 
+/** The glass brings animations of its own, so what is open would make its entrance again when the look changes. */
+function withoutEntrances(change: () => void): void {
+  const before = new Set(document.getAnimations());
+  change();
+  for (const animation of document.getAnimations())
+    if (!before.has(animation) && animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
+}
+
 /** Runs until the signal, and leaves nothing behind then. */
 export function startGlass(signal: AbortSignal): void {
   const markFocus = () => root.classList.toggle('win-blur', !document.hasFocus());
   for (const type of ['focus', 'blur']) window.addEventListener(type, markFocus, { signal });
   markFocus();
-  root.classList.add('lg-lens');
+  withoutEntrances(() => root.classList.add('lg-lens'));
   installNamedFilters();
   installFrameGovernor(stepDown, signal);
   const installers = [installTone, installMorphs, installScan, installPressLight, installSegmentDrag];
+  // Before anything else is undone.
+  signal.addEventListener('abort', () => withoutEntrances(() => root.classList.remove('lg-lens')));
   for (const install of [...installers, installKnobs, installPointerLight, installHoverLabels]) install(signal);
   signal.addEventListener('abort', () => {
     stopSprings();
     dropFilters();
     setVars(root, { clarity: null });
-    root.classList.remove('lg-lens', 'lg-lite', 'lg-low', 'win-blur');
+    root.classList.remove('lg-lite', 'lg-low', 'win-blur');
   });
 }

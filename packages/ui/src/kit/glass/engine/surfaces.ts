@@ -7,12 +7,10 @@ const TABLE: [selector: string, kind: LensKind][] = [
   ['.modal, .settings, .search-box, .sheet-group, .approval-dock', 'sheet'],
   ['.menu, .composer-popup, .typography-popover, .web-choices, .sheet-cancel, .read-drawer, .board-tray', 'panel'],
   ['.export, .picked-bar, .ink-problem, .pdf-hint, .pdf-translation-status, .lg-label', 'panel'],
+  ['.update-banner, .cm-math-preview', 'panel'],
   ['.composer', 'dock'],
-  [
-    '.map-bar, .card-bar, .zoom-bar, .board-tools, .ink-group, .image-viewer-bar, .excerpt-popup, .md-format-bar',
-    'pill',
-  ],
-  ['.chat-to-end, .lg-pill', 'pill'],
+  ['.map-bar, .card-bar, .board-tools, .ink-group, .image-viewer-bar, .excerpt-popup, .md-format-bar', 'pill'],
+  ['.zoom-bar:not(.ink-reader *), .chat-to-end, .lg-pill', 'pill'],
   ['.btn.p', 'tint'],
 ];
 /** Only in the narrow layout do they lie over the page. */
@@ -53,7 +51,9 @@ export function applySurfaceLens(element: HTMLElement): Lens | undefined {
   if (kind === 'tint' && !spec) return undefined;
   // A layer would scroll away with the content or be cut off, so such a surface takes the filter itself.
   element.toggleAttribute('data-lg-own', style.overflow !== 'visible');
-  if (style.position === 'static') element.toggleAttribute('data-lg-static', true);
+  // Another layout may have given it a position of its own since.
+  element.removeAttribute('data-lg-static');
+  element.toggleAttribute('data-lg-static', style.position === 'static');
   const [r, bend] = [Math.round(radiusOf(element)), Number(style.getPropertyValue('--lg-bend')) || 1];
   const dark = isDarkScheme() || element.closest('[data-lg-dark]') !== null;
   const value = lensFilterUrl(kind, w, h, r, bend, spec, dark);

@@ -10,6 +10,9 @@ it.each<[string, Frame[], number]>([
   ['the two frames after a decision', frames(49, 50), 1],
   ['frames that a script makes late', [...frames(200, 80, 60), ...frames(24, 16.7)], 0],
   ['slow frames with a pause between them', [...frames(20, 50), ...frames(1, 900), ...frames(20, 50)], 0],
+  ['two frames a second', frames(5, 500), 1],
+  ['long scripts, one after another', frames(30, 500, 400), 0],
+  ['pauses between smooth frames', Array.from({ length: 20 }, (_, at): Frame => [at % 2 ? 900 : 16.7, 1]), 0],
 ])('judges %s', (_, given, times) => {
   const governor = new GlassGovernor();
   expect(given.filter((frame) => governor.frame(...frame))).toHaveLength(times);

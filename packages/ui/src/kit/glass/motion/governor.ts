@@ -5,6 +5,8 @@ const TOO_SLOW = 28;
 const SAMPLE_SIZE = 24;
 const BUSY_FACTOR = 2;
 const IDLE_GAP = 250;
+/** One gap is a pause. So many in a row, while the user keeps moving, are a computer that hardly draws at all. */
+const MOST_GAPS = 5;
 const WINDOW = 300;
 const DAY = 86_400_000;
 
@@ -13,11 +15,18 @@ export class GlassGovernor {
   #samples: number[] = [];
   #busy = 0;
   #cooldown = 0;
+  #gaps = 0;
 
   /** `ownWork` is the time that the page's scripts took of it. True when a full sample was too slow. */
   frame(interval: number, ownWork: number): boolean {
     if (this.#cooldown-- > 0) return false;
-    if (interval > FRAME_BUDGET && ownWork > interval / 2) this.#busy++;
+    const isBusy = interval > FRAME_BUDGET && ownWork > interval / 2;
+    this.#gaps = interval > IDLE_GAP && !isBusy ? this.#gaps + 1 : 0;
+    if (this.#gaps === MOST_GAPS) {
+      [this.#gaps, this.#cooldown] = [0, 2];
+      return true;
+    }
+    if (isBusy) this.#busy++;
     else this.#samples.push(interval);
     const isVoid = interval > IDLE_GAP || this.#busy > BUSY_FACTOR * SAMPLE_SIZE;
     if (!isVoid && this.#samples.length < SAMPLE_SIZE) return false;
@@ -39,6 +48,8 @@ function stored(): [until: number, sticky: number] {
 /** The full glass is tried again after a day. A computer that is too slow a second time in that week keeps the lite one. */
 function remember(): void {
   const [until] = stored();
+  // Another window has just found the same.
+  if (until > Date.now()) return;
   try {
     localStorage.setItem(STORED, `${Date.now() + DAY},${Number(Date.now() - until < 7 * DAY)}`);
   } catch {}
@@ -53,13 +64,16 @@ export function installFrameGovernor(stepDown: (level: 1 | 2) => void, signal: A
   const governor = new GlassGovernor();
   const { port1, port2 } = new MessageChannel();
   let [frame, end, lastTime, posted, messageDelay] = [0, 0, 0, 0, 0];
+  let hasMoved = false;
   port1.onmessage = () => {
     messageDelay = performance.now() - posted;
   };
 
   function governorFrame(time: number): void {
     const now = performance.now();
-    frame = now > end ? 0 : requestAnimationFrame(governorFrame);
+    // A single frame may take longer than the whole window.
+    frame = now > end && !hasMoved ? 0 : requestAnimationFrame(governorFrame);
+    hasMoved = false;
     const isSlow = frame && lastTime && governor.frame(time - lastTime, now - time + messageDelay);
     [lastTime, posted, messageDelay] = [frame && time, now, 0];
     port2.postMessage(null);
@@ -70,7 +84,7 @@ export function installFrameGovernor(stepDown: (level: 1 | 2) => void, signal: A
 
   function moved(event: Event): void {
     if (level === 2 || (event instanceof PointerEvent && event.buttons === 0)) return;
-    end = performance.now() + WINDOW;
+    [end, hasMoved] = [performance.now() + WINDOW, true];
     frame ||= requestAnimationFrame(governorFrame);
   }
   for (const type of ['scroll', 'wheel', 'resize', 'pointermove'])

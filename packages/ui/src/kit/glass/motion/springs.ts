@@ -6,6 +6,9 @@ export const constantsOf = ([response, ratio]: SpringPair) => ({
   c: (4 * Math.PI * ratio) / response,
 });
 
+/** Every spring has arrived after so many seconds. Where frames are rare it skips the rest of its way. */
+const LONGEST = 0.8;
+
 const moving = new Set<Spring>();
 const listeners = new Set<() => void>();
 let frame = 0;
@@ -17,6 +20,8 @@ export class Spring {
   g: number;
   k = 0;
   c = 0;
+  /** The seconds since it got its goal. */
+  age = 0;
   /** The distance at which it counts as there: less for a share than for pixels. */
   readonly near: number;
 
@@ -35,7 +40,7 @@ export class Spring {
   }
 
   to(goal: number): void {
-    this.g = goal;
+    [this.g, this.age] = [goal, 0];
     moving.add(this);
     frame ||= requestAnimationFrame(stepSprings);
   }
@@ -47,14 +52,17 @@ export class Spring {
 }
 
 function stepSprings(time: number): void {
-  const dt = lastTime ? Math.min(1 / 30, (time - lastTime) / 1000) : 1 / 120;
+  const passed = lastTime ? (time - lastTime) / 1000 : 1 / 120;
+  const dt = Math.min(1 / 30, passed);
   const steps = Math.max(1, Math.ceil(dt * 240));
   for (const spring of moving) {
     for (let step = 0; step < steps; step++) {
       spring.v += (-spring.k * (spring.x - spring.g) - spring.c * spring.v) * (dt / steps);
       spring.x += spring.v * (dt / steps);
     }
-    if (Math.abs(spring.x - spring.g) < spring.near && Math.abs(spring.v) < spring.near * 20) spring.jump(spring.g);
+    spring.age += passed;
+    const isThere = Math.abs(spring.x - spring.g) < spring.near && Math.abs(spring.v) < spring.near * 20;
+    if (isThere || spring.age > LONGEST) spring.jump(spring.g);
   }
   frame = 0;
   for (const listener of [...listeners]) listener();
