@@ -39,17 +39,17 @@ function registerOperations(): void {
 
 function registerFollowing(): void {
   handle('corvash:subscribe', async ({ window }, sid, lastSeq) => {
-    const { hub } = await loadCorvash();
+    const { kvrHub } = await loadCorvash();
     if (!window || window.isDestroyed() || !sid || !isText(sid, 200)) return NOTHING_MISSED;
-    return hub.subscribe(sid, window, typeof lastSeq === 'number' && lastSeq >= 0 ? lastSeq : undefined);
+    return kvrHub.subscribe(sid, window, typeof lastSeq === 'number' && lastSeq >= 0 ? lastSeq : undefined);
   });
   handle('corvash:unsubscribe', async ({ window }, sid) => {
-    const { hub } = await loadCorvash();
-    if (window) hub.unsubscribe(sid, window);
+    const { kvrHub } = await loadCorvash();
+    if (window) kvrHub.unsubscribe(sid, window);
   });
   handle('corvash:catchUp', async (_, sid, lastSeq) => {
-    const { hub } = await loadCorvash();
-    return isText(sid, 200) ? hub.catchUp(sid, typeof lastSeq === 'number' ? lastSeq : 0) : NOTHING_MISSED;
+    const { kvrHub } = await loadCorvash();
+    return isText(sid, 200) ? kvrHub.catchUp(sid, typeof lastSeq === 'number' ? lastSeq : 0) : NOTHING_MISSED;
   });
   handle(
     'corvash:status',

@@ -9,7 +9,7 @@ import { keepShellsFresh, registry, runPath, settings, shell } from '../shells/i
 import { createAckStore, createTrustStore } from '../trust/index.ts';
 import { type Corvash, createCorvash } from '../turns/index.ts';
 import { countChatsWith } from '../updates/index.ts';
-import { askEverywhere, hub, sendEvent, startedAt } from './delivery.ts';
+import { askEverywhere, kvrHub, sendEvent, startedAt } from './delivery.ts';
 import { ports, requireHost } from './ports.ts';
 
 let built: { core: Corvash; checkpoints: Checkpoints } | undefined;
@@ -32,7 +32,7 @@ export function ensure(): NonNullable<typeof built> {
   const core: Corvash = createCorvash({
     ...{ check, getPerm, setPerm, delegatedReadOnly, disk, checkpoints, settings, version },
     ask: askEverywhere,
-    seqBase: hub.lastSeq,
+    seqBase: kvrHub.lastSeq,
     log: (sid, ...parts) => log(sid, 'corvash', ...parts),
     tmp: hubPath(),
     isPackaged: isPackaged(),
@@ -72,7 +72,7 @@ export function emit(sid: string, event: KvEvent): boolean {
   }
   // Events also come between turns, and those must not start the next one's clock.
   if (!startedAt.has(sid) && isRunning(sid)) startedAt.set(sid, Date.now());
-  return hub.emit(sid, event) > 0;
+  return kvrHub.emit(sid, event) > 0;
 }
 
 /** A running request ends here and now for its windows: what it still says would bring journal and status back. */
@@ -81,7 +81,7 @@ export function resetInCore(sid: string): void {
   if (core && isRunning(sid)) {
     const leftover = Promise.withResolvers<void>();
     discarded.set(sid, leftover);
-    for (const window of hub.targets(sid)) sendEvent(window, sid, { type: 'done' });
+    for (const window of kvrHub.targets(sid)) sendEvent(window, sid, { type: 'done' });
     void leftover.promise.then(() => {
       // Its last events have used up numbers.
       core.reset(sid);

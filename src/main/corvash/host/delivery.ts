@@ -19,12 +19,12 @@ export const startedAt = new Map<string, number>();
 export const sendEvent = (window: AppWindow, sid: string, event: KvEvent): void =>
   sendTo(window, 'agent:event', sid, event as AgentEvent);
 
-export const waitingCards = (sid: string): number => hub.pendingCount(sid) + asks.count(sid);
+export const waitingCards = (sid: string): number => kvrHub.pendingCount(sid) + asks.count(sid);
 
 export const reminders = createReminders({
   waiting: waitingCards,
-  targets: (sid) => hub.targets(sid),
-  owner: (sid) => hub.owner(sid),
+  targets: (sid) => kvrHub.targets(sid),
+  owner: (sid) => kvrHub.owner(sid),
   phone: () => ports.host?.phone,
 });
 
@@ -40,7 +40,7 @@ function tap(sid: string, event: KvEvent): void {
   }
 }
 
-export const hub: Hub<AppWindow> = createHub<AppWindow>({
+export const kvrHub: Hub<AppWindow> = createHub<AppWindow>({
   journal,
   tap,
   deliver: sendEvent,
@@ -53,9 +53,9 @@ export const hub: Hub<AppWindow> = createHub<AppWindow>({
 /** Null for a chat that is not the hub's, or whose owner has closed: the caller then shows its own card. */
 export function corvashGate(sid: string, card: GateCard, signal?: AbortSignal): Promise<GateDecision> | null {
   const { host } = ports;
-  if (!host || !hub.owner(sid)) return null;
-  return hub.fanout<GateDecision>(sid, (window, own) => host.gate(window, sid, card, own), 'deny', signal);
+  if (!host || !kvrHub.owner(sid)) return null;
+  return kvrHub.fanout<GateDecision>(sid, (window, own) => host.gate(window, sid, card, own), 'deny', signal);
 }
 
 export const askEverywhere = (sid: string, card: Ask, signal?: AbortSignal): Promise<string | null> =>
-  hub.fanout(sid, (window, own) => requireHost().ask(window, sid, card, own), null, signal, realWindows()[0]);
+  kvrHub.fanout(sid, (window, own) => requireHost().ask(window, sid, card, own), null, signal, realWindows()[0]);

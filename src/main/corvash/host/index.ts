@@ -17,14 +17,14 @@ import { createOps, type PromptOpts } from '../turns/index.ts';
 import { updatingMsg } from '../updates/index.ts';
 import { createCpOps } from './checkpoint-ops.ts';
 import { coreIfBuilt, emit, ensure, isRunning, resetInCore } from './core.ts';
-import { hub, journal, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
+import { journal, kvrHub, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
 import { createEndpoint } from './endpoint.ts';
 import { type CorvashHost, ports } from './ports.ts';
 
 export { denyReasons } from '../guards/index.ts';
 export { guardOp } from '../updates/index.ts';
 export { isRunning, woundDown } from './core.ts';
-export { corvashGate, hub } from './delivery.ts';
+export { corvashGate, kvrHub } from './delivery.ts';
 export type { CorvashHost };
 
 /** Counts a chat's prompts. An interjection is known as a repeat only within one. */
@@ -60,29 +60,29 @@ export async function corvashPrompt({ win, ...request }: HubPrompt): Promise<voi
   turnEpoch.set(sid, (turnEpoch.get(sid) ?? 0) + 1);
   const updating = updatingMsg(harness.shell);
   if (updating) return refuse(updating);
-  if (!win.isDestroyed()) hub.setOwner(sid, win);
+  if (!win.isDestroyed()) kvrHub.setOwner(sid, win);
   await ensure().core.prompt({ ...request, send: (event) => emit(sid, event) });
 }
 
 /** Whether the running turn has taken the message. */
 export async function corvashSteer(sid: string, id: string, text: string, images: Img[] | undefined, mode: SteerMode) {
-  if (!hub.owner(sid) || !isRunning(sid)) return false;
-  if (hub.seen(sid, ['steer', turnEpoch.get(sid) ?? 0, id, mode].join(':'))) return true;
+  if (!kvrHub.owner(sid) || !isRunning(sid)) return false;
+  if (kvrHub.seen(sid, ['steer', turnEpoch.get(sid) ?? 0, id, mode].join(':'))) return true;
   return ensure().core.steer(sid, id, text, images, mode, (event) => emit(sid, event));
 }
 
-export const corvashSeen = hub.seen;
-export const corvashOwnerWindow = hub.owner;
+export const corvashSeen = kvrHub.seen;
+export const corvashOwnerWindow = kvrHub.owner;
 export const corvashAbort = (sid: string): void => coreIfBuilt()?.abort(sid);
 export const corvashStopBg = (sid: string): boolean => coreIfBuilt()?.stopBg(sid) ?? false;
 export const corvashUnqueue = (sid: string, id: string): boolean => coreIfBuilt()?.unqueue(sid, id) ?? false;
 export const corvashBusy = (sid: string): boolean => isRunning(sid) || waitingCards(sid) > 0;
-export const corvashKnows = (sid: string): boolean => !!hub.owner(sid) || existsSync(journal.file(sid));
+export const corvashKnows = (sid: string): boolean => !!kvrHub.owner(sid) || existsSync(journal.file(sid));
 export const corvashDeviceRevoked = pushSettings.drop;
 export const corvashMcpRecent = () => ports.endpoint?.recent() ?? [];
 
 export const corvashWindowBusy = (window: AppWindow): boolean =>
-  hub.owned().some((sid) => hub.owner(sid) === window && corvashBusy(sid));
+  kvrHub.owned().some((sid) => kvrHub.owner(sid) === window && corvashBusy(sid));
 
 /** Puts the pictures and pages that a command has written onto its card. */
 export function corvashFilesChanged(sid: string, paths: string[]): void {
@@ -91,7 +91,10 @@ export function corvashFilesChanged(sid: string, paths: string[]): void {
 }
 
 export const status = (): StatusMap =>
-  runs.snapshot((sid) => ({ run: isRunning(sid), appr: hub.pendingCount(sid), ask: asks.count(sid) }), hub.owned());
+  runs.snapshot(
+    (sid) => ({ run: isRunning(sid), appr: kvrHub.pendingCount(sid), ask: asks.count(sid) }),
+    kvrHub.owned(),
+  );
 
 export function pushInfo({ page }: Sender): PushInfo {
   const { mode, server } = pushSettings.get();
@@ -107,7 +110,7 @@ export function corvashReset(sid: string): void {
   asks.cancel(sid);
   for (const keeper of [runs, reminders, media]) keeper.forget(sid);
   startedAt.delete(sid);
-  hub.forget(sid);
+  kvrHub.forget(sid);
 }
 
 function corvashStopAll(): void {
@@ -118,7 +121,7 @@ function corvashStopAll(): void {
 
 /** A compaction or a goal runs as a turn, whose events and cards need a window. */
 export function adopt(window: AppWindow | null, sid: unknown): void {
-  if (window && !window.isDestroyed() && typeof sid === 'string' && !hub.owner(sid)) hub.setOwner(sid, window);
+  if (window && !window.isDestroyed() && typeof sid === 'string' && !kvrHub.owner(sid)) kvrHub.setOwner(sid, window);
 }
 
 export const ops = createOps(

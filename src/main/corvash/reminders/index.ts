@@ -31,7 +31,7 @@ export const pushSettings = createPushCfg(hubPath('corvash-push.json'));
 
 /** Only an isolated instance has these. */
 const testSwitch = (name: string): number =>
-  process.env.KQ_USER_DATA ? Number(process.env[`KQ_KVR_${name}`]?.trim() || Number.NaN) : Number.NaN;
+  process.env.KQ_USER_DATA ? Number(process.env[name]?.trim() || Number.NaN) : Number.NaN;
 
 const bodyOf = (kind: Note['kind']) =>
   ({ wait: tx('Corvash 在等你'), failed: tx('Corvash 这一轮出错了'), done: tx('Corvash 这一轮完成了') })[kind];
@@ -51,7 +51,7 @@ export function createReminders({ waiting, targets, owner, phone }: ReminderPort
 
   /** The system tells its idle time only after a wait, so it is asked before each of the notifier's judgements. */
   async function judge(action: () => void): Promise<void> {
-    const given = testSwitch('FAKE_IDLE');
+    const given = testSwitch('KQ_KVR_FAKE_IDLE');
     if (Number.isFinite(given)) idle = Math.max(0, given);
     else if (openWindows().some(isShown)) idle = await idleSeconds();
     if (!isStopped) action();
@@ -61,10 +61,10 @@ export function createReminders({ waiting, targets, owner, phone }: ReminderPort
     window.role === 'phone' ? !!phone()?.connected(window) : isShown(window) && idle < IDLE_BACK;
   const windowFor = (sid: string) => [owner(sid), ...realWindows()].find((one) => one && one.role !== 'phone');
   const phones = () => (phone()?.devices() ?? []).flatMap(({ id, kind }) => (kind === 'computer' ? [] : [id]));
-  const waitMs = testSwitch('PUSH_WAIT_MS');
+  const waitMs = testSwitch('KQ_KVR_PUSH_WAIT_MS');
 
   const notifier = createNotifier({
-    ...(waitMs > 0 && { waitMs, mergeMs: testSwitch('PUSH_MERGE_MS') || 1000 }),
+    ...(waitMs > 0 && { waitMs, mergeMs: testSwitch('KQ_KVR_PUSH_MERGE_MS') || 1000 }),
     waiting,
     front: (sid) => targets(sid).some(isFront) || !!phone()?.anyConnected(),
     desktopFront: () => openWindows().some(isShown) && idle < IDLE_BACK,
