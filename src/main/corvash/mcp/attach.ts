@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import type { McpAttachment, McpServerSpec } from '../adapter/index.ts';
 import { mcpSystemPrompt } from './instructions.ts';
+import { CALL_TIMEOUT_MS } from './tool-calls.ts';
 
 const withUrl = (servers: McpServerSpec[]) => servers.filter(({ url }) => url);
 const pairs = (map: Record<string, string> = {}) => Object.entries(map).map(([name, value]) => ({ name, value }));
@@ -10,7 +11,9 @@ const pairs = (map: Record<string, string> = {}) => Object.entries(map).map(([na
 export function claudeAttach(servers: McpServerSpec[]): McpAttachment {
   const kept = withUrl(servers);
   if (!kept[0]) return {};
-  const entries = kept.map(({ name, url, headers = {} }) => [name, { type: 'http', url, headers }]);
+  // Left to itself Claude Code gives up after a minute, while the user may still be reading the call's card.
+  const timeout = CALL_TIMEOUT_MS + 10_000;
+  const entries = kept.map(({ name, url, headers = {} }) => [name, { type: 'http', url, headers, timeout }]);
   return {
     config: { mcpServers: Object.fromEntries(entries) },
     args: ['--append-system-prompt', mcpSystemPrompt(kept[0].name)],

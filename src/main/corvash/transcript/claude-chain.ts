@@ -22,13 +22,33 @@ export const messageOf = ({ j }: Row) => (isRecord(j?.message) ? j.message : {})
 const leafOf = (rows: Row[]): Row | undefined =>
   rows.findLast(({ type, uuid }) => uuid && (type === 'user' || type === 'assistant'));
 
+const holdsResult = (row: Row) => [messageOf(row).content].flat().some((block) => Object(block).type === 'tool_result');
+
+/**
+ * Calls that run side by side fork the tree: each result hangs on its own call, and the conversation goes on from the
+ * one that came last. This puts the other calls of a reply, and their results, back behind it.
+ */
+function withParallelCalls(chain: Set<Row>, rows: Row[]): Row[] {
+  const replyId = (row: Row) => row.type === 'assistant' && row.j?.isSidechain !== true && messageOf(row).id;
+  const replies = new Map(rows.map((row) => [row.uuid, replyId(row)]));
+  const strays = Map.groupBy(
+    rows.filter((row) => row.uuid && !chain.has(row)),
+    (row) => replyId(row) || (holdsResult(row) && replies.get(row.parentUuid)),
+  );
+  const lastOf = new Map([...chain].map((row) => [replyId(row), row]));
+  return [...chain].flatMap((row) => {
+    const id = replyId(row);
+    return id && lastOf.get(id) === row ? [row, ...(strays.get(id) ?? [])] : [row];
+  });
+}
+
 /** The oldest row comes first. */
 export function chainOf(rows: Row[]): Row[] {
   const byUuid = new Map(rows.toReversed().map((row) => [row.uuid, row]));
   const chain = new Set<Row>();
   for (let row = leafOf(rows); row && !chain.has(row); row = row.parentUuid ? byUuid.get(row.parentUuid) : undefined)
     chain.add(row);
-  return [...chain].reverse();
+  return withParallelCalls(new Set([...chain].reverse()), rows);
 }
 
 export function textIn(content: unknown): string {

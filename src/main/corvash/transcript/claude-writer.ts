@@ -32,20 +32,25 @@ function commandOf({ shell }: Item<'call'>, root: string): string {
   return `cd '${cwd.replaceAll("'", "'\\''")}' && ${command}`;
 }
 
-/** Maps a source's call ids to distinct ones of the characters that every shell accepts. */
-function toolIds(prefix: string, length: number): (source: string) => string {
+/**
+ * Gives each of a source's call ids a distinct one that Claude Code accepts. It drops the result of a call whose id is
+ * another call's with an underscore and a number added, so such an ending gets a hyphen.
+ */
+function toolIds(sources: string[]): Map<string, string> {
+  const clean = (source: string) => `toolu_${source.replace(/[^\w-]/g, '_').slice(0, 60)}`;
+  const cleaned = new Set(sources.map(clean));
   const given = new Map<string, string>();
   const taken = new Set<string>();
-  return (source) => {
-    const known = given.get(source);
-    if (known) return known;
-    const base = prefix + source.replace(/[^\w-]/g, '_').slice(0, length);
+  for (const source of new Set(sources)) {
+    const base = clean(source).replace(/^(.*)_(\d+)$/, (whole, stem, n) =>
+      cleaned.has(stem) ? `${stem}-${n}` : whole,
+    );
     let id = base;
-    for (let count = 2; taken.has(id); count++) id = `${base}_${count}`;
+    for (let count = 2; taken.has(id); count++) id = `${base}-${count}`;
     given.set(source, id);
     taken.add(id);
-    return id;
-  };
+  }
+  return given;
 }
 
 /** Follows the items' own times as far as the stamps keep rising. */
@@ -67,7 +72,8 @@ interface ClaudeRowOpts {
 
 export function buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version, now }: ClaudeRowOpts): string[] {
   const tail = { userType: OUR_ORIGIN, entrypoint: OUR_ORIGIN, cwd, sessionId, version };
-  const [toolId, stamp] = [toolIds('toolu_', 60), risingStamps(now)];
+  const ids = toolIds(items.flatMap((item) => (item.kind === 'call' ? [item.id] : [])));
+  const stamp = risingStamps(now);
   /** The uuid of each call's row, by the call's own id. */
   const callRows = new Map<string, string>();
   const rows: string[] = [];
@@ -92,11 +98,11 @@ export function buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version,
     else if (item.kind === 'assistant') addReply({ type: 'text', text: item.text }, 'end_turn');
     else if (item.kind === 'call') {
       const input = { command: commandOf(item, cwd) };
-      addReply({ type: 'tool_use', id: toolId(item.id), name: 'Bash', input }, 'tool_use');
+      addReply({ type: 'tool_use', id: ids.get(item.id), name: 'Bash', input }, 'tool_use');
       callRows.set(item.id, uuid);
     } else if (callRows.has(item.id)) {
       const { id, text, isError = false } = item;
-      const block = { type: 'tool_result', tool_use_id: toolId(id), content: text, is_error: isError };
+      const block = { type: 'tool_result', tool_use_id: ids.get(id), content: text, is_error: isError };
       const toolUseResult = { stdout: isError ? '' : text, stderr: isError ? text : '', interrupted: false };
       add('user', { role: 'user', content: [block] }, { toolUseResult, sourceToolAssistantUUID: callRows.get(id) });
     }

@@ -20,7 +20,6 @@ export default function RecentMcpCalls() {
   return (
     <Section title={tx('最近调用')}>
       {calls.slice(0, SHOWN).map(({ tool, at }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: two calls can be alike
         <Row key={index} label={<code>{tool}</code>}>
           <time className="hub-call-time">{new Date(at).toLocaleString(langTag())}</time>
         </Row>

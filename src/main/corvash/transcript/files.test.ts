@@ -1,0 +1,45 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { link } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
+import { findRolloutAny, readCodexTurns } from './codex-rollouts.ts';
+import { AlreadyExists, createNewFile } from './new-file.ts';
+
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  return { ...real, link: vi.fn(real.link) };
+});
+
+it.each([true, false])('never replaces a file (hard links: %s)', async (hasLinks) => {
+  if (!hasLinks) vi.mocked(link).mockRejectedValue({ code: 'EPERM' });
+  const folder = join(folderWith({}), 'a');
+  const file = join(folder, 'b.jsonl');
+  expect(await createNewFile(file, '潮')).toBe(3);
+  await expect(createNewFile(file, 'other')).rejects.toBeInstanceOf(AlreadyExists);
+  expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['b.jsonl'], '潮']);
+});
+
+it('finds a rollout by its whole thread id, and lists the turns in which the user spoke', async () => {
+  const turn = (turn_id: string) => ({ type: 'turn_context', payload: { turn_id } });
+  const event = (payload: object) => ({ type: 'event_msg', payload });
+  const rows = [
+    ...[turn('A'), event({ type: 'item_completed', item: { type: 'UserMessage', content: [{ text: 'one' }, {}] } })],
+    ...[turn('B'), turn('A'), event({ type: 'user_message', message: 'two' })],
+    ...[event({ type: 'user_message', message: 'later' }), turn('C')],
+  ];
+  const home = folderWith({
+    'sessions/2026/11/20/rollout-t-thread-01.jsonl': rows.map((row) => JSON.stringify(row)).join('\n'),
+    'sessions/2026/12/01/rollout-t-thread-01.jsonl.zst': '',
+    'sessions/2026/12/01/rollout-t-thread-02.jsonl.zst': '',
+    'archived_sessions/rollout-t-thread-03.jsonl': '',
+    'archived_sessions/rollout-t-thread-03.jsonl.zst': '',
+  });
+  const ids = ['thread-01', 'thread-02', 'thread-03', 'rollout-', '../x'];
+  expect(ids.map((id) => findRolloutAny(home, id)?.zst)).toEqual([false, true, true, undefined, undefined]);
+  const turns = [
+    { id: 'A', text: 'one' },
+    { id: 'B', text: 'two' },
+  ];
+  expect(await Promise.all(ids.slice(0, 3).map((id) => readCodexTurns(home, id)))).toEqual([turns, 'zst', undefined]);
+});
