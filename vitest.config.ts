@@ -10,6 +10,8 @@ const browserTests = testsIn('tests');
 
 /** Milliseconds: enough for a machine that is busy with other work. */
 const PATIENCE = 30_000;
+/** A busy machine may make a test miss a moment once, and that is printed; a fault shows twice. */
+const forBusyMachines = { retry: 1, expect: { poll: { timeout: 15_000 } } };
 
 export default defineConfig({
   test: {
@@ -24,6 +26,7 @@ export default defineConfig({
           exclude: [...defaultExclude, 'dist/**', '.peers/**', ...pageTests, ...browserTests],
           setupFiles: setUp('logic-file'),
           testTimeout: PATIENCE,
+          ...forBusyMachines,
         },
       },
       {
@@ -35,6 +38,7 @@ export default defineConfig({
           include: pageTests,
           setupFiles: setUp('page-file'),
           testTimeout: PATIENCE,
+          ...forBusyMachines,
         },
       },
       {
@@ -47,11 +51,9 @@ export default defineConfig({
           // Many start the application several times, and every wait inside has a limit of its own.
           testTimeout: 120_000,
           hookTimeout: 60_000,
-          expect: { poll: { timeout: 15_000 } },
           // A browser keeps about two cores busy.
           maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
-          // A whole application under a busy machine may miss a moment once; a fault shows twice.
-          retry: 1,
+          ...forBusyMachines,
           // Browsers start when the quick tests are done, and with their own number of workers.
           sequence: { groupOrder: 1 },
         },

@@ -33,7 +33,7 @@ export async function startFakeHub(repos: Record<string, Record<string, Buffer>>
     });
     const sent = cutAfter ?? stallAfter;
     if (sent === undefined) answer.end(rest);
-    else answer.write(rest.subarray(0, sent), () => cutAfter && setTimeout(() => answer.destroy(), 100));
+    else answer.write(rest.subarray(0, sent), () => cutAfter && setTimeout(() => answer.destroy(), 500));
   }
 
   function describe(path: string, search: string): unknown {
