@@ -92,7 +92,7 @@ it('adds a card after one approval, shows a widget, and is withheld a key', LONG
 });
 
 it('asks before a deletion at any level, and no token outlives a Stop or a kill', LONG, async (test) => {
-  const { app, model, chat, root, heard, turnFiles, takeToken } = await start(test);
+  const { app, model, chat, root, turnFiles, takeToken } = await start(test);
   model.reply(
     call('app_create_set', { name: 'Sea' }),
     call('app_import_source', { set: 'Sea', paths: ['tides.md'] }),
