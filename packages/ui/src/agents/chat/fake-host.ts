@@ -1,8 +1,9 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
 import { type Message, withQuestion } from '@lumivane/ai/messages';
-import type { AgentEvent, Approval, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import type { Approval, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
+import type { ChatEvent } from './events/kinds.ts';
 
 export const KEY = '.vibe::chat1';
 export const PATH = '.vibe/.ai/chats/chat1.json';
@@ -79,6 +80,13 @@ export function fakeHost(file: object | string = SAVED) {
     stopSub: vi.fn(async () => true),
     workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
     pendingApprovals: async () => state.pending,
+    corvash: {
+      catchUp: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
+      subscribe: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
+      unsubscribe: vi.fn(async () => {}),
+      asks: async () => [],
+      privacyPending: async () => [],
+    },
   };
   const complete = vi.fn(async () => '');
 
@@ -121,7 +129,7 @@ export function fakeHost(file: object | string = SAVED) {
       session: (key = KEY) => chat.sessionOf(key),
       texts: (key = KEY) => chat.sessionOf(key).messages.map(({ text }) => text),
       toast: () => useAppStore.getState().toast?.text,
-      emit(...events: AgentEvent[]) {
+      emit(...events: ChatEvent[]) {
         for (const event of events) {
           if (event.type === 'done') state.running = false;
           handlers.event?.(KEY, event);

@@ -92,7 +92,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const buttons = kind === 'approval' ? first?.options : undefined;
   return (
     <section className="ask-card" aria-label={title} aria-busy={busy}>
-      <header role="status">
+      <header aria-live="polite">
         <MessageCircleQuestion size={16} aria-hidden />
         <span className="approval-title">{title}</span>
       </header>

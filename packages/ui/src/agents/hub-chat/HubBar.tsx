@@ -161,7 +161,7 @@ function NoCheckpointPill({ sessionKey }: ChatViewProps) {
 function GoalBar({ sessionKey }: ChatViewProps) {
   const goal = useSession(sessionKey, (session) => session.goal);
   const running = useSession(sessionKey, (session) => session.running);
-  if (!useShell(sessionKey)?.caps.goal || !goal) return null;
+  if (!useShell(sessionKey)?.caps.goal || !goal?.objective) return null;
   const { objective, status, tokensUsed = 0, tokenBudget, timeUsedSeconds = 0 } = goal;
   const states: Record<KvGoal['status'], string> = {
     ...{ active: tx('进行中'), paused: tx('已暂停'), blocked: tx('被卡住了'), complete: tx('已完成') },

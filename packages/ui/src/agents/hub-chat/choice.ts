@@ -1,4 +1,4 @@
-import type { CatalogShell, Harness, OptDescriptor, ShellModel, ShellModels } from '@lumivane/core/channels';
+import type { CatalogShell, Harness, OptDescriptor, ShellInfo, ShellModel, ShellModels } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import { openSettings, useAppStore } from '../../frame/app/index.ts';
 import { patchSession, saveChat, sendConfig, sessionOf, useSession } from '../chat/index.ts';
@@ -43,14 +43,14 @@ export async function chooseHub(key: string, wanted?: string): Promise<void> {
   const { harness, messages } = sessionOf(key);
   if (harness && !wanted) return;
   if (messages.length > 0) throw alreadyBegun();
+  const fits = ({ id, state }: ShellInfo) => state === 'ok' && id === (wanted ?? id);
+  const detect = () =>
+    corvash()
+      .detect()
+      .catch(() => []);
   const known = useHub.getState().shells;
-  const shells =
-    known.length > 0
-      ? known
-      : await corvash()
-          .detect()
-          .catch(() => []);
-  const usable = shells.find(({ id, state }) => state === 'ok' && id === (wanted ?? id));
+  const shells = known.some(fits) ? known : await detect();
+  const usable = shells.find(fits);
   if (usable) {
     await chooseHubShell(key, { shell: usable.id });
     return focusComposer(key);

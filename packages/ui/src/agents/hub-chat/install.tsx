@@ -6,7 +6,7 @@ import { registerChatMenuEntry, registerSlashCommand } from '../chat-places/inde
 import { attempt } from '../composer/index.ts';
 import { detectShells } from '../hub/index.ts';
 import { type MessageSlotProps, registerMessageButton, registerMessageExtra } from '../thread/index.ts';
-import { showChat } from '../zarize/index.ts';
+import { folderOf, showChat } from '../zarize/index.ts';
 import { AskCards } from './AskCards.tsx';
 import { shellOf } from './choice.ts';
 import { HubTurnFilesButton } from './HubTurnFilesButton.tsx';
@@ -64,9 +64,11 @@ export function installHubChat(): void {
     desc: () => tx('定一个目标，让它一直做到完成：/goal 目标 --budget 50k'),
     takesText: true,
     when: (key) => shellOf(key)?.caps.goal === true,
-    run(key, text) {
+    async run(key, text) {
       const command = `/goal ${text}`.trim();
-      return orThrow(runGoalOp(key, parseGoalCommand(command)!, command));
+      const goalOp = parseGoalCommand(command)!;
+      if (goalOp.objective) await folderOf(key, goalOp.objective);
+      await orThrow(runGoalOp(key, goalOp, command));
     },
   });
 }

@@ -55,10 +55,12 @@ export const progressKinds: EventKinds = {
       const { ms } = event;
       const user = Math.min(turn.userMs, ms ?? 0);
       turn.userMs = 0;
+      // The verdict on a plan reaches a shell as a refusal, even an approval.
+      const isVerdict = event.name === 'plan_done' && messages.at(-1)?.plans !== undefined;
       return {
         messages: withToolCall(messages, event.id, (call) => ({
           ...applyToolOutput(event.isError ? withFailedWidget(call, event.output || tx('组件无法显示')) : call, event),
-          status: event.isError ? 'err' : 'ok',
+          status: event.isError && !isVerdict ? 'err' : 'ok',
           detail: event.detail ?? call.detail,
           ...(ms !== undefined && { ms, t: { ...call.t, tool: ms - user, ...(user > 0 && { user }) } }),
         })),

@@ -78,7 +78,7 @@ export const mendChat = record({
   ...all(text, 'engine', 'vibeMode', 'effort', 'perm'),
   ...all(amount, 'sideBase', 'ctxCap', 'forkBase', 'turnOpen'),
   harness: record(all(text, 'shell', 'session', 'model', 'effort'), 'shell'),
-  goal: record({ ...all(text, 'objective', 'status'), ...all(amount, 'tokensUsed', 'timeUsedSeconds') }, 'objective'),
+  goal: record({ ...all(text, 'objective', 'status'), ...all(amount, 'tokensUsed', 'timeUsedSeconds') }),
   workingCopy: record(all(text, 'branch', 'of'), 'branch', 'of'),
   model: record(all(text, 'provider', 'model'), 'provider', 'model'),
   changed: list(text),

@@ -12,7 +12,7 @@ import { agent } from './git-status.ts';
 const REFRESH_MS = 3000;
 
 export default function BranchLabel({ sessionKey }: ChatViewProps) {
-  const project = useSession(sessionKey, chosenProject);
+  const project = useSession(sessionKey, (session) => chosenProject(session) && session.project);
   const cloning = useCloneStore((clones) => clones[project ?? ''] !== undefined);
   const [branches, setBranches] = useState<Record<string, string | null>>({});
   useEffect(() => {

@@ -91,6 +91,10 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['schedule_wakeup', [undefined, () => tx('定时唤醒')]],
   ['schedule_task', [undefined, () => tx('新建定时任务')]],
   ['exit_plan_mode', [undefined, () => tx('提交方案')]],
+  // Of outside shells.
+  ['background_task', [undefined, () => tx('后台任务')]],
+  ['plan_done', [undefined, () => tx('提交方案')]],
+  ['AskUserQuestion', [undefined, () => tx('向你提问')]],
   // Pi's own.
   ['read', ['read', () => tx('读取文件')]],
   ['write', ['write', () => tx('写入文件')]],

@@ -1,0 +1,126 @@
+import { expect, it, vi } from 'vitest';
+import type { ChatEvent } from '../events/kinds.ts';
+import { fakeHost, KEY, SAVED } from '../fake-host.ts';
+import type { ChatMessage } from '../model/types.ts';
+import { rewindTarget } from './positions.ts';
+
+const HUB = { ...SAVED, engine: 'harness', harness: { shell: 'any', session: 's1' }, transcript: undefined };
+const user = (cp: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  role: 'user',
+  text: cp,
+  tools: [],
+  cp,
+  ...more,
+});
+const answer = (text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  role: 'assistant',
+  text,
+  tools: [],
+  ...more,
+});
+const head = (head: string, more = {}): ChatEvent => ({
+  type: 'harness_head',
+  shell: 'any',
+  session: 's1',
+  head,
+  ...more,
+});
+const checkpoint = (turn: string, more = {}): ChatEvent => ({
+  type: 'checkpoint',
+  turn,
+  phase: 'pre',
+  ok: true,
+  ...more,
+});
+const numbered = (from: number, ...events: ChatEvent[]) => events.map((event, at) => ({ ...event, seq: from + at }));
+
+it('binds positions to the message whose turn it is, past an interjection and a follow-up', async () => {
+  const host = fakeHost(HUB);
+  const page = await host.openChat();
+  const { ended } = await host.begin(page);
+  for (const text of ['aside', 'next']) await page.sendTurn(KEY, text);
+  const [aside, next] = page.session().queued.map(({ id }) => id) as [string, string];
+  page.emit(
+    ...[checkpoint('2'), { type: 'delta', text: 'Be', itemId: 'm1' } as const],
+    { type: 'injected', id: aside, steer: true },
+    { type: 'delta', text: 'gun', itemId: 'm1' },
+    { type: 'delta', text: 'Noted', itemId: 'm2' },
+    ...[head('h2'), checkpoint('9', { phase: 'post' }), head('lost', { msg: 'nobody' })],
+    { type: 'injected', id: next },
+    ...[checkpoint('3', { ok: false }), head('h3'), { type: 'done' } as const],
+  );
+  await ended;
+  const { messages } = await host.file();
+  expect(messages.slice(2)).toMatchObject([
+    { text: 'two', kvrCp: '2', kvrHead: 'h2' },
+    ...[{ text: 'Begun' }, { text: 'aside' }, { text: 'Noted' }],
+    { text: 'next', kvrHead: 'h3' },
+  ]);
+  expect([2, 3, 4, 6].map((at) => rewindTarget(messages, at))).toEqual([
+    { cp: '2', drop: 'h2' },
+    null,
+    null,
+    { drop: 'h3', keep: 'h2' },
+  ]);
+
+  page.emit(head('', { compact: true }));
+  expect([2, 6].map((at) => rewindTarget(page.session().messages, at))).toEqual([{ cp: '2' }, null]);
+});
+
+it('goes back no further than a transfer', () => {
+  const messages = [
+    ...[user('a', { kvrHead: 'ha' }), user('b', { kvrCp: '2', kvrHead: 'hb' })],
+    ...[answer('', { transfer: {} }), user('c', { kvrHead: 'hc' })],
+  ];
+  expect([0, 1, 3].map((at) => rewindTarget(messages, at))).toEqual([
+    null,
+    { cp: '2', toTransfer: true, drop: 'hc' },
+    { drop: 'hc' },
+  ]);
+});
+
+it('keeps a held message’s pill against notices, and its block against later hits', async () => {
+  const page = await fakeHost(HUB).openChat();
+  const hit = (rule: 'email' | 'phone' | 'wif', more = {}): ChatEvent => ({
+    ...{ type: 'privacy_hit', source: 'prompt', hits: [{ rule, len: 9, head: 'x' }] },
+    ...more,
+  });
+  page.emit(hit('email', { gate: 'g', block: true }), hit('wif', { gate: 'g' }), hit('phone'));
+  expect(page.session().privacy).toMatchObject({ gate: 'g', block: true, kinds: ['email', 'wif'] });
+});
+
+const OPEN = { ...HUB, turnOpen: 10, messages: [user('t1'), answer('One', { unfinished: true })] };
+const MISSED: ChatEvent[] = [{ type: 'delta', text: ' two' }];
+
+it.each<[string, ChatEvent[], object]>([
+  ['ended', [{ type: 'assistant_end', stopReason: 'stop' }, head('h1'), { type: 'done' }], {}],
+  ['was closed after a crash', [{ type: 'done' }], { interrupted: true }],
+  ['just broke off', [], { interrupted: true }],
+])('catches up with a turn that %s while the page was away', async (_, ending, marks) => {
+  const host = fakeHost(OPEN);
+  host.agent.corvash.catchUp.mockResolvedValue({ events: numbered(11, ...MISSED, ...ending), last: 20, reset: false });
+  const page = await host.openChat();
+  const { running, interrupted, turnOpen, messages } = page.session();
+  expect({ running, interrupted, turnOpen }).toEqual({ running: false, ...marks });
+  expect(messages[1]).toEqual(answer('One two'));
+});
+
+it('takes over a turn whose window is gone, and applies each event once', async () => {
+  const host = fakeHost(OPEN);
+  host.state.running = true;
+  host.agent.corvash.catchUp.mockResolvedValue({ events: numbered(11, ...MISSED), last: 11, reset: false });
+  const page = await host.openChat();
+  await vi.waitFor(() => expect(host.agent.corvash.subscribe).toHaveBeenCalledWith(KEY, 11));
+  page.emit(...numbered(11, ...MISSED, { type: 'delta', text: ' three' }, { type: 'done' }));
+  await vi.waitFor(async () => expect((await host.file()).messages[1].text).toBe('One two three'));
+  expect(host.agent.corvash.unsubscribe).toHaveBeenCalledOnce();
+});
+
+it('shows a shell’s own continuation only when it has something to say', async () => {
+  const page = await fakeHost(HUB).openChat();
+  page.emit({ type: 'shell_turn' });
+  expect(page.session().running).toBe(true);
+  page.emit({ type: 'done' }, { type: 'shell_turn' }, { type: 'shell_turn', msg: true });
+  page.emit({ type: 'delta', text: 'Built' }, { type: 'done' });
+  expect([page.texts(), page.session().running]).toEqual([['one', 'first', 'Built'], false]);
+});

@@ -1,0 +1,282 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished, type TestContext } from 'vitest';
+import { allow, terminal } from '../command/steps.ts';
+import { gate, type Reply, startFakeModel } from '../harness/fake-model.ts';
+import { createSandbox, needShells, startApplication } from '../harness/index.ts';
+import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
+import { openHubSettings } from './steps.ts';
+import { gitProject } from './through-bridge.ts';
+
+const LONG = { timeout: 300_000 };
+const PATIENT = { timeout: 40_000 };
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+const call = (name: string, args: object = {}): Reply => ({ tools: [{ name, args }] });
+const bash = (command: string) => call('Bash', { command });
+const buttonsOf = (page: Page) => (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+async function pick(page: Page, dial: RegExp, item: string | RegExp): Promise<void> {
+  await buttonsOf(page)(dial).click();
+  await page.getByRole('menuitemradio', { name: item }).click();
+}
+
+/** A new chat on Claude Code in a git project. The application has no model of its own. */
+async function start(test: TestContext, language: 'zh' | 'en') {
+  const shells = needShells(test);
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const sandbox = createSandbox();
+  const root = gitProject(sandbox, {
+    'cart.js': 'one\n',
+    'old.txt': 'old\n',
+    'docs/Read me.md': 'Hello\n',
+    '.claude/commands/ship.md': '---\ndescription: Ships it\n---\nShip the shop.',
+  });
+  const app = await startApplication({ sandbox, language, answers: [[root]], env: { ...shells, ...model.claudeEnv } });
+  const { page } = app;
+  page.setDefaultTimeout(PATIENT.timeout);
+  // On a busy machine the version query can run out of time.
+  const detect = () => page.evaluate(async () => (await window.kq.agent.corvash.detect(true))[0]!.state);
+  await expect.poll(detect, PATIENT).toBe('ok');
+  await openZarize(page);
+  await chooseFolder(page);
+  await pick(page, /^(引擎|Engine)/, 'Corvash');
+  await buttonsOf(page)(/Claude Code/).waitFor();
+  const read = (name: string) => readFileSync(join(root, name), 'utf8');
+  const history = () => JSON.stringify(model.requests.at(-1)!.body.messages);
+  return { app, page, model, root, sandbox, read, history, button: buttonsOf(page) };
+}
+
+it('works a turn with cards, shows its changes, rewinds it and undoes that, then branches', LONG, async (test) => {
+  const { page, model, root, read, history, button } = await start(test, 'zh');
+  await button(/^外壳和模型/).click();
+  await page.getByRole('menuitemradio', { name: /Haiku/ }).waitFor();
+  await page.getByLabel('模型名').fill('Sonnet');
+  await page.keyboard.press('Enter');
+  await button(/^外壳选项/).click();
+  await page.keyboard.press('Escape');
+  model.reply('你好。');
+  await say(page, '先打个招呼');
+  await answered(page, '你好。');
+  expect(model.requests[0]!.body.model).toMatch(/sonnet/);
+
+  const write = call('Write', { file_path: join(root, 'new.txt'), content: '新的\n' });
+  model.reply(bash('rm -r docs'), write, bash('echo two >> cart.js; rm old.txt'), '改好了。');
+  await say(page, '改三个文件');
+  await page.getByLabel('写下拒绝的原因').fill('文档要留着');
+  await button('拒绝').click();
+  await page.locator('.ask-card', { hasText: 'new.txt' }).getByRole('button', { name: '允许', exact: true }).click();
+  await page.locator('.ask-card', { hasText: 'old.txt' }).getByRole('button', { name: '允许', exact: true }).click();
+  await answered(page, '改好了。');
+  expect(history()).toContain('文档要留着');
+  await button('改了 3 个文件').click();
+  expect(await page.getByRole('dialog').innerText()).toMatch(
+    /cart\.js\s+修改.*new\.txt\s+新建.*新的.*old\.txt\s+删除/s,
+  );
+  await page.keyboard.press('Escape');
+
+  async function rewind(): Promise<void> {
+    await page.locator('.user-message').last().hover();
+    await button('回到这一轮之前').last().click();
+    await page.getByText('会改回 3 个文件').waitFor();
+    await button('还原文件并回到这里').click();
+    await page.getByText('已回到这一轮之前').waitFor();
+  }
+  const state = async () => [read('cart.js'), existsSync(join(root, 'old.txt')), await composer(page).inputValue()];
+  await rewind();
+  expect(await state()).toEqual(['one\n', true, '改三个文件']);
+  await page.locator('.hub-pill').getByRole('button', { name: '撤销' }).click();
+  await answered(page, '改好了。');
+  expect(await state()).toEqual(['one\ntwo\n', false, '']);
+  await button(/^上下文/).click();
+  await page.keyboard.press('Escape');
+  await rewind();
+  model.reply('换个做法。');
+  await say(page, '别改了');
+  await answered(page, '换个做法。');
+  expect([history().includes('先打个招呼'), history().includes('改三个文件')]).toEqual([true, false]);
+
+  await pick(page, /^引擎/, 'Revazez');
+  await page.getByText('还不能搬到别的引擎或外壳').waitFor();
+  await page.locator('.answer').first().hover();
+  await button('从这里分支').first().click();
+  await page.locator('.vp-title', { hasText: '（分支）' }).waitFor();
+  model.reply('在分支里。');
+  await say(page, '另一条路');
+  await answered(page, '在分支里。');
+  expect([history().includes('先打个招呼'), history().includes('别改了')]).toEqual([true, false]);
+
+  const checkpoints = () =>
+    execFileSync('git', ['for-each-ref'], { cwd: root, encoding: 'utf8' }).trim().split('\n').length;
+  const before = checkpoints();
+  await button('对话菜单').click();
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('button', { name: '删除', exact: true }).click();
+  await expect.poll(checkpoints, PATIENT).toBeLessThan(before);
+});
+
+it('asks, plans and holds a secret, all through a reload', LONG, async (test) => {
+  const { page, model, root, history, button } = await start(test, 'en');
+  await composer(page).fill('/shi');
+  await page.getByRole('option', { name: /ship.*Ships it/ }).waitFor();
+  await composer(page).fill('See @READ');
+  await page.getByRole('option', { name: /Read me\.md/ }).waitFor();
+  await composer(page).press('Enter');
+  expect(await composer(page).inputValue()).toBe('See @"docs/Read me.md" ');
+
+  const secret = `Use sk-${'aB3dE6gH9jK2mN5pQ8rS1tV4'.repeat(2)}`;
+  await say(page, secret);
+  await page.getByText('Not sent yet').waitFor();
+  await page.reload();
+  await button('Send anyway').waitFor();
+  await page.locator('.hub-pill button').last().click();
+  await expect.poll(() => composer(page).inputValue(), PATIENT).toBe(secret);
+  expect(model.requests).toEqual([]);
+
+  const options = ['Red', 'Blue'].map((label) => ({ label, description: `All in ${label}` }));
+  const questions = [
+    { question: 'Which colour?', header: 'Colour', options, multiSelect: false },
+    { question: 'Which trims?', header: 'Trims', options, multiSelect: true },
+  ];
+  const held = gate();
+  writeFileSync(join(root, '../dot.png'), Buffer.from(DOT, 'base64'));
+  model.reply(call('AskUserQuestion', { questions }), call('Read', { file_path: join(root, '../dot.png') }));
+  model.reply({ text: ['One ', 'two ', held, 'three.'] });
+  await pick(page, /^Permission/, /^Skip|^Bypass/);
+  await say(page, 'Paint it');
+  await page.getByText('Which colour?').waitFor();
+  await page.reload();
+  await page.getByRole('radio', { name: /Blue/ }).check();
+  await page.getByRole('checkbox', { name: /Red/ }).check();
+  await page.getByLabel('Another answer').last().fill('Gold');
+  await button('Submit').click();
+  await page.getByText('One two').waitFor();
+  await page.reload();
+  await page.getByText('One two').waitFor();
+  held.open();
+  await answered(page, 'three.');
+  expect(await page.locator('.answer .chat-markdown').allInnerTexts()).toEqual(['One two three.']);
+  expect(history()).toMatch(/Blue.*Red, Gold/);
+  await page.waitForFunction(() => document.querySelector<HTMLImageElement>('.tool-media img')?.naturalWidth === 1);
+  await composer(page).press('ArrowUp');
+  expect(await composer(page).inputValue()).toBe('Paint it');
+
+  await button(/^Shell options/).click();
+  await page.getByRole('switch', { name: /Run the plan/ }).check();
+  await page.keyboard.press('Escape');
+  model.reply(
+    ({ system, body }) => {
+      const file_path = /[^\s"`]+\/plans\/[\w-]+\.md/.exec(system + JSON.stringify(body.messages))![0];
+      return call('Write', { file_path, content: '1. Mix the paint' });
+    },
+    call('ToolSearch', { query: 'select:ExitPlanMode' }),
+    ...[call('ExitPlanMode'), call('ExitPlanMode'), 'Ready.', 'Painted.'],
+  );
+  await say(page, '/plan Paint the door');
+  await button('Approve and use auto mode').waitFor();
+  await say(page, 'Sand it first');
+  await page.getByText('Mix the paint').nth(1).waitFor();
+  await button('Approve and ask before each change').click();
+  await answered(page, 'Painted.');
+  expect(history()).toMatch(/They said: Sand it first.*The plan is approved\. Please carry it out/);
+
+  model.reply('A summary.');
+  await say(page, '/compact ');
+  await expect.poll(() => model.requests.at(-1)!.last, PATIENT).toMatch(/summary/i);
+  await page.locator('.composer-go.stop').waitFor({ state: 'detached' });
+  expect(await page.locator('.message-error').count()).toBe(0);
+});
+
+it('keeps the queue at Stop, goes on after a restart, and works in a copy', LONG, async (test) => {
+  const { app, page, model, root, read, history, button } = await start(test, 'zh');
+  await pick(page, /^在哪里改/, '独立工作副本');
+  await pick(page, /^权限/, '跳过权限确认');
+  model.reply(bash('echo two >> cart.js'), { text: '正在想', end: 'stall' });
+  await say(page, '加一行');
+  await page.getByText('正在想').waitFor();
+  await say(page, '第二件事');
+  await say(page, '第三件事');
+  await page.locator('.queued').nth(1).waitFor();
+  await button('停止（Esc）').click();
+  await page.getByText('队列已暂停').waitFor();
+  expect(read('cart.js')).toBe('one\n');
+
+  model.reply('第二件做完了。', { text: '做到一半', end: 'stall' });
+  await button('继续发送').click();
+  await page.getByText('做到一半').waitFor();
+  const { page: again } = await app.restart();
+  again.setDefaultTimeout(PATIENT.timeout);
+  const press = (name: string | RegExp) => buttonsOf(again)(name).click();
+  await again.getByText('上一轮没有做完就中断了').waitFor();
+  model.reply('接着做完了。');
+  await press('继续');
+  await answered(again, '接着做完了。');
+  expect(history()).toContain('第二件做完了。');
+
+  await press(/^独立工作副本/);
+  await again.getByRole('menuitem', { name: /结束工作副本/ }).click();
+  await again.getByText('还有没合并的改动').waitFor();
+  await press('丢弃改动并移除');
+  await again.getByText('工作副本已移除').waitFor();
+  model.reply('回来了。');
+  await say(again, '现在在哪里');
+  await answered(again, '回来了。');
+  expect(history()).toContain('第二件做完了。');
+  expect(execFileSync('git', ['worktree', 'list'], { cwd: root, encoding: 'utf8' })).not.toContain('kvr-');
+});
+
+it(
+  'stops background tasks, forks a side chat, shows a spent quota in both windows, and runs from the command line',
+  LONG,
+  async (test) => {
+    const { app, page, model, root, sandbox, history } = await start(test, 'en');
+    await pick(page, /^Permission/, 'Bypass');
+    sandbox.write({ 'home/shop/.mcp.json': '{"mcpServers":{}}' });
+    model.reply(call('Bash', { command: 'sleep 600', run_in_background: true }), 'It runs.');
+    await say(page, 'Start the server');
+    await page.locator('.card-options button').first().click();
+    await page.getByText('It runs.').waitFor();
+    await page.locator('.bg-task-bar').getByRole('button', { name: /^Stop/ }).click();
+    await page.locator('.bg-task-bar').waitFor({ state: 'detached' });
+    await answered(page, 'It runs.');
+
+    model.reply('Yes, a server.');
+    await say(page, '/side Did you start anything?');
+    await page.getByText('Yes, a server.').waitFor();
+    expect(history()).toContain('Start the server');
+
+    const other = await app.newWindow();
+    await other.getByText('It runs.').waitFor(PATIENT);
+    const refusal = {
+      error: { status: 429, message: "You've hit your weekly limit", headers: { 'x-should-retry': 'false' } },
+    };
+    model.reply(refusal);
+    await say(page.locator('.vibe-pane').first(), 'And now?');
+    await page.locator('.hub-pill.warns').waitFor();
+    await other.locator('.hub-pill.warns').waitFor(PATIENT);
+    await other.close();
+
+    await page.evaluate(() => window.kq.extAgents.installCli());
+    model.reply('From the shell.');
+    const run = terminal(sandbox, 'lumivane --engine corvash --shell claude -p Hi', root);
+    await allow(page, 'wants to connect');
+    await allow(page, 'Allow the CLI');
+    expect(await run.ended).toMatchObject({ status: 0, out: expect.stringContaining('From the shell.') });
+    const missing = await terminal(sandbox, 'lumivane --engine corvash --shell cursor -p Hi', root).ended;
+    expect(missing).toMatchObject({ status: 1, out: expect.stringContaining('Cursor can’t be used') });
+
+    await openHubSettings(page);
+    await page.getByRole('combobox', { name: 'Push through' }).selectOption('custom');
+    const server = page.getByRole('textbox', { name: /^Server/ });
+    await server.fill('http://example.com');
+    await server.press('Enter');
+    await page.getByText('Enter an https address').waitFor();
+    await server.fill('https://example.com/');
+    await server.press('Enter');
+    const push = () => page.evaluate(() => window.kq.agent.corvash.pushGet());
+    await expect.poll(push, PATIENT).toMatchObject({ mode: 'custom', server: 'https://example.com' });
+  },
+);
