@@ -158,6 +158,13 @@ const cases: Record<string, Case> = {
     plan: ['M a.txt'],
     shadow: true,
   },
+  'a line break in the path of the repository': {
+    setUp: "init $'a\\nb'; cd $'a\\nb'; put a.txt; commit",
+    folder: 'a\nb',
+    turn: 'put a.txt 2',
+    plan: ['M a.txt'],
+    shadow: true,
+  },
   'a linked working tree': {
     setUp: 'init first; cd first; put a.txt; commit; git worktree add -q ../second',
     folder: 'second',

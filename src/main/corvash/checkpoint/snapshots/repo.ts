@@ -80,7 +80,8 @@ export async function openRepo(root: string, shadowDir: string, create: boolean,
   const answer = await git(ctx, ['rev-parse', ...questions], { timeout: LOOKUP_TIMEOUT_MS });
   if (answer.killed || answer.code === 127) return null;
   const [, ownDir, prefix = ''] = /^true\n(.*)\n([\s\S]*)\n$/.exec(text(answer)) ?? [];
-  if (answer.code === 0 && ownDir) {
+  // A line break in the path leaves no telling where one answer ends.
+  if (answer.code === 0 && ownDir && !real.includes('\n')) {
     const own: Repo = { ctx, stateDir: join(ownDir, 'lumivane'), shadow: false, prefix, real };
     // Snapshots of a folder that its repository ignores would all be empty.
     if (!(await isIgnored(own)) || (await holdsChat(own))) return own;

@@ -6,7 +6,7 @@ import { type GitCtx, git, gitOk, gitOut, splitZ, text } from '../../../git/inde
 import { isNeverPath } from '../../protected/index.ts';
 import type { Repo } from './repo.ts';
 import { inBatches } from './serial.ts';
-import { infoOf, LSTAT_BATCH, updateIndex } from './temp-index.ts';
+import { LSTAT_BATCH, onDisk, updateIndex } from './temp-index.ts';
 
 /** All paths are relative to the project. A final slash marks a folder that git did not look into. */
 export interface Scan {
@@ -22,14 +22,6 @@ const SUBMODULE_BATCH = 8;
 
 /** To see into a submodule, git would obey that one's own settings. */
 const STATUS = ['status', '--porcelain', '-z', '--no-renames', '--ignore-submodules=dirty'];
-
-/** A sparse checkout lacks whole folders, so each folder is asked before its files. */
-async function onDisk(real: string, paths: string[]): Promise<string[]> {
-  const existing = async (all: string[]) =>
-    (await inBatches(all, LSTAT_BATCH, async (path) => ((await infoOf(join(real, path))) ? [path] : []))).flat();
-  const byFolder = Map.groupBy(paths, (path) => posix.dirname(path));
-  return existing((await existing([...byFolder.keys()])).flatMap((folder) => byFolder.get(folder)!));
-}
 
 /** Has git look at the files that the user told it to pass over. Tells whether there were any. */
 async function clearFlags(ctx: GitCtx, records: string[]): Promise<boolean> {
@@ -87,6 +79,10 @@ export async function scanProject(repo: Repo, ctx: GitCtx, timeout: number): Pro
     if (state === ' ' || !path) continue;
     (state === '!' ? scan.ignored : state === 'D' ? scan.deleted : scan.changed).push(path);
     if (state === '?') untracked.push(path);
+  }
+  // What such a folder holds would look new once it can be read.
+  for (const [, folder = ''] of status.err.matchAll(/^warning: could not open directory '(.*\/)': /gm)) {
+    scan.ignored.push(folder.slice(repo.prefix.length));
   }
   const stale = new Set(await respelled(repo.real, entries, untracked));
   const changed = scan.changed.filter((path) => !stale.has(path));

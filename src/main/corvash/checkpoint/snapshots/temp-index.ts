@@ -1,15 +1,24 @@
 // Each chat has an index of its own. It is kept between captures, so that only what changed is read again.
 import type { Stats } from 'node:fs';
 import { copyFile, lstat, mkdir, rename, rm, stat, utimes } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, posix } from 'node:path';
 import { type GitCtx, gitOk, joinZ, splitZ } from '../../../git/index.ts';
 import { safeSid } from './refs.ts';
 import type { Repo } from './repo.ts';
 import { inBatches } from './serial.ts';
 
 export const LSTAT_BATCH = 256;
+const SIZED_ENTRY = /(\d+) (\w+) \d\t([^\0]*)\0(?: {2}.*\n)*? {2}size: (\d+).*\n/g;
 
 export const infoOf = (path: string): Promise<Stats | null> => lstat(path).catch(() => null);
+
+/** A sparse checkout lacks whole folders, so each folder is asked before its files. */
+export async function onDisk(real: string, paths: string[]): Promise<string[]> {
+  const existing = async (all: string[]) =>
+    (await inBatches(all, LSTAT_BATCH, async (path) => ((await infoOf(join(real, path))) ? [path] : []))).flat();
+  const byFolder = Map.groupBy(paths, (path) => posix.dirname(path));
+  return existing((await existing([...byFolder.keys()])).flatMap((folder) => byFolder.get(folder)!));
+}
 
 export async function tempIndex(repo: Repo, sid: string): Promise<string> {
   await mkdir(repo.stateDir, { recursive: true });
@@ -38,21 +47,17 @@ async function withAttributes(ctx: GitCtx, attributes: string[], paths: string[]
  * The setting that did it may be gone by now, so the sizes are compared in any case.
  */
 async function convertedFiles(ctx: GitCtx): Promise<Set<string>> {
-  const files = splitZ(await gitOk(ctx, ['ls-files', '-s', '-z'])).flatMap((record) => {
-    const [, id, path] = /^100\d+ (\w+) 0\t(.*)$/s.exec(record) ?? [];
-    return id && path ? [{ id, path }] : [];
-  });
-  const infos = await inBatches(files, LSTAT_BATCH, ({ path }) => {
-    ctx.signal?.throwIfAborted();
-    return infoOf(join(ctx.cwd, path));
-  });
-  const present = files.flatMap((file, at) => (infos[at]?.isFile() ? [{ ...file, size: infos[at].size }] : []));
-  const paths = present.map(({ path }) => path);
-  const converted = await withAttributes(ctx, ['filter', 'ident', 'working-tree-encoding'], paths);
-  const input = present.map(({ id }) => `${id}\n`).join('');
+  // The index knows each file's size, which spares asking the disk about all of them.
+  const listing = await gitOk(ctx, ['ls-files', '-s', '-z', '--debug']);
+  const files = [...listing.matchAll(SIZED_ENTRY)].flatMap(([, mode, id, path = '', size]) =>
+    mode!.startsWith('100') ? [{ id, path, size }] : [],
+  );
+  const paths = files.map(({ path }) => path);
+  const suspects = await withAttributes(ctx, ['filter', 'ident', 'working-tree-encoding'], paths);
+  const input = files.map(({ id }) => `${id}\n`).join('');
   const stored = (await gitOk(ctx, ['cat-file', '--batch-check=%(objectsize)', '--buffer'], { input })).split('\n');
-  for (const [at, { path, size }] of present.entries()) if (Number(stored[at]) !== size) converted.add(path);
-  return converted;
+  for (const [at, { path, size }] of files.entries()) if (stored[at] !== size) suspects.add(path);
+  return new Set(await onDisk(ctx.cwd, [...suspects]));
 }
 
 /**

@@ -12,8 +12,8 @@ const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`;
 /** Adds files with their bytes as they are, through a stand-in for the repository that shares its objects and settings. */
 export async function addVerbatim(ctx: GitCtx, paths: string[]): Promise<void> {
   if (paths.length === 0) return;
-  const questions = ['--show-object-format', '--absolute-git-dir', '--show-toplevel', '--git-common-dir'];
-  const [format, gitDir, workTree, common = ''] = (await gitLine(ctx, ['rev-parse', ...questions])).split('\n');
+  const questions = ['--show-object-format', '--absolute-git-dir', '--git-common-dir', '--show-toplevel'];
+  const [format, gitDir, common = '', ...top] = (await gitLine(ctx, ['rev-parse', ...questions])).split('\n');
   const own = (name: string) => resolve(ctx.cwd, common, name);
   const config = [
     '[core]\nrepositoryformatversion = 1',
@@ -27,7 +27,7 @@ export async function addVerbatim(ctx: GitCtx, paths: string[]): Promise<void> {
     for (const folder of ['info', 'refs']) await mkdir(join(commonDir, folder), { recursive: true });
     await writeFile(join(commonDir, 'config'), config.join('\n'));
     await writeFile(join(commonDir, 'info', 'attributes'), NO_CONVERSION);
-    const standIn = { ...ctx, gitDir, workTree, commonDir, objectDir: own('objects') };
+    const standIn = { ...ctx, gitDir, workTree: top.join('\n'), commonDir, objectDir: own('objects') };
     await updateIndex(standIn, ['--add', '--replace', '--remove'], paths);
   } finally {
     await clear();
