@@ -72,7 +72,7 @@ export class Ghost {
   }
 
   /** With the pop-up inside it. Only for one that its view has removed already, and will not touch again. */
-  mountAround({ element, trail, z }: MorphRecord, scrolled: Map<Element, [number, number]>): void {
+  mountClosingGhost({ element, trail, z }: MorphRecord, scrolled: Map<Element, [number, number]>): void {
     const container = trail.find((above) => above.isConnected) ?? document.body;
     // Style rules that go by its former ancestors keep matching.
     const shells = trail.slice(0, trail.indexOf(container)).filter((above) => !above.matches(NOT_COPIED));

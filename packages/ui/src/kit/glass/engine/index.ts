@@ -2,7 +2,7 @@ import './glass.css';
 import './controls.css';
 import './running.css';
 import { onLayoutChange, onThemeChange, reduceMotion } from '../../appearance/index.ts';
-import { dropFilters, installNamedFilters, retoneLenses, setLiteLenses, setToneInputs } from '../lens/index.ts';
+import { dropFilters, installNamedFilters, retoneLenses, setLiteState, setToneInputs } from '../lens/index.ts';
 import { installFrameGovernor, onSpringFrame, Spring, setVars, stopSprings } from '../motion/index.ts';
 import { installHoverLabels } from './hover-labels.ts';
 import { installKnobs } from './knobs.ts';
@@ -91,7 +91,7 @@ function installScan(signal: AbortSignal): void {
 
 function stepDown(level: 1 | 2): void {
   root.classList.add(level === 1 ? 'lg-lite' : 'lg-low');
-  if (level === 1) setLiteLenses(true);
+  if (level === 1) setLiteState(true);
   levelChanged();
 }
 

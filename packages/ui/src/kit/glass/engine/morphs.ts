@@ -30,7 +30,7 @@ interface Flight {
   /** Where it began, or returns to. */
   from: Source;
   /** It fades over the fifth of the way that is nearest to its source. */
-  melts: boolean;
+  melt: boolean;
   isClosing: boolean;
   absorbed?: boolean;
 }
@@ -91,7 +91,7 @@ function remeasureMorph(flight: Flight): void {
 }
 
 function renderMorphFrame(flight: Flight): void {
-  const { record, ghost, edges, from, melts, isClosing } = flight;
+  const { record, ghost, edges, from, melt, isClosing } = flight;
   if (!isClosing && record.element.isConnected) remeasureMorph(flight);
   const box = edges.map(({ x }) => x) as Box;
   const way = distance(from.box, record.home);
@@ -100,7 +100,7 @@ function renderMorphFrame(flight: Flight): void {
     land(flight);
     return;
   }
-  ghost.draw(box, mix(from.radius, record.r, progress), melts ? clamp(progress / 0.2) : 1);
+  ghost.draw(box, mix(from.radius, record.r, progress), melt ? clamp(progress / 0.2) : 1);
   if (!isClosing) {
     const [l, t, r, b] = box;
     setVars(record.element, {
@@ -163,7 +163,7 @@ function materialiseInPlace(record: MorphRecord): void {
 function closeInPlace(record: MorphRecord): void {
   const ghost = new Ghost(record);
   const shrink = record.element.matches(IN_PLACE) ? 0 : 0.04;
-  ghost.mountAround(record, scrolled);
+  ghost.mountClosingGhost(record, scrolled);
   function draw(progress: number, filter: string): number {
     const gone = progress ** 2;
     setVars(ghost.element, { gf: filter });
@@ -206,7 +206,7 @@ function openMorph(element: HTMLElement, flies: boolean, previous?: MorphRecord)
   const ghost = new Ghost(record);
   ghost.mountUnder(record);
   element.classList.add('lg-morphing');
-  launch({ record, ghost, from, edges: returning?.edges ?? edgesAt(from.box), melts: !previous, isClosing: false });
+  launch({ record, ghost, from, edges: returning?.edges ?? edgesAt(from.box), melt: !previous, isClosing: false });
 }
 
 function closeMorph(record: MorphRecord, opening?: Flight): void {
@@ -218,8 +218,8 @@ function closeMorph(record: MorphRecord, opening?: Flight): void {
     return;
   }
   const ghost = new Ghost(record);
-  ghost.mountAround(record, scrolled);
-  launch({ record, ghost, from: target, edges: opening?.edges ?? edgesAt(record.home), melts: true, isClosing: true });
+  ghost.mountClosingGhost(record, scrolled);
+  launch({ record, ghost, from: target, edges: opening?.edges ?? edgesAt(record.home), melt: true, isClosing: true });
 }
 
 /** Ends what a pop-up is in the middle of, and gives the flight on which it was. */

@@ -13,13 +13,13 @@ const RUBBER_BAND = 40;
 const FLING = 60;
 
 /** The springs of a pill in the hand. */
-function lift(segment: Segment) {
+function liftPill(segment: Segment) {
   const from = segment.stopFlight()!;
   const [c, w] = [new Spring(from.c, [0.14, 0.9], 0.04), new Spring(from.w, STANDARD, 0.04)];
   const [n, u] = [new Spring(from.n, [0.25, 0.6]), new Spring(from.u, [0.3, 0.62])];
   const state = (): PillState => ({ c: c.x, cv: c.v, w: w.x, wv: w.v, n: n.x, nv: n.v, u: u.x, uv: u.v });
   segment.isHeld = true;
-  segment.sizeLens(from.w);
+  segment.sizeSegmentLens(from.w);
   segment.element.classList.add('lg-hand');
   if (segment.element.classList.toggle('lg-up', !reduceMotion())) u.to(1);
   const stop = onSpringFrame(() => {
@@ -35,7 +35,7 @@ function lift(segment: Segment) {
       const pull = RUBBER_BAND * (1 - 1 / (Math.abs(centre - inside) / (2 * RUBBER_BAND) + 1));
       c.to(inside + (Math.sign(centre - inside) * pull) / 2);
       w.to(segment.slotOf(nearest(segment, centre))!.w + pull);
-      if (Math.abs(w.g + segment.wide - segment.lw) > 4) segment.sizeLens(w.g);
+      if (Math.abs(w.g + segment.wide - segment.lw) > 4) segment.sizeSegmentLens(w.g);
     },
     drop(): PillState {
       const last = state();
@@ -60,31 +60,31 @@ function drag(
   ending: AbortController,
   outer: AbortSignal,
 ): void {
-  const scale = segment.measure();
+  const scale = segment.measureSegments();
   const [home, start] = [segment.goal!, segment.slotOf(button)!.c];
   const left = segment.element.getBoundingClientRect().left;
   const origin = button === segment.selected ? start : (down.clientX - left) * scale;
   const trail = [down];
   const centreAt = (x: number) => origin + (x - down.clientX) * scale;
   const isFar = () => Math.abs(trail.at(-1)!.clientY - down.clientY) > FAR;
-  let hand: ReturnType<typeof lift> | undefined;
+  let hand: ReturnType<typeof liftPill> | undefined;
   let peak = 0;
 
-  function follow(): void {
-    hand ??= lift(segment);
+  function followDrag(): void {
+    hand ??= liftPill(segment);
     hand.follow(isFar() ? home.c : centreAt(trail.at(-1)!.clientX));
   }
-  const timer = setTimeout(follow, HOLD_DELAY);
-  if (button === segment.selected) follow();
+  const timer = setTimeout(followDrag, HOLD_DELAY);
+  if (button === segment.selected) followDrag();
 
   function moved(event: PointerEvent): void {
     if (event.pointerId !== down.pointerId) return;
     trail.push(event);
     peak = Math.max(peak, Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY));
-    if (hand || peak > TAP) follow();
+    if (hand || peak > TAP) followDrag();
   }
 
-  function end(event?: PointerEvent): void {
+  function endSegmentDrag(event?: PointerEvent): void {
     if (event && event.pointerId !== down.pointerId) return;
     ending.abort();
     clearTimeout(timer);
@@ -104,10 +104,10 @@ function drag(
 
   const options = { capture: true, signal: ending.signal };
   window.addEventListener('pointermove', moved, options);
-  for (const type of ['pointerup', 'pointercancel'] as const) window.addEventListener(type, end, options);
-  window.addEventListener('keydown', () => end(), options);
-  window.addEventListener('blur', () => end(), { signal: ending.signal });
-  outer.addEventListener('abort', () => end(), { signal: ending.signal });
+  for (const type of ['pointerup', 'pointercancel'] as const) window.addEventListener(type, endSegmentDrag, options);
+  window.addEventListener('keydown', () => endSegmentDrag(), options);
+  window.addEventListener('blur', () => endSegmentDrag(), { signal: ending.signal });
+  outer.addEventListener('abort', () => endSegmentDrag(), { signal: ending.signal });
 }
 
 export function installSegmentDrag(signal: AbortSignal): void {

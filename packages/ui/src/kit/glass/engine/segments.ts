@@ -54,7 +54,7 @@ export class Segment {
   }
 
   /** Layout pixels per pixel of the screen: a control may stand on something zoomed. */
-  measure(): number {
+  measureSegments(): number {
     const { element } = this;
     const box = element.getBoundingClientRect();
     const scale = box.width && Math.abs(element.offsetWidth - box.width) > 1 ? element.offsetWidth / box.width : 1;
@@ -79,7 +79,7 @@ export class Segment {
   syncPill(animate: boolean): void {
     if (this.isHeld || this.#ending.signal.aborted) return;
     const [goal, top, height] = [this.goal, this.#top, this.h];
-    this.measure();
+    this.measureSegments();
     const slot = this.element.offsetWidth > 0 ? this.slotOf(this.selected) : undefined;
     this.#pill.hidden = !slot;
     const isThere = slot && goal && Math.max(Math.abs(goal.c - slot.c), Math.abs(goal.w - slot.w)) < 0.2;
@@ -92,7 +92,7 @@ export class Segment {
     if (slot) this.draw(restAt(slot));
   }
 
-  sizeLens(width: number): void {
+  sizeSegmentLens(width: number): void {
     [this.lw, this.lh] = [Math.round(width + this.wide), Math.round(this.element.offsetHeight + 2 * OVERHANG)];
     Object.assign(this.#lens.style, { width: px(this.lw), height: px(this.lh) });
     const isFlat = this.#lens.classList.toggle('flat', !isFullLens());
@@ -147,7 +147,7 @@ export class Segment {
 
   /** Lets go of the pill over a button. A choice that is refused brings it back. */
   choose(button: HTMLButtonElement, from: PillState): void {
-    this.measure();
+    this.measureSegments();
     const slot = this.slotOf(button);
     if (slot) this.flyPill(slot, from);
     this.isHeld = false;

@@ -122,7 +122,7 @@ export function retoneLenses(): void {
   for (const { element, build } of cache.values()) element.replaceChildren(...build());
 }
 
-export function setLiteLenses(on: boolean): void {
+export function setLiteState(on: boolean): void {
   isLite = on;
   retoneLenses();
 }

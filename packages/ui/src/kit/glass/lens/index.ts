@@ -7,6 +7,6 @@ export {
   lensFilterUrl,
   retoneLenses,
   scalableFilterCopy,
-  setLiteLenses,
+  setLiteState,
 } from './filters.ts';
 export { isDarkScheme, type LensKind, setToneInputs } from './tone.ts';
