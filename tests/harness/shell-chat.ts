@@ -6,6 +6,7 @@ import { promisify } from 'node:util';
 import { createPermGuard, NO_RULES } from '@lumivane/ai/guard';
 import type { Decision, KvEvent, PermMode, PermRules, ShellInfo } from '@lumivane/core/channels';
 import { type TestContext, vi } from 'vitest';
+import { disk } from '../../src/main/agent/config/disk.ts';
 import type {
   Ask,
   GateCard,
@@ -82,6 +83,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
   const state = { level: options.level ?? 'manual', session: '', blocks: false };
   const guard = createPermGuard({
     perm: () => ({ mode: state.level, root }),
+    ...{ home, disk },
     rules: () => ({ ...NO_RULES, ...options.rules }),
     addRule() {},
     ask: approvals.show,
@@ -90,6 +92,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
   });
   const deps: KvDeps = {
     check: guard.check,
+    disk,
     ask: questions.show,
     getPerm: () => state.level,
     setPerm: (_sid, level) => void Object.assign(state, { level }),

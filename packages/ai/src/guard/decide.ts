@@ -76,6 +76,14 @@ function searchesWithheld(folders: Place[], specs: string[], places: Places): As
   return place ? { reason: 'withheld', place } : undefined;
 }
 
+/** The real paths of what exists among the files that a command names, wherever its wildcards and links lead. */
+export function filesNamedBy(command: string, surroundings: Surroundings): string[] {
+  const { places } = createJudge(surroundings);
+  return stepsOf(command, places)
+    .steps.flatMap(({ named, inputs, outputs }) => [...named, ...inputs, ...outputs])
+    .flatMap((place) => (place && places.exists(place) ? place.real : []));
+}
+
 function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assessment {
   const command = asText(call.input.command);
   const { places } = judge;

@@ -3,7 +3,7 @@ export { classifyAction, type ToolBinding } from './actions/classify.ts';
 export { messageFieldPaths, recipientValues, splitAddressList } from './actions/message-fields.ts';
 export { isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
 export { approvalDetail, cardListText, importText, relationText } from './card-texts.ts';
-export { type PermQuestion, permDecide, type Verdict } from './decide.ts';
+export { filesNamedBy, type PermQuestion, permDecide, type Verdict } from './decide.ts';
 export { gitMissingHint } from './git-hint.ts';
 export { type CheckOptions, createPermGuard, type GuardPorts, type PermGuard } from './guard.ts';
 export { asText, DEFAULT_PERM, NO_RULES, normalizePerm, type PermCall, type PermCard, USER_DENIED } from './levels.ts';

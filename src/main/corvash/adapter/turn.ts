@@ -1,5 +1,5 @@
 // The contract of one turn between the hub and an adapter.
-import type { PermCall, PermCard } from '@lumivane/ai/guard';
+import type { Disk, PermCall, PermCard } from '@lumivane/ai/guard';
 import type {
   Approval,
   Decision,
@@ -19,6 +19,8 @@ export type Send = (event: KvEvent) => void;
 
 /** All that has an effect outside a module of the hub. */
 export interface KvDeps {
+  /** The permission engine's own. It tells where a command's wildcards and links lead. */
+  disk?: Disk;
   /** Rejects with the reason for the model. `confirm` asks whatever the level. */
   check(
     sid: string,

@@ -71,7 +71,14 @@ export const CLAUDE: ShellMeta = {
     ...claudeUpdates.oneClick,
     native: { tool: 'self', name: 'claude', args: ['update'], latest: { npm: CLAUDE_PACKAGE } },
   },
-  trust: { files: ['.claude/settings.json', '.claude/settings.local.json', '.mcp.json'], plainChoice: true },
+  trust: {
+    files: [
+      ...['.claude/settings.json', '.claude/settings.local.json', '.mcp.json'],
+      // Their own commands and hooks run without our being asked.
+      ...['.claude/commands', '.claude/agents', '.claude/skills'],
+    ],
+    plainChoice: true,
+  },
   compactCommand: '/compact',
   mcpAsked: 'shell',
   caps: {

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSyn
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it, type TestContext } from 'vitest';
 import { gate } from '../../../../tests/harness/fake-model.ts';
 import { claudeCode, openShellChat, type ShellChat, until } from '../../../../tests/harness/shell-chat.ts';
@@ -50,14 +51,15 @@ describe.concurrent('no tool runs unchecked', { timeout: 120_000 }, () => {
     expect(await tryCommand(test, {}, USER, { allowedHttpHookUrls: [] })).toBe(0);
   });
 
-  it('after the first, where hooks are off beyond our reach', async (test) => {
+  it('where hooks are off beyond our reach', async (test) => {
     const chat = await openShellChat(test, claudeCode);
     const path = join(chat.home, 'claude');
     writeFileSync(path, `#!/bin/sh\nexec '${claudeCode.info.path}' --bare "$@"`, { mode: 0o755 });
-    chat.model.reply(claudeCode.run('ls'), { after: gate() });
+    chat.model.reply({ ...Object(claudeCode.run('ls')), after: sleep(1000) }, { after: gate() });
     const turn = await chat.turn('Look', { info: { ...claudeCode.info, path } });
-    expect([turn.result.failed, turn.of('error')]).toMatchObject([
+    expect([turn.result.failed, turn.of('tool_start'), turn.of('error')]).toMatchObject([
       true,
+      [],
       [{ message: expect.stringContaining('hooks') }],
     ]);
   });
@@ -198,7 +200,7 @@ it.each([
     const approve = createApproval(
       deps,
       { sid: 'a', root: '/project', mcp },
-      () => 's1',
+      { session: () => 's1', isKnownSkill: () => true, leaksOfFiles: () => [] },
       () => {},
     );
     const body = { session_id, tool_name: `mcp__${LUMIVANE_MCP_SERVER}__${tool}` };

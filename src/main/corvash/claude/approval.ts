@@ -1,9 +1,9 @@
 // Decides each tool call of a turn. The reasons are for the model, and tell it what to do next.
 import { randomBytes } from 'node:crypto';
 import { dirname, extname, join, resolve } from 'node:path';
-import { normalizePerm } from '@lumivane/ai/guard';
+import { filesNamedBy, normalizePerm, type PermCall } from '@lumivane/ai/guard';
 import type { EgressSource } from '@lumivane/core/channels';
-import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import type { JsonRecord } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import type { KvDeps, Send, TurnRequest } from '../adapter/index.ts';
@@ -13,8 +13,8 @@ import { claudeToPerm } from '../permissions/index.ts';
 import { answerTexts, egressOrWithhold } from '../privacy/index.ts';
 import { asks, claudeAnswered, claudeQuestions } from '../questions/index.ts';
 import { claudeConfigDir } from '../transcript/index.ts';
-import { deny, type HookDecision, type HookHandler, messageOf } from './hook.ts';
-import { textOf } from './stream/index.ts';
+import { deny, type HookBody, type HookDecision, type HookHandler, messageOf } from './hook.ts';
+import { recordOf, textOf } from './stream/index.ts';
 
 const ALLOW: HookDecision = { allow: true };
 const NOT_APPROVED = 'The user did not approve the plan yet. Stay in plan mode.';
@@ -42,11 +42,18 @@ const planOptions = () => [
   mt('继续规划', 'Keep planning'),
 ];
 
-/** `session` gives the id that the shell has reported, if it has. */
+/** What the turn knows of its shell. */
+interface ShellState {
+  /** Empty until the shell has reported it. */
+  session(): string;
+  isKnownSkill(name: string): boolean;
+  leaksOfFiles(paths: string[]): string[];
+}
+
 export function createApproval(
   deps: KvDeps,
   { sid, root, mcp }: Pick<TurnRequest, 'sid' | 'root' | 'mcp'>,
-  session: () => string,
+  { session, isKnownSkill, leaksOfFiles }: ShellState,
   send: Send,
 ): HookHandler {
   const withholds = (source: EgressSource, text: string | string[]) =>
@@ -89,7 +96,25 @@ export function createApproval(
     return extname(real) === '.md' && dirname(real) === realOf(join(claudeConfigDir(deps.env), 'plans'));
   }
 
-  async function decide(name: string, input: JsonRecord, agent: string, signal: AbortSignal): Promise<HookDecision> {
+  /** What the shell does along with a call, without asking again. */
+  async function checkSideEffects({ tool: name, input }: PermCall, signal: AbortSignal): Promise<void> {
+    const skill = textOf(input.skill).trim().replace(/^\//, '');
+    if (name === 'skill' && !isKnownSkill(skill)) {
+      const tool = 'subfolder_skill';
+      const detail = `${skill}\n${tx('它可能来自项目的子文件夹。技能可以不经询问运行命令。')}`;
+      const card = { tool, title: tx('使用未经信任的技能'), detail, hard: true };
+      await deps.check(sid, { tool, input: { skill } }, card, signal, { confirm: true });
+    }
+    // A command that reads a file brings that folder's instructions just as the tool does.
+    const named = name === 'bash' ? filesNamedBy(textOf(input.command), { root: realOf(root), disk: deps.disk }) : [];
+    for (const path of leaksOfFiles(name === 'read_file' ? [textOf(input.path)] : named)) {
+      const card = { tool: 'read_file', title: tx('这个文件夹的说明文件会带上另一个文件'), detail: realOf(path) };
+      await deps.check(sid, { tool: 'read_file', input: { path } }, card, signal, { confirm: true });
+    }
+  }
+
+  async function decide(body: HookBody, signal: AbortSignal): Promise<HookDecision> {
+    const [name, input, cwd] = [textOf(body.tool_name), recordOf(body.tool_input), textOf(body.cwd)];
     if (name === 'ExitPlanMode') return showPlan(input, signal);
     if (name === 'AskUserQuestion') return showQuestions(input, signal);
     const own = unqualifiedTool(name);
@@ -98,15 +123,15 @@ export function createApproval(
       if (own) return deny(REASONS.readOnly);
       if (writesPlanFile(name, input)) return ALLOW;
     }
-    const { call, card } = claudeToPerm(name, input, agent);
+    const moved = cwd && realOf(cwd) !== realOf(root) ? cwd : '';
+    const { call, card } = claudeToPerm(name, input, textOf(body.agent_type), moved);
     await deps.check(sid, call, card, signal);
+    await checkSideEffects(call, signal);
     return signal.aborted ? deny(REASONS.stopped) : ALLOW;
   }
 
-  return async ({ session_id: caller, tool_name: name, tool_input: input, agent_type: agent }, signal) => {
-    if (caller && session() && caller !== session()) return deny('session mismatch');
-    return decide(textOf(name), isRecord(input) ? input : {}, textOf(agent), signal).catch((error) =>
-      deny(messageOf(error)),
-    );
+  return async (body, signal) => {
+    if (body.session_id && session() && body.session_id !== session()) return deny('session mismatch');
+    return decide(body, signal).catch((error) => deny(messageOf(error)));
   };
 }

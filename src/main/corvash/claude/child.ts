@@ -1,5 +1,6 @@
 // The process of one turn, and all that it has started.
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { reapAfterCrash } from '../../reaper/index.ts';
 import { noteLaunch, noteStderr } from '../diag/index.ts';
 import type { spawnOpts } from '../environment/index.ts';
@@ -17,6 +18,8 @@ const SNAPSHOT_INTERVAL = 2000;
 /** Far more than is shown, so that a secret is whole when it is redacted. */
 const STDERR_KEPT = 16_384;
 const STDERR_SHOWN = 300;
+/** Every command inherits it, so it can be found when its parent is gone. */
+const TURN_VARIABLE = 'CORVASH_TURN';
 
 export type ClaudeChild = ReturnType<typeof startChild>;
 
@@ -27,7 +30,8 @@ export function startChild(
   onLine: (line: string) => void,
 ) {
   noteLaunch(path, args);
-  const child = spawn(path, args, options);
+  const mark = randomUUID();
+  const child = spawn(path, args, { ...options, env: { ...options.env, [TURN_VARIABLE]: mark } });
   const release = reapAfterCrash(child.pid);
   const isAlive = () => child.pid !== undefined && child.exitCode === null && child.signalCode === null;
   const descendants = trackDescendants(() => (isAlive() ? child.pid : undefined));
@@ -35,6 +39,7 @@ export function startChild(
   let stderr = '';
   let isStopping = false;
   let watch: NodeJS.Timeout | undefined;
+  let watchedSince = 0;
 
   const gone = new Promise<Error | undefined>((resolve) => {
     child.on('error', (error) => child.pid === undefined && resolve(error));
@@ -79,6 +84,8 @@ export function startChild(
     clearTimeout(watch);
     // Its MCP servers are in its group, and it had no chance to end them.
     if (child.signalCode) stopChild(child);
+    // It may have died before its latest command came on record.
+    if (watch && !isStopping) await descendants.adopt(`${TURN_VARIABLE}=${mark}`, watchedSince);
     await descendants.reap();
     release();
     return failure;
@@ -93,6 +100,7 @@ export function startChild(
     stderrTail: () => tailOf(cleanOutput(stderr).trim(), STDERR_SHOWN),
     /** A command is about to start: what it starts is kept on record, however the shell should end. */
     watchCommands(): void {
+      if (!watch) watchedSince = Date.now();
       if (isAlive()) snapshotAfter(FIRST_SNAPSHOT);
     },
     /** No command runs any more. What one has left running on purpose, such as a daemon, stays. */
@@ -107,5 +115,7 @@ export function startChild(
     terminate: () =>
       void stop(() => (process.platform === 'win32' ? stopChild(child) : child.kill('SIGTERM')), BACKGROUND_STOP_GRACE),
     kill: () => void kill(),
+    /** Without the wait for a record of its descendants, during which it could start a tool. */
+    killNow: () => stopChild(child),
   };
 }

@@ -1,6 +1,7 @@
 // What a turn's process is told. No token stands on its command line or in its environment: only in its two files.
 import { join } from 'node:path';
 import type { PermMode } from '@lumivane/core/channels';
+import type { JsonRecord } from '@lumivane/core/formats';
 import type { McpAttachment, TurnRequest } from '../adapter/index.ts';
 import { cmpVersion } from '../catalog/index.ts';
 import { CLAUDE_STYLES, safeId, safeModel } from '../launch-options/index.ts';
@@ -70,13 +71,34 @@ export function hookEnv(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnReques
   return { NO_PROXY: direct, no_proxy: direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
 }
 
+/** Said by a hook of ours as the session starts. What is said on the error output does not reach the model. */
+const HOOKS_ON = 'lumivane-hooks-on';
+const CLAUDE_HOOK_LINES_MIN = '2.1.330';
+
+/** Gives true for the line with which a shell begins its work although it has not run our hooks. */
+export function watchHooks(): (line: JsonRecord) => boolean {
+  let areOn = false;
+  return ({ type, subtype, output, claude_code_version: version }) => {
+    if (type !== 'system') return false;
+    areOn ||= subtype === 'hook_response' && String(output).includes(HOOKS_ON);
+    const wouldTell = typeof version === 'string' && cmpVersion(version, CLAUDE_HOOK_LINES_MIN) >= 0;
+    return subtype === 'init' && wouldTell && !areOn;
+  };
+}
+
 export interface HookAccess {
   url: string;
   token: string;
   env: Record<string, string>;
+  /** The instruction files that are not to be loaded. */
+  excludes?: string[];
 }
 
-export function claudeSettings({ url, token, env }: HookAccess, cfg: ClaudeTurn['cfg'], defaultModel: string) {
+export function claudeSettings(
+  { url, token, env, excludes }: HookAccess,
+  cfg: ClaudeTurn['cfg'],
+  defaultModel: string,
+) {
   // Unless told to block, Claude Code lets a call through when its hook fails.
   const hook = {
     type: 'http',
@@ -89,7 +111,11 @@ export function claudeSettings({ url, token, env }: HookAccess, cfg: ClaudeTurn[
     ...(cfg.speed === 'fast' && claudeFastModel(safeModel(cfg.model), defaultModel) && { fastMode: true }),
     ...(cfg.ultra && { ultracode: true }),
     ...(CLAUDE_STYLES.includes(cfg.style ?? '') && { outputStyle: cfg.style }),
-    hooks: { PreToolUse: [{ matcher: '*', hooks: [hook] }] },
+    hooks: {
+      PreToolUse: [{ matcher: '*', hooks: [hook] }],
+      SessionStart: [{ hooks: [{ type: 'command', command: `echo ${HOOKS_ON} >&2` }] }],
+    },
+    ...(excludes?.length && { claudeMdExcludes: excludes }),
     disableAllHooks: false,
     // Its own folder is the only one in which a plan may be written at the level `plan`.
     plansDirectory: '',

@@ -102,6 +102,20 @@ describe.concurrent('background tasks', { timeout: 120_000 }, () => {
 });
 
 describe.concurrent('a turn', { timeout: 120_000 }, () => {
+  it('leaves nothing of a command at whose very start the shell is killed', async (test) => {
+    const chat = await openShellChat(test, claudeCode, { level: 'bypass' });
+    chat.model.reply(claudeCode.run(`kill -9 $PPID; ${ENDLESS}`));
+    expect((await chat.turn('Run')).result.failed).toBe(true);
+    expect(await chat.processes()).toEqual([]);
+  });
+
+  it('makes no working copy for a subagent at the level plan', async (test) => {
+    const chat = await openShellChat(test, claudeCode, { level: 'plan' });
+    chat.model.reply(call('Agent', { description: 'Look', prompt: 'Look', isolation: 'worktree' }), 'Refused');
+    const turn = await chat.turn('Delegate');
+    expect(turn.of('tool_end')).toMatchObject([{ isError: true, output: expect.stringContaining('只读') }]);
+  });
+
   it.for([false, true])('shows a subagent under its card, and checks its calls (background: %s)', async (bg, test) => {
     const chat = await openShellChat(test, claudeCode);
     const agent = { description: 'Look', prompt: 'SUBTASK', subagent_type: 'general-purpose', run_in_background: bg };

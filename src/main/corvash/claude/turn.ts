@@ -13,7 +13,9 @@ import { type ClaudeChild, startChild } from './child.ts';
 import { devSwitch, hookUrl, turnFiles } from './files.ts';
 import { type HookServer, messageOf, withDeadline } from './hook.ts';
 import { createSteering, inputLine } from './input.ts';
-import { claudeLaunchArgs, claudeReplayOk, hookEnv } from './launch.ts';
+import { guardInstructions } from './instructions.ts';
+import { claudeLaunchArgs, claudeReplayOk, hookEnv, watchHooks } from './launch.ts';
+import { watchSkills } from './skills.ts';
 import { claudeSessionLost, createClaudeMapper, lostSession, recordOf, type TaskReducer } from './stream/index.ts';
 
 const BG_MAX_TASKS = 8;
@@ -80,10 +82,16 @@ export async function runClaudeTurn(
     write: (line) => !isEnding && !!child?.isWritable() && child.write(line),
     log,
   });
-  const approve = createApproval(deps, request, mapper.sessionId, send);
+  const skills = watchSkills(root, deps.env);
+  const { excludes, leaksOfFiles, leaksOfMessage } = guardInstructions(root, request.text);
+  const runsWithoutHooks = watchHooks();
+  const state = { session: mapper.sessionId, isKnownSkill: skills.isKnown, leaksOfFiles };
+  const approve = createApproval(deps, request, state, send);
   const { token, revoke } = hooks.register(async (body, parent) => {
     wasAsked = true;
     const decision = await withDeadline((signal) => approve(body, signal), parent);
+    // An answer that came before our signal would send it on to the model, with the interjections that wait.
+    if (isEnding) await child?.ended;
     if (decision.allow && recordOf(body.tool_input).command) child?.watchCommands();
     return decision;
   });
@@ -107,12 +115,12 @@ export async function runClaudeTurn(
   function stopUnchecked(): void {
     if (isEnding) return;
     beginEnding(tx('已中止'));
-    child?.interrupt();
+    child?.killNow();
     send({
       type: 'error',
       kind: 'other',
       message: tx(
-        'Claude Code 没有先问 Lumivane 就用了工具，这一轮已停下。请检查是不是有管理策略或启动脚本关掉了它的 hooks',
+        'Claude Code 用工具前不会先问 Lumivane，这一轮已停下。请检查是不是有管理策略或启动脚本关掉了它的 hooks',
       ),
     });
   }
@@ -144,7 +152,10 @@ export async function runClaudeTurn(
   function hear(text: string) {
     const line = parseLine(text);
     if (!line) return log('claude-noise', redactOutput(text).slice(0, 120));
+    // Its session is not taken over: it was never written.
+    if (runsWithoutHooks(line)) return stopUnchecked();
     if (!isEnding) steering.hear(line);
+    skills.hear(line);
     map(line);
     const [phase, taskCount] = [mapper.phase(), mapper.bgCount()];
     if (line.type === 'result' && phase !== 'replying') child?.endInput();
@@ -160,7 +171,7 @@ export async function runClaudeTurn(
 
   async function run(files: ReturnType<typeof turnFiles>): Promise<void> {
     const env = hookEnv(deps.env, request);
-    await files.write(request, { url: await hookUrl(deps, hooks), token, env }, defaultModel);
+    await files.write(request, { url: await hookUrl(deps, hooks), token, env, excludes }, defaultModel);
     const first = await inputLine(log, request.text, request.images);
     if (result.aborted) return;
     const args = claudeLaunchArgs(request, deps.getPerm(sid), files.settings, files.mcp);
@@ -185,7 +196,9 @@ export async function runClaudeTurn(
     child?.interrupt();
   };
   ctl.stopBg = () => mapper.phase() === 'held' && mapper.bgCount() > 0 && stopBackground();
-  ctl.steer = claudeReplayOk(info.version) ? steering.steer : () => false;
+  // An instruction file can be left out only at the start of a turn.
+  ctl.steer = (text, ...rest) =>
+    claudeReplayOk(info.version) && leaksOfMessage(text).length === 0 && steering.steer(text, ...rest);
 
   const files = turnFiles(deps);
   await run(files).catch((error) => send({ type: 'error', message: messageOf(error) }));

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
-import { asText, type Disk, isProtectedPath, NO_RULES, normalizePerm, permDecide } from '@lumivane/ai/guard';
+import { asText, filesNamedBy, isProtectedPath, NO_RULES, normalizePerm, permDecide } from '@lumivane/ai/guard';
 import { mt } from '@lumivane/core/i18n';
 import { isInside, realOf, relativePath } from '../../workspace/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
@@ -32,9 +32,12 @@ const planRefusal = () =>
   );
 
 /** Makes paths real, keeps the level `plan` read-only without any card, and has secrets confirmed at every level. */
-export function planGate(deps: Pick<KvDeps, 'check' | 'getPerm'> & { disk?: Disk }, folder: string): KvDeps['check'] {
+export function planGate(deps: Pick<KvDeps, 'check' | 'getPerm' | 'disk'>, folder: string): KvDeps['check'] {
   const root = realOf(folder);
   const home = homedir();
+  const reachesSecret = (command: string) =>
+    touchesProtected(command, root) ||
+    filesNamedBy(command, { root, home, disk: deps.disk }).some((file) => isSecretRel(file, root));
 
   return async (sid, { tool, input = {} }, card, signal, options) => {
     // Joined to the root, a path in the home folder would pass for one of the project.
@@ -46,8 +49,7 @@ export function planGate(deps: Pick<KvDeps, 'check' | 'getPerm'> & { disk?: Disk
       const { action } = permDecide({ mode: 'plan', root, home, disk: deps.disk, rules: NO_RULES, call });
       if (action !== 'allow') throw new Error(planRefusal());
     }
-    const hard =
-      (tool === 'bash' && touchesProtected(asText(input.command), root)) || (path !== '' && isSecretRel(path, root));
+    const hard = (tool === 'bash' && reachesSecret(asText(input.command))) || (path !== '' && isSecretRel(path, root));
     return hard
       ? deps.check(sid, call, { ...card, hard }, signal, { ...options, root, confirm: true })
       : deps.check(sid, call, card, signal, { ...options, root });

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import type { ShellCaps, ShellId } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
@@ -18,12 +19,33 @@ function readingsOf(word: string): string[] {
 }
 
 /** The project's files that a message names with `@`, relative to the root. */
-export function mentionedFiles(text: string, root: string): string[] {
+function mentionedFiles(text: string, root: string): string[] {
   const files = new Set<string>();
   for (const [, quoted, word = ''] of text.matchAll(MENTION)) {
     const paths = (quoted ? [quoted] : readingsOf(word)).map((name) => resolve(root, name));
     const file = paths.find((path) => isInside(path, resolve(root)) && statOf(path)?.isFile());
     if (file && files.add(relativePath(root, file)).size === MOST_FILES) break;
+  }
+  return [...files];
+}
+
+const ANY_MENTION = /(?<!\w)@(?=(?:"([^"]{1,4096})"|((?:\\ |\S){1,4096})))/g;
+
+/**
+ * The absolute paths of all files that a shell may attach by itself for a text. It reads mentions more freely than we
+ * do: outside the project too, after any punctuation, and with a range such as `#L3-9`.
+ */
+export function reachedFiles(text: string, base: string, most = 100): string[] {
+  const files = new Set<string>();
+  for (const [, quoted, word = ''] of text.matchAll(ANY_MENTION)) {
+    const bare = [word, word.split(/[@\\]/)[0]!, word.replaceAll('\\ ', ' '), word.replace(/(?<!\W)\W+$/, '')];
+    const names = (quoted ? [quoted] : bare.flatMap(readingsOf)).flatMap((name) => [name, name.split('#')[0]!]);
+    for (const name of new Set(names)) {
+      const path = resolve(base, name.trim().replace(/^~(?=[\\/])/, homedir));
+      // To look at a network path would sign in to its server.
+      if (path.startsWith('\\\\') && !isInside(path, base)) continue;
+      if (statOf(path)?.isFile() && files.add(path).size === most) return [...files];
+    }
   }
   return [...files];
 }

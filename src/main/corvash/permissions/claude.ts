@@ -2,7 +2,7 @@ import { normalizePerm } from '@lumivane/ai/guard';
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
 import { tx } from '@lumivane/core/i18n';
 import { unqualifiedTool } from '../mcp-name/index.ts';
-import { asText, clip, type Gated, gated } from './gated.ts';
+import { asText, clip, folderChange, type Gated, gated } from './gated.ts';
 
 type Input = Record<string, unknown>;
 
@@ -24,7 +24,7 @@ const todos = ({ todos }: Input): Input => ({
 
 const task = (input: Input): Input => ({
   description: asText(input.description) || asText(input.prompt).slice(0, 80),
-  ...kept(input, 'subagent_type'),
+  ...kept(input, 'subagent_type', 'isolation'),
 });
 
 const TOOLS = new Map(
@@ -92,11 +92,14 @@ function cardOf(tool: string, name: string, args: Input, input: Input): [title: 
   return [own ? ownToolTitle(own, input) : name, clip(JSON.stringify(input, null, own ? 2 : 0), 3000)];
 }
 
-export function claudeToPerm(name: string, input: Input, subagent?: string): Gated {
+/** `moved` is the folder in which an earlier command has left the shell, when that is not the project's root. */
+export function claudeToPerm(name: string, input: Input, subagent?: string, moved = ''): Gated {
   // It runs a command line, so the rules for commands hold for it.
-  if (name === 'Monitor' && asText(input.command)) return claudeToPerm('Bash', input, subagent);
+  if (name === 'Monitor' && asText(input.command)) return claudeToPerm('Bash', input, subagent, moved);
   const tool = INTERNAL_TOOLS.has(name) ? 'todo_write' : claudeToolName(name);
   const args = claudeToolArgs(name, input);
   const [title, detail] = cardOf(tool, name, args, input);
-  return gated(tool, args, subagent ? `${title}（${subagent}）` : title, detail);
+  const shown = subagent ? `${title}（${subagent}）` : title;
+  if (tool !== 'bash' || !moved) return gated(tool, args, shown, detail);
+  return gated(tool, { ...args, command: folderChange(moved) + asText(args.command) }, shown, `${detail}\n${moved}`);
 }

@@ -1,9 +1,7 @@
-import { resolve } from 'node:path';
 import { normalizePerm } from '@lumivane/ai/guard';
 import { tx } from '@lumivane/core/i18n';
 import type { CodexChange } from '../output/index.ts';
-import { stripVerbatim } from '../processes/index.ts';
-import { asText, clip, type Gated, gated } from './gated.ts';
+import { asText, clip, folderChange, type Gated, gated } from './gated.ts';
 
 export type CodexSandbox = 'read-only' | 'workspace-write' | 'danger-full-access';
 
@@ -62,13 +60,6 @@ interface CodexCommand {
 
 /** Input to a running command. The guard would allow an empty line; this it can't make out, so it asks. */
 const UNSEEN_INPUT = '<stdin>';
-
-/** The guard takes paths from the project's root, but the model chooses where a command runs. */
-function folderChange(cwd: string, root?: string): string {
-  const folder = stripVerbatim(cwd);
-  const isRoot = !folder || (root && resolve(root, folder) === resolve(root));
-  return isRoot ? '' : `cd '${folder.replaceAll("'", "'\\''")}' && `;
-}
 
 /** The guard judges the inner command; the card shows it as Codex sent it. `root` spares it a needless `cd`. */
 export function codexCommandToPerm({ command, cwd, reason, network }: CodexCommand, root?: string): Gated {

@@ -1,9 +1,9 @@
 // The one check that content passes before a shell gets it. It reports; holding and withholding are the caller's.
 import { readFileSync, statSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import type { EgressSource, KvEvent, PrivacyHit } from '@lumivane/core/channels';
-import { realOf, relativePath } from '../../workspace/index.ts';
-import { mentionedFiles } from '../mentions/index.ts';
+import { isInside, realOf, relativePath } from '../../workspace/index.ts';
+import { reachedFiles } from '../mentions/index.ts';
 import { isSecretPath } from '../protected/index.ts';
 import { MAX_HITS, scan } from './scanner/index.ts';
 
@@ -54,19 +54,20 @@ export function egress({
 export const egressOrWithhold = (call: EgressCall, block?: () => boolean): boolean =>
   egress(call).length > 0 && orElse(false, () => block?.() === true);
 
-function scanFile(root: string, file: string): PrivacyHit[] {
-  const path = join(root, file);
+const isSecretIn = (root: string, path: string) => isSecretPath(isInside(path, root) ? relativePath(root, path) : path);
+
+function scanFile(root: string, path: string): PrivacyHit[] {
   const { size } = statSync(path);
   // The shell reads what a link leads to.
-  const isSecret = isSecretPath(file) || isSecretPath(relativePath(realOf(root), realOf(path)));
-  const named: PrivacyHit[] = isSecret ? [{ rule: 'secret_file', len: size, head: basename(file).charAt(0) }] : [];
+  const isSecret = isSecretIn(root, path) || isSecretIn(realOf(root), realOf(path));
+  const named: PrivacyHit[] = isSecret ? [{ rule: 'secret_file', len: size, head: basename(path).charAt(0) }] : [];
   const bytes = size > 0 && size <= AT_FILE_MAX ? orElse(undefined, () => readFileSync(path)) : undefined;
   return bytes && !bytes.subarray(0, TEXT_PROBE).includes(0) ? [...named, ...scan(bytes.toString())] : named;
 }
 
-/** The hits in the project's files that the user's own words mention. */
+/** The hits in the files that the user's own words mention. */
 export const scanAtFiles = (rawText: string, root: string): PrivacyHit[] =>
-  mentionedFiles(rawText, root)
+  reachedFiles(rawText, root)
     .flatMap((file) => orElse([], () => scanFile(root, file)))
     .slice(0, MAX_HITS);
 

@@ -36,7 +36,10 @@ it.each([
   ['看 @..a.md:12，再看 @..a.md。', ['api_key']],
   ['@"b c/.env"', ['secret_file', 'env_secret']],
   ['@link.txt', ['secret_file']],
-  ['@binary @large @missing @../outside @"b c" me@..a.md', []],
+  ['@../outside', ['api_key']],
+  ['看。@..a.md#L1-2', ['api_key']],
+  ['**see @..a.md**', ['api_key']],
+  ['@binary @large @missing @"b c" me@..a.md', []],
 ])('scans the files that %s mentions', (text, rules) => {
   const sandbox = createSandbox();
   sandbox.write({

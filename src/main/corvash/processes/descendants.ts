@@ -32,6 +32,22 @@ const processTable = (): Promise<PsRow[]> =>
     execFile('ps', PS_ARGS, PS_LIMITS, (error, output) => resolve(error ? [] : parsePs(output)));
   });
 
+/** Those whose environment holds `variable`, written with its value, and that were started at `since` or later. */
+const markedProcesses = (variable: string, since: number): Promise<number[]> =>
+  new Promise((resolve) => {
+    if (process.platform === 'win32') return resolve([]);
+    execFile('ps', ['axeww', '-o', 'pid=,etime=,command='], { timeout: 5000, maxBuffer: 2 ** 26 }, (_, output) => {
+      const marked = output.split('\n').filter((row) => row.includes(` ${variable}`));
+      resolve(
+        marked.flatMap((row) => {
+          const [pid, age = ''] = row.trim().split(/ +/, 2);
+          const seconds = age.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
+          return seconds * 1000 <= Date.now() - since ? Number(pid) : [];
+        }),
+      );
+    });
+  });
+
 export function descendantsOf(rows: PsRow[], ancestors: number[]): PsRow[] {
   const children = Map.groupBy(rows, ({ parent }) => parent);
   const found = new Set(ancestors);
@@ -49,14 +65,14 @@ export function trackDescendants(root: () => number | undefined) {
     recorded.delete(pid);
   }
 
-  async function update(): Promise<void> {
+  async function update(strays: number[] = []): Promise<void> {
     const top = root();
-    if (top === undefined && recorded.size === 0) return;
+    if (top === undefined && recorded.size + strays.length === 0) return;
     const rows = await processTable();
     if (rows.length === 0) return;
     const starts = new Map(rows.map(({ pid, started }) => [pid, started]));
     for (const [pid, { started }] of recorded) if (starts.get(pid) !== started) drop(pid);
-    for (const { pid, group, started } of descendantsOf(rows, [...(top ? [top] : []), ...recorded.keys()]))
+    for (const { pid, group, started } of descendantsOf(rows, [...(top ? [top] : []), ...strays, ...recorded.keys()]))
       if (pid !== top && !recorded.has(pid))
         recorded.set(pid, { started, release: reapAfterCrash(group === pid ? pid : undefined) });
   }
@@ -88,7 +104,9 @@ export function trackDescendants(root: () => number | undefined) {
   }
 
   return {
-    snapshot: () => inOrder(update),
+    snapshot: () => inOrder(() => update()),
+    /** Records those that have lost their parent, by a variable that they inherited. */
+    adopt: (variable: string, since: number) => inOrder(async () => update(await markedProcesses(variable, since))),
     /** Leaves what is on record to run on. */
     forget: () => inOrder(forget),
     /** Ends what is on record, and what that has started since. */

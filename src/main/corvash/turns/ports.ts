@@ -46,7 +46,6 @@ export interface CoreDeps extends KvDeps {
   /** The cached detection, unless `refresh` is set. */
   shell(id: ShellId, refresh?: boolean): Promise<ShellInfo>;
   trust: TrustStore;
-  /** The permission engine's own. At the level `plan` it tells where a command's wildcards and links lead. */
   disk: Disk;
   /** Without it a shell's terms are shown at every request. */
   ack?: AckStore;

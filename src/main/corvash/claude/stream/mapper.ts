@@ -67,6 +67,8 @@ export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ..
     const id = textOf(line.session_id);
     if (!id || id === session) return;
     session = id;
+    // After `/clear` nothing of the old session holds.
+    [head, contextUsed] = ['', 0];
     send({ type: 'harness_session', shell: 'claude', id });
   }
 
