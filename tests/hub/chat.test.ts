@@ -33,8 +33,8 @@ async function start(test: TestContext, language: 'zh' | 'en') {
     'cart.js': 'one\n',
     'old.txt': 'old\n',
     'docs/Read me.md': 'Hello\n',
-    '.claude/commands/ship.md': '---\ndescription: Ships it\n---\nShip the shop.',
   });
+  sandbox.write({ 'home/.claude/commands/ship.md': '---\ndescription: Ships it\n---\nShip the shop.' });
   const app = await startApplication({ sandbox, language, answers: [[root]], env: { ...shells, ...model.claudeEnv } });
   const { page } = app;
   page.setDefaultTimeout(PATIENT.timeout);

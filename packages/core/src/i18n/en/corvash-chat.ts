@@ -1,4 +1,5 @@
 export default {
+  后台任务: 'Background task',
   向你提问: 'Ask you',
   '这个外壳最多同时开 {n} 段对话：先关掉一个侧边聊天':
     'This shell runs at most {n} chats at once: close a side chat first',
