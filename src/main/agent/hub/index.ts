@@ -43,13 +43,14 @@ async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<vo
   if (turn.signal.aborted) return;
 
   const wish = options.auto ? options.wish : text;
-  if (wish !== undefined) permGuard.user(sid, wish);
   winOf.set(sid, window);
   using watching = new DisposableStack();
   if (root) watching.defer(watchProject(window, sid, root, (paths) => hub.corvashFilesChanged(sid, paths)));
   turn.leaveDoneToEngine();
   await hub.corvashPrompt({
     ...{ win: window, sid, root, harness, text, images },
+    // The review's model is shown these words, so never those of a message that was held back.
+    onPassed: () => wish === undefined || permGuard.user(sid, wish),
     strictResume: Boolean(options.requireSession),
     requireKvrChoice: options.requireKvrChoice === true,
   });

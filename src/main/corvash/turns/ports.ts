@@ -63,6 +63,8 @@ export interface PromptOpts extends ChatRef, Pick<TurnRequest, 'goal' | 'strictR
   text: string;
   images?: Img[];
   send: Send;
+  /** Called once the text has passed the privacy gate. */
+  onPassed?(): void;
   follow?: FollowSpec;
   compact?: boolean;
 }

@@ -140,6 +140,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
   try {
     const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
     if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
+    if (message.src === 'prompt') live.opts.onPassed?.();
     await checkpoint?.begin();
     if (isStopped(live)) return undefined;
 
