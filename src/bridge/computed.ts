@@ -1,4 +1,5 @@
 import type { Features, Ipc, MadeMembers } from '@lumivane/core/capabilities';
+import type { Events } from '@lumivane/core/channels';
 import { makeBotLinks } from './bot-links.ts';
 import { botFrames, botInput, botNotices, botRpc, botSecret } from './bots.ts';
 import { onCliTurn } from './cli-turns.ts';
@@ -26,7 +27,7 @@ const onMirror =
   (ipc: Ipc): MadeMembers['agent.sync.on'] =>
   ({ state, request, approvalDone, windows, op }) =>
     subscribe(ipc, {
-      'chat:state': (chat: string, value: unknown, revision: unknown) =>
+      'chat:state': (chat: string, value: Events['chat:state'][1], revision: unknown) =>
         typeof revision === 'number' ? state?.(chat, value, revision) : state?.(chat, value),
       'chat:request': request,
       'agent:approval-done': approvalDone,

@@ -13,7 +13,7 @@ it('holds a read-only delegation at the level plan, whatever its shell asks', as
   configs.set(sid, { root, perm: 'bypass', botReadOnly: true });
   hubHost.setPerm(sid, 'auto');
   expect([hubHost.getPerm(sid), configs.get(sid)?.perm]).toEqual(['plan', 'plan']);
-  const call = { name: 'bash', args: { command: 'ls' } };
+  const call = { tool: 'bash', input: { command: 'ls' } };
   await expect(hubHost.check(sid, call, { tool: 'bash', title: '', detail: '' })).rejects.toThrow('Read-only');
 });
 
