@@ -10,6 +10,7 @@ import type { CorvashRequests } from './corvash.ts';
 import type { CorvashCheckpointRequests } from './corvash-checkpoints.ts';
 import type { CorvashHostRequests } from './corvash-host.ts';
 import type { CorvashPrivacyRequests } from './corvash-privacy.ts';
+import type { CorvashTransferRequests } from './corvash-transfer.ts';
 import type { CorvashTurnRequests } from './corvash-turns.ts';
 import type { CorvashUpdateRequests } from './corvash-updates.ts';
 import type { DudorEvents, DudorRequests } from './dudor.ts';
@@ -66,6 +67,7 @@ export interface Requests
     CorvashCheckpointRequests,
     CorvashHostRequests,
     CorvashPrivacyRequests,
+    CorvashTransferRequests,
     CorvashTurnRequests,
     CorvashUpdateRequests,
     BrowserRequests,
@@ -122,6 +124,7 @@ export type * from './corvash-checkpoints.ts';
 export type * from './corvash-events.ts';
 export type * from './corvash-host.ts';
 export type * from './corvash-privacy.ts';
+export type * from './corvash-transfer.ts';
 export type * from './corvash-turns.ts';
 export type * from './corvash-updates.ts';
 export type * from './dudor.ts';

@@ -9,10 +9,6 @@ export interface UnbuiltRequests {
   [channel: `agent:${string}`]: Loose;
   [channel: `bot:${string}`]: Loose;
   [channel: `botc:${string}`]: Loose;
-  'corvash:canTransfer': Loose;
-  'corvash:transfer': Loose;
-  'corvash:transferUndo': Loose;
-  'corvash:transferLedger': Loose;
   [channel: `desktop:${string}`]: Loose;
   [channel: `ext:${string}`]: Loose;
   [channel: `music:${string}`]: Loose;

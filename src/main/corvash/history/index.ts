@@ -1,5 +1,6 @@
 // The neutral form in which a conversation moves between shells and engines: what was said and what was called.
 // Thinking never enters, since no other vendor could read it.
+import type { FallbackReason } from '@lumivane/core/channels';
 
 /** `at` is in milliseconds since the epoch. An optional field is left out, never null. */
 export type HistoryItem = { at?: number } & (
@@ -52,6 +53,8 @@ export interface HistoryRead {
     /** The user items that are no summary. */
     turns: number;
     compactedSession?: true;
+    /** How often a compaction has replaced the items before it, which makes their indices start anew. */
+    compactions?: number;
   };
 }
 
@@ -62,8 +65,6 @@ export const LIMITS = {
   imagesTotalBytes: 16 * 1024 * 1024,
   portableBudgetTokens: 16_000,
 };
-
-export type FallbackReason = 'version' | 'versionUnknown' | 'provider' | 'noWriter';
 
 /** A writer throws it when the shell can't take a session file this time, and must get its context as text. */
 export class FallbackPortable extends Error {
