@@ -4,6 +4,7 @@ import type { PermMode } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
 import type { McpAttachment, TurnRequest } from '../adapter/index.ts';
 import { cmpVersion } from '../catalog/index.ts';
+import { directLoopback } from '../environment/index.ts';
 import { CLAUDE_STYLES, safeId, safeModel } from '../launch-options/index.ts';
 import { claudePermissionMode } from '../permissions/index.ts';
 import { readRecord } from '../records/index.ts';
@@ -64,11 +65,8 @@ export function claudeLaunchArgs(
 export function hookEnv(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnRequest, 'root' | 'trust'>) {
   const ofProject = trust === 'plain' ? [] : ['settings.json', 'settings.local.json'];
   const files = [userSettings(env), ...ofProject.map((name) => readRecord(join(root, '.claude', name)))];
-  const { NO_PROXY = '', no_proxy = '' } = Object.assign({}, env, ...files.map((settings) => settings?.env));
-  const hosts = new Set([...`${NO_PROXY},${no_proxy}`.split(/[\s,]+/).filter(Boolean), '127.0.0.1']);
-  // A star counts only when it stands alone.
-  const direct = hosts.has('*') ? '*' : [...hosts].join(',');
-  return { NO_PROXY: direct, no_proxy: direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
+  const direct = directLoopback(Object.assign({}, env, ...files.map((settings) => settings?.env)));
+  return { ...direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
 }
 
 /** Said by a hook of ours as the session starts. What is said on the error output does not reach the model. */

@@ -49,6 +49,14 @@ export function shellEnv(
   return { ...Object.fromEntries(others), Path: mergeWinPath(loginPath, paths.join(';')), ...extra };
 }
 
+/** The user's exceptions from the proxy, and loopback: a shell calls us there, with a token that a proxy could read. */
+export function directLoopback({ NO_PROXY = '', no_proxy = '' }: Env): { NO_PROXY: string; no_proxy: string } {
+  const hosts = new Set([...`${NO_PROXY},${no_proxy}`.split(/[\s,]+/).filter(Boolean), '127.0.0.1']);
+  // A star counts only when it stands alone.
+  const direct = hosts.has('*') ? '*' : [...hosts].join(',');
+  return { NO_PROXY: direct, no_proxy: direct };
+}
+
 export const winHide = (platform: string = process.platform): { windowsHide?: true } =>
   platform === 'win32' ? { windowsHide: true } : {};
 

@@ -58,6 +58,7 @@ export function descendantsOf(rows: PsRow[], ancestors: number[]): PsRow[] {
 /** `root` gives the child's id while it runs. What is on record is also ended should the application crash. */
 export function trackDescendants(root: () => number | undefined) {
   const recorded = new Map<number, { started: string; release(): void }>();
+  let spared = new Map<number, string>();
   let queue = Promise.resolve();
 
   function drop(pid: number): void {
@@ -73,7 +74,7 @@ export function trackDescendants(root: () => number | undefined) {
     const starts = new Map(rows.map(({ pid, started }) => [pid, started]));
     for (const [pid, { started }] of recorded) if (starts.get(pid) !== started) drop(pid);
     for (const { pid, group, started } of descendantsOf(rows, [...(top ? [top] : []), ...strays, ...recorded.keys()]))
-      if (pid !== top && !recorded.has(pid))
+      if (pid !== top && !recorded.has(pid) && spared.get(pid) !== started)
         recorded.set(pid, { started, release: reapAfterCrash(group === pid ? pid : undefined) });
   }
 
@@ -105,6 +106,11 @@ export function trackDescendants(root: () => number | undefined) {
 
   return {
     snapshot: () => inOrder(() => update()),
+    /** What runs now never comes on record; what it starts later does. */
+    spare: () =>
+      inOrder(async () => {
+        spared = new Map((await processTable()).map(({ pid, started }) => [pid, started]));
+      }),
     /** Records those that have lost their parent, by a variable that they inherited. */
     adopt: (variable: string, since: number) => inOrder(async () => update(await markedProcesses(variable, since))),
     /** Leaves what is on record to run on. */

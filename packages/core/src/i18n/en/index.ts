@@ -17,6 +17,7 @@ import corvashCatalog from './corvash-catalog.ts';
 import corvashChat from './corvash-chat.ts';
 import corvashCheckpoints from './corvash-checkpoints.ts';
 import corvashClaude from './corvash-claude.ts';
+import corvashCodex from './corvash-codex.ts';
 import corvashCodexThreads from './corvash-codex-threads.ts';
 import corvashHistory from './corvash-history.ts';
 import corvashHost from './corvash-host.ts';
@@ -128,6 +129,7 @@ export const english: Record<string, string> = {
   ...glass,
   ...corvashPrivacy,
   ...corvashClaude,
+  ...corvashCodex,
   ...corvashCodexThreads,
   ...corvashKit,
   ...corvashHistory,

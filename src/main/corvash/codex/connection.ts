@@ -1,0 +1,75 @@
+// One app server for each chat. The thread lives in Codex's own files, so ending a process loses nothing.
+import { tx } from '@lumivane/core/i18n';
+import type { KvDeps, TurnRequest } from '../adapter/index.ts';
+import { createResidents, devLimit, type Resident, type ResidentLaunch } from '../resident/index.ts';
+import type { Rpc } from '../streams/index.ts';
+import { codexThreadBase, policyOf } from './params.ts';
+import { type Call, CODEX_ARGS, codexInitParams, timeLimitOf } from './protocol.ts';
+import { resumeThread } from './resume.ts';
+
+export interface Conn extends Resident {
+  call: Call;
+  /** The handshake is done, and the chat's earlier process has let go of its thread. */
+  ready: Promise<unknown>;
+  /** The one that a turn opened here. `tier` is `unknown` after a resume, whose answer does not tell. */
+  thread?: { id: string; model?: string; tier?: string };
+}
+
+export type Chat = Pick<TurnRequest, 'sid' | 'root' | 'info'>;
+
+/** A chat's process, lent to an operation without a turn. */
+export interface Borrowed {
+  call: Call;
+  /** Resumes the thread unless it is loaded. Fails with a `ResumeError`. */
+  load(session: string): Promise<void>;
+  /** Ends the process, and settles when its threads are free for another. */
+  end(): Promise<void>;
+}
+
+export type Connections = ReturnType<typeof createConnections>;
+
+function connect(resident: Resident): Conn {
+  const { rpc, deps, vacated } = resident;
+  const call: Call = (method, params) => rpc.request(method, params, { timeout: timeLimitOf(method) });
+  const timeout = devLimit(deps, 'KQ_CORVASH_TEST_HANDSHAKE_MS', timeLimitOf('initialize'));
+  const ready = rpc.request('initialize', codexInitParams(deps.version), { timeout }).then(() => {
+    rpc.notify('initialized');
+    return vacated;
+  });
+  ready.catch(() => resident.stop());
+  return Object.assign(resident, { call, ready });
+}
+
+export function createConnections() {
+  const conns = createResidents<Conn>();
+
+  const launchOf = ({ root, info }: Chat): ResidentLaunch<Conn> => ({
+    ...{ path: info.path ?? '', args: CODEX_ARGS, root, exitText: tx('Codex 意外退出了') },
+    extend: connect,
+    onIdleNote: (conn, { method }) => conn.log('codex-note', method),
+  });
+
+  return {
+    async withCodexConn<Result>(deps: KvDeps, chat: Chat, use: (conn: Borrowed) => Promise<Result>): Promise<Result> {
+      const { sid, root } = chat;
+      const conn = conns.take(deps, sid, launchOf(chat));
+      if (conn.turn) throw new Error(tx('上一条还在进行中'));
+      async function load(session: string): Promise<void> {
+        if (conn.thread?.id === session) return;
+        // It is loaded without the chat's settings, so no turn may go on with this process.
+        conn.mcpKey = undefined;
+        await resumeThread(conn.call, session, codexThreadBase({ root }, policyOf(deps, sid, root)));
+      }
+      try {
+        await conn.ready;
+        return await use({ call: conn.call, load, end: conn.stop });
+      } finally {
+        conn.armIdle();
+      }
+    },
+    /** The peer of any process that has a thread loaded. */
+    liveCodexRpc: (): Rpc | undefined => conns.all().find(({ thread }) => thread)?.rpc,
+    codexStop: conns.stop,
+    codexStopAll: conns.stopAll,
+  };
+}
