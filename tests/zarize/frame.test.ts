@@ -223,5 +223,5 @@ it('changes the level and the engine from the composer, and rules and profiles i
   await answered(page, 'Fine.');
   const { system, tools } = model.requests[0]!;
   expect(system).toBe(`Be terse in ${app.sandbox.path('home/shop')}.`);
-  expect(tools).toEqual(['read_file', 'write_file', 'edit_file']);
+  expect(tools).toEqual(['read_file', 'write_file', 'edit_file', 'read_widget_guide', 'show_widget']);
 });
