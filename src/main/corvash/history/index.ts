@@ -18,6 +18,8 @@ export type HistoryItem = { at?: number } & (
   | { kind: 'result'; id: string; text: string; isError?: true }
 );
 
+export type ItemOf<Kind extends HistoryItem['kind']> = Extract<HistoryItem, { kind: Kind }>;
+
 /** Counts what a reader has left behind. */
 export const emptyDropped = () => ({
   thinking: 0,
@@ -63,7 +65,6 @@ export const LIMITS = {
   toolOutputBytes: 64 * 1024,
   imageBytes: 4 * 1024 * 1024,
   imagesTotalBytes: 16 * 1024 * 1024,
-  portableBudgetTokens: 16_000,
 };
 
 /** A writer throws it when the shell can't take a session file this time, and must get its context as text. */
@@ -74,6 +75,25 @@ export class FallbackPortable extends Error {
     super(message);
     this.reason = reason;
   }
+}
+
+/** Stands between a history that is handed over as text and the user's own words. */
+export const USER_MESSAGE_MARK = '\n\nUser message:\n';
+
+export const withInlineContext = (context: string | undefined, text: string): string =>
+  context ? context + USER_MESSAGE_MARK + text : text;
+
+/** With this tool a shell's model reads what such a text had no room for. */
+export const THREAD_TOOL = 'app_thread_read';
+
+export interface ThreadQuery {
+  turn?: number;
+  /** The turn's number, a dot, and the item's within the turn. */
+  item?: string;
+  textOffset?: number;
+  maxChars?: number;
+  /** The list of turns goes on behind this one. */
+  afterTurn?: number;
 }
 
 export const str = (value: unknown): string => (typeof value === 'string' ? value : '');

@@ -2,11 +2,13 @@
 import { mkdirSync } from 'node:fs';
 import type { McpContent } from '@lumivane/ai/mcp-tools';
 import type { KvEvent } from '@lumivane/core/channels';
+import { THREAD_TOOL, type ThreadQuery } from '../history/index.ts';
 import { egressOrWithhold } from '../privacy/index.ts';
 import type { McpIssuer } from '../turns/index.ts';
 import type { McpCallCtx, McpDeps, McpGateAnswer, McpToolDef, ProjectMcpTool } from './ports.ts';
 import { ensureBridge, removeRunFile, writeTokenFile } from './run-folder.ts';
 import { createMcpServer } from './server.ts';
+import { threadQuery, threadToolDef } from './thread-tool.ts';
 import { isWidgetMcpTool, runWidgetMcp, widgetToolDefs } from './widgets.ts';
 
 /** The library's tools. */
@@ -24,6 +26,8 @@ export interface HubMcpPorts extends Pick<McpDeps, 'log' | 'version'> {
   /** Sends an event through the chat's running turn. */
   note(sid: string, event: KvEvent): void;
   privacyBlock(): boolean;
+  /** One page of the chat's history. Without it the history tool is not offered. */
+  threadRead?(sid: string, query: ThreadQuery, root: string): Promise<string>;
   /** For a chat that runs on a bot's behalf: the only tools that it may use. */
   delegatedTools?(sid: string): string[] | undefined;
   projectTools?(sid: string): ProjectMcpTool[] | undefined;
@@ -32,7 +36,7 @@ export interface HubMcpPorts extends Pick<McpDeps, 'log' | 'version'> {
 export type HubMcp = ReturnType<typeof createHubMcp>;
 
 export function createHubMcp(ports: HubMcpPorts) {
-  const { provider, runFolder, log, version } = ports;
+  const { provider, runFolder, threadRead, log, version } = ports;
   /** By token. */
   const tokenFiles = new Map<string, string>();
 
@@ -40,9 +44,11 @@ export function createHubMcp(ports: HubMcpPorts) {
     egressOrWithhold({ source: 'mcp_result', text, send: (event) => ports.note(sid, event) }, ports.privacyBlock);
 
   const server = createMcpServer({
-    tools: () => [...(provider()?.tools() ?? []), ...widgetToolDefs()],
+    tools: () => [...(provider()?.tools() ?? []), ...(threadRead ? [threadToolDef()] : []), ...widgetToolDefs()],
     async call({ cwd, ...call }) {
       if (isWidgetMcpTool(call.name)) return [{ type: 'text', text: runWidgetMcp(call.sid, call.name, call.args) }];
+      if (threadRead && call.name === THREAD_TOOL)
+        return [{ type: 'text', text: await threadRead(call.sid, threadQuery(call.args), cwd) }];
       const library = provider();
       if (!library) throw new Error('Lumivane tools are not ready');
       return library.run({ ...call, root: cwd });

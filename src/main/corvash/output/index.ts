@@ -8,4 +8,14 @@ export {
   diffWhole,
   type PatchHunk,
 } from './diffs.ts';
-export { capOutput, cleanOutput, contentText, LIVE_TAIL, OUT_HEAD, OUT_TAIL, tailOf, toolOutput } from './text.ts';
+export {
+  capOutput,
+  cleanOutput,
+  contentText,
+  LIVE_TAIL,
+  OUT_HEAD,
+  OUT_TAIL,
+  splitsPair,
+  tailOf,
+  toolOutput,
+} from './text.ts';

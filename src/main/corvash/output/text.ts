@@ -14,7 +14,7 @@ export function cleanOutput(text: string): string {
   return redactOutput(plain.includes('\r') ? plain.split('\n').map(lastState).join('\n') : plain);
 }
 
-const splitsPair = (text: string, at: number) => (text.codePointAt(at - 1) ?? 0) > 0xffff;
+export const splitsPair = (text: string, at: number): boolean => (text.codePointAt(at - 1) ?? 0) > 0xffff;
 
 export function tailOf(text: string, length = LIVE_TAIL): string {
   const from = Math.max(0, text.length - length);

@@ -1,4 +1,5 @@
 // The road of a request, from its registration through all its turns to its one `done`.
+
 import { errorText } from '@lumivane/ai/subagents';
 import type { KvEvent } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
@@ -13,6 +14,7 @@ import {
 } from '../adapter/index.ts';
 import { stateError } from '../errors/index.ts';
 import { denyGuard, denyReasons, planGate } from '../guards/index.ts';
+import { withInlineContext } from '../history/index.ts';
 import { prepPrompt } from '../mentions/index.ts';
 import { errName } from '../processes/index.ts';
 import { runEnv, settingsFingerprint } from '../settings/index.ts';
@@ -140,7 +142,7 @@ function firstMessage({ deps, live, adapter }: Run): Cur {
   const context = deps.handoff?.peek(sid, harness.shell, harness.session);
   // A slash command must stay at the start, so the context waits for a later message.
   if (!context || message.text.trimStart().startsWith('/')) return message;
-  const text = context.text ? `${context.text}\n\nUser message:\n${message.text}` : message.text;
+  const text = withInlineContext(context.text, message.text);
   return { ...message, text, context: context.id };
 }
 
