@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messagesWire } from './fake-messages.ts';
+import { responsesWire } from './fake-responses.ts';
 
 export interface WireMessage {
   role: string;
@@ -71,6 +72,8 @@ export interface Wire {
   read(sent: Record<string, unknown>): ModelRequest['body'];
   overflow: NonNullable<Reply['error']>;
   error(error: NonNullable<Reply['error']>): object;
+  /** The event of an error that this format tells inside a stream. */
+  refusal?(error: NonNullable<Reply['error']>): string | undefined;
   /** The texts of one reply's event stream. */
   stream(
     model: string,
@@ -110,7 +113,8 @@ const chatWire: Wire = {
   },
 };
 
-const wireOf = (path = ''): Wire => (path.startsWith('/v1/messages') ? messagesWire : chatWire);
+const wireOf = (path = ''): Wire =>
+  path.startsWith('/v1/messages') ? messagesWire : path.startsWith('/v1/responses') ? responsesWire : chatWire;
 
 let callCount = 0;
 
@@ -134,6 +138,8 @@ function* piecesOf({ thinking = [], text = [], tools = [] }: Reply): Generator<P
 async function send(wire: Wire, reply: Reply, { body }: ModelRequest, response: ServerResponse): Promise<void> {
   await reply.after;
   const error = reply.overflow ? wire.overflow : reply.error;
+  const refusal = error && wire.refusal?.(error);
+  if (refusal) return void response.writeHead(200, { 'content-type': 'text/event-stream' }).end(refusal);
   if (error) {
     response.writeHead(error.status, { 'content-type': 'application/json', ...error.headers });
     response.end(JSON.stringify(wire.error({ ...error, message: error.message ?? response.statusMessage })));

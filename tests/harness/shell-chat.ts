@@ -17,9 +17,11 @@ import type {
 } from '../../src/main/corvash/adapter/index.ts';
 import { metaOf } from '../../src/main/corvash/catalog/index.ts';
 import { createClaudeAdapter } from '../../src/main/corvash/claude/index.ts';
+import { createCodexAdapter } from '../../src/main/corvash/codex/index.ts';
 import { denyGuard, planGate } from '../../src/main/corvash/guards/index.ts';
 import { createEnvironment, type Environment } from './environment.ts';
 import { type FakeModel, type Reply, startFakeModel } from './fake-model.ts';
+import { connectCodex } from './fake-responses.ts';
 import { folderWith } from './folder.ts';
 import { needShells, realShells } from './shells.ts';
 
@@ -41,6 +43,21 @@ export const claudeCode: ShellUnderTest = {
   run: (command) => ({ tools: [{ name: 'Bash', args: { command } }] }),
   write: (file_path, content) => ({ tools: [{ name: 'Write', args: { file_path, content } }] }),
 };
+
+export const codex: ShellUnderTest = {
+  info: { id: 'codex', name: 'Codex', state: 'ok', path: realShells.codex, version: '0.171.0' },
+  createAdapter: () => createCodexAdapter(metaOf('codex')!),
+  connect(model, home) {
+    connectCodex(model, home);
+    return {};
+  },
+  run: (cmd) => ({ tools: [{ name: 'exec_command', args: { cmd, yield_time_ms: 30_000 } }] }),
+  write: (path, content) => codexPatch(`*** Add File: ${path}`, content.trimEnd().replace(/^/gm, '+')),
+};
+
+export const codexPatch = (...lines: string[]): Reply => ({
+  tools: [{ name: 'apply_patch', args: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n') }],
+});
 
 interface ChatOptions {
   level?: PermMode;
