@@ -121,3 +121,14 @@ it('keeps the token off command lines and environments, and the bridge answers e
   expect(readdirSync(runFolder)).toEqual(['corvash-mcp-bridge.cjs']);
   expect(await relayed()).toEqual(['null parse error', '7 unreachable']);
 });
+
+it('reads the history of the token’s own chat, also at the plan level, and checks the page like any result', async () => {
+  const threadRead = vi.fn(async (_sid, { turn }) => (turn ? `ghp_${'a1B2c3D4e5F6'.repeat(3)}` : 'the page'));
+  const client = await hubMcp({ threadRead, privacyBlock: () => true }).connect({ sid: 'a', writeLimit: 0 });
+  expect((await client.names()).slice(-3)).toEqual(['app_thread_read', 'read_widget_guide', 'show_widget']);
+  const read = (args: Record<string, unknown>) => client.callTool({ name: 'app_thread_read', arguments: args });
+  const odd = { sid: 'b', turn: -1, item: '../x', textOffset: 'a', maxChars: 1e9, afterTurn: 2.7 };
+  expect(await read(odd)).toEqual({ content: [{ type: 'text', text: 'the page' }] });
+  expect(threadRead.mock.calls).toEqual([['a', { maxChars: 1e9, afterTurn: 2 }, '/p']]);
+  expect(await read({ turn: 1 })).toMatchObject({ isError: true });
+});

@@ -161,7 +161,8 @@ export function buildHandoff(given: readonly HandoffTurn[], options: HandoffOpts
 
   const share = Math.max(200, Math.floor(budget / 8));
   const fixed = estimateTokens(headOf(id, options, false, turns.length)) + estimateTokens(tailOf(id)) + 40;
-  let left = budget - fixed - Math.min(share, estimateTokens(directory(turns, share)) + 20);
+  const reserved = Math.min(share, estimateTokens(directory(turns, share)) + 20);
+  let left = budget - fixed - reserved;
   const tooOld = newest.findLastIndex((text) => {
     const cost = estimateTokens(text) + 2;
     if (cost > left) return true;
@@ -174,7 +175,9 @@ export function buildHandoff(given: readonly HandoffTurn[], options: HandoffOpts
 
   const listed = turns.slice(0, turns.length - body.length);
   const title = noTool ? '## Directory' : `## Directory (read with ${THREAD_TOOL})`;
-  if (listed.length > 0) body.unshift(`${title}\n${directory(listed, share)}`);
+  // Fewer turns may get a line each where all of them were grouped, and so need more than was reserved.
+  const room = body.length === 0 ? share : Math.min(share, reserved + (clips ? 0 : left));
+  if (listed.length > 0) body.unshift(`${title}\n${directory(listed, room)}`);
   return block(body, false, listed.length, Number(clips));
 }
 

@@ -1,14 +1,9 @@
+import type { ZazeduzUiMsg } from '@lumivane/core/channels';
 import type { HistoryItem, ItemOf } from '../../history/index.ts';
 
 const SHELL_TOOL = 'bash';
 const NO_TOKENS = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
 const ZERO_USAGE = { ...NO_TOKENS, totalTokens: 0, cost: { ...NO_TOKENS, total: 0 } };
-
-interface ZazeduzUiMsg {
-  role: 'user' | 'assistant';
-  text: string;
-  tools: { id: string; name: string; status: 'ok' | 'err'; detail: string }[];
-}
 
 /** What every provider accepts. */
 const safeCallId = (id: string, position: number) => id.replace(/[^\w-]/g, '_').slice(0, 64) || `call_${position}`;
