@@ -3,7 +3,8 @@ import type { KvLogin } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import type { LoginCtx } from '../adapter/index.ts';
 import { safePlan } from '../queries/index.ts';
-import { queryCodex } from './query.ts';
+import type { Rpc } from '../streams/index.ts';
+import { askCodex } from './query.ts';
 
 export function parseCodexAccount(answer: unknown): Omit<KvLogin, 'id'> {
   const { account, requiresOpenaiAuth } = Object(answer);
@@ -13,8 +14,6 @@ export function parseCodexAccount(answer: unknown): Omit<KvLogin, 'id'> {
   return { state: 'in', ...(plan && { plan }) };
 }
 
-export async function codexLogin({ info: { id, path }, ...launch }: LoginCtx): Promise<KvLogin> {
-  const answer =
-    path && (await queryCodex(path, launch, (request) => request('account/read', { refreshToken: false })));
-  return { id, ...parseCodexAccount(answer) };
+export async function codexLogin(ctx: LoginCtx, live?: Rpc): Promise<KvLogin> {
+  return { id: ctx.info.id, ...parseCodexAccount(await askCodex(ctx, 'account/read', { refreshToken: false }, live)) };
 }

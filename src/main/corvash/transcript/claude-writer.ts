@@ -1,13 +1,13 @@
 // Writes a history as a new session that Claude Code resumes like one of its own. The rows say where they come from.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { tx } from '@lumivane/core/i18n';
 import { namesIn, openRegular, statOf } from '../../regular-files/index.ts';
 import { type HistoryItem, parseDataUrl, str } from '../history/index.ts';
 import { OUR_ORIGIN, SYNTHETIC_MODEL } from './claude-chain.ts';
 import { createNewFile } from './new-file.ts';
 import { claudeSessionFile, physical } from './paths.ts';
 import { parseJsonl } from './rows.ts';
+import { checkWords, risingStamps, shellOf } from './writing.ts';
 
 const EMPTY_NOTE = '[Empty message]';
 const LEADING_NOTE = '[Earlier conversation transferred from another harness]';
@@ -25,9 +25,8 @@ function userContent({ text, images = [] }: Item<'user'>): string | object[] {
   return hasText ? [...blocks, { type: 'text', text }] : blocks;
 }
 
-function commandOf({ shell }: Item<'call'>, root: string): string {
-  if (!shell) throw new Error(tx('转接内容里还有没降级的工具调用'));
-  const { command, cwd } = shell;
+function commandOf(call: Item<'call'>, root: string): string {
+  const { command, cwd } = shellOf(call);
   if (!cwd || cwd === root || physical(cwd) === physical(root)) return command;
   return `cd '${cwd.replaceAll("'", "'\\''")}' && ${command}`;
 }
@@ -51,16 +50,6 @@ function toolIds(sources: string[]): Map<string, string> {
     taken.add(id);
   }
   return given;
-}
-
-/** Follows the items' own times as far as the stamps keep rising. */
-function risingStamps(now: number): (at?: number) => string {
-  let last = 0;
-  return (at = 0) => {
-    const own = at > 0 && new Date(at).getTime();
-    last = Math.max(last + 1, own || (last > 0 ? 0 : now));
-    return new Date(last).toISOString();
-  };
 }
 
 interface ClaudeRowOpts {
@@ -143,8 +132,7 @@ interface ClaudeWriteReq {
 }
 
 export async function writeClaudeSession({ configDir, root, items, version: given }: ClaudeWriteReq) {
-  if (!items.some(({ kind }) => kind === 'user' || kind === 'assistant'))
-    throw new Error(tx('这段对话里没有可转接的内容'));
+  checkWords(items);
   const [cwd, session] = [physical(root), randomUUID()];
   const version = given === undefined ? await latestClaudeVersion(configDir) : (given ?? undefined);
   const rows = buildClaudeRows(items, { cwd, sessionId: session, version, now: Date.now() });

@@ -1,11 +1,12 @@
-// Codex keeps a thread in a rollout file, in a folder for its day. Later it may compress or archive it.
-import { existsSync, readdirSync } from 'node:fs';
+// Codex keeps a thread in a rollout file, in a folder for its day. Later it may compress or archive it. Each rollback
+// starts a further file, a segment, whose name ends in `<thread>_<segment>`.
 import { basename, join } from 'node:path';
-import { statOf } from '../../regular-files/index.ts';
+import { namesIn } from '../../regular-files/index.ts';
 import { str } from '../history/index.ts';
 import { type Row, readJsonl } from './rows.ts';
 
 const THREAD_ID = /^[\w-]{8,64}$/;
+const ARCHIVE = 'archived_sessions';
 /** Year, month, day. */
 const DATE_LEVELS = 3;
 
@@ -22,29 +23,44 @@ export interface CodexTurn {
 }
 
 /** The newest come first, and older folders are listed only when they are reached. */
-function* rolloutsIn(folder: string, thread: string, levels: number): Generator<Rollout> {
-  if (!THREAD_ID.test(thread) || !existsSync(folder)) return;
-  for (const name of readdirSync(folder).sort().reverse()) {
-    const file = join(folder, name);
-    const zst = name.endsWith('.zst');
-    if (levels > 0 && statOf(file)?.isDirectory()) yield* rolloutsIn(file, thread, levels - 1);
-    else if (name.startsWith('rollout-') && basename(name, '.zst').endsWith(`-${thread}.jsonl`) && (zst || !levels))
-      yield { file, zst };
+function* rolloutsIn(folder: string, levels: number): Generator<Rollout> {
+  for (const name of (namesIn(folder) ?? []).sort().reverse()) {
+    const [file, zst] = [join(folder, name), name.endsWith('.zst')];
+    if (!name.startsWith('rollout-')) yield* levels > 0 ? rolloutsIn(file, levels - 1) : [];
+    else if (zst || levels === 0) yield { file, zst };
   }
 }
 
-/** Not in the archive. A plain file wins over any compressed one. */
-function findRollout(home: string, thread: string): Rollout | undefined {
-  let compressed: Rollout | undefined;
-  for (const rollout of rolloutsIn(join(home, 'sessions'), thread, DATE_LEVELS)) {
-    if (!rollout.zst) return rollout;
-    compressed ??= rollout;
+/** Those whose names end in `ending`, the best first: plain, then compressed, then archived. */
+function matching(home: string, ending: string): (Rollout & { segment: string })[] {
+  const pattern = new RegExp(`${ending}\\.jsonl(?:\\.zst)?$`);
+  function found(folder: string, levels: number) {
+    const hits = [];
+    for (const rollout of rolloutsIn(join(home, folder), levels)) {
+      const match = pattern.exec(basename(rollout.file));
+      if (match) hits.push({ ...rollout, segment: match[1] ?? '' });
+      // Nothing older can belong to the thread.
+      if (match && !match[1] && !rollout.zst) break;
+    }
+    return hits;
   }
-  return compressed;
+  const live = found('sessions', DATE_LEVELS).sort((a, b) => Number(a.zst) - Number(b.zst));
+  return [...live, ...found(ARCHIVE, 0)];
 }
 
-export const findRolloutAny = (home: string, thread: string): Rollout | undefined =>
-  findRollout(home, thread) ?? rolloutsIn(join(home, 'archived_sessions'), thread, 0).find(() => true);
+/** The file in which the thread goes on. A segment's id begins with its time, which no change of zone disturbs. */
+export function findRolloutAny(home: string, thread: string): Rollout | undefined {
+  const rollouts = THREAD_ID.test(thread) ? matching(home, `-${thread}(?:_([\\da-f-]+))?`) : [];
+  const latest = rollouts
+    .map(({ segment }) => segment)
+    .sort()
+    .at(-1);
+  return rollouts.find(({ segment }) => segment === latest);
+}
+
+/** The file that a fork or a segment continues. `id` is the last one in its name. */
+export const findBaseRollout = (home: string, id: string): Rollout | undefined =>
+  THREAD_ID.test(id) ? matching(home, `[-_]${id}`)[0] : undefined;
 
 function userText(payload: unknown): string {
   const { type, message, item } = Object(payload);
@@ -67,8 +83,9 @@ function codexTurns(rows: Row[]): CodexTurn[] {
   return [...turns.values()].filter(({ text }) => text);
 }
 
-/** `zst` when the thread has only a compressed file. */
+/** Of the thread's present file, unless that is archived. `zst` when it is compressed. */
 export async function readCodexTurns(home: string, thread: string): Promise<CodexTurn[] | 'zst' | undefined> {
-  const rollout = findRollout(home, thread);
-  return rollout && (rollout.zst ? 'zst' : codexTurns(await readJsonl(rollout.file)));
+  const rollout = findRolloutAny(home, thread);
+  if (!rollout || rollout.file.startsWith(join(home, ARCHIVE))) return undefined;
+  return rollout.zst ? 'zst' : codexTurns(await readJsonl(rollout.file));
 }

@@ -4,6 +4,9 @@ export { claudeResumeAt, readClaudeSession, writeClaudeCopy } from './claude-cop
 export { readClaudeHistoryFile } from './claude-history.ts';
 export { branchToken, parseBranch } from './claude-marker.ts';
 export { writeClaudeSession } from './claude-writer.ts';
+export { readCodexHistoryFile } from './codex-reading.ts';
 export { findRolloutAny, readCodexTurns } from './codex-rollouts.ts';
+export { injectViaRpc, writeCodexRollout } from './codex-writer.ts';
 export { AlreadyExists } from './new-file.ts';
-export { claudeConfigDir, claudeSessionFile, codexHome } from './paths.ts';
+export { claudeConfigDir, claudeSessionFile, codexHome, findClaudeSession, SESSION_ID } from './paths.ts';
+export { readJsonl } from './rows.ts';

@@ -1,6 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { namesIn, statOf } from '../../regular-files/index.ts';
 import { stripVerbatim } from '../processes/index.ts';
 
 export const SESSION_ID = /^\w[\w-]{7,63}$/;
@@ -37,4 +38,12 @@ export function physical(path: string): string {
 export function claudeSessionFile(configDir: string, cwd: string, id: string): string {
   if (!SESSION_ID.test(id)) throw new Error('bad session id');
   return join(configDir, 'projects', claudeSlug(physical(cwd)), `${id}.jsonl`);
+}
+
+/** A session that has entered a working copy has moved to that folder's sessions, and is resumed from there. */
+export function findClaudeSession(configDir: string, cwd: string, id: string): string | undefined {
+  const own = claudeSessionFile(configDir, cwd, id);
+  if (statOf(own)) return own;
+  const projects = join(configDir, 'projects');
+  return (namesIn(projects) ?? []).map((name) => join(projects, name, `${id}.jsonl`)).find((file) => statOf(file));
 }

@@ -10,6 +10,9 @@ export interface Row {
   parentUuid?: string;
 }
 
+/** Of a session that is read as a history. */
+export const MAX_BYTES = 256 * 1024 * 1024;
+
 const textOf = (value: unknown) => (typeof value === 'string' && value) || undefined;
 
 function rowOf(raw: string): Row {
@@ -27,14 +30,19 @@ export const parseJsonl = (text: string): Row[] =>
     .map(rowOf);
 
 /** Piece by piece, so that a file of hundreds of megabytes stalls no window. */
+export async function* rowsOf(pieces: AsyncIterable<string>): AsyncGenerator<Row[]> {
+  let rest = '';
+  for await (const piece of pieces) {
+    const end = piece.lastIndexOf('\n') + 1;
+    if (end > 0) yield parseJsonl(rest + piece.slice(0, end));
+    rest = end > 0 ? piece.slice(end) : rest + piece;
+  }
+  yield parseJsonl(rest);
+}
+
 export async function readJsonl(path: string): Promise<Row[]> {
   const { file } = await openRegular(path);
   const parts: Row[][] = [];
-  let rest = '';
-  for await (const piece of file.createReadStream({ encoding: 'utf8' }) as AsyncIterable<string>) {
-    const end = piece.lastIndexOf('\n') + 1;
-    if (end > 0) parts.push(parseJsonl(rest + piece.slice(0, end)));
-    rest = end > 0 ? piece.slice(end) : rest + piece;
-  }
-  return [...parts.flat(), ...parseJsonl(rest)];
+  for await (const rows of rowsOf(file.createReadStream({ encoding: 'utf8' }))) parts.push(rows);
+  return parts.flat();
 }

@@ -1,0 +1,87 @@
+// What is done to a chat's thread without a turn. None of it touches the project's files.
+import { tx } from '@lumivane/core/i18n';
+import type { ShellImpl } from '../adapter/index.ts';
+import { codexHome, injectViaRpc, writeCodexRollout } from '../transcript/index.ts';
+import type { Borrowed, Connections } from './connection.ts';
+import { codexGoalClear, codexGoalGet, codexGoalSet } from './goals.ts';
+import { checkPosition, firstDropped, lastKept, listTurns } from './positions.ts';
+import type { OpenedThread } from './protocol.ts';
+import { ResumeError } from './resume.ts';
+
+/** Said of a thread that a transfer has written, or an older Codex. */
+const CANNOT_REVERT = /only supports paginated threads/i;
+
+function explainLoss(error: unknown): never {
+  throw error instanceof ResumeError && error.kind === 'lost' ? new Error(tx('找不到这段会话')) : error;
+}
+
+/** A goal that was still active when the application ended would set Codex to work as soon as its thread is loaded. */
+async function loadAtRest({ call, load }: Borrowed, session: string): Promise<void> {
+  const goal = await codexGoalGet(call, session).catch(() => null);
+  if (goal?.status === 'active') await codexGoalSet(call, session, { status: 'paused' });
+  await load(session);
+}
+
+/** The process that makes a thread keeps it locked for as long as it lives. */
+async function copyThread({ call, end }: Borrowed, threadId: string, cut: object): Promise<{ session: string }> {
+  const answer = await call<OpenedThread | null>('thread/fork', { threadId, ...cut, excludeTurns: true });
+  await end();
+  const session = answer?.thread?.id;
+  if (!session) throw new Error(tx('Codex 没有返回新的会话'));
+  return { session };
+}
+
+type ThreadOps = Required<Pick<ShellImpl, 'fork' | 'rollback' | 'goalOp' | 'injectHistory'>>;
+
+export const createThreadOps = ({ withCodexConn }: Connections): ThreadOps => ({
+  async fork(deps, { session, head, atTurn, ...chat }) {
+    if (!session) throw new Error(tx('这段对话还没有外壳会话，不能分叉'));
+    checkPosition(head);
+    return withCodexConn(deps, chat, async (conn) => {
+      const isCounted = !head && atTurn !== undefined;
+      const lastTurnId = isCounted ? lastKept(await listTurns(conn.call, session), atTurn) : head;
+      return copyThread(conn, session, { lastTurnId });
+    });
+  },
+
+  async rollback(deps, { session, drop, keep, turns, ...chat }) {
+    if (!session) throw new Error(tx('这段对话还没有外壳会话，不能回退'));
+    checkPosition(drop ?? keep);
+    return withCodexConn(deps, chat, async (conn) => {
+      await loadAtRest(conn, session).catch(explainLoss);
+      const beforeTurnId = firstDropped(await listTurns(conn.call, session), { drop, keep, turns });
+      try {
+        await conn.call('thread/revert', { threadId: session, beforeTurnId });
+        return { session };
+      } catch (error) {
+        if (!CANNOT_REVERT.test(String(error))) throw error;
+        // The chat goes on in a copy, which takes the goal along.
+        return copyThread(conn, session, { beforeTurnId, deferGoalContinuation: true });
+      }
+    });
+  },
+
+  async goalOp(deps, { session, op, ...chat }) {
+    if (!session) throw new Error(tx('这段对话还没有外壳会话，没有目标'));
+    return withCodexConn(deps, chat, async ({ call, load }) => {
+      const operate = () => {
+        if (op === 'pause') return codexGoalSet(call, session, { status: 'paused' });
+        return op === 'clear' ? codexGoalClear(call, session) : codexGoalGet(call, session);
+      };
+      // Loading the thread first would start an active goal's next turn.
+      return { goal: await operate().catch(() => load(session).then(operate, explainLoss)) };
+    });
+  },
+
+  async injectHistory(deps, { session, items, ...chat }) {
+    const { root, info } = chat;
+    if (!session) {
+      const home = codexHome(deps.env);
+      return { ...(await writeCodexRollout({ home, root, items, version: info.version })), home, mode: 'file' };
+    }
+    return withCodexConn(deps, chat, async (conn) => {
+      await loadAtRest(conn, session);
+      return { session, lines: await injectViaRpc(conn.call, session, items, root), mode: 'inject' };
+    });
+  },
+});
