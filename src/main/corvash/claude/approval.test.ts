@@ -1,4 +1,5 @@
 // The real Claude Code judges.
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -14,7 +15,7 @@ import { createApproval } from './approval.ts';
 
 const call = (name: string, args: object) => ({ tools: [{ name, args }] });
 const lastHeard = ({ model }: ShellChat) => model.requests.at(-1)!.last;
-const KEY = 'sk-ant-api03-Zq8xW2mK9vT4rB7nL1pY6cD3fH5jS0aE';
+const KEY = `sk-ant-${randomBytes(24).toString('hex')}`;
 const USER = 'home/.claude/settings.json';
 const PROJECT = 'project/.claude/settings.json';
 
@@ -88,11 +89,13 @@ describe.concurrent('no tool runs unchecked', { timeout: 120_000 }, () => {
   });
 
   it('when the command is a monitor’s', async (test) => {
-    const chat = await openShellChat(test, claudeCode, { level: 'bypass', rules: { deny: ['Bash(touch *)'] } });
-    const watch = { command: 'touch ran', description: 'Watch', timeout_ms: 5000 };
-    chat.model.reply(call('ToolSearch', { query: 'select:Monitor' }), call('Monitor', watch), 'Refused');
+    const chat = await openShellChat(test, claudeCode, { level: 'auto', rules: { deny: ['Bash(touch *)'] } });
+    const watch = (command: string) => call('Monitor', { command, description: 'Watch', timeout_ms: 5000 });
+    chat.approvals.answers.push('deny');
+    chat.model.reply(call('ToolSearch', { query: 'select:Monitor' }), watch('cat .env'), watch('touch ran'), 'Refused');
     await chat.turn('Watch it');
     expect([readdirSync(chat.root), lastHeard(chat)]).toEqual([[], expect.stringContaining('Bash(touch *)')]);
+    expect(chat.approvals.shown).toMatchObject([{ tool: 'bash', hard: true }]);
   });
 });
 

@@ -1,8 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
-import { claudeCode, openShellChat, until } from '../../../../tests/harness/shell-chat.ts';
+import { claudeCode, openShellChat, type ShellChat, until } from '../../../../tests/harness/shell-chat.ts';
 import { claudeSessionFile } from '../transcript/index.ts';
 
 it('counts only the user’s turns in a real session, and copies it for an older version', {
@@ -66,4 +67,79 @@ it('counts only the user’s turns in a real session, and copies it for an older
     expect(heard.match(/ALPHA|BETA|GAMMA|DELTA|It has ended/g)).toEqual(['ALPHA', 'It has ended', 'DELTA']);
   }
   expect(readFileSync(file, 'utf8')).toBe(before);
+});
+
+describe.concurrent('a branch', { timeout: 180_000 }, () => {
+  const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const say = async (chat: ShellChat, ...message: Parameters<ShellChat['turn']>) =>
+    (await chat.turn(...message)).of('harness_head').at(-1)!.head;
+  const fork = async ({ adapter, deps, target }: ShellChat, head?: string) =>
+    (await adapter.fork!(deps, { ...target(), head })).session;
+  const without = async ({ adapter, deps, target }: ShellChat, drop: string) =>
+    (await adapter.rollback!(deps, { ...target(), turns: 1, drop })).session;
+  async function remembered(chat: ShellChat, session: string) {
+    await chat.turn('Go on', { session });
+    const heard = chat.model.requests.at(-1)!.body.messages.map(textOf).join();
+    return heard.match(/ALPHA|BETA|SUMMARY/g);
+  }
+
+  it('is cut at a slash command and at a picture without words', async (test) => {
+    const chat = await openShellChat(test, claudeCode, { files: { 'home/.claude/commands/hi.md': 'Say hello' } });
+    chat.model.always('Noted');
+    const first = await say(chat, '/hi');
+    const second = await say(chat, '', { images: [{ data: PICTURE, mimeType: 'image/png' }] });
+    const third = await say(chat, '/hi');
+    expect([await fork(chat, first), await without(chat, second), await without(chat, third)]).toEqual(
+      [first, first, second].map((head) => `${chat.state.session}@${head}`),
+    );
+  });
+
+  it('drops a turn together with its interjection', async (test) => {
+    const chat = await openShellChat(test, claudeCode);
+    const rest = gate();
+    chat.model.reply('Noted', { text: ['Half', rest] });
+    chat.model.always('Noted');
+    const first = await say(chat, 'ALPHA');
+    const turn = chat.send('BETA');
+    await until(turn.said);
+    await turn.ctl.steer!('And this');
+    rest.open();
+    await turn.ended;
+    expect(await without(chat, turn.of('harness_head').at(-1)!.head)).toBe(`${chat.state.session}@${first}`);
+  });
+
+  it('keeps the summary of a compaction', async (test) => {
+    const chat = await openShellChat(test, claudeCode);
+    chat.model.reply('Noted', 'SUMMARY');
+    chat.model.always('Noted');
+    await chat.turn('ALPHA');
+    await chat.turn('/compact');
+    const forked = await fork(chat);
+    expect(await without(chat, await say(chat, 'BETA'))).toBe(forked);
+    expect(await remembered(chat, forked)).toEqual(['SUMMARY']);
+  });
+
+  it('is taken from a session that has entered a working copy', async (test) => {
+    const chat = await openShellChat(test, claudeCode, { level: 'bypass' });
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: chat.root, env: chat.deps.env });
+    git('init', '-q');
+    git('-c', 'user.name=A', '-c', 'user.email=a@example.com', 'commit', '-qm', 'First', '--allow-empty');
+    chat.model.reply(
+      { tools: [{ name: 'ToolSearch', args: { query: 'select:EnterWorktree' } }] },
+      { tools: [{ name: 'EnterWorktree', args: { name: 'apart' } }] },
+    );
+    chat.model.always('Noted');
+    await chat.turn('ALPHA');
+    expect((await chat.adapter.readHistory!(chat.deps, chat.target())).meta.turns).toBe(1);
+    expect(await remembered(chat, await without(chat, await say(chat, 'BETA')))).toEqual(['ALPHA']);
+  });
+
+  it('stays when the shell dies before it has written the new session', async (test) => {
+    const chat = await openShellChat(test, claudeCode);
+    const path = join(chat.home, 'claude');
+    const init = { type: 'system', subtype: 'init', session_id: 'never-written' };
+    writeFileSync(path, `#!/bin/sh\necho '${JSON.stringify(init)}'; kill -9 $$`, { mode: 0o755 });
+    await chat.turn('Hello', { session: 'the-original@its-head', info: { ...claudeCode.info, path } });
+    expect(chat.state.session).toBe('the-original@its-head');
+  });
 });

@@ -23,9 +23,18 @@ function upTo(turns: SessionTurn[], position: string): SessionTurn[] {
   return [...turns.slice(0, index), { user, replies: replies.slice(0, replies.indexOf(position) + 1) }];
 }
 
-function checkedCount(turns: SessionTurn[], count: number): number {
-  if (!Number.isInteger(count) || count < 1 || count > turns.length) throw notFound();
-  return count;
+/** Where the user's turn with this number stands, counted from 1. */
+function indexOfTurn(turns: SessionTurn[], number: number): number {
+  const turn = turns.filter(({ user }) => user)[number - 1];
+  if (!turn) throw notFound();
+  return turns.indexOf(turn);
+}
+
+/** A chat's turn has its position behind the answers to its interjections, but begins before them. */
+function startOfTurn(turns: SessionTurn[], position: string): number {
+  const index = turns.findIndex(({ user, replies }) => user === position || replies.includes(position));
+  const start = turns.findLastIndex(({ isInterjection }, at) => at <= index && !isInterjection);
+  return start < 0 ? index : start;
 }
 
 async function openSession(
@@ -52,7 +61,7 @@ async function openSession(
 export const claudeFork: NonNullable<ShellImpl['fork']> = async (deps, { head, atTurn, ...request }) => {
   if (!request.session) throw nothingToFork();
   const { turns, branchWith } = await openSession(deps, request);
-  const count = () => (atTurn === undefined ? turns.length : checkedCount(turns, atTurn));
+  const count = () => (atTurn === undefined ? turns.length : indexOfTurn(turns, atTurn) + 1);
   const session = await branchWith(head ? upTo(turns, head) : turns.slice(0, count()));
   if (!session) throw nothingToFork();
   return { session };
@@ -63,8 +72,9 @@ export const claudeRollback: NonNullable<ShellImpl['rollback']> = async (deps, {
   const { turns, branchWith } = await openSession(deps, request);
   if (keep) return { session: await branchWith(upTo(turns, keep)) };
   const firstDropped = drop
-    ? turns.findIndex(({ user, replies }) => user === drop || replies.includes(drop))
-    : turns.length - checkedCount(turns, request.turns);
-  if (firstDropped < 0) throw notFound();
+    ? startOfTurn(turns, drop)
+    : turns.length - 1 - indexOfTurn(turns.toReversed(), request.turns);
+  // What a summary has swallowed can't be taken out of it.
+  if (!turns[firstDropped]?.user) throw notFound();
   return { session: await branchWith(turns.slice(0, firstDropped)) };
 };

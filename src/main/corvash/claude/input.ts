@@ -5,6 +5,9 @@ import type { Img, TurnCtl } from '../adapter/index.ts';
 import { normalizeClaudeImages } from '../media/index.ts';
 import { textOf } from './stream/index.ts';
 
+/** The echo of a longer line, pictures included, might exceed what we read of a line: the message would go twice. */
+const MAX_ECHOED = 7 * 1024 * 1024;
+
 type Log = (...parts: unknown[]) => void;
 
 export async function inputLine(log: Log, text: string, given?: Img[], uuid?: string): Promise<string> {
@@ -34,7 +37,8 @@ export function createSteering({ ready, write, log }: SteeringPorts) {
     const result = queue
       .then(async () => {
         const uuid = randomUUID();
-        const written = write(await inputLine(log, text, images, uuid));
+        const line = await inputLine(log, text, images, uuid);
+        const written = line.length <= MAX_ECHOED && write(line);
         if (!written) return false;
         pending.set(uuid, { onInjected, onLost });
         if (await written) return 'pending' as const;

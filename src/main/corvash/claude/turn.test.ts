@@ -44,6 +44,26 @@ describe.concurrent('background tasks', { timeout: 120_000 }, () => {
     ]);
   });
 
+  it.for([
+    ['a command past its time limit', call('Bash', { command: AFTER_GO, timeout: 6000 })],
+    [
+      'a workflow',
+      call('Workflow', { script: "export const meta = { name: 'w', description: 'd' }\nawait agent('Wait')" }),
+    ],
+  ] as const)('include %s', async ([, start], test) => {
+    const chat = await openShellChat(test, claudeCode, options);
+    const agent = gate();
+    chat.model.reply(start);
+    chat.model.always(({ tools }) => (tools.includes('Workflow') ? 'Said.' : { after: agent, text: 'Waited' }));
+    const turn = chat.send('Work', { cfg: { ultra: true } });
+    await until(() => turn.of('assistant_end').length);
+    await sleep(2000);
+    go(chat);
+    agent.open();
+    expect([await turn.ended, turn.said(), listLengths(turn)]).toEqual([WELL, 'Said.Said.', [1, 0]]);
+    expect(taskCards(turn)).toMatchObject([{ isError: false }]);
+  });
+
   it('bring a whole further reply also when they end during the last one', async (test) => {
     const chat = await openShellChat(test, claudeCode, options);
     const [first, second] = [gate(), gate()];
@@ -109,6 +129,16 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
     expect(await chat.processes()).toEqual([]);
   });
 
+  it('fails with the reason when a hook of the user’s blocks its message', async (test) => {
+    const hooks = { UserPromptSubmit: [{ hooks: [{ type: 'command', command: 'echo Not now >&2; exit 2' }] }] };
+    const files = { 'home/.claude/settings.json': JSON.stringify({ hooks }) };
+    const turn = await (await openShellChat(test, claudeCode, { files })).turn('Hello');
+    expect([turn.result.failed, turn.of('error')]).toMatchObject([
+      true,
+      [{ message: expect.stringContaining('Not now') }],
+    ]);
+  });
+
   it('makes no working copy for a subagent at the level plan', async (test) => {
     const chat = await openShellChat(test, claudeCode, { level: 'plan' });
     chat.model.reply(call('Agent', { description: 'Look', prompt: 'Look', isolation: 'worktree' }), 'Refused');
@@ -153,6 +183,9 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
     const lost = vi.fn();
     const steer = (text: string) => turn.ctl.steer!(text, [], () => turn.events.push({ type: 'delta', text }), lost);
     expect(await Promise.all([steer('<one>'), steer('<two>')])).toEqual(['pending', 'pending']);
+    expect(await turn.ctl.steer!('With a large picture', [{ data: 'A'.repeat(2 ** 23), mimeType: 'image/png' }])).toBe(
+      false,
+    );
     rest.open();
     expect([await turn.ended, lost.mock.calls]).toEqual([WELL, []]);
     expect(turn.said()).toMatch(/^Old answer\.<one>(New\.)?<two>New\.$/);

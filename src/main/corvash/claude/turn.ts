@@ -8,6 +8,7 @@ import { classifyClaudeStderr } from '../errors/index.ts';
 import { errName } from '../processes/index.ts';
 import { redactOutput } from '../secrets/index.ts';
 import { parseLine } from '../streams/index.ts';
+import { claudeConfigDir, findClaudeSession, SESSION_ID } from '../transcript/index.ts';
 import { createApproval } from './approval.ts';
 import { type ClaudeChild, startChild } from './child.ts';
 import { devSwitch, hookUrl, turnFiles } from './files.ts';
@@ -169,6 +170,9 @@ export async function runClaudeTurn(
     if (line.type !== 'stream_event' && taskCount === 0 && !mapper.isCommandOpen()) child?.commandsEnded();
   }
 
+  const isUnwritten = (id: string) =>
+    id !== request.session && SESSION_ID.test(id) && !findClaudeSession(claudeConfigDir(deps.env), root, id);
+
   async function run(files: ReturnType<typeof turnFiles>): Promise<void> {
     const env = hookEnv(deps.env, request);
     await files.write(request, { url: await hookUrl(deps, hooks), token, env, excludes }, defaultModel);
@@ -185,6 +189,8 @@ export async function runClaudeTurn(
     isEnding = true;
     mapper.abandon(tx('已中止'));
     if (mapper.phase() === 'finished' || (mapper.phase() === 'held' && !result.aborted)) return;
+    // Killed before it wrote the session that it had announced, it would cost a fork its whole conversation.
+    if (isUnwritten(mapper.sessionId())) send({ type: 'harness_session', shell: 'claude', id: request.session ?? '' });
     if (wasStopped) send({ type: 'assistant_end', stopReason: 'aborted' });
     else for (const event of crashEvents(request, child.stderrTail(), failure)) send(event);
   }

@@ -11,10 +11,12 @@ export const SYNTHETIC_MODEL = '<synthetic>';
 export const OUR_ORIGIN = 'lumivane';
 
 export interface SessionTurn {
-  /** The uuid of the user's row. */
-  user: string;
-  /** Those of its assistant rows, in order. The last is the turn's head; a turn without a reply has none. */
+  /** The uuid of the user's row. A compaction's summary, with the rest of the reply that it cut into, has none. */
+  user?: string;
+  /** Its positions in order: those of the summary and of its assistant rows. The last is the turn's head. */
   replies: string[];
+  /** Said during the turn before it, to which it belongs in the chat. */
+  isInterjection?: true;
 }
 
 export const messageOf = ({ j }: Row) => (isRecord(j?.message) ? j.message : {});
@@ -22,7 +24,7 @@ export const messageOf = ({ j }: Row) => (isRecord(j?.message) ? j.message : {})
 const leafOf = (rows: Row[]): Row | undefined =>
   rows.findLast(({ type, uuid }) => uuid && (type === 'user' || type === 'assistant'));
 
-const holdsResult = (row: Row) => [messageOf(row).content].flat().some((block) => Object(block).type === 'tool_result');
+const holds = (row: Row, type: string) => [messageOf(row).content].flat().some((block) => Object(block).type === type);
 
 /**
  * Calls that run side by side fork the tree: each result hangs on its own call, and the conversation goes on from the
@@ -33,7 +35,7 @@ function withParallelCalls(chain: Set<Row>, rows: Row[]): Row[] {
   const replies = new Map(rows.map((row) => [row.uuid, replyId(row)]));
   const strays = Map.groupBy(
     rows.filter((row) => row.uuid && !chain.has(row)),
-    (row) => replyId(row) || (holdsResult(row) && replies.get(row.parentUuid)),
+    (row) => replyId(row) || (holds(row, 'tool_result') && replies.get(row.parentUuid)),
   );
   const lastOf = new Map([...chain].map((row) => [replyId(row), row]));
   return [...chain].flatMap((row) => {
@@ -58,11 +60,14 @@ export function textIn(content: unknown): string {
 
 export const isOwnWords = (text: string): boolean => /\S/.test(text) && !INJECTED.test(text);
 
-export function isUserTurn(row: Row): boolean {
-  if (row.type !== 'user' || ['isSidechain', 'isMeta', 'isCompactSummary'].some((flag) => row.j?.[flag] === true))
-    return false;
-  return isOwnWords(textIn(messageOf(row).content));
-}
+const isPlainUserRow = ({ type, j }: Row) =>
+  type === 'user' && !['isSidechain', 'isMeta', 'isCompactSummary'].some((flag) => j?.[flag] === true);
+
+export const isUserTurn = (row: Row): boolean => isPlainUserRow(row) && isOwnWords(textIn(messageOf(row).content));
+
+/** A slash command or a picture without words is a turn too, once the model has answered it. */
+const mayBeAnswered = (row: Row) =>
+  isPlainUserRow(row) && (holds(row, 'image') || /^\s*<command-(?:name|message)>/.test(textIn(messageOf(row).content)));
 
 /** Not what Claude Code makes up in the model's place, as after a stop or a failure. */
 export const isReply = (row: Row): boolean =>
@@ -70,11 +75,21 @@ export const isReply = (row: Row): boolean =>
   row.j?.isSidechain !== true &&
   (messageOf(row).model !== SYNTHETIC_MODEL || row.j?.entrypoint === OUR_ORIGIN);
 
+/** Only an interjection brings an id of its own, which Claude Code notes in its row. */
+const broughtId = ({ uuid, j }: Row) => j?.promptSource === 'sdk' && j.turnAttributionKey === uuid;
+
 export function turnsOf(rows: Row[]): SessionTurn[] {
   const turns: SessionTurn[] = [];
+  const wordless = new Set<SessionTurn>();
   for (const row of chainOf(rows)) {
-    if (isUserTurn(row)) turns.push({ user: row.uuid!, replies: [] });
+    const turn: SessionTurn = { user: row.uuid!, replies: [], ...(broughtId(row) && { isInterjection: true }) };
+    if (row.j?.isCompactSummary === true) turns.push({ replies: [row.uuid!] });
     else if (isReply(row)) turns.at(-1)?.replies.push(row.uuid!);
+    else if (isUserTurn(row)) turns.push(turn);
+    else if (mayBeAnswered(row) && !holds(row, 'tool_result')) {
+      turns.push(turn);
+      wordless.add(turn);
+    }
   }
-  return turns;
+  return turns.filter((turn) => turn.replies.length > 0 || !wordless.has(turn));
 }

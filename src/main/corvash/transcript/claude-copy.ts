@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { cmpVersion } from '../catalog/index.ts';
 import { chainOf } from './claude-chain.ts';
 import { createNewFile } from './new-file.ts';
-import { claudeSessionFile } from './paths.ts';
+import { claudeSessionFile, findClaudeSession } from './paths.ts';
 import { type Row, readJsonl } from './rows.ts';
 
 const CLAUDE_AT_MIN = '2.1.330';
@@ -14,10 +14,8 @@ export const claudeResumeAt = (version?: string): boolean => !!version && cmpVer
 
 /** Nothing when the session has no file. */
 export async function readClaudeSession(configDir: string, cwd: string, session: string): Promise<Row[] | undefined> {
-  return readJsonl(claudeSessionFile(configDir, cwd, session)).catch((error) => {
-    if (error.code === 'ENOENT') return undefined;
-    throw error;
-  });
+  const file = findClaudeSession(configDir, cwd, session);
+  return file ? readJsonl(file) : undefined;
 }
 
 function truncateRows(rows: Row[], head: string, sessionId: string): string[] {

@@ -5,10 +5,8 @@ import { statOf } from '../../regular-files/index.ts';
 import { type Dropped, emptyDropped, type HistoryItem, type HistoryRead, str } from '../history/index.ts';
 import { chainOf, isOwnWords, isReply, isUserTurn, messageOf, textIn } from './claude-chain.ts';
 import { parseBranch } from './claude-marker.ts';
-import { claudeConfigDir, claudeSessionFile, SESSION_ID } from './paths.ts';
-import { type Row, readJsonl } from './rows.ts';
-
-const MAX_BYTES = 256 * 1024 * 1024;
+import { claudeConfigDir, findClaudeSession, SESSION_ID } from './paths.ts';
+import { MAX_BYTES, type Row, readJsonl } from './rows.ts';
 
 const blocksOf = (content: unknown): JsonRecord[] => (Array.isArray(content) ? content.filter(isRecord) : []);
 const ofType = (content: unknown, wanted: string) => blocksOf(content).filter(({ type }) => type === wanted);
@@ -116,7 +114,7 @@ function upTo(rows: Row[], head: string): Row[] {
 export async function readClaudeHistoryFile(env: NodeJS.ProcessEnv, root: string, text: string): Promise<HistoryRead> {
   if (!text) throw new Error(tx('这段对话还没有外壳会话，没有可转接的历史'));
   const { session, head } = parseBranch(text) ?? { session: text, head: '' };
-  const file = SESSION_ID.test(session) ? claudeSessionFile(claudeConfigDir(env), root, session) : '';
+  const file = SESSION_ID.test(session) && findClaudeSession(claudeConfigDir(env), root, session);
   const stats = file && statOf(file);
   if (!stats) throw new Error(tx('找不到这段会话'));
   if (stats.size > MAX_BYTES) throw new Error(tx('会话文件太大，读不了'));

@@ -8,9 +8,11 @@ import { recordsOf, textOf } from './fields.ts';
 interface Task {
   /** The tool call that started it. */
   call: string;
+  type: string;
   isAgent: boolean;
-  /** Its line in the list; only a task in the background has one. */
-  text?: string;
+  /** Its line in the list. */
+  text: string;
+  isBackground: boolean;
 }
 
 interface Cards {
@@ -26,16 +28,25 @@ export function createBackground(send: Send, cards: Cards) {
   const settled = new Set<string>();
   /** Gone from the shell's list. How they ended is told only by the notification that follows. */
   const missing = new Set<string>();
+  /** Only the shell's list tells of a workflow, and of a command that it moved to the background at its time limit. */
+  let listed = new Set<unknown>();
 
-  const list = () => [...running].flatMap(([id, { text }]) => (text === undefined ? [] : { id, text }));
+  const list = () => [...running].flatMap(([id, { text, isBackground }]) => (isBackground ? { id, text } : []));
   const sendList = () => send({ type: 'bg_tasks', tasks: list() });
+
+  function showInBackground(id: string, task: Task): void {
+    task.isBackground = true;
+    const args = { description: task.text, kind: task.type };
+    if (!task.isAgent) send({ type: 'tool_start', id: `bg-${id}`, name: CARD, args });
+    sendList();
+  }
 
   function started(line: JsonRecord): void {
     const [id, call, type] = [textOf(line.task_id), textOf(line.tool_use_id), textOf(line.task_type)];
     if (!id) return;
-    const bg = line.is_backgrounded === true;
+    const bg = line.is_backgrounded === true || listed.has(id);
     const text = redactOutput(textOf(line.description) || textOf(line.command) || type).slice(0, 200);
-    const task = { call, isAgent: type === 'local_agent', ...(bg && { text }) };
+    const task = { call, type, isAgent: type === 'local_agent', text, isBackground: false };
     known.set(id, task);
     running.set(id, task);
     settled.delete(id);
@@ -46,10 +57,7 @@ export function createBackground(send: Send, cards: Cards) {
         parent: call,
         ev: { type: 'state', running: true, ...(kind && { kind }), ...(bg && { bg }) },
       });
-    if (!bg) return;
-    if (!task.isAgent)
-      send({ type: 'tool_start', id: `bg-${id}`, name: CARD, args: { description: text, kind: type } });
-    sendList();
+    if (bg) showInBackground(id, task);
   }
 
   /** Gives whether it was in the list. `failure` is why it did not complete. */
@@ -59,11 +67,11 @@ export function createBackground(send: Send, cards: Cards) {
     running.delete(id);
     const output = toolOutput(summary);
     if (task.isAgent && task.call) send({ type: 'sub', parent: task.call, ev: { type: 'state', running: false } });
-    if (!task.isAgent && task.text !== undefined) {
+    if (!task.isAgent && task.isBackground) {
       const card = { type: 'tool_end', id: `bg-${id}`, name: CARD, isError: !!failure } as const;
       send({ ...card, ...(output && { output }), ...(failure && { detail: failure }) });
     }
-    return task.text !== undefined;
+    return task.isBackground;
   }
 
   function settle(id: string, failure?: string, summary?: string): void {
@@ -86,8 +94,9 @@ export function createBackground(send: Send, cards: Cards) {
   }
 
   function listChanged(line: JsonRecord): void {
-    const alive = new Set(recordsOf(line.tasks).map(({ task_id }) => task_id));
-    for (const { id } of list()) alive.has(id) ? missing.delete(id) : missing.add(id);
+    listed = new Set(recordsOf(line.tasks).map(({ task_id }) => task_id));
+    for (const [id, task] of running) if (listed.has(id) && !task.isBackground) showInBackground(id, task);
+    for (const { id } of list()) listed.has(id) ? missing.delete(id) : missing.add(id);
   }
 
   return {

@@ -1,6 +1,8 @@
 import type { JsonRecord } from '@lumivane/core/formats';
 import type { Send } from '../../adapter/index.ts';
 import { type ClaudeFail, classifyClaude, claudeLimits, exhaustedOf } from '../../errors/index.ts';
+import { clip } from '../../permissions/index.ts';
+import { redactOutput } from '../../secrets/index.ts';
 import { createBackground } from './background.ts';
 import {
   claudeCtxUsed,
@@ -80,6 +82,12 @@ export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ..
     if (session) send({ type: 'harness_head', shell: 'claude', session, head, compact: true });
   }
 
+  /** When one of the user's hooks keeps a message from the model, the result is an empty success. */
+  function informed({ prompt_submit_outcome: outcome, content }: JsonRecord): void {
+    if (recordOf(outcome).kind === 'blocked_by_hook')
+      send({ type: 'error', kind: 'other', message: clip(redactOutput(textOf(content)), 500) });
+  }
+
   function system(line: JsonRecord) {
     const [attempt, max] = [numberOf(line.attempt), numberOf(line.max_retries)];
     switch (line.subtype) {
@@ -89,6 +97,8 @@ export function createClaudeMapper(send: Send, { tasks = createTaskReducer(), ..
         return send({ type: 'reconnecting', ...(attempt && { attempt }), ...(max && { max }) });
       case 'compact_boundary':
         return compacted(line);
+      case 'informational':
+        return informed(line);
       case 'task_started':
         return background.started(line);
       case 'task_notification':
