@@ -37,6 +37,17 @@ function registerOperations(): void {
   handle('corvash:sharedRoot', async (_, request) => (await cpOps()).shared(request));
 }
 
+function registerTransfers(): void {
+  const transferOps = async () => (await loadCorvash()).transferOps;
+  handle('corvash:canTransfer', async (_, request) => (await transferOps()).can(request));
+  handle('corvash:transfer', async (_, request) => {
+    const { guardOp, transferOps } = await loadCorvash();
+    return guardOp({ harness: { shell: request?.to } }, () => transferOps.transfer(request));
+  });
+  handle('corvash:transferUndo', async (_, request) => (await transferOps()).undo(request));
+  handle('corvash:transferLedger', async (_, request) => (await transferOps()).ledger(request));
+}
+
 function registerFollowing(): void {
   handle('corvash:subscribe', async ({ window }, sid, lastSeq) => {
     const { kvrHub } = await loadCorvash();
@@ -113,6 +124,7 @@ function registerMedia(): void {
 
 export function registerChatRequests(): void {
   registerOperations();
+  registerTransfers();
   registerFollowing();
   registerCards();
   registerMedia();

@@ -28,6 +28,7 @@ export const hubHost: CorvashHost = {
   ask: askQuestion,
   gate: askGate,
   delegatedAppTools,
+  dudorHistory: async (sid) => (await import('../dudor/index.ts')).dudorEngine.history(sid) ?? [],
   delegatedReadOnly: isReadOnly,
   getPerm: (sid) => (isReadOnly(sid) ? 'plan' : configs.get(sid)?.perm),
   setPerm: (sid, perm) => configs.patch(sid, { perm: isReadOnly(sid) ? 'plan' : perm }),

@@ -1,4 +1,4 @@
-// Builds the hub's core and its checkpoints when they are first needed.
+// Builds the hub's core, its checkpoints and its transfers when they are first needed.
 import type { KvEvent } from '@lumivane/core/channels';
 import { isPackaged } from '@lumivane/runtime';
 import { version } from '../../release/index.ts';
@@ -6,13 +6,15 @@ import { type Checkpoints, hubCheckpoints } from '../checkpoint/index.ts';
 import { hubPath } from '../folder/index.ts';
 import { privacyGate, privacyStore } from '../privacy/index.ts';
 import { keepShellsFresh, registry, runPath, settings, shell } from '../shells/index.ts';
+import type { Transfer } from '../transfer/index.ts';
 import { createAckStore, createTrustStore } from '../trust/index.ts';
-import { type Corvash, createCorvash } from '../turns/index.ts';
+import { type CoreDeps, type Corvash, createCorvash } from '../turns/index.ts';
 import { countChatsWith } from '../updates/index.ts';
 import { askEverywhere, kvrHub, sendEvent, startedAt } from './delivery.ts';
 import { ports, requireHost } from './ports.ts';
+import { hubTransfer } from './transfer.ts';
 
-let built: { core: Corvash; checkpoints: Checkpoints } | undefined;
+let built: { core: Corvash; checkpoints: Checkpoints; transfer: Transfer } | undefined;
 /** Chats that were reset while they ran, until that request has wound down. */
 const discarded = new Map<string, PromiseWithResolvers<void>>();
 
@@ -29,7 +31,7 @@ export function ensure(): NonNullable<typeof built> {
     running: (sid) => core.running(sid),
     log: (line) => log('-', 'checkpoint', line),
   });
-  const core: Corvash = createCorvash({
+  const deps: CoreDeps = {
     ...{ check, getPerm, setPerm, delegatedReadOnly, disk, checkpoints, settings, version },
     ask: askEverywhere,
     seqBase: kvrHub.lastSeq,
@@ -56,10 +58,19 @@ export function ensure(): NonNullable<typeof built> {
     ),
     ack: createAckStore(hubPath('corvash-ack.json')),
     privacy: { policy: () => privacyStore().get(), gate: privacyGate },
+  };
+  const core: Corvash = createCorvash(deps);
+  const transfer = hubTransfer({
+    base: deps,
+    shell: deps.shell,
+    exclusive: core.exclusive,
+    leftShell: core.leftShell,
+    privacy: emit,
   });
+  deps.handoff = transfer.handoff;
   keepShellsFresh();
   countChatsWith((id) => (id ? core.runningOf(id) : core.runningCount()));
-  built = { core, checkpoints };
+  built = { core, checkpoints, transfer };
   return built;
 }
 

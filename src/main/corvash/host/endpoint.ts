@@ -2,7 +2,7 @@ import { version } from '../../release/index.ts';
 import { hubPath } from '../folder/index.ts';
 import { createHubMcp, type McpProvider } from '../mcp/index.ts';
 import { privacyStore } from '../privacy/index.ts';
-import { coreIfBuilt } from './core.ts';
+import { coreIfBuilt, ensure } from './core.ts';
 import { corvashGate } from './delivery.ts';
 import { requireHost } from './ports.ts';
 
@@ -12,6 +12,7 @@ export const createEndpoint = (provider: () => McpProvider | undefined) =>
     runFolder: hubPath('run'),
     gate: async (...card) => corvashGate(...card),
     note: (sid, event) => coreIfBuilt()?.note(sid, event),
+    threadRead: (...asked) => ensure().transfer.threadRead(...asked),
     privacyBlock: () => privacyStore().get().block,
     delegatedTools: (sid) => requireHost().delegatedAppTools?.(sid),
     log: (...parts) => requireHost().log('-', 'corvash-mcp', ...parts),

@@ -13,13 +13,14 @@ import { pruneImageStash, setImageStash } from '../media/index.ts';
 import { privacyGate } from '../privacy/index.ts';
 import { asks } from '../questions/index.ts';
 import { pushSettings } from '../reminders/index.ts';
+import { createTransferOps } from '../transfer/index.ts';
 import { createOps, type PromptOpts } from '../turns/index.ts';
 import { updatingMsg } from '../updates/index.ts';
 import { createCpOps } from './checkpoint-ops.ts';
 import { coreIfBuilt, emit, ensure, isRunning, resetInCore } from './core.ts';
 import { journal, kvrHub, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
 import { createEndpoint } from './endpoint.ts';
-import { type CorvashHost, ports } from './ports.ts';
+import { type CorvashHost, ports, requireHost } from './ports.ts';
 
 export { denyReasons } from '../guards/index.ts';
 export { guardOp } from '../updates/index.ts';
@@ -130,6 +131,11 @@ export const ops = createOps(
     const fallback = !emit(sid, event) && realWindows()[0];
     if (fallback) sendEvent(fallback, sid, event);
   },
+);
+
+export const transferOps = createTransferOps(
+  () => ensure().transfer,
+  (sid) => requireHost().dudorHistory(sid),
 );
 
 export const cpOps = createCpOps(

@@ -24,6 +24,7 @@ function hubMcp(changes: Partial<HubMcpPorts> = {}, content: McpContent[] = []) 
     gate: async () => null,
     note() {},
     privacyBlock: () => false,
+    threadRead: async () => '',
     ...changes,
   });
   onTestFinished(hub.stop);
@@ -58,9 +59,9 @@ it('has a class for every library tool, and takes an unknown one for the worst',
 it('offers the library and the widgets, and counts the widgets of a chat over its turns', async () => {
   const { connect } = hubMcp();
   const [client, planning] = await Promise.all([connect(), connect({ writeLimit: 0 })]);
-  const widgetTools = ['read_widget_guide', 'show_widget'];
-  expect(await client.names()).toEqual([...APP_TOOL_DECLS.map(({ name }) => name), ...widgetTools]);
-  expect((await planning.names()).sort()).toEqual([...READ_TOOLS, ...widgetTools].sort());
+  const ownTools = ['app_thread_read', 'read_widget_guide', 'show_widget'];
+  expect(await client.names()).toEqual([...APP_TOOL_DECLS.map(({ name }) => name), ...ownTools]);
+  expect((await planning.names()).sort()).toEqual([...READ_TOOLS, ...ownTools].sort());
   const widget = { name: 'show_widget', arguments: { title: 'T', fallback: 'F', html: '<p>潮</p>' } };
   const shown = await Promise.all(Array.from({ length: 30 }, () => client.callTool(widget)));
   expect(shown.filter(({ isError }) => isError)).toEqual([]);

@@ -27,7 +27,7 @@ export interface HubMcpPorts extends Pick<McpDeps, 'log' | 'version'> {
   note(sid: string, event: KvEvent): void;
   privacyBlock(): boolean;
   /** One page of the chat's history. Without it the history tool is not offered. */
-  threadRead?(sid: string, query: ThreadQuery, root: string): Promise<string>;
+  threadRead(sid: string, query: ThreadQuery, root: string): Promise<string>;
   /** For a chat that runs on a bot's behalf: the only tools that it may use. */
   delegatedTools?(sid: string): string[] | undefined;
   projectTools?(sid: string): ProjectMcpTool[] | undefined;
@@ -44,10 +44,10 @@ export function createHubMcp(ports: HubMcpPorts) {
     egressOrWithhold({ source: 'mcp_result', text, send: (event) => ports.note(sid, event) }, ports.privacyBlock);
 
   const server = createMcpServer({
-    tools: () => [...(provider()?.tools() ?? []), ...(threadRead ? [threadToolDef()] : []), ...widgetToolDefs()],
+    tools: () => [...(provider()?.tools() ?? []), threadToolDef(), ...widgetToolDefs()],
     async call({ cwd, ...call }) {
       if (isWidgetMcpTool(call.name)) return [{ type: 'text', text: runWidgetMcp(call.sid, call.name, call.args) }];
-      if (threadRead && call.name === THREAD_TOOL)
+      if (call.name === THREAD_TOOL)
         return [{ type: 'text', text: await threadRead(call.sid, threadQuery(call.args), cwd) }];
       const library = provider();
       if (!library) throw new Error('Lumivane tools are not ready');

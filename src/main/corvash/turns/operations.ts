@@ -64,9 +64,10 @@ export function createOperations({ deps, chats }: Core) {
       onSession('fork', chat, (adapter, ports, target) => adapter.fork!(ports, { ...target, head, atTurn })),
     /** Gives the session to use from now on. It runs during a restore too, which calls it. */
     rollback: ({ turns = 1, drop, keep, ...chat }: RollbackOpts) =>
-      onSession('rollback', chat, (adapter, ports, target) =>
-        adapter.rollback!(ports, { ...target, turns, drop, keep }),
-      ),
+      onSession('rollback', chat, (adapter, ports, target) => {
+        const rollBack = () => adapter.rollback!(ports, { ...target, turns, drop, keep });
+        return deps.handoff?.rollback?.(chat, rollBack) ?? rollBack();
+      }),
     goalOp: ({ op, ...chat }: ChatRef & { op: 'pause' | 'clear' | 'get' }) =>
       onSession('goalOp', chat, (adapter, ports, target) => adapter.goalOp!(ports, { ...target, op })),
   };

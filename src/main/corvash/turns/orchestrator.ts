@@ -56,6 +56,9 @@ export function createCorvash(deps: CoreDeps) {
       for (const adapter of registry.list()) shielded(core, sid, 'stop', () => adapter.stop?.(sid));
     },
 
+    /** For a chat that goes on in another shell: the former one can start no continuation in it any more. */
+    leftShell: (sid: string): void => void lastRuns.delete(sid),
+
     /** Whether there were background tasks to stop. */
     stopBg(sid: string): boolean {
       const live = running.get(sid);

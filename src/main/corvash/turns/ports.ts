@@ -38,6 +38,8 @@ export interface Handoff {
   delivered(sid: string, id: string, session?: string): void;
   /** Hears, at the end of every request, which session the chat now uses. */
   note(sid: string, shell: ShellId, session?: string, root?: string): void;
+  /** Runs a rollback. If that drops the message which carried the context, the context waits again. */
+  rollback?<Result extends { session: string }>(chat: ChatRef, rollBack: () => Promise<Result>): Promise<Result>;
 }
 
 /** `env` and `loginPath` may be getters: they are read anew for each request, after `shell` has answered. */

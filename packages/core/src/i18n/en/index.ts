@@ -24,6 +24,7 @@ import corvashHost from './corvash-host.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
 import corvashShells from './corvash-shells.ts';
+import corvashTransferService from './corvash-transfer-service.ts';
 import corvashTurns from './corvash-turns.ts';
 import corvashUpdates from './corvash-updates.ts';
 import diagrams from './diagrams.ts';
@@ -133,6 +134,7 @@ export const english: Record<string, string> = {
   ...corvashCodexThreads,
   ...corvashKit,
   ...corvashHistory,
+  ...corvashTransferService,
   ...corvashCheckpoints,
   ...corvashShells,
   ...corvashHost,
