@@ -16,7 +16,8 @@ async function searchGitDir(folder: string): Promise<string | null> {
   for (let level = resolve(folder), count = 0; count < MAX_LEVELS; level = dirname(level), count++) {
     const dotGit = join(level, '.git');
     const info = await statOrNull(dotGit);
-    if (info?.isDirectory()) return dotGit;
+    // A shell's sandbox may put an empty one there.
+    if (info?.isDirectory() && (await statOrNull(join(dotGit, 'HEAD')))) return dotGit;
     if (info?.isFile()) {
       const named = /^gitdir:(.+)$/m.exec(await textOf(dotGit))?.[1]?.trim();
       return named ? resolve(level, named) : null;

@@ -20,7 +20,12 @@ export const EXPERIMENTAL_USE = [
     shell: CODEX.id,
     since: 'M8.3',
     needs: 'initialize.capabilities.experimentalApi',
-    uses: ['turn/start.collaborationMode'],
+    uses: [
+      'turn/start.collaborationMode',
+      'thread/settings/update',
+      'thread/backgroundTerminals/list',
+      'thread/backgroundTerminals/terminate',
+    ],
     testedVersion: '0.171.0',
   },
 ];

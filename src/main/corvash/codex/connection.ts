@@ -1,18 +1,35 @@
 // One app server for each chat. The thread lives in Codex's own files, so ending a process loses nothing.
 import { tx } from '@lumivane/core/i18n';
 import type { KvDeps, TurnRequest } from '../adapter/index.ts';
-import { createResidents, devLimit, type Resident, type ResidentLaunch } from '../resident/index.ts';
+import { attachKey } from '../mcp/index.ts';
+import {
+  createOffTurnQueue,
+  createResidents,
+  devLimit,
+  type OffTurnQueue,
+  type Resident,
+  type ResidentLaunch,
+} from '../resident/index.ts';
 import type { Rpc } from '../streams/index.ts';
+import { offTurn, runCodexFollow } from './follow.ts';
 import { codexThreadBase, policyOf } from './params.ts';
 import { type Call, CODEX_ARGS, codexInitParams, timeLimitOf } from './protocol.ts';
 import { resumeThread } from './resume.ts';
+import type { CodexMapper } from './stream/index.ts';
 
 export interface Conn extends Resident {
   call: Call;
   /** The handshake is done, and the chat's earlier process has let go of its thread. */
   ready: Promise<unknown>;
   /** The one that a turn opened here. `tier` is `unknown` after a resume, whose answer does not tell. */
-  thread?: { id: string; model?: string; tier?: string };
+  thread?: { id: string; model?: string; tier?: string; hasMcpConflict: boolean };
+  /** The model that was last named in a collaboration mode. */
+  collabModel?: string;
+  /** That of the last turn, whose sub-agents may still report. */
+  lastMapper?: CodexMapper;
+  /** The commands that have outlived their turn, each with the mapper of its card unless it was stopped. */
+  lingering: Map<string, CodexMapper | undefined>;
+  offq: OffTurnQueue;
 }
 
 export type Chat = Pick<TurnRequest, 'sid' | 'root' | 'info'>;
@@ -28,16 +45,21 @@ export interface Borrowed {
 
 export type Connections = ReturnType<typeof createConnections>;
 
+export const handshakeLimit = (deps: KvDeps): number =>
+  devLimit(deps, 'KQ_CORVASH_TEST_HANDSHAKE_MS', timeLimitOf('initialize'));
+
 function connect(resident: Resident): Conn {
   const { rpc, deps, vacated } = resident;
   const call: Call = (method, params) => rpc.request(method, params, { timeout: timeLimitOf(method) });
-  const timeout = devLimit(deps, 'KQ_CORVASH_TEST_HANDSHAKE_MS', timeLimitOf('initialize'));
+  const timeout = handshakeLimit(deps);
   const ready = rpc.request('initialize', codexInitParams(deps.version), { timeout }).then(() => {
     rpc.notify('initialized');
     return vacated;
   });
   ready.catch(() => resident.stop());
-  return Object.assign(resident, { call, ready });
+  const offq = createOffTurnQueue(resident, 'codex-offturn', (ctl, send) => runCodexFollow(conn, ctl, send));
+  const conn: Conn = Object.assign(resident, { call, ready, offq, lingering: new Map() });
+  return conn;
 }
 
 export function createConnections() {
@@ -46,10 +68,17 @@ export function createConnections() {
   const launchOf = ({ root, info }: Chat): ResidentLaunch<Conn> => ({
     ...{ path: info.path ?? '', args: CODEX_ARGS, root, exitText: tx('Codex 意外退出了') },
     extend: connect,
-    onIdleNote: (conn, { method }) => conn.log('codex-note', method),
+    onIdleNote: offTurn,
   });
 
   return {
+    /** Our endpoint has a new token for every turn, and a loaded thread takes no new one. */
+    takeForTurn(deps: KvDeps, turn: TurnRequest): Conn {
+      const key = attachKey(turn.mcp);
+      const conn = conns.take(deps, turn.sid, launchOf(turn), ({ mcpKey }) => mcpKey !== key);
+      conn.deps = deps;
+      return conn;
+    },
     async withCodexConn<Result>(deps: KvDeps, chat: Chat, use: (conn: Borrowed) => Promise<Result>): Promise<Result> {
       const { sid, root } = chat;
       const conn = conns.take(deps, sid, launchOf(chat));

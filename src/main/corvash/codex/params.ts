@@ -3,7 +3,7 @@ import type { ShellModel } from '@lumivane/core/channels';
 import type { KvDeps, McpAttachment, TurnRequest } from '../adapter/index.ts';
 import { safeId } from '../launch-options/index.ts';
 import { codexPolicy } from '../permissions/index.ts';
-import type { OpenedThread, UserInput } from './protocol.ts';
+import type { OpenedThread } from './protocol.ts';
 
 type Options = TurnRequest['cfg'];
 export type Policy = ReturnType<typeof codexPolicy>;
@@ -64,16 +64,12 @@ export const codexCollab = (isPlan: boolean, model?: string, effort?: string) =>
       }
     : {};
 
-export const codexTurnStart = (
-  threadId: string,
-  input: UserInput[],
-  options: Options,
-  threadTier: string | undefined,
-  policy: Policy,
-  collab: ReturnType<typeof codexCollab>,
-) => ({
-  ...{ threadId, input, ...codexTurnOpts(options, threadTier), model: chosenModel(options.model) },
-  ...{ ...approvals(policy), sandboxPolicy: policy.sandboxPolicy, ...collab },
+/** What a turn's start and a change of the thread's settings have in common. */
+export const codexTurnSettings = ({ model }: Options, policy: Policy, collab: ReturnType<typeof codexCollab>) => ({
+  model: chosenModel(model),
+  ...approvals(policy),
+  sandboxPolicy: policy.sandboxPolicy,
+  ...collab,
 });
 
 export const modelOf = ({ model, thread }: OpenedThread): string | undefined =>

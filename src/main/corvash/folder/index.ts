@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { getFolder } from '@lumivane/runtime';
 import { namesIn } from '../../regular-files/index.ts';
 
-const TURN_FILE = /^(?:mcp-tok-[0-9a-f]{16}|claude-(?:mcp-)?[0-9a-f]{16}\.json)$/;
+const TURN_FILE = /^(?:mcp-tok-[0-9a-f]{16}|claude-(?:mcp-)?[0-9a-f]{16}\.json|img-\d+-\d+\.(?:png|webp|gif|jpg))$/;
 
 /** A place in the hub's own folder, which may not exist yet. */
 export const hubPath = (...names: string[]): string => join(getFolder('userData'), 'corvash', ...names);

@@ -9,6 +9,7 @@ import { mirrorLog } from '../diag/index.ts';
 import { runs } from '../events/index.ts';
 import { hubPath, sweepRunDir } from '../folder/index.ts';
 import type { McpProvider } from '../mcp/index.ts';
+import { mcpAllowOf } from '../mcp-allow/index.ts';
 import { pruneImageStash, setImageStash } from '../media/index.ts';
 import { privacyGate } from '../privacy/index.ts';
 import { asks } from '../questions/index.ts';
@@ -43,7 +44,7 @@ export function startHost(host: CorvashHost, provider: () => McpProvider | undef
   ports.endpoint = createEndpoint(provider);
   setImageStash(hubPath('images'));
   void pruneImageStash();
-  sweepRunDir(hubPath('run'));
+  for (const folder of ['run', 'tmp']) sweepRunDir(hubPath(folder));
   journal.prune();
   onApp('willQuit', corvashStopAll);
 }
@@ -109,6 +110,7 @@ export function corvashReset(sid: string): void {
   resetInCore(sid);
   ports.endpoint?.revokeChat(sid);
   asks.cancel(sid);
+  mcpAllowOf(hubPath()).forget(sid);
   for (const keeper of [runs, reminders, media]) keeper.forget(sid);
   startedAt.delete(sid);
   kvrHub.forget(sid);
@@ -120,9 +122,10 @@ function corvashStopAll(): void {
   ports.endpoint?.stop();
 }
 
-/** A compaction or a goal runs as a turn, whose events and cards need a window. */
+/** Gives a chat without an owner a window for its events and cards. */
 export function adopt(window: AppWindow | null, sid: unknown): void {
-  if (window && !window.isDestroyed() && typeof sid === 'string' && !kvrHub.owner(sid)) kvrHub.setOwner(sid, window);
+  if (!window || window.isDestroyed() || typeof sid !== 'string') return;
+  if (kvrHub.owner(sid)?.isDestroyed() ?? true) kvrHub.setOwner(sid, window);
 }
 
 export const ops = createOps(

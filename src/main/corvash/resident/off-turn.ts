@@ -10,10 +10,11 @@ export type OffTurnQueue = ReturnType<typeof createOffTurnQueue>;
 /** `tag` is for the log. `run` is called only on a process that is still current and free. */
 export function createOffTurnQueue(resident: Resident, tag: string, run: FollowSpec['run']) {
   let notes: Notification[] = [];
-  let isAsked = false;
+  let asked: PromiseWithResolvers<void> | undefined;
 
   const dropped = () => {
-    isAsked = false;
+    asked?.resolve();
+    asked = undefined;
   };
 
   const follow: FollowSpec = {
@@ -22,6 +23,7 @@ export function createOffTurnQueue(resident: Resident, tag: string, run: FollowS
       try {
         if (!resident.isCurrent() || resident.turn) return { aborted: false, failed: false };
         resident.clearIdle();
+        asked?.resolve();
         return await run(ctl, send);
       } finally {
         dropped();
@@ -37,13 +39,15 @@ export function createOffTurnQueue(resident: Resident, tag: string, run: FollowS
     },
     /** Asks the hub for a follow-on, unless one is on its way. After a refusal the queue stays. */
     ask(...logged: string[]): void {
-      if (isAsked) return;
-      isAsked = true;
+      if (asked) return;
+      asked = Promise.withResolvers();
       resident.log(tag, 'start', ...logged);
       if (resident.deps.follow?.(resident.sid, follow)) return;
       dropped();
       resident.log(tag, 'held', String(notes.length));
     },
+    /** Settles when a follow-on that was asked for has begun, or is known not to come. */
+    answered: () => asked?.promise,
     /** Empties it, oldest first. */
     drain(): Notification[] {
       const taken = notes;

@@ -1,6 +1,7 @@
 // The process itself, and all that it has started.
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { reapAfterCrash } from '../../reaper/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
 import { noteLaunch, noteStderr } from '../diag/index.ts';
@@ -117,18 +118,19 @@ export function startServer(deps: KvDeps, launch: ServerLaunch, onExit: (exit: S
     },
 
     /**
-     * Call it when a turn's session is open, and call the result when the user stops the turn. That ends, a little later,
+     * Call it when a turn's session is open, and call the result when the user stops the turn. That ends, after a grace,
      * what was started in between; what ran before, such as the shell's MCP servers, stays.
      */
-    markTurn(): () => void {
+    markTurn(): (graceMs?: number) => Promise<void> {
       let isOpen = true;
       const started = trackDescendants(() => (isOpen ? livePid() : undefined));
       void started.spare();
-      return () => {
-        void started.snapshot().then(() => {
-          isOpen = false;
-        });
-        setTimeout(started.reap, COMMAND_GRACE_MS).unref();
+      return async (graceMs = COMMAND_GRACE_MS) => {
+        const grace = sleep(graceMs, undefined, { ref: false });
+        await started.snapshot();
+        isOpen = false;
+        await grace;
+        await started.reap();
       };
     },
   };

@@ -1,0 +1,223 @@
+// One turn on the chat's app server: a message, a compaction, or a goal with all the turns that Codex takes for it.
+import { normalizePerm } from '@lumivane/ai/guard';
+import type { KvEvent, ShellModel } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import type { KvDeps, Send, TurnCtl, TurnRequest, TurnResult } from '../adapter/index.ts';
+import { errName } from '../processes/index.ts';
+import { isRpcTimeout, type Notification } from '../streams/index.ts';
+import { createApprovals } from './approvals.ts';
+import type { Connections } from './connection.ts';
+import { createFeed, subThreadOf } from './feed.ts';
+import { codexGoalSet } from './goals.ts';
+import { createInputs, createSteering } from './input.ts';
+import { chosenModel, codexClean, codexCollab, codexTurnOpts, codexTurnSettings, policyOf } from './params.ts';
+import type { TerminateBackground } from './reclaim.ts';
+import { resumeFailStreak } from './resume.ts';
+import { crashOf, openThread, setupFailure, strangeAnswer } from './setup.ts';
+
+/** For Codex to end a stopped turn itself, before its process is ended. */
+const STOP_GRACE_MS = 1500;
+/** For Codex's first turn towards a goal, and for each further one. */
+const GOAL_START_MS = 20_000;
+const GOAL_GAP_MS = 3000;
+
+/** What outlives a turn. */
+export interface TurnContext {
+  conns: Connections;
+  resumeStreaks: Map<string, number>;
+  terminateBackground: TerminateBackground;
+  codexModelInfo(path: string, model?: string): ShellModel | undefined;
+}
+
+export type CodexTurn = TurnRequest & { compact?: boolean };
+
+export async function runCodexTurn(
+  deps: KvDeps,
+  { conns, resumeStreaks, terminateBackground, codexModelInfo }: TurnContext,
+  turn: CodexTurn,
+  ctl: TurnCtl,
+  exit: Send,
+): Promise<TurnResult> {
+  const { sid, root } = turn;
+  const conn = conns.takeForTurn(deps, turn);
+  const result = { aborted: false, failed: false };
+  const finished = Promise.withResolvers<void>();
+  const cards = new AbortController();
+  const { mapper, map, closeCards } = createFeed(conn, () => result.aborted);
+  const inputs = createInputs(deps.tmp);
+  const steering = createSteering(conn, inputs, () => mapper.turnId, cards.signal);
+  let { session } = turn;
+  let isClosed = false;
+  let isRequested = false;
+  let isSettingGoal = false;
+  let endCommands: ReturnType<typeof conn.markTurn> | undefined;
+  let goalHold: NodeJS.Timeout | undefined;
+  let fallback: NodeJS.Timeout | undefined;
+
+  const send: Send = (event) => {
+    result.failed ||= event.type === 'error';
+    // Codex calls what a stop has cut off declined, or failed.
+    exit(result.aborted && event.type === 'tool_end' && event.isError ? { ...event, detail: tx('已中止') } : event);
+  };
+
+  function finish(...last: KvEvent[]): void {
+    if (isClosed) return;
+    isClosed = true;
+    cards.abort();
+    for (const event of last) send(event);
+    if (!result.aborted) steering.handBack();
+    clearTimeout(goalHold);
+    clearTimeout(fallback);
+    conn.turn = undefined;
+    conn.lastMapper = mapper;
+    conn.armIdle();
+    finished.resolve();
+  }
+
+  /** An end of which Codex says nothing. */
+  function fail(why: () => KvEvent[]): void {
+    if (isClosed) return;
+    const ending: KvEvent[] = result.aborted ? [{ type: 'assistant_end', stopReason: 'aborted' }] : why();
+    finish(...closeCards(), ...ending, { type: 'done' });
+  }
+
+  function holdForGoal(ms: number, ...last: KvEvent[]): void {
+    clearTimeout(goalHold);
+    goalHold = setTimeout(() => finish(...last), ms).unref();
+  }
+
+  /** Only once the thread holds something: Codex does not store an empty one, and would call it lost. */
+  function announceSession(): void {
+    if (!conn.thread || conn.thread.id === session) return;
+    session = conn.thread.id;
+    send({ type: 'harness_session', shell: 'codex', id: session });
+  }
+
+  function endOfTurn(): void {
+    // A thread that is resumed with an active goal takes a turn before ours.
+    if (!isRequested && !result.aborted) return;
+    if (!turn.compact && session && mapper.turnId)
+      send({ type: 'harness_head', shell: 'codex', session, head: mapper.turnId });
+    if (!result.aborted && !result.failed) steering.confirm();
+    if (!mapper.goalActive || result.aborted) finish({ type: 'done' });
+    else holdForGoal(GOAL_GAP_MS, { type: 'done' });
+  }
+
+  function onNote(note: Notification): void {
+    if (note.method === 'item/completed') announceSession();
+    steering.hear(note);
+    for (const event of map(note)) {
+      if (event.type === 'done') endOfTurn();
+      else send(event);
+    }
+    if (note.method !== 'turn/started' || subThreadOf(conn, note.params)) return;
+    clearTimeout(goalHold);
+    isSettingGoal = false;
+    steering.open();
+    if (result.aborted) interrupt();
+  }
+
+  function interrupt(): void {
+    if (conn.thread && mapper.turnId && !isClosed)
+      conn.call('turn/interrupt', { threadId: conn.thread.id, turnId: mapper.turnId }).catch(() => {});
+  }
+
+  /** Or Codex would begin its next turn right after this one. */
+  async function pauseGoal(threadId: string): Promise<void> {
+    const goal = await codexGoalSet(conn.call, threadId, { status: 'paused' });
+    if (goal && isClosed) deps.notify?.(sid, { type: 'goal', goal });
+  }
+
+  /** Our signal comes first. Codex's own is the hard one, after which its sandbox leaves empty folders in the project. */
+  async function reclaim(threadId: string, commands: string[]): Promise<void> {
+    await endCommands?.(0);
+    const outcome = conn.isAlive() ? await terminateBackground(conn.call, threadId, commands) : 'ok';
+    if (outcome !== 'ok') conn.log('codex-bg-terminate', outcome);
+  }
+
+  ctl.steer = steering.steer;
+  ctl.abort = () => {
+    if (result.aborted || isClosed) return;
+    result.aborted = true;
+    cards.abort();
+    const [threadId, commands] = [conn.thread?.id, mapper.openCommands()];
+    const hasGoal = mapper.goalActive || isSettingGoal;
+    void (threadId && commands.length > 0 ? reclaim(threadId, commands) : endCommands?.());
+    interrupt();
+    if (threadId && hasGoal) pauseGoal(threadId).catch(() => {});
+    conn.log('codex-abort', mapper.turnId ? 'in-turn' : 'setup');
+    fallback = setTimeout(conn.stop, mapper.turnId || hasGoal ? STOP_GRACE_MS : 0).unref();
+  };
+
+  async function setGoal(threadId: string, settings: object): Promise<void> {
+    // The thread keeps the mode and the sandbox of its last turn, and in plan mode it works on no goal.
+    await conn
+      .call('thread/settings/update', { threadId, ...settings })
+      .catch((error) => conn.log('codex-settings-failed', errName(error)));
+    cards.signal.throwIfAborted();
+    const given = turn.goal?.op === 'set' && { objective: turn.text, tokenBudget: turn.goal.tokenBudget };
+    isSettingGoal = true;
+    const goal = await codexGoalSet(conn.call, threadId, { ...given, status: 'active' });
+    isSettingGoal = goal?.status === 'active' && !mapper.turnId;
+    if (isClosed) return;
+    announceSession();
+    if (mapper.turnId) return;
+    if (goal) send({ type: 'goal', goal });
+    if (!result.aborted) holdForGoal(isSettingGoal ? GOAL_START_MS : 0, { type: 'assistant_end', stopReason: 'stop' });
+  }
+
+  async function startTurn(params: object): Promise<void> {
+    const answer = await conn.call<{ turn?: { id?: unknown } }>('turn/start', params);
+    if (mapper.turnId) return;
+    if (typeof answer?.turn?.id !== 'string') throw strangeAnswer('turn/start');
+    mapper.setTurn(answer.turn.id);
+  }
+
+  async function begin(): Promise<void> {
+    const [input] = await Promise.all([inputs.inputOf(turn.text, turn.images), conn.ready]);
+    cards.signal.throwIfAborted();
+    const policy = policyOf(deps, sid, root);
+    const cfg = codexClean(turn.cfg, codexModelInfo(turn.info.path ?? '', turn.cfg.model));
+    const thread = await openThread(conn, { ...turn, cfg }, policy);
+    cards.signal.throwIfAborted();
+    endCommands = conn.markTurn();
+
+    const model = chosenModel(cfg.model) ?? thread.model;
+    if (model) send({ type: 'harness_model', model });
+    conn.collabModel = model ?? conn.collabModel;
+    const options = codexTurnOpts(cfg, thread.tier);
+    const collab = codexCollab(normalizePerm(deps.getPerm(sid)) === 'plan', conn.collabModel, options.effort);
+    const settings = codexTurnSettings(cfg, policy, collab);
+
+    isRequested = true;
+    if (turn.compact) await conn.call('thread/compact/start', { threadId: thread.id });
+    else if (turn.goal) await setGoal(thread.id, settings);
+    else await startTurn({ threadId: thread.id, input, ...options, ...settings });
+    resumeFailStreak(resumeStreaks, sid, 'ok');
+  }
+
+  const hasMcpConflict = () => !!conn.thread?.hasMcpConflict;
+  const onReq = createApprovals(conn, {
+    root,
+    mapper,
+    send,
+    signal: cards.signal,
+    tell: steering.tell,
+    hasMcpConflict,
+  });
+  conn.turn = { onNote, onReq, onExit: () => fail(() => [crashOf(conn)]) };
+  // An older turn's start or end would take this one over.
+  const dropped = conn.offq.drain().length;
+  if (dropped > 0) conn.log('codex-offturn', 'dropped', dropped);
+
+  begin().catch((error) => {
+    if (isClosed) return;
+    // It might still begin the work, with nobody to answer it.
+    if (isRpcTimeout(error)) void conn.stop();
+    fail(() => setupFailure(conn, error, resumeStreaks, turn.strictResume));
+  });
+
+  await finished.promise;
+  await inputs.remove();
+  return { ...result };
+}
