@@ -7,6 +7,7 @@ import { createPermGuard, NO_RULES } from '@lumivane/ai/guard';
 import type { Decision, KvEvent, PermMode, PermRules, ShellInfo } from '@lumivane/core/channels';
 import { type TestContext, vi } from 'vitest';
 import { disk } from '../../src/main/agent/config/disk.ts';
+import { AGY_SPEC, createAcpAdapter, createAcpMemory } from '../../src/main/corvash/acp/index.ts';
 import type {
   Ask,
   GateCard,
@@ -19,6 +20,7 @@ import { metaOf } from '../../src/main/corvash/catalog/index.ts';
 import { createClaudeAdapter } from '../../src/main/corvash/claude/index.ts';
 import { createCodexAdapter } from '../../src/main/corvash/codex/index.ts';
 import { denyGuard, planGate } from '../../src/main/corvash/guards/index.ts';
+import { acpAgent, acpAgentPath, acpDoes } from './acp-agent.ts';
 import { createEnvironment, type Environment } from './environment.ts';
 import { type FakeModel, type Reply, startFakeModel } from './fake-model.ts';
 import { connectCodex } from './fake-responses.ts';
@@ -30,7 +32,9 @@ export interface ShellUnderTest {
   info: ShellInfo;
   createAdapter(): ShellAdapter;
   /** Points the shell at the model: by files in its home, or by the variables that it gives. */
-  connect(model: FakeModel, home: string): Environment;
+  connect(model: FakeModel, home: string, test: TestContext): Environment;
+  /** It is played by the stand-in of the Agent Client Protocol, which has no branches, output, or reason for a denial. */
+  isAcp?: boolean;
   /** The replies with which its model runs a command, and writes a new file. */
   run(command: string): Reply;
   write(path: string, content: string): Reply;
@@ -57,6 +61,15 @@ export const codex: ShellUnderTest = {
 
 export const codexPatch = (...lines: string[]): Reply => ({
   tools: [{ name: 'apply_patch', args: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n') }],
+});
+
+export const acpShell = (spec = AGY_SPEC): ShellUnderTest => ({
+  info: { id: spec.id, name: spec.dialect.name, state: 'ok', path: acpAgentPath(), extra: { flags: ['--sandbox'] } },
+  isAcp: true,
+  createAdapter: () => createAcpAdapter(metaOf(spec.id)!, spec, createAcpMemory(join(folderWith(), 'acp-models.json'))),
+  connect: (model, _home, test) => acpAgent(test, model).env,
+  run: acpDoes.run,
+  write: acpDoes.write,
 });
 
 interface ChatOptions {
@@ -89,7 +102,7 @@ function answering<Card, Answer>(withdrawn: Answer) {
 export type ShellChat = Awaited<ReturnType<typeof openShellChat>>;
 
 export async function openShellChat(test: TestContext, shell: ShellUnderTest, options: ChatOptions = {}) {
-  const offline = needShells(test);
+  const offline = shell.isAcp ? {} : needShells(test);
   const folder = folderWith(options.files);
   const [home, root] = [join(folder, 'home'), join(folder, 'project')];
   mkdirSync(root, { recursive: true });
@@ -117,7 +130,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
     log() {},
     tmp: join(folder, 'hub'),
     isPackaged: false,
-    env: { ...createEnvironment(folder), ...offline, ...shell.connect(model, home), ...options.env },
+    env: { ...createEnvironment(folder), ...offline, ...shell.connect(model, home, test), ...options.env },
     version: '1.0.0',
   };
   const target = () => ({ sid: folder, root, session: state.session, info: shell.info });
@@ -148,7 +161,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
     return table
       .split('\n')
       .filter((row) => row.includes(` HOME=${home}`))
-      .map((row) => ({ pid: Number.parseInt(row, 10), command: row.replace(/^ *\d+ +| [A-Z_]+=.*/g, '') }));
+      .map((row) => ({ pid: Number.parseInt(row, 10), command: row.replace(/^ *\d+ +| [A-Za-z_]+=.*/g, '') }));
   }
 
   test.onTestFinished(async () => {

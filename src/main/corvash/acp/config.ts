@@ -1,7 +1,8 @@
-// An agent describes its models and efforts in the answer that opens a session.
+// An agent describes its models, efforts and modes in the answer that opens a session.
 import type { ShellModel, ShellModels } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { textOf } from '../streams/index.ts';
 
 interface AcpValue {
   value: string;
@@ -17,6 +18,7 @@ export interface AcpConfigOption {
 
 export interface AcpCfg {
   configOptions: AcpConfigOption[];
+  modes?: { currentModeId?: string; availableModes?: { id: string; name?: string }[] } | null;
   /** The older form. */
   models?: { currentModelId?: string; availableModels?: { modelId: string; name?: string }[] } | null;
 }
@@ -24,16 +26,29 @@ export interface AcpCfg {
 /** The lists come from the agent, or from a file. */
 const recordsOf = <T>(list: T[] | undefined): T[] => (Array.isArray(list) ? list.filter(isRecord) : []);
 
-export function cfgOf(answer: unknown): AcpCfg {
-  const { configOptions, models } = Object(answer) as Partial<AcpCfg>;
-  return { configOptions: recordsOf(configOptions), models };
+/** What the answer leaves out stays as it was. */
+export function cfgOf(answer: unknown, previous?: AcpCfg): AcpCfg {
+  const { configOptions, modes, models } = Object(answer) as Partial<AcpCfg>;
+  return {
+    configOptions: recordsOf(Array.isArray(configOptions) ? configOptions : previous?.configOptions),
+    modes: modes ?? previous?.modes,
+    models: models ?? previous?.models,
+  };
 }
 
-export const isEmptyCfg = ({ configOptions, models }: AcpCfg): boolean =>
-  configOptions.length === 0 && recordsOf(models?.availableModels).length === 0;
+export const legacyModels = ({ models }: AcpCfg): AcpValue[] =>
+  recordsOf(models?.availableModels).map(({ modelId, name }) => ({ value: modelId, name }));
+
+/** By the option's id. */
+export const currentValues = ({ configOptions }: AcpCfg): Map<string, string> =>
+  new Map(
+    configOptions.flatMap(({ id, currentValue }) => (typeof currentValue === 'string' ? [[id, currentValue]] : [])),
+  );
+
+export const isEmptyCfg = (cfg: AcpCfg): boolean => cfg.configOptions.length + legacyModels(cfg).length === 0;
 
 /** How an option without a category is recognised. */
-const BY_ID = { model: /model/i, thought_level: /thought|reason|effort|think/i };
+const BY_ID = { model: /model/i, thought_level: /thought|reason|effort|think/i, mode: /^(?:session[_-]?)?mode$/i };
 
 export const findOpt = ({ configOptions }: AcpCfg, category: keyof typeof BY_ID): AcpConfigOption | undefined =>
   configOptions.find((option) => option.category === category) ??
@@ -45,9 +60,7 @@ export const optValues = (option?: AcpConfigOption): AcpValue[] =>
 export function acpModelList(cfg: AcpCfg | undefined): ShellModels | null {
   if (!cfg) return null;
   const option = findOpt(cfg, 'model');
-  const values = option
-    ? optValues(option)
-    : recordsOf(cfg.models?.availableModels).map(({ modelId, name }) => ({ value: modelId, name }));
+  const values = option ? optValues(option) : legacyModels(cfg);
   const efforts = optValues(findOpt(cfg, 'thought_level')).map(({ value }) => value);
   const entry = (id: string, name: string): ShellModel => ({ id, name, ...(efforts.length > 0 && { efforts }) });
   const models = values
@@ -58,3 +71,37 @@ export function acpModelList(cfg: AcpCfg | undefined): ShellModels | null {
   const name = models.find(({ id }) => id === resolved)?.name ?? String(resolved || tx('默认'));
   return { models: [{ ...entry('default', name), default: true, ...(resolved && { resolved }) }, ...models] };
 }
+
+export const offers = (option: AcpConfigOption, wanted: string): boolean =>
+  optValues(option).some(({ value }) => value === wanted);
+
+export interface ModeSet {
+  via: 'mode' | 'config';
+  /** Of the mode, or of the option that holds it. */
+  id: string;
+  value: string;
+}
+
+const MODE_WORDS = { plan: /^plan/i, default: /^(?:default|ask|manual|normal|approve)/i };
+
+export function pickMode(cfg: AcpCfg, wanted: keyof typeof MODE_WORDS): ModeSet | null {
+  const fits = (word: unknown) => MODE_WORDS[wanted].test(textOf(word));
+  const modes = recordsOf(cfg.modes?.availableModes);
+  const mode = modes.find(({ id }) => fits(id)) ?? modes.find(({ id, name }) => textOf(id) && fits(name));
+  if (mode) return { via: 'mode', id: mode.id, value: mode.id };
+  const option = findOpt(cfg, 'mode');
+  const entry = optValues(option).find(({ value, name }) => textOf(value) && (fits(value) || fits(name)));
+  return option && entry ? { via: 'config', id: option.id, value: entry.value } : null;
+}
+
+export const currentMode = (cfg: AcpCfg): string =>
+  textOf(cfg.modes?.currentModeId) || textOf(findOpt(cfg, 'mode')?.currentValue);
+
+export const showsModes = (cfg: AcpCfg): boolean =>
+  Boolean(currentMode(cfg) || findOpt(cfg, 'mode') || recordsOf(cfg.modes?.availableModes).length > 0);
+
+const modeSkipsApproval = (mode: string) =>
+  /auto|yolo|bypass|skip|accept|dangerous|full|turbo|always|proceed|unrestricted/i.test(mode);
+
+export const modeAsksApproval = (mode: string): boolean =>
+  /^(?:default|ask|manual|normal|approve|confirm|prompt|plan)/i.test(mode) && !modeSkipsApproval(mode);

@@ -2,4 +2,4 @@
 
 export { claudePermissionMode, claudeToolArgs, claudeToolName, claudeToPerm, INTERNAL_TOOLS } from './claude.ts';
 export { type CodexSandbox, codexCommandToPerm, codexFileChangeToPerms, codexPolicy, unwrapShell } from './codex.ts';
-export { clip, type Gated } from './gated.ts';
+export { clip, folderChange, type Gated, gated } from './gated.ts';

@@ -1,13 +1,20 @@
-// What every adapter must do, judged by its real shell. A new adapter joins the list.
+// What every adapter must do, judged by its real shell where that can be had. A new adapter joins the list.
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KvEvent } from '@lumivane/core/channels';
 import { describe, expect, it } from 'vitest';
 import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
-import { claudeCode, openShellChat, type ShellChat, until } from '../../../../tests/harness/shell-chat.ts';
+import {
+  acpShell,
+  claudeCode,
+  codex,
+  openShellChat,
+  type ShellChat,
+  until,
+} from '../../../../tests/harness/shell-chat.ts';
 import { denyReasons } from '../guards/index.ts';
 
-const SHELLS = [claudeCode];
+const SHELLS = [claudeCode, codex, acpShell()];
 const ENDLESS = 'tail -f /dev/null';
 const WELL = { aborted: false, failed: false };
 
@@ -47,15 +54,17 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       expect([turn.result, turn.said()]).toEqual([WELL, '先写好了']);
       expect(chat.approvals.shown.map(({ tool }) => tool)).toEqual(['write_file', 'bash']);
       expect([readdirSync(chat.root), readFileSync(file, 'utf8')]).toEqual([['笔记.txt'], '你好\n']);
-      expect(turn.of('tool_result')).toMatchObject([{ diff: expect.stringContaining('+你好') }]);
       expect(turn.of('tool_end')).toMatchObject([{ isError: false }, { name: 'bash', isError: true }]);
-      expect(heard(chat)).toContain('not today');
+      if (!shell.isAcp) {
+        expect(turn.of('tool_result')).toMatchObject([{ diff: expect.stringContaining('+你好') }]);
+        expect(heard(chat)).toContain('not today');
+      }
       expect(turn.of('assistant_end')).toMatchObject([{ stopReason: 'stop', usage: { calls: 1 } }]);
       expect(turn.events.slice(0, -1)).not.toContainEqual({ type: 'done' });
       await expectNothingLeft(chat);
     });
 
-    it('shows the output and exit code of a command, without its secrets', async (test) => {
+    it.runIf(!shell.isAcp)('shows the output and exit code of a command, without its secrets', async (test) => {
       const chat = await openShellChat(test, shell, { level: 'bypass' });
       chat.model.reply(shell.run('echo sk-$(echo made-up-0123456789) left; exit 3'), 'Failed');
       const turn = await chat.turn('Run it');
@@ -86,12 +95,18 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
     ] as const)('says that a session is lost, and %s', async ([, strictResume, kept], test) => {
       const chat = await openShellChat(test, shell);
       chat.state.session = '11111111-2222-4333-8444-555555555555';
+      chat.model.always('Hi');
       const turn = await chat.turn('Hello', { strictResume });
+      if (shell.isAcp && !strictResume) {
+        // It needs no second message for that.
+        expect([turn.result, turn.said()]).toEqual([WELL, '（找不到之前的会话，已开始新的）\n\nHi']);
+        return expect(turn.of('harness_session').map(({ id }) => id.length)).toEqual([0, 36]);
+      }
       expect(turn.of('error')).toMatchObject([{ message: expect.stringContaining('会话') }]);
       expect([turn.result.failed, chat.state.session]).toEqual([true, kept]);
     });
 
-    it('forks and rolls back, and the model then knows just the kept turns', async (test) => {
+    it.runIf(!shell.isAcp)('forks and rolls back, and the model then knows just the kept turns', async (test) => {
       const chat = await openShellChat(test, shell);
       const { adapter, deps, state } = chat;
       const heads: string[] = [];
@@ -112,6 +127,8 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
     });
 
     type Turn = ReturnType<ShellChat['send']>;
+    /** Codex keeps a turn that did not end well, so there it has a position too. */
+    const strayHeads = (turn: Turn) => (shell === codex ? [] : turn.of('harness_head'));
     const phases: [
       phase: string,
       arrange: (chat: ShellChat) => void,
@@ -145,9 +162,11 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       turn.ctl.abort!();
 
       expect(await turn.ended).toEqual({ aborted: true, failed: false });
-      expect([turn.of('harness_head'), openCards(turn.events), readdirSync(chat.root)]).toEqual([[], [], []]);
+      expect([strayHeads(turn), openCards(turn.events)]).toEqual([[], []]);
       for (const card of turn.of('tool_end')) expect(card).toMatchObject({ isError: true, detail: '已中止' });
+      await until(async () => !(await chat.processes()).some(({ command }) => command.includes(ENDLESS)));
       await expectNothingLeft(chat);
+      expect(readdirSync(chat.root)).toEqual([]);
       await expectGoesOn(chat);
     });
 
@@ -161,7 +180,9 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
         // Long enough for the command to be on record.
         await new Promise((resolve) => setTimeout(resolve, 2500));
         process.kill(
-          (await chat.processes()).find(({ command }) => command.includes(shell.info.path!))!.pid,
+          (await chat.processes()).find(
+            ({ command }) => command.includes(shell.info.path!) || command.endsWith(' app-server'),
+          )!.pid,
           'SIGKILL',
         );
 
@@ -193,8 +214,9 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       const chat = await openShellChat(test, shell);
       chat.model.always(reply);
       const turn = await chat.turn('Hello');
-      expect([turn.result.failed, turn.said(), turn.of('harness_head')]).toEqual([true, '', []]);
-      expect(turn.of('error')).toMatchObject([{ kind }]);
+      expect([turn.result.failed, turn.said(), strayHeads(turn)]).toEqual([true, '', []]);
+      const inWords = { message: expect.stringMatching(kind === 'auth' ? /还没有登录/ : /context length/) };
+      expect(turn.of('error')).toMatchObject([shell.isAcp ? inWords : { kind }]);
     });
 
     it('reports a program that is gone', async (test) => {

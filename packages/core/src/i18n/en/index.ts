@@ -13,6 +13,7 @@ import chat from './chat.ts';
 import coding from './coding.ts';
 import connectors from './connectors.ts';
 import controls from './controls.ts';
+import corvashAcp from './corvash-acp.ts';
 import corvashCatalog from './corvash-catalog.ts';
 import corvashChat from './corvash-chat.ts';
 import corvashCheckpoints from './corvash-checkpoints.ts';
@@ -130,6 +131,7 @@ export const english: Record<string, string> = {
   ...glass,
   ...corvashPrivacy,
   ...corvashClaude,
+  ...corvashAcp,
   ...corvashCodex,
   ...corvashCodexThreads,
   ...corvashKit,
