@@ -149,6 +149,9 @@ it('asks, plans and holds a secret, all through a reload', LONG, async (test) =>
   await say(page, 'Paint it');
   await page.getByText('Which colour?').waitFor();
   await page.reload();
+  await page.getByText('Which colour?').waitFor();
+  await composer(page).press('ArrowUp');
+  await page.locator('.ask-card:focus').waitFor();
   await page.getByRole('radio', { name: /Blue/ }).check();
   await page.getByRole('checkbox', { name: /Red/ }).check();
   await page.getByLabel('Another answer').last().fill('Gold');
@@ -280,3 +283,39 @@ it(
     await expect.poll(push, PATIENT).toMatchObject({ mode: 'custom', server: 'https://example.com' });
   },
 );
+
+it('draws a widget, and goes on in another window when the one that sent the turn closes', LONG, async (test) => {
+  const { app, page, model, root, button } = await start(test, 'en');
+  const widget = { title: 'Tides', fallback: 'Two a day', html: '<h2>Ebb and flood</h2>' };
+  model.reply(({ system }) => call(`${/mcp__lumivane_kvr\w{8}__/.exec(system)}show_widget`, widget), 'Drawn.');
+  await say(page, 'Draw the tides');
+  await answered(page, 'Drawn.');
+  await page.locator('.answer iframe').waitFor();
+
+  const [watching, sending] = [await app.newWindow(), await app.newWindow()];
+  for (const window of [watching, sending]) {
+    window.setDefaultTimeout(PATIENT.timeout);
+    await window.getByText('Drawn.').waitFor();
+  }
+  const held = gate();
+  model.reply(bash('touch made'), { text: ['Half ', held, 'way.'] }, 'Followed.');
+  await say(sending, 'Make a file');
+  const first = await page.locator('.ask-card').getAttribute('data-card');
+  await sending.close();
+  await page.locator(`.ask-card:not([data-card="${first}"])`).waitFor();
+  await button('Allow').click();
+  await watching.getByText('Half').waitFor();
+  await say(watching, 'And then');
+  await page.locator('.queued').waitFor();
+  held.open();
+  for (const window of [page, watching]) {
+    await answered(window, 'Followed.');
+    expect(await window.locator('.card-decision').allInnerTexts()).toEqual(['Allowed']);
+    expect(await window.locator('.answer .chat-markdown').allInnerTexts()).toEqual([
+      'Drawn.',
+      'Half way.',
+      'Followed.',
+    ]);
+  }
+  expect(existsSync(join(root, 'made'))).toBe(true);
+});

@@ -285,3 +285,18 @@ it('hands the card of a closed window to one that subscribes, and refuses what i
     { type: 'done' },
   ]);
 });
+
+it('shows the reviewing model no message that was held back', LONG, async (test) => {
+  await using reviewer = await startFakeModel('{"verdict":"ask","reason":"Unsure"}');
+  const { model, chat } = await start(test, reviewer.env);
+  const held = chat.send(`Never sent: ghp_${'a1B2c3D4e5F6'.repeat(3)}`, 'auto');
+  await chat.hub.privacyDecide(sid, (await chat.event('privacy_hit')).gate!, 'cancel');
+  await held;
+
+  model.reply(bash('npm publish'), 'Refused, then.');
+  const sent = chat.send('Ship the shop', 'auto');
+  await chat.answer((await chat.openCard()).id, 'deny');
+  await sent;
+  const shown = JSON.stringify(reviewer.requests);
+  expect([shown.includes('Ship the shop'), shown.includes('Never sent')]).toEqual([true, false]);
+});

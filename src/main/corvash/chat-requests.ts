@@ -62,6 +62,13 @@ function registerFollowing(): void {
     const { kvrHub } = await loadCorvash();
     return isText(sid, 200) ? kvrHub.catchUp(sid, typeof lastSeq === 'number' ? lastSeq : 0) : NOTHING_MISSED;
   });
+  handle('corvash:takeOver', async ({ window }, sid, lastSeq) => {
+    const { adopt, kvrHub } = await loadCorvash();
+    if (!window || window.role === 'phone' || !isText(sid, 200)) return null;
+    adopt(window, sid);
+    if (kvrHub.owner(sid) !== window) return null;
+    return kvrHub.catchUp(sid, typeof lastSeq === 'number' ? lastSeq : kvrHub.lastSeq(sid));
+  });
   handle(
     'corvash:status',
     async () => corvashIfLoaded()?.status() ?? { boot: (await import('./events/index.ts')).runs.boot, chats: {} },

@@ -140,10 +140,10 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
 }
 
 function assessTool(call: PermCall, judge: Judge): Assessment {
-  const { tool, input } = call;
+  const { tool, input, alias = tool } = call;
   const matching = (rules: string[], restrictive: boolean) =>
     rules.find((rule) => {
-      const spec = specFor(rule, tool);
+      const spec = specFor(rule, tool) ?? specFor(rule, alias);
       return spec !== null && inputMatches(spec, call, judge.places, restrictive);
     });
   const assessed = (kind: Assessment['kind'], concern?: Assessment['concern']): Assessment => ({

@@ -4,6 +4,8 @@ import type { PermMode, PermRules } from '@lumivane/core/channels';
 export interface PermCall {
   tool: string;
   input: Record<string, unknown>;
+  /** The name under which rules know a tool whose own name does not last. */
+  alias?: string;
 }
 
 export interface PermCard {

@@ -106,7 +106,7 @@ export function externalRuleMatches(
 }
 
 /** The rule that "always allow" saves for a call; none where a rule would cover more than the user has seen. */
-export function ruleForCall({ tool, input }: PermCall): string | undefined {
+export function ruleForCall({ tool, input, alias = tool }: PermCall): string | undefined {
   if (tool === 'bash') {
     const command = asText(input.command).trim();
     return splitShell(command).length === 1 && !/[*\n]/.test(command) ? `Bash(${command})` : undefined;
@@ -115,5 +115,5 @@ export function ruleForCall({ tool, input }: PermCall): string | undefined {
     const host = hostOfUrl(asText(input.url));
     return host === null || host.includes('*') ? undefined : `WebFetch(domain:${host})`;
   }
-  return /^(mcp__|app_|tessik_)[^*()\s]+$/.test(tool) ? tool : undefined;
+  return /^(mcp__|app_|tessik_)[^*()\s]+$/.test(alias) ? alias : undefined;
 }

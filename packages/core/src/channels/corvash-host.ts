@@ -50,6 +50,8 @@ export interface PushInfo {
 export interface CorvashHostRequests {
   /** From now on the page gets the chat's events and cards. Without `lastSeq` it is told of none that it missed. */
   'corvash:subscribe': (sid: string, lastSeq?: number) => CatchUp;
+  /** Makes the window the owner of a chat whose own has closed. Null, and nothing changes, while another one owns it. */
+  'corvash:takeOver': (sid: string, lastSeq?: number) => CatchUp | null;
   'corvash:unsubscribe': (sid: string) => void;
   'corvash:catchUp': (sid: string, lastSeq: number) => CatchUp;
   'corvash:status': () => StatusMap;

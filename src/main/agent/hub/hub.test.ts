@@ -2,6 +2,8 @@ import type { SessionConfig } from '@lumivane/core/channels';
 import { setFolder } from '@lumivane/runtime';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
+import { qualifiedTool } from '../../corvash/mcp-name/index.ts';
+import { changePermRule } from '../approvals/index.ts';
 import { configs } from '../config/index.ts';
 import { hubHost } from './index.ts';
 
@@ -15,6 +17,15 @@ it('holds a read-only delegation at the level plan, whatever its shell asks', as
   expect([hubHost.getPerm(sid), configs.get(sid)?.perm]).toEqual(['plan', 'plan']);
   const call = { tool: 'bash', input: { command: 'ls' } };
   await expect(hubHost.check(sid, call, { tool: 'bash', title: '', detail: '' })).rejects.toThrow('Read-only');
+});
+
+it('knows a library tool to the rules by a name that outlasts this run, and no other server’s by that name', async () => {
+  configs.set(sid, { root, perm: 'manual' });
+  await changePermRule({ op: 'add', list: 'allow', rule: 'app_create_set' });
+  const check = (tool: string) =>
+    hubHost.check(sid, { tool, input: {} }, { tool, title: '', detail: '' }, AbortSignal.timeout(200));
+  await check(qualifiedTool('app_create_set'));
+  await expect(check('mcp__lumivane_kvr00000000__app_create_set')).rejects.toThrow();
 });
 
 it.for<[Partial<SessionConfig>, string[] | undefined]>([

@@ -3,6 +3,7 @@ import { APP_TOOL_DECLS, NOT_FOR_BOT } from '@lumivane/ai/library-tools';
 import { describeContext } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { type CorvashHost, corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
+import { unqualifiedTool } from '../../corvash/mcp-name/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { askGate, askQuestion } from '../approvals/index.ts';
 import { configs, disk, isVibe, permGuard, winOf } from '../config/index.ts';
@@ -20,9 +21,10 @@ function delegatedAppTools(sid: string): string[] | undefined {
 }
 
 export const hubHost: CorvashHost = {
-  async check(sid, ...call) {
+  async check(sid, call, ...card) {
     if (isReadOnly(sid)) throw new Error('Read-only delegation cannot approve an escalation');
-    await permGuard.check(sid, ...call);
+    // Our own server is named anew at every start, so a rule with that name would end with it.
+    await permGuard.check(sid, { ...call, alias: unqualifiedTool(call.tool) }, ...card);
   },
   disk,
   ask: askQuestion,

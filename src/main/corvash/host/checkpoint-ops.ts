@@ -1,6 +1,6 @@
 // Checkpoints and working copies as a page asks for them: nothing in a request is trusted, and nothing throws.
 import { errorText } from '@lumivane/ai/subagents';
-import type { CpChat, CpFailure, CpRestoreOut, Harness, RollbackSpec } from '@lumivane/core/channels';
+import type { CpChat, CpFailure, CpRestoreOut, Harness, RollbackSpec, RolledBack } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type Checkpoints, createWorktree, finishWorktree } from '../checkpoint/index.ts';
@@ -56,7 +56,9 @@ export function createCpOps(
   return {
     list: answering(async ({ sid, root }) => {
       const [list, interrupted] = await Promise.all([service().list(sid, root), service().interrupted(sid, root)]);
-      return { ok, list, ...(interrupted && { interrupted }) };
+      // An undo point is named by its time. Who has gone on since has taken the files as they were.
+      const isOpen = interrupted && list.every(({ at }) => at * 1000 <= Number(interrupted));
+      return { ok, list, ...(isOpen && { interrupted }) };
     }),
     turn: answering(async ({ sid, root }, { turn }) => ({
       ok,
@@ -67,14 +69,14 @@ export function createCpOps(
     restore: answering<CpRestoreOut>(async (chat, request) => {
       const token = shaped(request.token, /^[0-9a-f]{24}$/, tx('还原的确认已经过期，请重新查看改动'));
       const rewind = rewindOf(request);
-      let session: string | undefined;
+      let rolledBack: RolledBack | undefined;
       const rollback =
         rewind &&
         (async () => {
-          ({ session } = await core().rollback({ ...chat, ...rewind }));
+          rolledBack = await core().rollback({ ...chat, ...rewind });
         });
       const result = await holding(chat, () => service().restore(chat.sid, chat.root, token, rollback));
-      return result.ok && session !== undefined ? { ...result, session } : result;
+      return result.ok ? { ...result, ...rolledBack } : result;
     }),
 
     undo: answering((chat, { undo }) => {

@@ -21,11 +21,12 @@ export const mcpInstructions = (): string =>
     ].join('\n'),
   );
 
+/** Claude Code keeps a session's first system prompt, which thus outlives the server's name. */
 export function mcpSystemPrompt(server: string): string {
   const example = `mcp__${server}__app_state`;
   const naming = mt(
-    `这些工具的名字形如 ${example}；需要时先用 ToolSearch 找到它们。`,
-    `These tools are named like ${example}; find them with ToolSearch first when needed.`,
+    `这些工具的名字形如 ${example}；需要时先用 ToolSearch 找到它们。应用重启后名字中间的服务器名会变：没有这个工具时，用 ToolSearch 搜 app_state 得到现在的名字。`,
+    `These tools are named like ${example}; find them with ToolSearch first when needed. The server's name in them changes when the application restarts: if there is no such tool, search for app_state to get the current names.`,
   );
   return `${mcpInstructions()}\n${naming}`;
 }

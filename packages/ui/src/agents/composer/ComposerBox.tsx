@@ -87,8 +87,13 @@ export function useFileDrop(key: string) {
 
 /** Takes the keyboard to the conversation's waiting card, and back when that is answered. */
 function useWayToCard(key: string, field: RefObject<HTMLTextAreaElement | null>) {
-  const card = useApprovalList(({ list }) => list.find(({ k }) => k === key)?.card.id);
-  const visited = useRef<number>(undefined);
+  const approval = useApprovalList(({ list }) => list.find(({ k }) => k === key)?.card.id);
+  const question = useSession(
+    key,
+    ({ messages }) => messages.at(-1)?.asks?.find(({ status }) => status === 'wait')?.id,
+  );
+  const card = approval ?? question;
+  const visited = useRef<typeof card>(undefined);
   useEffect(() => {
     if (visited.current === undefined || visited.current === card) return;
     visited.current = undefined;
@@ -97,7 +102,7 @@ function useWayToCard(key: string, field: RefObject<HTMLTextAreaElement | null>)
   return {
     asking: card !== undefined,
     toCard() {
-      const boxes = [...document.querySelectorAll<HTMLElement>(`.ask-card[data-card="${card}"]`)];
+      const boxes = [...document.querySelectorAll<HTMLElement>(`.ask-card[data-card="${CSS.escape(String(card))}"]`)];
       visited.current = card;
       // The box, not one of its buttons: an Enter that follows by habit answers nothing.
       boxes.find((box) => box.checkVisibility())?.focus();

@@ -91,7 +91,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const [first] = questions;
   const buttons = kind === 'approval' ? first?.options : undefined;
   return (
-    <section className="ask-card" aria-label={title} aria-busy={busy}>
+    <section className="ask-card" data-card={id} tabIndex={-1} aria-label={title} aria-busy={busy}>
       <header aria-live="polite">
         <MessageCircleQuestion size={16} aria-hidden />
         <span className="approval-title">{title}</span>

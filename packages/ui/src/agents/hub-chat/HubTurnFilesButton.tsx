@@ -30,17 +30,18 @@ async function filesOfTurn(sid: string, turn: string): Promise<DiffStat[] | unde
 /** The checkpoint of the finished turn that the answer at `index` ends. */
 function turnEndedAt({ messages, running }: ChatSession, index: number): string | undefined {
   const next = messages[index + 1];
-  const isEnd = next ? next.role === 'user' && !next.steered : !running;
+  const isEnd = next ? next.transfer || (next.role === 'user' && !next.steered) : !running;
   return isEnd ? messages[turnStart(messages, index)]?.kvrCp : undefined;
 }
 
 /** Each file with its counts, and with those of `diffs` that are its own. */
 export function ChangedFiles({ files, diffs }: { files: DiffStat[]; diffs: DiffFile[] }) {
   const tags = { A: tx('新建'), M: tx('修改'), D: tx('删除'), T: tx('类型变了') };
+  const byPath = Map.groupBy(diffs, ({ path }) => path);
   return (
-    <div className="turn-diff">
+    <div className="turn-diff hub-changed">
       {files.map(({ path, status, add, del, binary }) => {
-        const hunks = diffs.flatMap((diff) => (diff.path === path ? diff.hunks : []));
+        const hunks = byPath.get(path)?.flatMap((diff) => diff.hunks) ?? [];
         return (
           <section key={path} className="diff-file">
             <div className="diff-head">

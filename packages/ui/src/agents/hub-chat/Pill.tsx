@@ -25,21 +25,25 @@ export function Pill({ icon: Mark, warns, actions = [], onClose, children }: Pil
   return (
     <div className={warns ? 'hub-pill warns' : 'hub-pill'} role={warns ? 'alert' : 'status'}>
       <Mark size={14} aria-hidden />
-      <span>{children}</span>
-      {actions.map(
-        (action) =>
-          action && (
-            <button
-              key={action.label}
-              type="button"
-              className="dial"
-              disabled={action.disabled}
-              onClick={() => void attempt(action.run)}
-            >
-              {action.label}
-            </button>
-          ),
-      )}
+      <div>
+        <span>{children}</span>
+        <div>
+          {actions.map(
+            (action) =>
+              action && (
+                <button
+                  key={action.label}
+                  type="button"
+                  className="dial"
+                  disabled={action.disabled}
+                  onClick={() => void attempt(action.run)}
+                >
+                  {action.label}
+                </button>
+              ),
+          )}
+        </div>
+      </div>
       {onClose && (
         <IconButton label={tx('关闭')} onClick={onClose}>
           <X size={14} aria-hidden />

@@ -50,7 +50,7 @@ export default function PushSection() {
       />
       {mode === 'custom' && (
         <Row label={tx('服务器地址')} note={entering ? tx('保存之后才生效') : undefined}>
-          <form className="hub-actions" onSubmit={submit}>
+          <form className="hub-actions hub-server" onSubmit={submit}>
             <input
               key={saved.server}
               name="server"

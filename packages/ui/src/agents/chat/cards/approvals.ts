@@ -37,13 +37,19 @@ function askingCall(tools: ToolCall[], { title, worker }: ApprovalCard): ToolCal
 
 function placeCard(key: string, card: ApprovalCard): void {
   flushPieces(key);
-  const { loaded, running, messages } = sessionOf(key);
+  const { loaded, running, messages, engine } = sessionOf(key);
   if (!loaded) return;
   // A turn's cards come to the window that gets its events.
-  if (running && !turns.has(key)) joinTurn(key);
-  const added = ({ approvals = [], tools }: ChatMessage) => ({
-    approvals: [...approvals, { ...card, call: askingCall(tools, card)?.id }],
-  });
+  const joins = running && !turns.has(key);
+  if (joins) joinTurn(key);
+  function added({ approvals = [], tools }: ChatMessage) {
+    const call = askingCall(tools, card)?.id;
+    // The hub has withdrawn the card of the window that closed, and asks anew. Nobody has denied it.
+    const isWithdrawn = (old: ApprovalCard) =>
+      old.status === 'deny' && old.call === call && old.title === card.title && old.detail === card.detail;
+    const kept = joins && engine === 'harness' ? approvals.filter((old) => !isWithdrawn(old)) : approvals;
+    return { approvals: [...kept, { ...card, call }] };
+  }
   patchSession(key, {
     messages: withCard(messages, card.id, ({ call }) => ({ ...card, call })) ?? withAssistantMessage(messages, added),
   });

@@ -12,6 +12,7 @@ import {
 import type { Turn } from '../model/turns.ts';
 import type { ChatMessage, ToolCall } from '../model/types.ts';
 import { placeCall, unusedWidgetId, withFailedWidget, withWidget } from '../model/widgets.ts';
+import { joinParagraphs } from '../sending/outgoing.ts';
 import { sendTurn } from '../sending/send.ts';
 import type { EventKinds } from './kinds.ts';
 import { applyToolOutput, startedCall } from './tool-calls.ts';
@@ -27,12 +28,16 @@ const widgetIdFor = (messages: ChatMessage[], id: string) =>
 const isRecovered = (messages: ChatMessage[], id: string, { missedFrom }: Turn) =>
   missedFrom && messages.at(-1)?.tools.some((call) => call.id === id && !call.widget?.partial);
 
+/** Claude Code tells of a call before it sends the last piece of its arguments. */
+const hasStarted = (messages: ChatMessage[], id: string) =>
+  messages.at(-1)?.tools.some((call) => call.id === id && call.status === 'run' && !call.widget?.partial);
+
 /** Tool calls, messages that enter a turn, and its end. */
 export const progressKinds: EventKinds = {
   widget_delta: {
     inTurn({ messages }, { id, args }, turn) {
       const record = partialWidgetRecord(id, args);
-      if (!record || isRecovered(messages, id, turn)) return {};
+      if (!record || hasStarted(messages, id) || isRecovered(messages, id, turn)) return {};
       // A preview stays while the newest arguments happen to yield none.
       const spec = record.err ? undefined : (record.spec ?? halfWritten(messages, id)?.spec);
       const widget = { ...record, spec, id: widgetIdFor(messages, id) };
@@ -57,11 +62,16 @@ export const progressKinds: EventKinds = {
       turn.userMs = 0;
       // The verdict on a plan reaches a shell as a refusal, even an approval.
       const isVerdict = event.name === 'plan_done' && messages.at(-1)?.plans !== undefined;
+      // The chip of a call that was cut short goes on saying what it was.
+      const isCut = event.isError && event.detail === tx('已中止');
       return {
         messages: withToolCall(messages, event.id, (call) => ({
-          ...applyToolOutput(event.isError ? withFailedWidget(call, event.output || tx('组件无法显示')) : call, event),
+          ...applyToolOutput(event.isError ? withFailedWidget(call, event.output || tx('组件无法显示')) : call, {
+            ...event,
+            ...(isCut && { output: event.output ?? joinParagraphs(call.kvr?.live, event.detail) }),
+          }),
           status: event.isError && !isVerdict ? 'err' : 'ok',
-          detail: event.detail ?? call.detail,
+          detail: (isCut && call.detail) || (event.detail ?? call.detail),
           ...(ms !== undefined && { ms, t: { ...call.t, tool: ms - user, ...(user > 0 && { user }) } }),
         })),
         effect: saveChatSoon,

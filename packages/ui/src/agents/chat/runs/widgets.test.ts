@@ -39,6 +39,14 @@ it('keeps a widget where it began, with its own state, also when call ids repeat
   await vi.waitFor(async () => expect(await saved()).toEqual({ ...args, v: 1, id, state: { r: 2 }, h: 90 }), 10_000);
 });
 
+it('keeps a widget whole when its last piece comes after the call has started', async () => {
+  const { page, answer, ended } = await running();
+  const [start, end] = shown('a');
+  page.emit(writing('a'), start!, writing('a'), end!, { type: 'done' });
+  await ended;
+  expect(answer().tools.map(({ widget }) => [widget?.spec, widget?.err])).toEqual([[args.spec, undefined]]);
+});
+
 it('drops a half-written widget with its broken reply, and draws none that was refused or stopped', async () => {
   const { page, answer, ended } = await running();
   page.emit(delta('Broken'), writing('a'), { type: 'retract', text: 6, thinking: 0 });

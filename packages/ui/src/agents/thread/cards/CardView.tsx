@@ -71,6 +71,7 @@ function QuestionCard(props: CardProps) {
   const answer = (value: string) => answerApproval(sessionKey, card.id, 'allow', value);
   // Beside options, an empty text is no answer.
   const canSubmit = !options?.length || text.trim() !== '';
+  const offersCancel = !input && options?.includes(tx('取消'));
   return (
     <CardFrame {...props} icon={MessageCircleQuestion}>
       {detail && (
@@ -100,16 +101,18 @@ function QuestionCard(props: CardProps) {
           }}
         />
       )}
-      <div className="card-actions end">
-        <button type="button" className="btn s" onClick={() => answerApproval(sessionKey, card.id, 'deny')}>
-          {tx('取消')}
-        </button>
-        {input && (
-          <button type="button" className="btn p" disabled={!canSubmit} onClick={() => answer(text)}>
-            {tx('提交')}
+      {!offersCancel && (
+        <div className="card-actions end">
+          <button type="button" className="btn s" onClick={() => answerApproval(sessionKey, card.id, 'deny')}>
+            {tx('取消')}
           </button>
-        )}
-      </div>
+          {input && (
+            <button type="button" className="btn p" disabled={!canSubmit} onClick={() => answer(text)}>
+              {tx('提交')}
+            </button>
+          )}
+        </div>
+      )}
     </CardFrame>
   );
 }
