@@ -82,8 +82,7 @@ export function fakeHost(file: object | string = SAVED) {
     pendingApprovals: async () => state.pending,
     corvash: {
       catchUp: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
-      subscribe: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
-      unsubscribe: vi.fn(async () => {}),
+      takeOver: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
       asks: async () => [],
       privacyPending: async () => [],
     },

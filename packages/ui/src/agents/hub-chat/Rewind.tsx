@@ -119,18 +119,17 @@ export function RewindUndoBar({ sessionKey }: ChatViewProps) {
     return undoRewind(undo).finally(() => setBusy(false));
   };
   const files = undo.conv ? tx('文件已还原，对话回到转接点') : tx('文件已还原');
+  const done = undo.text === undefined ? files : tx('已回到这一轮之前');
   return (
-    <Pill icon={Undo2} actions={[{ label: tx('撤销'), disabled: busy, run }]}>
-      {undo.text === undefined ? files : tx('已回到这一轮之前')}
+    <Pill icon={Undo2} warns={undo.partial} actions={[{ label: tx('撤销'), disabled: busy, run }]}>
+      {undo.partial ? tx('上次还原文件时被打断了，文件可能只还原了一部分') : done}
     </Pill>
   );
 }
 
 /** For a restore that a crash has left half done. */
 export function CutRestorePill({ sessionKey: k }: ChatViewProps) {
-  const root = useSession(k, ({ project = '', messages }) =>
-    messages[0]?.kvrCp || messages.at(-2)?.kvrCp ? project : '',
-  );
+  const root = useSession(k, ({ project = '', messages }) => (messages.some(({ kvrCp }) => kvrCp) ? project : ''));
   const running = useSession(k, (session) => session.running);
   const listed = useAnswer(root, () => corvash().cpList({ sid: k, root }))?.value;
   const [closed, setClosed] = useState(false);

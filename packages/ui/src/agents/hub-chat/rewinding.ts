@@ -26,6 +26,8 @@ interface RewindUndo {
   text?: string;
   /** The conversation went back to its last transfer. */
   conv?: boolean;
+  /** The restore failed, and not all files could be put back. */
+  partial?: boolean;
   session?: string;
   forkBase?: number;
   messages: ChatMessage[];
@@ -73,8 +75,7 @@ async function rewind(sid: string, index: number, plan: PlanOk | undefined, conv
   const cpUndo = 'undo' in result ? result.undo : undefined;
   const undo: RewindUndo = { k: sid, cpUndo, session: harness.session, forkBase, messages };
   if (!result.ok) {
-    // Files that could not be put back are still in the undo point.
-    if (cpUndo && 'recovered' in result && !result.recovered) offerUndo(undo);
+    if (cpUndo && 'recovered' in result && !result.recovered) offerUndo({ ...undo, partial: true });
     throw new Error(result.error);
   }
 

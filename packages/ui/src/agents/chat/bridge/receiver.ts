@@ -10,11 +10,11 @@ import { followDeletion } from '../files/delete.ts';
 import { loadChat } from '../files/load.ts';
 import { followChatFiles, followLibrary } from '../files/outside-changes.ts';
 import { deletedKeys } from '../files/save.ts';
-import { adoptHubTurns, releaseHubTurn } from '../hub/catch-up.ts';
+import { adoptHubTurns } from '../hub/catch-up.ts';
 import { forkContext } from '../hub/turn.ts';
 import { answerStateRequest, applyMirror } from '../mirror/apply.ts';
 import { noteChanges, requestState, setWindowCount } from '../mirror/publish.ts';
-import { onChatLoaded, onTurnEnd, registerSendContext } from '../model/hooks.ts';
+import { onChatLoaded, registerSendContext } from '../model/hooks.ts';
 import { VIBE } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { sessionOf, useChatStore } from '../model/store.ts';
@@ -72,14 +72,11 @@ function rememberShownChat(): void {
 
 function wireChatMirror(): void {
   const { sync } = platform().agent;
-  let isAlone = false;
   function countWindows(count: number): void {
     setWindowCount(count);
-    isAlone = count < 2;
-    if (isAlone) adoptHubTurns();
+    adoptHubTurns();
   }
-  onChatLoaded(() => isAlone && adoptHubTurns());
-  onTurnEnd(releaseHubTurn);
+  onChatLoaded(adoptHubTurns);
   sync.on({
     windows: countWindows,
     state: applyMirror,

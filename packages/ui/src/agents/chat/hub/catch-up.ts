@@ -13,9 +13,6 @@ import { addAsk } from './asks.ts';
 import { newPillKey } from './events.ts';
 import { closeHubTurn, isHubChat, takeBack } from './turn.ts';
 
-/** Conversations whose events this window gets though another one sent their turn. */
-const adopted = new Set<string>();
-
 function ended(session: ChatSession, interrupted: boolean, withheld?: boolean): ChatSession {
   const saved = withoutStaleCards(session.messages, false);
   const last = saved.at(-1);
@@ -74,19 +71,14 @@ export async function caughtUp(key: string, saved: ChatSession): Promise<ChatSes
 
 async function adopt(key: string): Promise<void> {
   const { agent } = platform();
-  adopted.add(key);
-  const { events, reset } = await agent.corvash.subscribe(key, sessionOf(key).turnOpen);
-  for (const event of events) applyAgentEvent(key, event as ChatEvent);
-  if (reset && !(await agent.running(key))) await endTurn(key);
+  const missed = await agent.corvash.takeOver(key, sessionOf(key).turnOpen);
+  if (!missed) return;
+  for (const event of missed.events) applyAgentEvent(key, event as ChatEvent);
+  if (missed.reset && !(await agent.running(key))) await endTurn(key);
 }
 
-/** For the only window: takes over the turns whose own window is gone, and whose events nobody gets. */
+/** Takes over the turns whose own window is gone, and whose events nobody gets. Of several windows the first wins. */
 export function adoptHubTurns(): void {
   for (const [key, session] of Object.entries(useChatStore.getState().sessions))
-    if (isHubChat(session) && session.running && !turns.has(key) && !adopted.has(key)) adopt(key).catch(console.warn);
-}
-
-/** The next turn may be another window's, which this one then only mirrors. */
-export async function releaseHubTurn(key: string): Promise<void> {
-  if (adopted.delete(key)) await platform().agent.corvash.unsubscribe(key);
+    if (isHubChat(session) && session.running && !turns.has(key)) adopt(key).catch(console.warn);
 }

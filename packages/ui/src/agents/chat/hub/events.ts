@@ -117,8 +117,10 @@ export const hubKinds: EventKinds = {
   // What was found must not go to another provider for the sake of a title.
   privacy_hit: { anyTime: ({ privacy }, event) => ({ privacy: mergePrivacyHit(privacy, event), autoTitle: false }) },
   privacy_done: {
-    inTurn({ privacy }, { gate, choice }, turn) {
-      turn.withheld = choice !== 'send';
+    inTurn({ privacy, messages }, { gate, choice, msg }, turn) {
+      // A queued message that this page never had must not cost the turn before it.
+      const isShown = !msg || messages.some(({ cp }) => cp === msg);
+      turn.withheld = choice !== 'send' && isShown;
       return privacy?.gate === gate ? { privacy: undefined } : {};
     },
   },

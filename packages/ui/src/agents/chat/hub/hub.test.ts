@@ -89,6 +89,24 @@ it('keeps a held message’s pill against notices, and its block against later h
   expect(page.session().privacy).toMatchObject({ gate: 'g', block: true, kinds: ['email', 'wif'] });
 });
 
+it('keeps the finished turn when a held message that it never had is cancelled, and names a call that was cut', async () => {
+  const host = fakeHost(HUB);
+  const page = await host.openChat();
+  const { ended } = await host.begin(page);
+  page.emit(
+    { type: 'tool_start', id: 'c', name: 'bash', args: { command: 'make' } },
+    { type: 'tool_end', id: 'c', name: 'bash', isError: true, detail: '已中止' },
+    { type: 'injected', id: 'unknown' },
+    { type: 'privacy_done', gate: 'g', choice: 'cancel', msg: 'unknown' },
+    { type: 'done' },
+  );
+  await ended;
+  expect(page.session().messages.slice(2)).toMatchObject([
+    { text: 'two' },
+    { tools: [{ detail: 'make', kvr: { out: '已中止' } }] },
+  ]);
+});
+
 const OPEN = { ...HUB, turnOpen: 10, messages: [user('t1'), answer('One', { unfinished: true })] };
 const MISSED: ChatEvent[] = [{ type: 'delta', text: ' two' }];
 
@@ -110,10 +128,9 @@ it('takes over a turn whose window is gone, and applies each event once', async 
   host.state.running = true;
   host.agent.corvash.catchUp.mockResolvedValue({ events: numbered(11, ...MISSED), last: 11, reset: false });
   const page = await host.openChat();
-  await vi.waitFor(() => expect(host.agent.corvash.subscribe).toHaveBeenCalledWith(KEY, 11));
+  await vi.waitFor(() => expect(host.agent.corvash.takeOver).toHaveBeenCalledWith(KEY, 11));
   page.emit(...numbered(11, ...MISSED, { type: 'delta', text: ' three' }, { type: 'done' }));
   await vi.waitFor(async () => expect((await host.file()).messages[1].text).toBe('One two three'));
-  expect(host.agent.corvash.unsubscribe).toHaveBeenCalledOnce();
 });
 
 it('shows a shell’s own continuation only when it has something to say', async () => {
