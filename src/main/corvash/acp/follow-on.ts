@@ -43,7 +43,10 @@ export function armIdle(conn: Conn): void {
 
 export function offTurn(conn: Conn, note: Notification): void {
   const kind = textOf(hearUpdate(conn, note)?.sessionUpdate);
-  if (!conn.session || !conn.isCurrent() || !FOLLOW_KINDS.includes(kind)) return conn.log('acp-note', note.method);
+  if (!conn.session || !conn.isCurrent() || !FOLLOW_KINDS.includes(kind)) {
+    conn.log('acp-note', note.method);
+    return;
+  }
   conn.lastOff = Date.now();
   conn.bgSince ??= conn.lastOff;
   conn.offq.add(note);
