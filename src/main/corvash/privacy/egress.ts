@@ -56,13 +56,19 @@ export const egressOrWithhold = (call: EgressCall, block?: () => boolean): boole
 
 const isSecretIn = (root: string, path: string) => isSecretPath(isInside(path, root) ? relativePath(root, path) : path);
 
+/** Empty for a binary file. A shell also reads UTF-16, in which PowerShell writes its files. */
+function textOf(bytes: Buffer): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');
+  return bytes.subarray(0, TEXT_PROBE).includes(0) ? '' : bytes.toString();
+}
+
 function scanFile(root: string, path: string): PrivacyHit[] {
   const { size } = statSync(path);
   // The shell reads what a link leads to.
   const isSecret = isSecretIn(root, path) || isSecretIn(realOf(root), realOf(path));
   const named: PrivacyHit[] = isSecret ? [{ rule: 'secret_file', len: size, head: basename(path).charAt(0) }] : [];
   const bytes = size > 0 && size <= AT_FILE_MAX ? orElse(undefined, () => readFileSync(path)) : undefined;
-  return bytes && !bytes.subarray(0, TEXT_PROBE).includes(0) ? [...named, ...scan(bytes.toString())] : named;
+  return bytes ? [...named, ...scan(textOf(bytes))] : named;
 }
 
 /** The hits in the files that the user's own words mention. */

@@ -1,4 +1,4 @@
-import { statSync, symlinkSync } from 'node:fs';
+import { statSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { KvEvent, PrivacySettings } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
 import { createSandbox } from '../../../../tests/harness/index.ts';
@@ -40,12 +40,14 @@ it.each([
   ['看。@..a.md#L1-2', ['api_key']],
   ['**see @..a.md**', ['api_key']],
   ['@binary @large @missing @"b c" me@..a.md', []],
+  ['@wide.txt', ['api_key']],
 ])('scans the files that %s mentions', (text, rules) => {
   const sandbox = createSandbox();
   sandbox.write({
     ...{ 'p/..a.md': key, 'p/b c/.env': 'DB_PASSWORD=opensesame', 'p/a.pem': 'words', outside: key },
     ...{ 'p/binary': `\0 ${key}`, 'p/large': key.padEnd(256 * 1024 + 1) },
   });
+  writeFileSync(sandbox.path('p/wide.txt'), `\ufeff${key}`, 'utf16le');
   symlinkSync('a.pem', sandbox.path('p/link.txt'));
   expect(scanAtFiles(text, sandbox.path('p')).map(({ rule }) => rule)).toEqual(rules);
 });

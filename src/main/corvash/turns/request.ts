@@ -130,7 +130,7 @@ async function prepare(core: Core, live: Live, adapter: ShellAdapter, env: Recor
   return { deps, live, adapter, info, caps, trust, ports: portsOf(core, live, env) } satisfies Run;
 }
 
-function firstMessage({ deps, live, adapter }: Run): Cur {
+function firstMessage({ deps, live, adapter, caps }: Run): Cur {
   const { sid, harness, text: raw, images, compact, goal } = live.opts;
   const operation = adapter.runTurn!;
   const blank = { id: '', text: '', raw: '' };
@@ -143,7 +143,8 @@ function firstMessage({ deps, live, adapter }: Run): Cur {
   // A slash command must stay at the start, so the context waits for a later message.
   if (!context || message.text.trimStart().startsWith('/')) return message;
   const text = withInlineContext(context.text, message.text);
-  return { ...message, text, context: context.id };
+  // Such a shell attaches the files that the context mentions too.
+  return { ...message, text, context: context.id, ...(caps.atFiles === 'native' && { raw: text }) };
 }
 
 /** Nothing is sent to the shell for a continuation: it only shows what the shell says. */

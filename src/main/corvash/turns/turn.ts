@@ -31,7 +31,7 @@ export interface Cur {
   /** Empty for the first of a request. */
   id: string;
   text: string;
-  /** The user's own words. */
+  /** The words whose mentioned files are scanned. */
   raw: string;
   src: EgressSource;
   images?: Img[];

@@ -343,6 +343,16 @@ describe('steering', () => {
     ]);
   });
 
+  it('holds a message whose handed-over context mentions a file with a secret', async () => {
+    const handoff = { peek: () => ({ id: 'c', text: 'I looked at @notes.txt' }), delivered() {}, note() {} };
+    const h = hub({ handoff, ...gated() }, atOnce);
+    h.box.write({ 'project/notes.txt': KEY });
+    const ended = h.prompt();
+    privacyGate.decide('a', (await h.hold()).id, 'cancel');
+    await ended;
+    expect([h.texts(), h.events[0]]).toMatchObject([[], { source: 'at_file' }]);
+  });
+
   it('keeps a steer with a secret from the running turn, and holds it at its own', async () => {
     const h = await steerable(() => true, gated());
     await h.steer('m', KEY);
