@@ -117,8 +117,6 @@ export default {
   邮箱: 'an e-mail address',
   密钥: 'a secret key',
   '用你自己装的 Claude Code、Codex 等': 'Claude Code, Codex or another that you installed',
-  '这段对话已经开始，还不能搬到别的引擎或外壳。请开一段新聊天。':
-    'A chat that has begun can’t be moved to or from a shell yet. Start a new chat.',
   '{name} 现在用不了，请看 设置 › Corvash': '{name} can’t be used right now; see Settings › Corvash',
   '这台电脑还没有可用的 Corvash 外壳。': 'This computer has no usable Corvash shell yet.',
   修改: 'Modified',

@@ -25,6 +25,7 @@ import corvashHost from './corvash-host.ts';
 import corvashKit from './corvash-kit.ts';
 import corvashPrivacy from './corvash-privacy.ts';
 import corvashShells from './corvash-shells.ts';
+import corvashTransfer from './corvash-transfer.ts';
 import corvashTransferService from './corvash-transfer-service.ts';
 import corvashTurns from './corvash-turns.ts';
 import corvashUpdates from './corvash-updates.ts';
@@ -136,6 +137,7 @@ export const english: Record<string, string> = {
   ...corvashCodexThreads,
   ...corvashKit,
   ...corvashHistory,
+  ...corvashTransfer,
   ...corvashTransferService,
   ...corvashCheckpoints,
   ...corvashShells,

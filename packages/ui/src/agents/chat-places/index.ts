@@ -84,7 +84,21 @@ export interface ChatEngine {
   runs: (session: { engine?: string; vibeMode?: string }) => boolean;
   /** `shell` is the hub's shell that the command line named. The command line also finds an engine by its `id`. */
   choose: (key: string, shell?: string) => unknown;
+  /** For an engine that keeps its histories to itself: gives the conversation that can go on with the engine `to`. */
+  leave?: (key: string, to: string) => Promise<string>;
   views?: EngineViews;
+}
+
+export interface ChatMenuPartProps extends ChatViewProps {
+  onClose: () => void;
+}
+
+/** The views of a conversation's move to another engine or shell. */
+export interface ChatTransfers {
+  /** The end of the conversation's menu. */
+  menu: ComponentType<ChatMenuPartProps>;
+  /** Stands for the message at `index`, which marks a move. */
+  card: ComponentType<ChatViewProps & { index: number }>;
 }
 
 /** What stands beside the open Zarize chat. */
@@ -107,6 +121,7 @@ export const chatPlaces = {
   draftContexts: [] as DraftContext[],
   engines: [] as ChatEngine[],
   sidePane: undefined as ChatSidePane | undefined,
+  transfers: undefined as ChatTransfers | undefined,
 };
 
 export const registerChatView = (place: ChatPlace, view: ChatView): void => void chatPlaces.views[place].push(view);
@@ -119,6 +134,10 @@ export const registerChatEngine = (engine: ChatEngine): void => void chatPlaces.
 
 export function setChatSidePane(pane: ChatSidePane): void {
   chatPlaces.sidePane = pane;
+}
+
+export function setChatTransfers(views: ChatTransfers): void {
+  chatPlaces.transfers = views;
 }
 
 export const offeredFor = <T extends { when?: (key: string) => boolean }>(key: string, entries: readonly T[]): T[] =>

@@ -11,12 +11,14 @@ export { applyAgentEvent } from './events/apply.ts';
 export { type EventKinds, registerEventKinds } from './events/kinds.ts';
 export { type ToolKind, toolKindOf } from './events/tool-calls.ts';
 export { deleteChat } from './files/delete.ts';
-export { handOverHistory } from './files/history.ts';
+export { handOverHistory, readHistory } from './files/history.ts';
+export { loadChat } from './files/load.ts';
 export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './files/open.ts';
 export { saveChat } from './files/save.ts';
 export { answerAsk } from './hub/asks.ts';
 export { branchHubChat, forkSideChat } from './hub/branch.ts';
 export { lastTransfer, rewindTarget, turnStart } from './hub/positions.ts';
+export { changeShell, createTransferChat, messagesForNewChat, transferCardMessage } from './hub/transfer.ts';
 export { enterWorkingCopy, freshHarness, isHubChat, runHubOperation } from './hub/turn.ts';
 export {
   onAgentFiles,
@@ -24,6 +26,7 @@ export {
   onChatFile,
   onChatLoaded,
   onChatRewound,
+  onLocalRoute,
   onTurnEnd,
   registerConfigContributor,
   registerSendContext,

@@ -32,20 +32,23 @@ export const useChatEngine = (key: string): ChatEngine =>
 
 export function EnginePicker({ sessionKey }: { sessionKey: string }) {
   const current = useChatEngine(sessionKey);
+  const hasBegun = useSession(sessionKey, ({ messages }) => messages.length > 0);
   return (
     <Dial name={tx('引擎')} value={current.name} icon={current.icon}>
       {(close) => (
         <>
-          {engines().map(({ id, name, note, icon, choose }) => (
+          {engines().map(({ id, name, note, icon, choose, leave }) => (
             <DialItem
               key={id}
               icon={icon}
               label={name}
               note={note()}
+              aside={hasBegun && leave !== current.leave ? tx('转接') : undefined}
               checked={id === current.id}
               onPick={() => {
                 close();
-                void attempt(() => choose(sessionKey));
+                const leaves = id === current.id ? undefined : current.leave;
+                void attempt(async () => choose(leaves ? await leaves(sessionKey, name) : sessionKey));
               }}
             />
           ))}

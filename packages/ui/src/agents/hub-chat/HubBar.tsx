@@ -1,6 +1,15 @@
 import type { KvGoal, PrivacyChoice } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { CirclePause, ClipboardCheck, History, ShieldAlert, Target, TriangleAlert, Users } from 'lucide-react';
+import {
+  ArrowRightLeft,
+  CirclePause,
+  ClipboardCheck,
+  History,
+  ShieldAlert,
+  Target,
+  TriangleAlert,
+  Users,
+} from 'lucide-react';
 import { useState } from 'react';
 import { openSettings, useAppStore } from '../../frame/app/index.ts';
 import { copyText } from '../../kit/controls/index.ts';
@@ -15,6 +24,9 @@ import { orThrow, runGoalOp } from './operations.ts';
 import { Pill, type PillAction } from './Pill.tsx';
 import { CutRestorePill, RewindUndoBar } from './Rewind.tsx';
 import { privacyKindLabel, quotaReminderTask, type Remedy, statusPillOf } from './status.ts';
+import { localModelCheck } from './transfer/local-route.ts';
+import { askWhereTo } from './transfer/TransferLayer.tsx';
+import { useTransfers } from './transfer/transfer.ts';
 
 const toast = (text: string) => useAppStore.getState().showToast(text);
 
@@ -32,6 +44,7 @@ function StatusPill({ sessionKey }: ChatViewProps) {
   if (!shell || !pill || pill.key === closed) return null;
 
   const { command = '', resetsAt = 0 } = pill;
+  const isStuck = ['usage_limit', 'unavailable'].includes(pill.kind) && sessionOf(sessionKey).messages.length > 0;
   async function remind(): Promise<void> {
     const { project, chatId } = sessionOf(sessionKey);
     const task = quotaReminderTask(shell!.id, shell!.name, resetsAt, project, chatId);
@@ -58,7 +71,10 @@ function StatusPill({ sessionKey }: ChatViewProps) {
     <Pill
       icon={TriangleAlert}
       warns
-      actions={pill.actions.map((name) => remedies[name])}
+      actions={[
+        ...pill.actions.map((name) => remedies[name]),
+        isStuck && { label: tx('转接…'), run: () => askWhereTo(sessionKey) },
+      ]}
       onClose={() => setClosed(pill.key)}
     >
       {pill.text}
@@ -81,6 +97,8 @@ function PrivacyPill({ sessionKey }: ChatViewProps) {
     );
   }
   const decide = (choice: PrivacyChoice) => async () => {
+    // The message stays held, and so can still be sent or taken back, when the local model can't answer.
+    if (choice === 'local') await localModelCheck();
     const answer = (await corvash().privacyDecide(sessionKey, gate, choice)) as { reason?: string };
     if (answer.reason === 'gone') close();
     else if (answer.reason) throw new Error(tx('「命中即拦截」开着，这条不能发送'));
@@ -91,6 +109,7 @@ function PrivacyPill({ sessionKey }: ChatViewProps) {
       warns
       actions={[
         !block && { label: tx('照常发送'), run: decide('send') },
+        { label: tx('这一轮改用本机模型'), run: decide('local') },
         { label: tx('撤回来修改'), run: decide('cancel') },
       ]}
     >
@@ -99,6 +118,11 @@ function PrivacyPill({ sessionKey }: ChatViewProps) {
         : tx('还没有发送：这条消息或它提到的文件里有{kinds}', { kinds })}
     </Pill>
   );
+}
+
+function TransferPill({ sessionKey }: ChatViewProps) {
+  const name = useTransfers((transfers) => transfers[sessionKey]?.name);
+  return name && <Pill icon={ArrowRightLeft}>{tx('正在转接到 {name}…', { name })}</Pill>;
 }
 
 function InterruptedPill({ sessionKey }: ChatViewProps) {
@@ -198,6 +222,7 @@ const LINES = [
   InterruptedPill,
   StatusPill,
   PrivacyPill,
+  TransferPill,
 ];
 
 export const HubBar = ({ sessionKey }: ChatViewProps) =>

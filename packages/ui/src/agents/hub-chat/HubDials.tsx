@@ -14,7 +14,7 @@ import {
   Zap,
 } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { cleanErrorText, type Icon, isSendKey, openSettings } from '../../frame/app/index.ts';
+import { cleanErrorText, type Icon, isSendKey, openSettings, useAppStore } from '../../frame/app/index.ts';
 import { Picker } from '../../kit/controls/index.ts';
 import { useSession } from '../chat/index.ts';
 import { attempt, Dial, DialItem } from '../composer/index.ts';
@@ -22,6 +22,7 @@ import { NO_TIER, offeredModels, shownChoice, stateMark, tierChoices, tierLabels
 import { effortLabel } from '../models/index.ts';
 import { chooseHubShell, isMet, modelChoice, modelOf, resolveShellModel, useShell, useShellModels } from './choice.ts';
 import { ShellBadge, ShellChoiceGrid } from './shells.tsx';
+import { targetLabel, useTransferTargets } from './transfer/targets.ts';
 
 const CUSTOM_MODEL = /^[A-Za-z0-9][\w.:/@[\]-]{0,127}$/;
 
@@ -70,8 +71,42 @@ function ModelName({ list, pick }: { list: ShellModels; pick: (id: string) => vo
   );
 }
 
-function ModelMenu({ shell, harness, list, choose, close }: DialsProps & { close: () => void }) {
+interface ShellChoiceProps extends Pick<DialsProps, 'shell' | 'choose'> {
+  sessionKey: string;
+  close: () => void;
+  toSettings: () => void;
+}
+
+/** A conversation that has begun is transferred to the chosen shell. */
+function ShellChoice({ sessionKey, shell, choose, close, toSettings }: ShellChoiceProps) {
   const { catalog, shells } = useHub();
+  const hasBegun = useSession(sessionKey, ({ messages }) => messages.length > 0);
+  const { targets, refusal, busy, go } = useTransferTargets(sessionKey, hasBegun);
+  function pick(id: string): void {
+    if (!hasBegun) choose({ shell: id });
+    else if (refusal) useAppStore.getState().showToast(refusal);
+    else if (targets?.some((target) => target.shell === id && !target.ok)) toSettings();
+    else void go(id).then((moved) => moved && close());
+  }
+  return (
+    <ShellChoiceGrid
+      label={hasBegun ? tx('外壳（换一个就带着历史转接过去）') : tx('外壳')}
+      value={shell.id}
+      options={catalog.map((each) => {
+        const info = shells.find(({ id }) => id === each.id);
+        const target = targets?.find((option) => option.ok && option.shell === each.id);
+        const title = target ? targetLabel(target) : info && stateMark(each, info).text;
+        const waits = !info || busy === each.id || (hasBegun && !targets && !refusal && each.id !== shell.id);
+        return { id: each.id, label: each.name, title, busy: waits, off: info && info.state !== 'ok' };
+      })}
+      onChange={pick}
+      onOff={toSettings}
+    />
+  );
+}
+
+function ModelMenu(props: DialsProps & Pick<ShellChoiceProps, 'sessionKey' | 'close'>) {
+  const { sessionKey, shell, harness, list, choose, close } = props;
   const tiers = tierChoices.use()[shell.id];
   const pick = (id: string) => {
     close();
@@ -91,17 +126,7 @@ function ModelMenu({ shell, harness, list, choose, close }: DialsProps & { close
       .join(' · ');
   return (
     <>
-      <ShellChoiceGrid
-        label={tx('外壳')}
-        value={shell.id}
-        options={catalog.map((each) => {
-          const info = shells.find(({ id }) => id === each.id);
-          const title = info && stateMark(each, info).text;
-          return { id: each.id, label: each.name, title, busy: !info, off: info && info.state !== 'ok' };
-        })}
-        onChange={(id) => choose({ shell: id })}
-        onOff={toSettings}
-      />
+      <ShellChoice sessionKey={sessionKey} shell={shell} choose={choose} close={close} toSettings={toSettings} />
       <div className="menu-heading">{tx('模型')}</div>
       <div className="dial-list">
         <DialItem
@@ -260,7 +285,7 @@ export function HubDials({ sessionKey }: { sessionKey: string }) {
         icon={Badge}
         className="model-dial"
       >
-        {(close) => <ModelMenu {...props} close={close} />}
+        {(close) => <ModelMenu {...props} sessionKey={sessionKey} close={close} />}
       </Dial>
       <EffortDial {...props} />
       <OptionsDial {...props} />

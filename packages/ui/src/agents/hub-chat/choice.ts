@@ -5,6 +5,8 @@ import { patchSession, saveChat, sendConfig, sessionOf, useSession } from '../ch
 import { focusComposer } from '../composer/index.ts';
 import { corvash, detectShells, useHub } from '../hub/index.ts';
 import { isPhonePage, useAnswer } from '../thread/index.ts';
+import { askWhereTo } from './transfer/TransferLayer.tsx';
+import { REVAZEZ, transferChat } from './transfer/transfer.ts';
 
 export const shellOf = (key: string): CatalogShell | undefined =>
   useHub.getState().catalog.find(({ id }) => id === sessionOf(key).harness?.shell);
@@ -19,15 +21,13 @@ export function useShellModels(shell = ''): ShellModels | undefined {
   return useAnswer(shell, () => corvash().models(shell), detections)?.value;
 }
 
-const alreadyBegun = () => new Error(tx('这段对话已经开始，还不能搬到别的引擎或外壳。请开一段新聊天。'));
-
-/** Sets a conversation's shell, or some of its options. The shell is fixed once the conversation has begun. */
+/** Sets a conversation's shell, or some of its options. Once it has begun, only a transfer changes its shell. */
 export async function chooseHubShell(key: string, choice: Partial<Harness>): Promise<void> {
   const { harness: current, messages } = sessionOf(key);
   const shell = choice.shell ?? current?.shell;
   if (!shell) return;
   const isSame = shell === current?.shell;
-  if (!isSame && messages.length > 0) throw alreadyBegun();
+  if (!isSame && messages.length > 0) return;
   patchSession(key, {
     engine: 'harness',
     vibeMode: 'full',
@@ -38,11 +38,15 @@ export async function chooseHubShell(key: string, choice: Partial<Harness>): Pro
   await Promise.all([messages.length > 0 && sendConfig(key), saveChat(key)]);
 }
 
-/** Puts a conversation on the shell that is `wanted`, or else on the first usable one. */
+/** A conversation that has begun goes on in a new one. */
+export const leaveHub = async (key: string, name: string): Promise<string> =>
+  sessionOf(key).messages.length > 0 ? transferChat(key, { ...REVAZEZ, name }) : key;
+
+/** Puts a new conversation on the shell that is `wanted`, or else on the first usable one. */
 export async function chooseHub(key: string, wanted?: string): Promise<void> {
   const { harness, messages } = sessionOf(key);
   if (harness && !wanted) return;
-  if (messages.length > 0) throw alreadyBegun();
+  if (messages.length > 0) return askWhereTo(key);
   const fits = ({ id, state }: ShellInfo) => state === 'ok' && id === (wanted ?? id);
   const detect = () =>
     corvash()

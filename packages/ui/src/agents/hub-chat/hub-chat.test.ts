@@ -2,9 +2,9 @@ import type { CatalogShell, KvErrorInfo } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
 import { composerHistoryStep, pathMatchScore, rankHubCommands } from './aids.ts';
 import { modelChoice, resolveShellModel } from './choice.ts';
-import { handoverLabel, handoverLosses, transferRecord } from './handover.ts';
 import { parseGoalCommand } from './operations.ts';
 import { quotaReminderTask, quotaWindows, statusPillOf, usageRingModel } from './status.ts';
+import { handoverLabel, handoverLosses, transferRecord } from './transfer/handover.ts';
 
 const NOW = 1_000_000;
 const HOUR = 3_600_000;
@@ -106,7 +106,7 @@ it('tells what a hand-over takes and leaves', () => {
     { role: 'user', text: 'See', images: 2 },
     { role: 'assistant', text: '', tools: [{ id: '1', name: 'bash', status: 'ok', exit: 0 }] },
   ]);
-  expect(handoverLabel({ clipped: true, listed: 3, tokens: 9 })).toContain('3 轮在目录里');
+  expect(handoverLabel({ clipped: 1, listed: 3, tokens: 9 })).toContain('3 轮在目录里');
   const lost = { degradedTools: { a: 2, b: 1 }, imagesDropped: 1, imagesOverLimit: 1, thinking: 0 };
   expect(handoverLosses({ lost })).toEqual(['3 次工具调用改成了文字：a、b', '2 张图片没有带过去']);
 });

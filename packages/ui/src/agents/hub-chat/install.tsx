@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { GitFork } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
-import { branchHubChat, isHubChat, sessionOf, useSession } from '../chat/index.ts';
+import { branchHubChat, isHubChat, onLocalRoute, sessionOf, useSession } from '../chat/index.ts';
 import { registerChatMenuEntry, registerSlashCommand } from '../chat-places/index.ts';
 import { attempt } from '../composer/index.ts';
 import { detectShells } from '../hub/index.ts';
@@ -12,13 +12,14 @@ import { shellOf } from './choice.ts';
 import { HubTurnFilesButton } from './HubTurnFilesButton.tsx';
 import { compactHubChat, orThrow, parseGoalCommand, runGoalOp } from './operations.ts';
 import { RewindButton } from './Rewind.tsx';
+import { routeTurnToLocalModel } from './transfer/local-route.ts';
 
 const branch = async (key: string, index?: number) => showChat(await branchHubChat(key, index));
 
 function BranchButton({ sessionKey, index }: MessageSlotProps) {
   const offered = useSession(sessionKey, (session) => {
     const next = session.messages[index + 1];
-    return isHubChat(session) && !session.side && (!next || (next.role === 'user' && !next.steered));
+    return isHubChat(session) && !session.side && (!next || !!next.transfer || (next.role === 'user' && !next.steered));
   });
   if (!offered) return null;
   return (
@@ -39,6 +40,7 @@ export function installHubChat(): void {
   if (installed) return;
   installed = true;
   void detectShells();
+  onLocalRoute(routeTurnToLocalModel);
   registerMessageButton({ id: 'hub-rewind', role: 'user', component: RewindButton });
   registerMessageButton({ id: 'hub-branch', role: 'assistant', component: BranchButton });
   registerMessageExtra({ id: 'hub-asks', role: 'assistant', component: AskCards });

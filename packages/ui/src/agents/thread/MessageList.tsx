@@ -5,6 +5,7 @@ import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState }
 import { useShallow } from 'zustand/react/shallow';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
 import { type ChatMessage, type ChatSession, sessionOf, useSession } from '../chat/index.ts';
+import { chatPlaces } from '../chat-places/index.ts';
 import { Answer } from './message/Answer.tsx';
 import { UserMessage } from './message/UserMessage.tsx';
 import type { ThreadScrolling } from './scrolling.ts';
@@ -72,6 +73,7 @@ const Rows = memo(function Rows({ sessionKey, from, to, drawnFrom, ending, scrol
     sessionKey,
     useShallow((session) => session.messages.slice(from, to)),
   );
+  const TransferCard = chatPlaces.transfers?.card;
   return messages.map((message, at) => {
     const index = from + at;
     const last = ending !== undefined && index === to - 1;
@@ -88,6 +90,8 @@ const Rows = memo(function Rows({ sessionKey, from, to, drawnFrom, ending, scrol
         <ErrorBoundary label={tx('对话')}>
           {message.role === 'user' ? (
             <UserMessage {...own} />
+          ) : message.transfer ? (
+            TransferCard && <TransferCard sessionKey={sessionKey} index={index} />
           ) : (
             <Answer
               {...own}

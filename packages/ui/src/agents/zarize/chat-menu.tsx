@@ -40,6 +40,7 @@ export function chatMenuItems(key: string, chat: Partial<ChatEntry>): MenuItem[]
   const { pinned, archived, project, damaged } = chat;
   const title = chat.title || tx('新聊天');
   if (damaged) return [deleteItem(key, title)];
+  const Transfers = chatPlaces.transfers?.menu;
   return [
     menuAction(tx('重命名'), Pencil, () => askToRename(key, title)),
     pinned
@@ -54,6 +55,7 @@ export function chatMenuItems(key: string, chat: Partial<ChatEntry>): MenuItem[]
     ...offeredFor(key, chatPlaces.chatMenu).map(({ label, icon, run }) => menuAction(label(), icon, () => run(key))),
     { separator: true },
     deleteItem(key, title),
+    { render: (close) => Transfers && <Transfers sessionKey={key} onClose={close} /> },
   ];
 }
 

@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { MenuLayer } from './MenuLayer.tsx';
 
 export interface MenuAction {
@@ -17,7 +17,12 @@ export interface MenuAction {
   run: () => void;
 }
 
-export type MenuItem = MenuAction | { heading: string } | { separator: true };
+/** Entries that draw themselves, such as those that are known only later. */
+interface MenuPart {
+  render: (close: () => void) => ReactNode;
+}
+
+export type MenuItem = MenuAction | { heading: string } | { separator: true } | MenuPart;
 
 export interface PopupMenuProps {
   x: number;
@@ -36,6 +41,7 @@ export function PopupMenu({ x, y, items, onClose, className, label, within }: Po
     <MenuLayer x={x} y={y} onClose={onClose} className={className} label={label} within={within}>
       {items.map((item, index) => {
         if ('separator' in item) return <hr key={index} className="menu-sep" />;
+        if ('render' in item) return <Fragment key={index}>{item.render(onClose)}</Fragment>;
         if ('heading' in item) {
           return (
             <div key={index} className="menu-heading">

@@ -7,7 +7,7 @@ import { saveChat } from '../files/save.ts';
 import { generateTitle } from '../files/title.ts';
 import { closeHubTurn, isHubChat, takeBack } from '../hub/turn.ts';
 import { publishChat } from '../mirror/publish.ts';
-import { runHooks, turnEndHooks } from '../model/hooks.ts';
+import { localRouteHooks, runHooks, turnEndHooks } from '../model/hooks.ts';
 import { finishAnswer, isEmptyAnswer, lastQuestionId, openAnswer } from '../model/messages.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { beginTurn, liveTurn, type Turn, turns } from '../model/turns.ts';
@@ -35,7 +35,7 @@ const noReplyText = ({ vibeMode = 'full', engine }: ChatSession): string =>
 export function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMessage[] {
   const { messages } = session;
   const last = messages.at(-1);
-  if (last?.role !== 'assistant') return messages;
+  if (last?.role !== 'assistant' || last.transfer) return messages;
   const isEmpty = isEmptyAnswer(last);
   if (isEmpty && last.follow) return messages.slice(0, -1);
   // A shell's turn does not begin when the user cancels the card that comes before it.
@@ -82,10 +82,13 @@ export async function endTurn(key: string): Promise<void> {
     : [undefined, { messages: withFinalAnswer(session, stopped) }];
   const closed = onHub && closeHubTurn({ ...session, ...final });
   patchSession(key, { running: false, reconnecting: undefined, ...final, ...closed });
-  if (withheld && !withheld.auto) returnToComposer(key, withheld, sentImages.get(withheld.cp!));
+  const isRouted = turn.routed && localRouteHooks.size > 0;
+  const images = withheld && sentImages.get(withheld.cp!);
+  if (withheld && !withheld.auto && !isRouted) returnToComposer(key, withheld, images);
   // The main process drops what it had accepted when a turn is stopped or fails.
   if (!onHub) returnQueueToComposer(key);
   publishChat(key);
   await afterTurnEnd(key, turn);
+  if (withheld && isRouted) return runHooks(localRouteHooks, key, withheld, images);
   if (session.harness?.planRun && hasApprovedPlan(session) && hasApprovedPlan(sessionOf(key))) void runPlan(key);
 }

@@ -61,7 +61,15 @@ const call = record(
 const options = list(record(all(text, 'label', 'description'), 'label'));
 const questions = list(record({ ...all(text, 'key', 'question', 'header'), options }, 'key', 'question'));
 
+const harness = record(all(text, 'shell', 'session', 'model', 'effort'), 'shell');
+
+const transferCard = record(
+  { id: text, notes: list(text), privacy: list(record()), ...all(record(), 'from', 'to', 'counts', 'lost') },
+  ...['notes', 'from', 'to', 'counts', 'lost'],
+);
+
 const message = record({
+  transfer: record({ card: transferCard, prev: harness, ...all(text, 'handoff', 'source') }),
   ...attachments,
   ...all(text, 'cp', 'sent', 'thinkText', 'error', 'errorRaw', 'note', 'kvrHead', 'kvrCp'),
   textItems: list(text),
@@ -77,7 +85,7 @@ export const mendChat = record({
   ...all(text, 'title', 'created', 'updated', 'project', 'parent', 'reviewReport'),
   ...all(text, 'engine', 'vibeMode', 'effort', 'perm'),
   ...all(amount, 'sideBase', 'ctxCap', 'forkBase', 'turnOpen'),
-  harness: record(all(text, 'shell', 'session', 'model', 'effort'), 'shell'),
+  harness,
   goal: record({ ...all(text, 'objective', 'status'), ...all(amount, 'tokensUsed', 'timeUsedSeconds') }),
   workingCopy: record(all(text, 'branch', 'of'), 'branch', 'of'),
   model: record(all(text, 'provider', 'model'), 'provider', 'model'),

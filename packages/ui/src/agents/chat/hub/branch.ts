@@ -6,7 +6,7 @@ import { closeAnswer } from '../model/messages.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import type { ChatMessage } from '../model/types.ts';
-import { turnStart } from './positions.ts';
+import { lastTransfer, turnStart } from './positions.ts';
 import { isHubChat } from './turn.ts';
 
 interface SideDescription {
@@ -20,7 +20,10 @@ const NOT_COPIED = [
 ];
 
 /** File checkpoints belong to the conversation that took them, and positions to its shell session and the forks of that. */
-function copyOf({ kvrCp: _, kvrHead, ...message }: ChatMessage, forked: boolean): ChatMessage {
+export function copyOf({ kvrCp: _, kvrHead, ...message }: ChatMessage, forked: boolean): ChatMessage {
+  // A transfer is undone only where it was made.
+  if (message.transfer?.card)
+    message.transfer = { ...message.transfer, card: { ...message.transfer.card, id: undefined } };
   const tools = message.tools.map((call) => (call.wf ? { ...call, wf: { ...call.wf, outbox: undefined } } : call));
   return closeAnswer({ ...message, tools, ...(forked && kvrHead && { kvrHead }) });
 }
@@ -55,7 +58,10 @@ export async function writeBranchChat(key: string, index: number, fork?: string,
 
 async function forkAt(key: string, index: number | undefined): Promise<string | undefined> {
   const { project: root, harness, forkBase, messages } = sessionOf(key);
-  const head = messages[turnStart(messages, index ?? messages.length - 1)]?.kvrHead;
+  const start = turnStart(messages, index ?? messages.length - 1);
+  const head = messages[start]?.kvrHead;
+  // A turn from before a transfer has no place in the present session.
+  if (start < lastTransfer(messages)) return undefined;
   if (!root || !harness?.session || forkBase || (!head && index !== undefined)) return undefined;
   const { corvash } = platform().agent;
   if (!(await corvash.catalog()).find(({ id }) => id === harness.shell)?.caps.fork) return undefined;
@@ -76,7 +82,8 @@ export async function branchHubChat(key: string, index?: number, side?: SideDesc
 export async function forkSideChat(parent: string): Promise<string> {
   const { project: root, harness, messages, running, forkBase } = sessionOf(parent);
   const index = running ? turnStart(messages, messages.length - 1) - 1 : messages.length - 1;
-  const head = messages[turnStart(messages, index)]?.kvrHead;
+  const start = turnStart(messages, index);
+  const head = start > lastTransfer(messages) ? messages[start]!.kvrHead : undefined;
   if (!head || !root || !harness || forkBase) throw new Error(tx('等主对话做完一轮，才能带上它'));
   const forked = await platform().agent.corvash.fork({ sid: parent, root, harness, head });
   if (!forked.ok) throw new Error(forked.error);

@@ -124,4 +124,10 @@ export const hubKinds: EventKinds = {
       return privacy?.gate === gate ? { privacy: undefined } : {};
     },
   },
+  privacy_route: {
+    inTurn(_session, _event, turn) {
+      turn.routed = true;
+      return {};
+    },
+  },
 };

@@ -1,5 +1,5 @@
 import type { SessionConfig } from '@lumivane/core/channels';
-import type { ChatSession } from './types.ts';
+import type { ChatMessage, ChatSession, ImageData } from './types.ts';
 
 /** A list that features add to. Adding gives the function that takes the entry out again. */
 function hookList<F>() {
@@ -24,6 +24,10 @@ export async function runHooks<A extends unknown[]>(hooks: Iterable<(...args: A)
 
 /** Awaited when a turn has ended in this window, before the conversation is saved. */
 export const [turnEndHooks, onTurnEnd] = hookList<(key: string, end: { stopped: boolean }) => unknown>();
+
+/** A turn has ended whose message was kept from a shell, and is to go to a local model. */
+export const [localRouteHooks, onLocalRoute] =
+  hookList<(key: string, held: ChatMessage, images?: ImageData[]) => unknown>();
 
 /** After a conversation was read from its file. */
 export const [loadHooks, onChatLoaded] = hookList<(key: string) => unknown>();

@@ -16,19 +16,20 @@ export const isEmptyAnswer = (message: ChatMessage): boolean =>
   !message.text.trim() &&
   !message.tools.length &&
   !message.error &&
+  !message.transfer &&
   !message.plans?.length &&
   !message.asks?.length;
 
 export const lastQuestionId = (messages: readonly ChatMessage[]): string | undefined =>
   messages.findLast(({ role }) => role === 'user')?.cp;
 
-/** Changes the answer of the current turn: the last message, or a new one when the last is the user's. */
+/** Changes the answer of the current turn: the last message, or a new one when the last is no answer. */
 export function withAssistantMessage(
   messages: readonly ChatMessage[],
   update: (message: ChatMessage) => Partial<ChatMessage>,
 ): ChatMessage[] {
   const last = messages.at(-1);
-  if (last?.role === 'assistant') return messages.with(-1, { ...last, ...update(last) });
+  if (last?.role === 'assistant' && !last.transfer) return messages.with(-1, { ...last, ...update(last) });
   const added: ChatMessage = { role: 'assistant', text: '', tools: [] };
   return [...messages, { ...added, ...update(added) }];
 }

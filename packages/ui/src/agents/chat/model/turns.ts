@@ -12,6 +12,8 @@ export interface Turn {
   userMs: number;
   /** The user kept its message from going to an outside shell. */
   withheld?: boolean;
+  /** That message is to go to a local model instead. */
+  routed?: boolean;
   ended: PromiseWithResolvers<void>;
 }
 

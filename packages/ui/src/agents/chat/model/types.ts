@@ -8,6 +8,7 @@ import type {
   CheckpointSummary,
   EgressSource,
   Engine,
+  Harness,
   KvGoal,
   KvLimit,
   ModelRef,
@@ -19,6 +20,7 @@ import type {
   SessionMode,
   SteerMode,
   ThinkingLevel,
+  TransferCard,
   Usage,
   WorkflowEntry,
   WorkflowState,
@@ -156,6 +158,18 @@ export interface PrivacyPill {
   key: number;
 }
 
+export interface Transfer {
+  card?: TransferCard;
+  /** The text that goes ahead of the next message. */
+  handoff?: string;
+  /** Of a conversation that changed its shell in place: the settings that it had. */
+  prev?: Harness;
+  /** Of a conversation that the transfer created: the session key of the one that it continues. */
+  source?: string;
+  /** Files were restored to before it, so it can't be undone. */
+  locked?: boolean;
+}
+
 /** Why the application sent a message by itself. */
 export type AutoSource = true | 'wake' | 'loop' | 'schedule';
 
@@ -202,8 +216,8 @@ export interface ChatMessage extends Attachments {
   kvrHead?: string;
   /** The hub's checkpoint of the files before its turn. */
   kvrCp?: string;
-  /** Here the conversation moved to another shell; `locked` once that can't be undone. */
-  transfer?: { locked?: boolean };
+  /** Here the conversation moved to another engine or shell. Such a message holds nothing else. */
+  transfer?: Transfer;
 
   approvals?: ApprovalCard[];
   asks?: AskEntry[];

@@ -41,8 +41,7 @@ async function applyChoice(key: string, choice: Choice): Promise<boolean> {
   const { agent } = platform();
   const { engine: before = 'flash', messages } = sessionOf(key);
   const hasContent = messages.length > 0;
-  if (before === 'harness' && hasContent)
-    throw new Error(tx('这段对话已经开始，还不能搬到别的引擎或外壳。请开一段新聊天。'));
+  if (before === 'harness' && hasContent) throw new Error(tx('这段对话已经开始，要换引擎请转接它'));
   const staysOnPi = choice === 'reruvovid' && before === 'pro' && hasContent;
   const engine = choice === 'dudor' || staysOnPi ? 'pro' : 'flash';
   const vibeMode = choice !== 'reruvovid' ? 'full' : staysOnPi ? 'piBare' : 'bare';

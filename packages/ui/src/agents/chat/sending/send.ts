@@ -189,8 +189,8 @@ export async function retryTurn(key: string): Promise<void> {
   const question = messages[index];
   if (running || rewinds.has(key) || !question) return;
   // A shell remembers all that it has begun to answer.
-  const leftTraces = ({ role, text, tools }: ChatMessage) =>
-    tools.length > 0 || (engine === 'harness' && role === 'assistant' && text !== '');
+  const leftTraces = ({ role, text, tools, transfer }: ChatMessage) =>
+    tools.length > 0 || transfer !== undefined || (engine === 'harness' && role === 'assistant' && text !== '');
   if (messages.slice(index).some(leftTraces)) {
     const text = mt(
       '上一轮中途断了。请从断开的地方继续。',

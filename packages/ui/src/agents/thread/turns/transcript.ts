@@ -29,7 +29,11 @@ function callLine({ name, detail, status, widget }: ToolCall): string {
 export function transcriptMarkdown(title: string, messages: readonly ChatMessage[], quote?: string): string {
   const blocks = [`# ${title}`, quote && `> ${quote}`];
   for (const message of messages) {
-    const { role, auto, files = [], tools, error } = message;
+    const { role, auto, files = [], tools, error, transfer } = message;
+    if (transfer) {
+      blocks.push(transfer.card && `> ${tx('已转接到 {name}', { name: transfer.card.to.name })}`);
+      continue;
+    }
     blocks.push(
       `## ${role === 'assistant' ? 'AI' : auto ? autoLabel(auto) : tx('我')}`,
       plainText(message),

@@ -1,0 +1,54 @@
+// What a transfer does to the conversations in the window: one changes its shell in place, or a new one goes on.
+import type { Message } from '@lumivane/ai/messages';
+import type { Harness } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { replaceHistory } from '../files/history.ts';
+import { saveChat } from '../files/save.ts';
+import { pickFields } from '../model/fields.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import type { ChatMessage, ChatSession, Transfer } from '../model/types.ts';
+import { sendConfig } from '../options/config.ts';
+import { defaultPerm } from '../options/preferences.ts';
+import { copyOf } from './branch.ts';
+
+/** What only the former shell's session could tell. */
+const OF_THE_SHELL = ['actualModel', 'limits', 'harnessCtx', 'goal', 'bg', 'interrupted', 'noCheckpoint'] as const;
+
+export const transferCardMessage = (transfer: Transfer): ChatMessage => ({
+  role: 'assistant',
+  text: '',
+  tools: [],
+  transfer,
+});
+
+/** Puts a conversation that has begun on another shell. One without a session is told the messages with the next one. */
+export async function changeShell(key: string, harness: Harness, messages: ChatMessage[]): Promise<void> {
+  const forkBase = harness.session ? undefined : messages.length;
+  patchSession(key, { ...pickFields({}, OF_THE_SHELL), harness, messages, forkBase });
+  await Promise.all([sendConfig(key), saveChat(key)]);
+}
+
+export const messagesForNewChat = (key: string): ChatMessage[] =>
+  sessionOf(key).messages.map((message) => copyOf(message, false));
+
+function transferTitle(title: string): string {
+  const suffix = [tx('{v0}（转接）', { v0: '' }), '（转接）'].find((ending) => title.endsWith(ending));
+  return tx('{v0}（转接）', { v0: suffix ? title.slice(0, -suffix.length) : title });
+}
+
+/** Saves the conversation `key`, in which `source` goes on. It is not shown. */
+export async function createTransferChat(
+  source: string,
+  key: string,
+  fields: Partial<ChatSession>,
+  transcript?: unknown[],
+): Promise<void> {
+  const { title, project } = sessionOf(source);
+  if (transcript) await replaceHistory(key, transcript as Message[]);
+  patchSession(key, {
+    ...{ title: transferTitle(title || tx('对话')), project, perm: defaultPerm.get(), vibeMode: 'full' },
+    ...fields,
+    loaded: true,
+  });
+  await saveChat(key);
+}
