@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import type { SchemeResponse } from '@lumivane/runtime';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { cpuTimeOf } from '../../../tests/harness/cpu-time.ts';
 import { filesFromArgv } from './arguments.ts';
 import { isQuickEditable, isQuickText, quickKindOf } from './kinds.ts';
 import { mdImageRefs, normalizeRel } from './note-images.ts';
@@ -72,9 +73,7 @@ it('finds the images of a note in all their forms', () => {
 });
 
 it('looks through a hostile note in linear time', () => {
-  const start = performance.now();
-  mdImageRefs('![](< '.repeat(100_000));
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(cpuTimeOf(() => mdImageRefs('![](< '.repeat(100_000)))).toBeLessThan(3000);
 });
 
 it('serves the opened file, the images it shows and nothing else', async () => {

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { cpuTimeOf } from '../../../../tests/harness/cpu-time.ts';
 import { duckDuckGoText, webFetchText } from './index.ts';
 import { pageText } from './page-text.ts';
 
@@ -23,9 +24,7 @@ it.each([
 it.each(['<a ', '<a href=x>', '<nav>', '<!--', '<a x="', '<pre>', '<title>', ' ', '<a x=  ', '<'])(
   'is not held up by a page full of %j',
   (piece) => {
-    const start = Date.now();
-    pageText(piece.repeat(1_000_000 / piece.length), BASE);
-    expect(Date.now() - start).toBeLessThan(4000);
+    expect(cpuTimeOf(() => pageText(piece.repeat(1_000_000 / piece.length), BASE))).toBeLessThan(4000);
   },
 );
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuTimeOf } from '../../../../../../tests/harness/cpu-time.ts';
 import { texToHtml } from './document.ts';
 
 const r = String.raw;
@@ -64,7 +65,5 @@ test.each(
     'open environments': r`\begin{a}\begin{verbatim}\begin{align}\[`.repeat(20_000),
   }),
 )('comes to an end with %s', (_, source) => {
-  const start = performance.now();
-  expect(textOf(`${source} end`)).toMatch(/end$/);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(cpuTimeOf(() => expect(textOf(`${source} end`)).toMatch(/end$/))).toBeLessThan(5000);
 });
