@@ -1,5 +1,5 @@
 // What the hub's file checkpoints answer.
-import type { Harness, OpResult } from './corvash-turns.ts';
+import type { Harness, OpResult, RolledBack } from './corvash-turns.ts';
 
 export interface DiffStat {
   /** Relative to the project, with slashes. */
@@ -84,7 +84,7 @@ export interface CpFailure {
 
 /** `session` is the one to go on with, when the conversation was rewound too. */
 export type CpRestoreOut =
-  (Extract<RestoreRes, { ok: true }> & { session?: string }) | Extract<RestoreRes, { ok: false }> | CpFailure;
+  (Extract<RestoreRes, { ok: true }> & Partial<RolledBack>) | Extract<RestoreRes, { ok: false }> | CpFailure;
 
 export interface CorvashCheckpointRequests {
   /** `interrupted` is the undo point of a restore that was cut short, as by a crash. */

@@ -41,6 +41,13 @@ export type ForkOpts = ChatRef & { head?: string; atTurn?: number };
 /** Drops the turns from `drop` on, or those after `keep`, or else the last `turns`. */
 export type RollbackOpts = ChatRef & { turns?: number; drop?: string; keep?: string };
 
+export interface RolledBack {
+  /** Empty when the next turn opens a new one. */
+  session: string;
+  /** Where a session was cut in place: a copy of it as it was, to which an undo returns. */
+  former?: string;
+}
+
 export type GoalReq = ChatRef & {
   op: 'set' | 'resume' | 'pause' | 'clear' | 'get';
   objective?: string;
@@ -49,8 +56,7 @@ export type GoalReq = ChatRef & {
 
 export type OpResult<Data = unknown> = ({ ok: true } & Data) | { ok: false; error: string };
 export type ForkResult = OpResult<{ session: string }>;
-/** An empty session says that the next turn opens a new one. */
-export type RollbackResult = OpResult<{ session: string }>;
+export type RollbackResult = OpResult<RolledBack>;
 export type CompactResult = OpResult;
 export type GoalResult = OpResult<{ goal?: KvGoal | null }>;
 

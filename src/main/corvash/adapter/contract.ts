@@ -3,6 +3,7 @@ import type {
   KvGoal,
   KvLogin,
   ResolvedCaps,
+  RolledBack,
   ShellInfo,
   ShellModels,
   ShellState,
@@ -70,7 +71,7 @@ export interface ShellImpl {
   /** Copies the session up to `head`, or its first `atTurn` turns, or all of it. */
   fork?: SessionOp<{ head?: string; atTurn?: number }, { session: string }>;
   /** Takes back turns, never files: from `drop`, after `keep`, or the last `turns`. */
-  rollback?: SessionOp<{ turns: number; drop?: string; keep?: string }, { session: string }>;
+  rollback?: SessionOp<{ turns: number; drop?: string; keep?: string }, RolledBack>;
   /** Never changes the session's file. */
   readHistory?(deps: KvDeps, request: { root: string; session: string; info: ShellInfo }): Promise<HistoryRead>;
   /** Makes a new session of the items, or appends them to `session`. Every call must be a command with its result. */

@@ -1,11 +1,12 @@
 // What is done to a chat's thread without a turn. None of it touches the project's files.
+import type { RolledBack } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { ShellImpl } from '../adapter/index.ts';
 import { codexHome, injectViaRpc, writeCodexRollout } from '../transcript/index.ts';
 import type { Borrowed, Connections } from './connection.ts';
 import { codexGoalClear, codexGoalGet, codexGoalSet } from './goals.ts';
 import { checkPosition, firstDropped, lastKept, listTurns } from './positions.ts';
-import type { OpenedThread } from './protocol.ts';
+import type { Call, OpenedThread } from './protocol.ts';
 import { ResumeError } from './resume.ts';
 
 /** Said of a thread that a transfer has written, or an older Codex. */
@@ -22,13 +23,24 @@ async function loadAtRest({ call, load }: Borrowed, session: string): Promise<vo
   await load(session);
 }
 
-/** The process that makes a thread keeps it locked for as long as it lives. */
-async function copyThread({ call, end }: Borrowed, threadId: string, cut: object): Promise<{ session: string }> {
-  const answer = await call<OpenedThread | null>('thread/fork', { threadId, ...cut, excludeTurns: true });
-  await end();
+/** The process that makes a thread keeps it locked: end it before the copy is used. */
+async function copyThread(call: Call, threadId: string, options: object): Promise<string> {
+  const answer = await call<OpenedThread | null>('thread/fork', { threadId, ...options, excludeTurns: true });
   const session = answer?.thread?.id;
   if (!session) throw new Error(tx('Codex 没有返回新的会话'));
-  return { session };
+  return session;
+}
+
+async function cutBefore(call: Call, threadId: string, beforeTurnId: string): Promise<RolledBack> {
+  const withGoal = { deferGoalContinuation: true };
+  const former = await copyThread(call, threadId, withGoal);
+  try {
+    await call('thread/revert', { threadId, beforeTurnId });
+    return { session: threadId, former };
+  } catch (error) {
+    if (!CANNOT_REVERT.test(String(error))) throw error;
+    return { session: await copyThread(call, threadId, { beforeTurnId, ...withGoal }) };
+  }
 }
 
 type ThreadOps = Required<Pick<ShellImpl, 'fork' | 'rollback' | 'goalOp' | 'injectHistory'>>;
@@ -40,7 +52,9 @@ export const createThreadOps = ({ withCodexConn }: Connections): ThreadOps => ({
     return withCodexConn(deps, chat, async (conn) => {
       const isCounted = !head && atTurn !== undefined;
       const lastTurnId = isCounted ? lastKept(await listTurns(conn.call, session), atTurn) : head;
-      return copyThread(conn, session, { lastTurnId });
+      const copy = await copyThread(conn.call, session, { lastTurnId });
+      await conn.end();
+      return { session: copy };
     });
   },
 
@@ -50,14 +64,7 @@ export const createThreadOps = ({ withCodexConn }: Connections): ThreadOps => ({
     return withCodexConn(deps, chat, async (conn) => {
       await loadAtRest(conn, session).catch(explainLoss);
       const beforeTurnId = firstDropped(await listTurns(conn.call, session), { drop, keep, turns });
-      try {
-        await conn.call('thread/revert', { threadId: session, beforeTurnId });
-        return { session };
-      } catch (error) {
-        if (!CANNOT_REVERT.test(String(error))) throw error;
-        // The chat goes on in a copy, which takes the goal along.
-        return copyThread(conn, session, { beforeTurnId, deferGoalContinuation: true });
-      }
+      return cutBefore(conn.call, session, beforeTurnId).finally(conn.end);
     });
   },
 

@@ -1,11 +1,10 @@
 // Reads a thread of Codex. The file of a fork, or the one after a rollback, holds only what is new and names its base.
 import { stat } from 'node:fs/promises';
+import { pipeline } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
-import { setImmediate as nextTick } from 'node:timers/promises';
-import { promisify } from 'node:util';
-import { zstdDecompress } from 'node:zlib';
+import { createZstdDecompress } from 'node:zlib';
 import { tx } from '@lumivane/core/i18n';
-import { openRegular, readRegular } from '../../regular-files/index.ts';
+import { openRegular } from '../../regular-files/index.ts';
 import { type HistoryRead, str } from '../history/index.ts';
 import { createCodexHistory } from './codex-history.ts';
 import { recordOf } from './codex-items.ts';
@@ -13,19 +12,22 @@ import { findBaseRollout, findRolloutAny, type Rollout } from './codex-rollouts.
 import { codexHome } from './paths.ts';
 import { MAX_BYTES, rowsOf } from './rows.ts';
 
-const PIECE_BYTES = 256 * 1024;
-
 const tooLarge = () => new Error(tx('会话文件太大，读不了'));
 
 async function* textOf({ file, zst }: Rollout): AsyncGenerator<string> {
-  if ((await stat(file)).size > MAX_BYTES) throw tooLarge();
-  if (!zst) return yield* (await openRegular(file)).file.createReadStream({ encoding: 'utf8' });
-  const bytes = await promisify(zstdDecompress)(await readRegular(file), { maxOutputLength: MAX_BYTES }).catch(
-    (error) => Promise.reject(error.code === 'ERR_BUFFER_TOO_LARGE' ? tooLarge() : error),
-  );
+  const opened = await openRegular(file);
+  await using handle = opened.file;
+  if (opened.size > MAX_BYTES) throw tooLarge();
+  const stored = handle.createReadStream({ autoClose: false });
+  // A failure of either stream reaches the loop.
+  const bytes = zst ? pipeline(stored, createZstdDecompress({ chunkSize: 64 * 1024 }), () => {}) : stored;
   const decoder = new StringDecoder();
-  for (let at = 0; at < bytes.length; at += PIECE_BYTES)
-    yield await nextTick(decoder.write(bytes.subarray(at, at + PIECE_BYTES)));
+  let size = 0;
+  for await (const piece of bytes as AsyncIterable<Buffer>) {
+    size += piece.length;
+    if (size > MAX_BYTES) throw tooLarge();
+    yield decoder.write(piece);
+  }
 }
 
 export async function readCodexHistoryFile(env: NodeJS.ProcessEnv, thread: string): Promise<HistoryRead> {

@@ -103,7 +103,7 @@ export function createOps(
 
     rollback: answering<RollbackResult>(async (chat, request) => {
       const cut = cutOf(request);
-      return { ok: true, session: (await core().rollback({ ...chat, ...cut })).session };
+      return { ok: true, ...(await core().rollback({ ...chat, ...cut })) };
     }),
 
     compact: answering((chat) => asTurn(chat.sid, (sink) => core().compact({ ...chat, send: sink }))),

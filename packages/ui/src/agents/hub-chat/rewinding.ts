@@ -86,6 +86,7 @@ async function rewind(sid: string, index: number, plan: PlanOk | undefined, conv
       true,
     );
   if (conversation) setSession(sid, result.session);
+  if (result.former) undo.session = result.former;
   if (conversation && toTransfer) {
     const at = lastTransfer(messages);
     patchSession(sid, {
