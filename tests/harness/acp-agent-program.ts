@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, writeFileSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { AgentScript } from './acp-agent.ts';
@@ -125,8 +125,9 @@ const TOOLS: Record<string, (args: Json, signal: AbortSignal) => unknown> = {
   exit,
 };
 
-function exit({ code = 1, stderr = '' }): void {
-  process.stderr.write(stderr, () => process.exit(code));
+function exit({ stderr = '' }): never {
+  writeSync(process.stderr.fd, stderr);
+  process.exit(1);
 }
 
 async function askModel(signal: AbortSignal) {
@@ -251,8 +252,8 @@ async function hear(line: string): Promise<void> {
     const result = await METHODS[method](params);
     if (id !== undefined) send({ id, result });
   } catch (thrown) {
-    const { code, message } = thrown as Json;
-    send({ id, error: { code: typeof code === 'number' ? code : -32603, message } });
+    const { code, message, data } = thrown as Json;
+    send({ id, error: { code: typeof code === 'number' ? code : -32603, message, data } });
   }
 }
 

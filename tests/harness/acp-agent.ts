@@ -16,7 +16,7 @@ export interface AgentScript {
   settings?: object;
   commands?: object[];
   /** By method: it never answers, answers with this error, or exits with these last words. */
-  fails?: Record<string, 'hangs' | { code: number; message: string } | { stderr: string }>;
+  fails?: Record<string, 'hangs' | { code: number; message: string; data?: object } | { stderr: string }>;
   refusesMcp?: boolean;
   /** What it does with a prompt that comes during another. By default it takes it silently after the current step. */
   second?: 'echoes' | 'rejects' | 'cancels';
@@ -145,6 +145,8 @@ export function acpAgent(test: Pick<TestContext, 'onTestFinished'>, model: FakeM
     rescript,
     /** The requests and notifications that it was sent. */
     heard,
+    /** The requests that it has made. */
+    asked: (method: string) => entries().filter(({ sent }) => sent?.method === method),
     /** The text of each prompt. */
     prompts: (): string[] => heard('session/prompt').map(({ params }) => params.prompt[0].text),
     starts: () => entries().filter(({ args }) => args !== undefined),

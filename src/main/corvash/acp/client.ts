@@ -71,9 +71,11 @@ export function replyIdle(method: string): object {
 export const codeOf = (error: unknown): unknown => Object(error).code;
 const messageOf = (error: unknown) => textOf(Object(error).message);
 
-/** An agent's errors may quote its key. */
-export const redactedMessage = (error: unknown, length = 2000): string =>
-  redactOutput(messageOf(error) || String(error)).slice(0, length);
+/** Many agents say just "Internal error", and give the reason as details. Either may quote their key. */
+export function redactedMessage(error: unknown, length = 2000): string {
+  const details = textOf(recordOf(Object(error).data).details);
+  return redactOutput(`${messageOf(error) || String(error)}\n${details}`.trim()).slice(0, length);
+}
 
 export const notFound = (error: unknown): boolean =>
   codeOf(error) === -32602 ||
