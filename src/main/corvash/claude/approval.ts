@@ -12,9 +12,9 @@ import { LUMIVANE_MCP_SERVER, unqualifiedTool } from '../mcp-name/index.ts';
 import { claudeToPerm } from '../permissions/index.ts';
 import { answerTexts, egressOrWithhold } from '../privacy/index.ts';
 import { asks, claudeAnswered, claudeQuestions } from '../questions/index.ts';
+import { recordOf, textOf } from '../streams/index.ts';
 import { claudeConfigDir } from '../transcript/index.ts';
 import { deny, type HookBody, type HookDecision, type HookHandler, messageOf } from './hook.ts';
-import { recordOf, textOf } from './stream/index.ts';
 
 const ALLOW: HookDecision = { allow: true };
 const NOT_APPROVED = 'The user did not approve the plan yet. Stay in plan mode.';

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '@lumivane/core/formats';
 import type { Img, TurnCtl } from '../adapter/index.ts';
 import { normalizeClaudeImages } from '../media/index.ts';
-import { textOf } from './stream/index.ts';
+import { textOf } from '../streams/index.ts';
 
 /** The echo of a longer line, pictures included, might exceed what we read of a line: the message would go twice. */
 const MAX_ECHOED = 7 * 1024 * 1024;

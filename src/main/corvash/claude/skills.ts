@@ -2,8 +2,8 @@
 // read, so the question of trust has never covered them.
 import type { JsonRecord } from '@lumivane/core/formats';
 import { scanClaudeCommands } from '../commands/index.ts';
+import { recordOf } from '../streams/index.ts';
 import { claudeConfigDir } from '../transcript/index.ts';
-import { recordOf } from './stream/index.ts';
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 

@@ -7,7 +7,7 @@ import { spawnOpts } from '../environment/index.ts';
 import { classifyClaudeStderr } from '../errors/index.ts';
 import { errName } from '../processes/index.ts';
 import { redactOutput } from '../secrets/index.ts';
-import { parseLine } from '../streams/index.ts';
+import { parseLine, recordOf } from '../streams/index.ts';
 import { claudeConfigDir, findClaudeSession, SESSION_ID } from '../transcript/index.ts';
 import { createApproval } from './approval.ts';
 import { type ClaudeChild, startChild } from './child.ts';
@@ -17,7 +17,7 @@ import { createSteering, inputLine } from './input.ts';
 import { guardInstructions } from './instructions.ts';
 import { claudeLaunchArgs, claudeReplayOk, hookEnv, watchHooks } from './launch.ts';
 import { watchSkills } from './skills.ts';
-import { claudeSessionLost, createClaudeMapper, lostSession, recordOf, type TaskReducer } from './stream/index.ts';
+import { claudeSessionLost, createClaudeMapper, lostSession, type TaskReducer } from './stream/index.ts';
 
 const BG_MAX_TASKS = 8;
 const BG_MAX_MS = 30 * 60_000;

@@ -3,7 +3,7 @@ import type { JsonRecord } from '@lumivane/core/formats';
 import type { Send } from '../../adapter/index.ts';
 import { toolOutput } from '../../output/index.ts';
 import { redactOutput } from '../../secrets/index.ts';
-import { recordsOf, textOf } from './fields.ts';
+import { recordsOf, textOf } from '../../streams/index.ts';
 
 interface Task {
   /** The tool call that started it. */

@@ -3,7 +3,7 @@ import type { KvEvent } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { CLAUDE_BAD_TERMINAL } from '../../errors/index.ts';
-import { numberOf, recordOf, textOf } from './fields.ts';
+import { numberOf, recordOf, textOf } from '../../streams/index.ts';
 
 const LOST_SESSION =
   /no conversation found|no message found with message\.uuid|session.*not found|not a UUID|does not match any session/i;

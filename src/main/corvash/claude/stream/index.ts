@@ -1,5 +1,4 @@
 // Turns the lines that Claude Code writes into the hub's events. Nothing here touches a process or a timer.
 export { claudeSessionLost, lostSession } from './ending.ts';
-export { recordOf, textOf } from './fields.ts';
 export { createClaudeMapper } from './mapper.ts';
 export { createTaskReducer, type TaskReducer } from './todos.ts';

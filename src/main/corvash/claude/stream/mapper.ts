@@ -3,6 +3,7 @@ import type { Send } from '../../adapter/index.ts';
 import { type ClaudeFail, classifyClaude, claudeLimits, exhaustedOf } from '../../errors/index.ts';
 import { clip } from '../../permissions/index.ts';
 import { redactOutput } from '../../secrets/index.ts';
+import { numberOf, recordOf, recordsOf, textOf } from '../../streams/index.ts';
 import { createBackground } from './background.ts';
 import {
   claudeCtxUsed,
@@ -13,7 +14,6 @@ import {
   lostSession,
   outcomeOf,
 } from './ending.ts';
-import { numberOf, recordOf, recordsOf, textOf } from './fields.ts';
 import { createTaskReducer, type TaskReducer } from './todos.ts';
 import { createToolCards } from './tools.ts';
 import { createWords } from './words.ts';

@@ -1,7 +1,7 @@
 // Folds the calls of Claude Code's three task tools into the one list that a to-do card shows.
 import type { JsonRecord } from '@lumivane/core/formats';
 import { contentText } from '../../output/index.ts';
-import { textOf } from './fields.ts';
+import { textOf } from '../../streams/index.ts';
 
 export const TASK_TOOLS = new Set(['TaskCreate', 'TaskUpdate', 'TaskList']);
 

@@ -4,7 +4,7 @@ import type { Send } from '../../adapter/index.ts';
 import { imageBlocks, isImagePath, isMediaPath, stashImage } from '../../media/index.ts';
 import { contentText, diffFromPatch, diffFromTexts, diffWhole, toolOutput } from '../../output/index.ts';
 import { claudeToolArgs, claudeToolName } from '../../permissions/index.ts';
-import { recordOf, recordsOf, textOf } from './fields.ts';
+import { recordOf, recordsOf, textOf } from '../../streams/index.ts';
 import { TASK_TOOLS, type TaskReducer } from './todos.ts';
 
 const WRITE_TOOLS = new Set(['Edit', 'Write', 'MultiEdit']);

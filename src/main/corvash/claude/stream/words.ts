@@ -4,7 +4,7 @@ import { isShowWidget } from '@lumivane/ai/widgets';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import type { Send } from '../../adapter/index.ts';
 import { redactOutput } from '../../secrets/index.ts';
-import { recordOf, textOf } from './fields.ts';
+import { recordOf, textOf } from '../../streams/index.ts';
 
 /** Characters between two previews of a widget, each of which parses all that has come. */
 const WIDGET_STEP = 400;
