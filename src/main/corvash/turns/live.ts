@@ -36,7 +36,10 @@ export interface Live {
 
 export const isStopped = (live: Live): boolean => live.ac.signal.aborted;
 
-const areRelated = (a: string, b: string) => isInside(a, b) || isInside(b, a);
+/** A chat's separate working copy lies inside its project, but shares no file with it. */
+const copyOf = (root: string) => /^.*[\\/]\.lumivane[\\/]worktrees[\\/]kvr-[^\\/]+/s.exec(root)?.[0];
+
+const areRelated = (a: string, b: string) => (isInside(a, b) || isInside(b, a)) && copyOf(a) === copyOf(b);
 
 export type Chats = ReturnType<typeof createChats>;
 

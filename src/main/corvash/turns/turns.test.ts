@@ -416,9 +416,17 @@ describe('several chats', () => {
   it('are told once that they share a folder, and kept out of one that is being restored', async () => {
     const h = hub();
     const start = (sid: string, folder: string) => h.prompt({ sid, root: h.box.path(folder), send() {} });
-    const all = [h.prompt(), start('far', 'other'), start('b', 'project/sub'), start('c', 'project')];
+    const copy = 'project/.lumivane/worktrees/kvr-0123456789';
+    h.box.write({ [`${copy}/a.txt`]: 'a' });
+    const all = [
+      h.prompt(),
+      start('far', 'other'),
+      start('copy', copy),
+      start('b', 'project/sub'),
+      start('c', 'project'),
+    ];
     expect(h.events).toMatchObject([{ type: 'shared_root', others: 1 }]);
-    expect([h.core.othersAt(h.root, 'a'), h.core.runningOf('scripted')]).toEqual([['b', 'c'], 4]);
+    expect([h.core.othersAt(h.root, 'a'), h.core.runningOf('scripted')]).toEqual([['b', 'c'], 5]);
     h.core.stopAll();
     await Promise.all(all);
 
