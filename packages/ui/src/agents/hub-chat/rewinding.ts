@@ -96,8 +96,9 @@ async function rewind(sid: string, index: number, plan: PlanOk | undefined, conv
     undo.conv = true;
   } else if (conversation) {
     await truncateChat(sid, index);
-    // A session that is gone takes along what it was told of copied messages.
-    patchSession(sid, { interrupted: undefined, ...(!result.session && { forkBase: index || undefined }) });
+    // A session that is gone takes along what it was told of copied messages. A transfer's text is sent again by itself.
+    const untold = messages[index - 1]?.transfer?.handoff ? 0 : index;
+    patchSession(sid, { interrupted: undefined, ...(!result.session && { forkBase: untold || undefined }) });
     returnToComposer(sid, messages[index]!);
     undo.text = messages[index]!.text;
   }

@@ -16,9 +16,10 @@ export const answerKinds: EventKinds = {
     inTurn(session, { text: piece, itemId }) {
       if (!itemId) return answer(session, ({ text }) => ({ text: text + piece }));
       const { messages } = session;
-      const index = messages.findLastIndex(({ textItems }) => textItems?.includes(itemId));
+      // Another shell may number its items like the one before the transfer.
+      const index = messages.findLastIndex(({ textItems, transfer }) => transfer || textItems?.includes(itemId));
       const begun = messages[index];
-      if (begun) return { messages: messages.with(index, { ...begun, text: begun.text + piece }) };
+      if (begun && !begun.transfer) return { messages: messages.with(index, { ...begun, text: begun.text + piece }) };
       return answer(session, ({ text, textItems = [] }) => ({
         text: text + (/\S$/.test(text.slice(-1)) && !piece.startsWith('\n') ? '\n\n' : '') + piece,
         textItems: [...textItems, itemId],

@@ -69,7 +69,7 @@ const transferCard = record(
 );
 
 const message = record({
-  transfer: record({ card: transferCard, prev: harness, ...all(text, 'handoff', 'source') }),
+  transfer: record({ card: transferCard, prev: harness, forkBase: amount, ...all(text, 'handoff', 'source') }),
   ...attachments,
   ...all(text, 'cp', 'sent', 'thinkText', 'error', 'errorRaw', 'note', 'kvrHead', 'kvrCp'),
   textItems: list(text),

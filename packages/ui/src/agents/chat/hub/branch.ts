@@ -21,9 +21,9 @@ const NOT_COPIED = [
 
 /** File checkpoints belong to the conversation that took them, and positions to its shell session and the forks of that. */
 export function copyOf({ kvrCp: _, kvrHead, ...message }: ChatMessage, forked: boolean): ChatMessage {
-  // A transfer is undone only where it was made.
-  if (message.transfer?.card)
-    message.transfer = { ...message.transfer, card: { ...message.transfer.card, id: undefined } };
+  // A transfer is undone, and its text handed over, only where it was made.
+  const card = message.transfer?.card;
+  if (card) message.transfer = { card: { ...card, id: undefined } };
   const tools = message.tools.map((call) => (call.wf ? { ...call, wf: { ...call.wf, outbox: undefined } } : call));
   return closeAnswer({ ...message, tools, ...(forked && kvrHead && { kvrHead }) });
 }

@@ -141,3 +141,14 @@ it('shows a shell’s own continuation only when it has something to say', async
   page.emit({ type: 'delta', text: 'Built' }, { type: 'done' });
   expect([page.texts(), page.session().running]).toEqual([['one', 'first', 'Built'], false]);
 });
+
+it('lets nothing flow into the card of a transfer, nor past it into the former shell’s answer', async () => {
+  const before = [user('a'), answer('Old', { textItems: ['m1'] }), answer('', { transfer: {} })];
+  const host = fakeHost({ ...HUB, messages: before });
+  const page = await host.openChat();
+  page.emit({ type: 'shell_turn' }, { type: 'done' });
+  await vi.waitFor(() => expect(page.session()).toMatchObject({ running: false, messages: before }));
+  page.emit({ type: 'shell_turn' }, { type: 'delta', text: 'New', itemId: 'm1' }, { type: 'done' });
+  await vi.waitFor(() => expect(page.session().running).toBe(false));
+  expect(page.session().messages).toEqual([...before, expect.objectContaining({ text: 'New' })]);
+});

@@ -21,9 +21,8 @@ export const transferCardMessage = (transfer: Transfer): ChatMessage => ({
   transfer,
 });
 
-/** Puts a conversation that has begun on another shell. One without a session is told the messages with the next one. */
-export async function changeShell(key: string, harness: Harness, messages: ChatMessage[]): Promise<void> {
-  const forkBase = harness.session ? undefined : messages.length;
+/** Puts a conversation that has begun on another shell. */
+export async function changeShell(key: string, harness: Harness, messages: ChatMessage[], forkBase?: number) {
   patchSession(key, { ...pickFields({}, OF_THE_SHELL), harness, messages, forkBase });
   await Promise.all([sendConfig(key), saveChat(key)]);
 }

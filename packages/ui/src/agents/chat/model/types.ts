@@ -164,6 +164,7 @@ export interface Transfer {
   handoff?: string;
   /** Of a conversation that changed its shell in place: the settings that it had. */
   prev?: Harness;
+  forkBase?: number;
   /** Of a conversation that the transfer created: the session key of the one that it continues. */
   source?: string;
   /** Files were restored to before it, so it can't be undone. */

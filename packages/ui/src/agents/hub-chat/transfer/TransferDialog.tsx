@@ -28,7 +28,7 @@ export default function TransferDialog({ sessionKey, onClose }: ChatMenuPartProp
   }, []);
   const others = targets?.filter(({ reason }) => reason !== 'same');
   return (
-    <Modal title={tx('转接这段对话')} onClose={onClose}>
+    <Modal title={tx('转接这段对话')} width={460} onClose={onClose}>
       <div className="modal-msg">{refusal ?? tx('带着历史换一个地方继续。这段对话的内容会被另一家的服务看到。')}</div>
       <div className="transfer-targets">
         {!others && !refusal && <Spinner />}

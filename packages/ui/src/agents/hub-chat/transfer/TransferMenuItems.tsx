@@ -4,6 +4,7 @@ import { fitPopover } from '../../../kit/controls/index.ts';
 import type { ChatMenuPartProps } from '../../chat-places/index.ts';
 import { Spinner } from '../../thread/index.ts';
 import { targetLabel, useTransferTargets } from './targets.ts';
+import './transfer.css';
 
 export default function TransferMenuItems({ sessionKey, onClose }: ChatMenuPartProps) {
   const { targets = [], busy, go } = useTransferTargets(sessionKey);
@@ -16,7 +17,7 @@ export default function TransferMenuItems({ sessionKey, onClose }: ChatMenuPartP
   if (usable.length === 0) return null;
   return (
     <>
-      <hr ref={line} className="menu-sep" />
+      <hr ref={line} className="menu-sep transfer-entries" />
       {usable.map((target) => (
         <button
           key={target.shell}
