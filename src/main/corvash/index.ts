@@ -6,6 +6,7 @@ import { registerUpkeepRequests } from './upkeep-requests.ts';
 
 export type { CorvashHost } from './host/index.ts';
 export { corvashIfLoaded, corvashMcpProvide, corvashReset, initCorvash, loadCorvash } from './loading.ts';
+export { unqualifiedTool } from './mcp-name/index.ts';
 
 export function registerCorvash(): void {
   registerChatRequests();

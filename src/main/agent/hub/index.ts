@@ -2,8 +2,7 @@
 import { APP_TOOL_DECLS, NOT_FOR_BOT } from '@lumivane/ai/library-tools';
 import { describeContext } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
-import { type CorvashHost, corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
-import { unqualifiedTool } from '../../corvash/mcp-name/index.ts';
+import { type CorvashHost, corvashIfLoaded, loadCorvash, unqualifiedTool } from '../../corvash/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { askGate, askQuestion } from '../approvals/index.ts';
 import { configs, disk, isVibe, permGuard, winOf } from '../config/index.ts';
