@@ -102,7 +102,7 @@ function answering<Card, Answer>(withdrawn: Answer) {
 export type ShellChat = Awaited<ReturnType<typeof openShellChat>>;
 
 export async function openShellChat(test: TestContext, shell: ShellUnderTest, options: ChatOptions = {}) {
-  const offline = shell.isAcp ? {} : needShells(test);
+  const offline = Object.values(realShells).includes(shell.info.path!) ? needShells(test) : {};
   const folder = folderWith(options.files);
   const [home, root] = [join(folder, 'home'), join(folder, 'project')];
   mkdirSync(root, { recursive: true });

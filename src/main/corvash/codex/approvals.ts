@@ -30,9 +30,9 @@ export interface ApprovalPorts {
   /** Fires when the turn is stopped or over. */
   signal: AbortSignal;
   /** Sends words of ours into the running turn. */
-  tell(text: string): Promise<boolean>;
+  steerText(text: string): Promise<boolean>;
   /** Whether a foreign server runs under the name of ours. */
-  hasMcpConflict(): boolean;
+  mcpConflict(): boolean;
 }
 
 const CHANGE_LOOKUPS = 40;
@@ -90,7 +90,7 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
       decision = 'decline';
       // The answer itself carries no text.
       if (refusal instanceof DeniedWithReason && !signal.aborted)
-        void ports.tell(refusal.note).then((isTold) => isTold || conn.log('codex-deny-reason-not-delivered'));
+        void ports.steerText(refusal.note).then((isTold) => isTold || conn.log('codex-deny-reason-not-delivered'));
     }
     return signal.aborted ? 'cancel' : decision;
   }
@@ -130,10 +130,12 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
     return { answers: Object.fromEntries(given.map(([id, answer]) => [id, { answers: [answer].flat() }])) };
   }
 
-  async function decideTool({ server, tool, key, req }: ElicitCard & { kind: 'tool' }): Promise<Decision> {
+  async function decideTool({ server, tool, key: named, req }: ElicitCard & { kind: 'tool' }): Promise<Decision> {
+    // Our own server has another name after a restart.
+    const key = server === LUMIVANE_MCP_SERVER ? named.slice(server.length) : named;
     if (signal.aborted) return 'cancel';
     if (server === LUMIVANE_MCP_SERVER) {
-      if (ports.hasMcpConflict()) return 'decline';
+      if (ports.mcpConflict()) return 'decline';
       if (isReadTool(tool)) return 'accept';
       if (normalizePerm(deps.getPerm(sid)) === 'plan') return 'decline';
     }

@@ -9,17 +9,11 @@ import { createCodexMapper } from './stream/index.ts';
 export const subThreadOf = ({ thread }: Conn, { threadId }: Notification['params']): string | undefined =>
   thread && typeof threadId === 'string' && threadId !== thread.id ? threadId : undefined;
 
-/** Whether it is of a command that has outlived its turn. Its end goes onto its old card, and opens no follow-on. */
-export function takeLingering({ lingering, deps, sid }: Conn, note: Notification): boolean {
-  const id = note.params.itemId ?? Object(note.params.item).id;
-  if (!lingering.has(id)) return false;
-  if (note.method !== 'item/completed') return true;
-  for (const event of lingering.get(id)?.feed(note) ?? []) deps.notify?.(sid, event);
-  lingering.delete(id);
-  return true;
-}
+const itemIdOf = ({ params }: Notification): string => params.itemId ?? Object(params.item).id;
 
-export type Feed = ReturnType<typeof createFeed>;
+/** Of a command that has outlived its turn only the end is shown, on its old card. Of a stopped one, nothing. */
+export const isMuted = ({ lingering }: Conn, note: Notification): boolean =>
+  lingering.has(itemIdOf(note)) && !(note.method === 'item/completed' && lingering.get(itemIdOf(note)));
 
 /** For one turn or follow-on. */
 export function createFeed(conn: Conn, isStopped: () => boolean) {
@@ -30,10 +24,11 @@ export function createFeed(conn: Conn, isStopped: () => boolean) {
   );
 
   function eventsOf(note: Notification): KvEvent[] {
-    if (takeLingering(conn, note)) return [];
+    if (isMuted(conn, note)) return [];
+    const owner = conn.lingering.get(itemIdOf(note));
+    if (owner) return owner.feed(note);
     const sub = subThreadOf(conn, note.params);
     if (sub) return (mapper.agentOf(sub) ? mapper : (earlier ?? mapper)).feed(note);
-    // The card of a stopped command goes on saying so.
     if (note.method === 'turn/completed')
       for (const id of mapper.openCommands()) conn.lingering.set(id, isStopped() ? undefined : mapper);
     if (note.method === 'item/started' && Object(note.params.item).type === 'commandExecution') conn.watchCommands();

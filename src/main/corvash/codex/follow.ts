@@ -3,14 +3,14 @@ import type { Send, TurnCtl, TurnResult } from '../adapter/index.ts';
 import { devLimit, refuseRequest } from '../resident/index.ts';
 import type { Notification } from '../streams/index.ts';
 import type { Conn } from './connection.ts';
-import { createFeed, subThreadOf, takeLingering } from './feed.ts';
+import { createFeed, isMuted, subThreadOf } from './feed.ts';
 
 const FOLLOW_QUIET_MS = 3000;
 const FOLLOW_MAX_MS = 3_600_000;
 
 export function offTurn(conn: Conn, note: Notification): void {
   const { method, params } = note;
-  if (takeLingering(conn, note)) return;
+  if (isMuted(conn, note)) return;
   // A short turn may be over before the hub has begun to show it.
   const endsQueued = method === 'turn/completed' && conn.offq.size() > 0;
   if (conn.thread && (method === 'turn/started' || method.startsWith('item/') || endsQueued)) {
@@ -32,14 +32,14 @@ export function runCodexFollow(conn: Conn, ctl: TurnCtl, send: Send): Promise<Tu
   const feed = createFeed(conn, () => aborted);
   const cap = setTimeout(cutShort, FOLLOW_MAX_MS).unref();
   let quiet: NodeJS.Timeout | undefined;
-  let [isClosed, aborted, isMainTurn] = [false, false, false];
+  let [isClosed, aborted, mainTurn] = [false, false, false];
 
   function finish(): void {
     isClosed = true;
     clearTimeout(quiet);
     clearTimeout(cap);
     conn.turn = undefined;
-    if (isMainTurn) conn.lastMapper = feed.mapper;
+    if (mainTurn) conn.lastMapper = feed.mapper;
     conn.offq.ended(counts);
     conn.armIdle();
     resolve({ aborted, failed: false });
@@ -55,14 +55,14 @@ export function runCodexFollow(conn: Conn, ctl: TurnCtl, send: Send): Promise<Tu
   /** A turn of the main thread has an end of its own. */
   function awaitQuiet(): void {
     clearTimeout(quiet);
-    if (!isMainTurn && !isClosed) quiet = setTimeout(cutShort, quietMs).unref();
+    if (!mainTurn && !isClosed) quiet = setTimeout(cutShort, quietMs).unref();
   }
 
   function onNote(note: Notification): void {
     const { method, params } = note;
-    if (method === 'serverRequest/resolved') return;
+    if (method === 'serverRequest/resolved' || isMuted(conn, note)) return;
     counts.set(method, (counts.get(method) ?? 0) + 1);
-    isMainTurn ||= method === 'turn/started' && !subThreadOf(conn, params);
+    mainTurn ||= method === 'turn/started' && !subThreadOf(conn, params);
     for (const event of feed.map(note)) {
       if (event.type === 'done') finish();
       else send(event);

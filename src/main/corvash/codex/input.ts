@@ -97,7 +97,7 @@ export function createSteering(conn: Conn, { inputOf }: Inputs, turnId: () => st
     /** The turn has an id. */
     open: () => started.resolve(),
     /** It is on the wire before this returns. */
-    tell: (text: string): Promise<boolean> => request([textInput(text)]).catch(failed),
+    steerText: (text: string): Promise<boolean> => request([textInput(text)]).catch(failed),
 
     hear({ method, params }: Notification): void {
       const { type, clientId, content } = Object(params.item);

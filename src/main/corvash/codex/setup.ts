@@ -47,11 +47,11 @@ export async function openThread(conn: Conn, { root, session, strictResume, cfg,
     id,
     model: modelOf(answer),
     tier: base.serviceTier ?? (session && 'unknown'),
-    hasMcpConflict: false,
+    mcpConflict: false,
   };
   conn.thread = thread;
   conn.mcpKey = attachKey(mcp);
-  if (mcp) thread.hasMcpConflict = await checkMcpName(conn, id, mcp);
+  if (mcp) thread.mcpConflict = await checkMcpName(conn, id, mcp);
   return thread;
 }
 

@@ -10,7 +10,15 @@ import type { Connections } from './connection.ts';
 import { createFeed, subThreadOf } from './feed.ts';
 import { codexGoalSet } from './goals.ts';
 import { createInputs, createSteering } from './input.ts';
-import { chosenModel, codexClean, codexCollab, codexTurnOpts, codexTurnSettings, policyOf } from './params.ts';
+import {
+  chosenModel,
+  codexClean,
+  codexCollab,
+  codexTurnOpts,
+  codexTurnSettings,
+  codexTurnStart,
+  policyOf,
+} from './params.ts';
 import type { TerminateBackground } from './reclaim.ts';
 import { resumeFailStreak } from './resume.ts';
 import { crashOf, openThread, setupFailure, strangeAnswer } from './setup.ts';
@@ -192,18 +200,18 @@ export async function runCodexTurn(
     isRequested = true;
     if (turn.compact) await conn.call('thread/compact/start', { threadId: thread.id });
     else if (turn.goal) await setGoal(thread.id, settings);
-    else await startTurn({ threadId: thread.id, input, ...options, ...settings });
+    else await startTurn(codexTurnStart(thread.id, input, options, settings));
     resumeFailStreak(resumeStreaks, sid, 'ok');
   }
 
-  const hasMcpConflict = () => !!conn.thread?.hasMcpConflict;
+  const mcpConflict = () => !!conn.thread?.mcpConflict;
   const onReq = createApprovals(conn, {
     root,
     mapper,
     send,
     signal: cards.signal,
-    tell: steering.tell,
-    hasMcpConflict,
+    steerText: steering.steerText,
+    mcpConflict,
   });
   conn.turn = { onNote, onReq, onExit: () => fail(() => [crashOf(conn)]) };
   // An older turn's start or end would take this one over.

@@ -5,9 +5,11 @@ import { readRecord, writeRecord } from '../records/index.ts';
 
 const MAX_KEYS = 200;
 
-/** `folder` is the hub's own. It never fails: what could not be stored is asked again. */
-export function mcpAllowOf(folder: string) {
-  const file = join(folder, 'corvash-mcp-allow.json');
+/** `folder` is the hub's own. */
+export const mcpAllowOf = (folder: string) => createMcpAllow(join(folder, 'corvash-mcp-allow.json'));
+
+/** It never fails: what could not be stored is asked again. */
+function createMcpAllow(file: string) {
   const read = () => readRecord(file) ?? {};
   const keysIn = (chats: JsonRecord, sid: string): unknown[] => (Array.isArray(chats[sid]) ? chats[sid] : []);
 

@@ -5,15 +5,19 @@ import type { McpAttachment, McpServerSpec } from '../adapter/index.ts';
 import { mcpSystemPrompt } from './instructions.ts';
 import { CALL_TIMEOUT_MS } from './tool-calls.ts';
 
+/** Left to itself a shell gives a call up, while the user may still be reading its card. */
+const PATIENCE_MS = CALL_TIMEOUT_MS + 10_000;
+
 const withUrl = (servers: McpServerSpec[]) => servers.filter(({ url }) => url);
 const pairs = (map: Record<string, string> = {}) => Object.entries(map).map(([name, value]) => ({ name, value }));
 
 export function claudeAttach(servers: McpServerSpec[]): McpAttachment {
   const kept = withUrl(servers);
   if (!kept[0]) return {};
-  // Left to itself Claude Code gives up after a minute, while the user may still be reading the call's card.
-  const timeout = CALL_TIMEOUT_MS + 10_000;
-  const entries = kept.map(({ name, url, headers = {} }) => [name, { type: 'http', url, headers, timeout }]);
+  const entries = kept.map(({ name, url, headers = {} }) => [
+    name,
+    { type: 'http', url, headers, timeout: PATIENCE_MS },
+  ]);
   return {
     config: { mcpServers: Object.fromEntries(entries) },
     args: ['--append-system-prompt', mcpSystemPrompt(kept[0].name)],
@@ -21,7 +25,11 @@ export function claudeAttach(servers: McpServerSpec[]): McpAttachment {
 }
 
 export function codexAttach(servers: McpServerSpec[]): McpAttachment {
-  const entries = withUrl(servers).map(({ name, url, headers = {} }) => [name, { url, http_headers: headers }]);
+  const patience = { tool_timeout_sec: PATIENCE_MS / 1000 };
+  const entries = withUrl(servers).map(({ name, url, headers = {} }) => [
+    name,
+    { url, http_headers: headers, ...patience },
+  ]);
   return entries.length > 0 ? { config: { mcp_servers: Object.fromEntries(entries) } } : {};
 }
 

@@ -104,7 +104,7 @@ it('keeps the token off command lines and environments, and the bridge answers e
   expect(acp.acpHttp).toEqual([
     { type: 'http', name, url, headers: [{ name: 'Authorization', value: `Bearer ${token}` }] },
   ]);
-  expect(codexAttach([first]).config).toEqual({ mcp_servers: { [name]: { url, http_headers: headers } } });
+  expect(codexAttach([first]).config).toMatchObject({ mcp_servers: { [name]: { url, http_headers: headers } } });
   expect(attachKey({ acp: acp.acp })).not.toBe(attachKey({ acp: acpAttachNegotiated([second]).acp }));
   expect(statSync(bridge.env.LUMIVANE_MCP_TOKEN_FILE!).mode & 0o777).toBe(0o600);
 

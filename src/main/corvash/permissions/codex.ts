@@ -35,20 +35,22 @@ export const codexFileChangeToPerms = (changes: CodexChange[], reason?: string |
     ];
   });
 
-const WRAPPED =
-  /^[ \t\r\n]*(?:\/(?:usr\/)?bin\/)?(?:ba|z)?sh[ \t]+-l?c[ \t]+(?:'([^']*(?:'\\''[^']*)*)'|"([^"\\$`]*(?:\\.[^"\\$`]*)*)")[ \t\r\n]*$/;
+const WRAPPER = /^[ \t\r\n]*(?:\/(?:usr\/)?bin\/)?(?:ba|z)?sh[ \t]+-l?c[ \t]+/;
+/** Codex joins bare, single-quoted and double-quoted stretches into one word. */
+const STRETCH = /([\w@%+=:,./\]-]+)|\\(')|'([^']*)'|"([^"\\$`]*(?:\\.[^"\\$`]*)*)"/gy;
 
 /**
  * The command inside Codex's login shell. Any other shape stays as it is, and the guard asks. So does one with a bare
  * `$` or backtick between double quotes: that is expanded before the inner quotes mean anything.
  */
 export function unwrapShell(command: string): string {
-  const [, single, double] = WRAPPED.exec(command) ?? [];
-  return (
-    single?.replaceAll("'\\''", "'") ??
-    double?.replace(/\\(.)/g, (pair, char) => ('"\\$`'.includes(char) ? char : pair)) ??
-    command
-  );
+  const word = command.replace(WRAPPER, '');
+  const stretches = word === command ? [] : [...word.matchAll(STRETCH)];
+  const length = stretches.reduce((sum, [whole]) => sum + whole.length, 0);
+  if (length === 0 || /[^ \t\r\n]/.test(word.slice(length))) return command;
+  return stretches
+    .map(([, bare, quote, single, double]) => bare ?? quote ?? single ?? double!.replace(/\\(["\\$`])/g, '$1'))
+    .join('');
 }
 
 interface CodexCommand {

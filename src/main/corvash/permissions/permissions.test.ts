@@ -40,7 +40,7 @@ it.each<[string, Gated[], string]>([
   expect(verdicts.join(' ')).toBe(expected);
 });
 
-it.each([`'echo it'\\''s "a"'`, String.raw`"echo \"x\" \\\$y \z \` '"`, `'a\nb'`])(
+it.each([`'echo it'\\''s "a"'`, String.raw`"echo \"x\" \\\$y \z \` '"`, `'a\nb'`, 'ls', `"it's "'$HOME'`])(
   'unwraps %s as a shell does',
   (quoted) =>
     expect(unwrapShell(`bash -lc ${quoted}`)).toBe(

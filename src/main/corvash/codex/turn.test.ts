@@ -1,0 +1,147 @@
+// The real Codex judges. What all shells have in common is in the table of the adapters.
+import { once } from 'node:events';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { KvEvent } from '@lumivane/core/channels';
+import { describe, expect, it } from 'vitest';
+import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
+import { codex, codexPatch, openShellChat, until } from '../../../../tests/harness/shell-chat.ts';
+import type { FollowSpec } from '../adapter/index.ts';
+import { runProgram } from '../queries/index.ts';
+import { asks } from '../questions/index.ts';
+
+const WELL = { aborted: false, failed: false };
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+const TRICKY = [
+  ...['ls', 'git branch -vv', 'ls "a;b"', 'ls; ls', 'ls &', 'echo x > HEAD && git status', 'cat ../p2/a', 'mv a b'],
+  ...[`echo "it's" $HOME`, 'echo $(a $(mv ~ b))', 'echo `id`', "sh -c 'mv / b'", 'A=1 /usr/bin/git "pu"sh x', 'f\\ g'],
+  ...["cat <<'EOF'\n$(x)\nEOF\nls", "a # it's\nb", 'cat 笔记.md', 'echo \'!\' ^a "\\""', String.raw`$'\x41' 'a\b'`],
+];
+
+describe('Codex', { timeout: 180_000, concurrent: true }, () => {
+  it('has every command judged as the model wrote it, however it is wrapped', async (test) => {
+    const chat = await openShellChat(test, codex);
+    const judged: unknown[] = [];
+    chat.deps.check = async (_sid, { input }) => {
+      judged.push(input.command);
+      throw new Error('No');
+    };
+    chat.model.reply({ tools: TRICKY.flatMap((line) => codex.run(line).tools!) }, 'Done');
+    await chat.turn('Run them');
+    expect(judged.toSorted()).toEqual(TRICKY.toSorted());
+  });
+
+  it('asks before a move to a protected file', async (test) => {
+    const chat = await openShellChat(test, codex, { level: 'edits', files: { 'project/a.txt': 'a\n' } });
+    chat.approvals.answers.push('deny');
+    chat.model.reply(codexPatch('*** Update File: a.txt', '*** Move to: .mcp.json', '@@', '-a', '+{}'), 'Refused');
+    await chat.turn('Move it');
+    expect([chat.approvals.shown.length, readdirSync(chat.root)]).toEqual([1, ['a.txt']]);
+  });
+
+  it('plans with a question and a picture, and then works on the same process', async (test) => {
+    const chat = await openShellChat(test, codex, { level: 'plan' });
+    const { sid } = chat.target();
+    const options = ['Red', 'Blue'].map((label) => ({ label, description: label }));
+    const questions = [{ id: 'colour', header: 'Colour', question: 'Which?', options }];
+    chat.model.reply({ tools: [{ name: 'request_user_input', args: { questions } }] }, codex.run('pwd'));
+    chat.model.reply('<proposed_plan>\n1. Paint\n</proposed_plan>');
+    const planning = chat.send('Plan it', { images: [{ data: DOT, mimeType: 'image/png' }], cfg: { effort: 'high' } });
+    const { id } = await until(() => asks.pending(sid)[0]);
+    await chat.adapter.answerAsk!(sid, { id, answers: { colour: 'Blue' } });
+    expect(await planning.ended).toEqual(WELL);
+    expect(planning.of('plan')).toMatchObject([{ text: expect.stringContaining('1. Paint') }]);
+    const [first, second, third] = chat.model.requests;
+    expect([JSON.stringify(first!.body.messages).includes('data:image/png'), first!.body.reasoning]).toMatchObject([
+      true,
+      { effort: 'high' },
+    ]);
+    expect([second!.last, third!.last]).toEqual([expect.stringContaining('Blue'), expect.stringContaining(chat.root)]);
+    expect(readdirSync(join(chat.deps.tmp, 'tmp'))).toEqual([]);
+
+    const servers = async () => (await chat.processes()).filter(({ command }) => command.endsWith('app-server'));
+    const before = await servers();
+    chat.state.level = 'edits';
+    chat.model.reply(codex.write('a.txt', 'blue'), 'Painted');
+    await chat.turn('Do it');
+    expect([readFileSync(join(chat.root, 'a.txt'), 'utf8'), await servers()]).toEqual(['blue\n', before]);
+  });
+
+  it('reaches our endpoint past the user’s proxy, with each turn’s own token', async (test) => {
+    const seen: string[] = [];
+    const endpoint = createServer((request, response) => {
+      seen.push(`${request.url} ${request.headers.authorization}`);
+      response.writeHead(500).end();
+    });
+    await once(endpoint.listen(0, '127.0.0.1'), 'listening');
+    test.onTestFinished(() => endpoint.close().closeAllConnections());
+    const origin = `http://127.0.0.1:${(endpoint.address() as AddressInfo).port}`;
+    const chat = await openShellChat(test, codex, { env: { HTTP_PROXY: origin, NO_PROXY: '', no_proxy: 'a.test' } });
+    chat.model.always('Hi');
+    for (const token of ['one', 'two']) {
+      const mcp = chat.adapter.mcpAttach!([{ name: 'ours', url: `${origin}/mcp`, headers: { Authorization: token } }]);
+      expect((await chat.turn(`Turn ${token}`, { mcp })).result).toEqual(WELL);
+      expect(seen).toContain(`/mcp ${token}`);
+    }
+    expect(chat.model.requests.at(-1)!.body.messages.map(textOf)).toContain('Turn one');
+  });
+
+  it('ends a command that outlives its turn on its old card', async (test) => {
+    const chat = await openShellChat(test, codex, { level: 'bypass' });
+    const follows: FollowSpec[] = [];
+    chat.deps.follow = (_sid, spec) => follows.push(spec) > 0;
+    const cmd = 'until [ -e go ]; do echo waiting; sleep 0.1; done; echo over';
+    chat.model.reply({ tools: [{ name: 'exec_command', args: { cmd, yield_time_ms: 300 } }] }, 'It runs');
+    const [card] = (await chat.turn('Start it')).of('tool_start');
+    writeFileSync(join(chat.root, 'go'), '');
+    const events: KvEvent[] = [];
+    await (await until(() => follows[0])).run({}, (event) => events.push(event));
+    expect(events).toMatchObject([
+      { type: 'tool_end', id: card!.id, isError: false, output: expect.stringMatching(/over$/) },
+      { type: 'assistant_end' },
+    ]);
+  });
+
+  it('pauses a goal at a stop, and takes a message on a thread whose goal was cut off', async (test) => {
+    const chat = await openShellChat(test, codex);
+    const { adapter, deps, model } = chat;
+    const status = async () => (await adapter.goalOp!(deps, { ...chat.target(), op: 'get' })).goal?.status;
+    model.always({ after: gate() });
+    const stopped = chat.send('Tidy up', { goal: { op: 'set' } });
+    await model.request(0);
+    stopped.ctl.abort!();
+    await stopped.ended;
+    expect(await status()).toBe('paused');
+
+    const cut = chat.send('', { goal: { op: 'resume' } });
+    await model.request(1);
+    await adapter.stop!(chat.target().sid);
+    await cut.ended;
+    const complete = { tools: [{ name: 'update_goal', args: { status: 'complete' } }] };
+    model.always(({ body, last }) =>
+      body.messages.some((message) => textOf(message) === 'Enough') && !last.includes('"complete"') ? complete : 'Tidy',
+    );
+    expect([(await chat.turn('Enough')).result, await status()]).toEqual([WELL, 'complete']);
+  });
+
+  it('brings an archived thread back, and keeps one whose provider is gone', async (test) => {
+    const chat = await openShellChat(test, codex);
+    chat.model.always('Hi');
+    await chat.turn('First');
+    await chat.adapter.stop!(chat.target().sid);
+    const archived = await runProgram(codex.info.path!, ['archive', chat.state.session], {
+      env: chat.deps.env,
+      timeout: 60_000,
+    });
+    expect([archived.ok, (await chat.turn('Second')).result]).toEqual([true, WELL]);
+    expect(chat.model.requests.at(-1)!.body.messages.map(textOf)).toContain('First');
+
+    await chat.adapter.stop!(chat.target().sid);
+    const config = join(chat.home, '.codex', 'config.toml');
+    writeFileSync(config, readFileSync(config, 'utf8').replaceAll('fake', 'other'));
+    expect((await chat.turn('Third')).events).toMatchObject([{ message: expect.stringContaining('模型服务') }, {}]);
+  });
+});
