@@ -1,8 +1,10 @@
 // The real Codex judges: what counts is the history that its model gets next.
-import { expect, it, type TestContext } from 'vitest';
+import { expect, it, type TestContext, vi } from 'vitest';
 import { type Reply, textOf } from '../../../../tests/harness/fake-model.ts';
 import { codex, openShellChat, until } from '../../../../tests/harness/shell-chat.ts';
 import type { HistoryItem } from '../history/index.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
 
 const completesGoal: Reply = { tools: [{ name: 'update_goal', args: { status: 'complete' } }] };
 const goalTurn = { goal: { op: 'set' } } as const;
@@ -92,7 +94,7 @@ it('goes on from a history that was brought in, also after an addition, a rollba
 });
 
 it('runs a goal after a plan turn, and takes back all of its turns at once', async (test) => {
-  const { model, state, turn, say, history, rollback, goalOp } = await openChat(test);
+  const { adapter, deps, model, state, target, turn, say, history, rollback, goalOp } = await openChat(test);
   state.level = 'plan';
   const keep = await say('one');
   state.level = 'manual';
@@ -100,6 +102,9 @@ it('runs a goal after a plan turn, and takes back all of its turns at once', asy
   const run = await turn('Tidy up', goalTurn);
   expect([run.said(), run.of('done').length]).toEqual(['BegunFinished', 1]);
   expect(await goalOp('get')).toMatchObject({ objective: 'Tidy up', status: 'complete' });
+  expect((await adapter.readHistory!(deps, target())).items[2]).toMatchObject({
+    text: expect.stringMatching(/^User set the goal: "Tidy up"/),
+  });
   await rollback({ keep, drop: run.of('harness_head').at(-1)!.head });
   expect(await history()).toEqual(['one', 'ONE']);
   expect([await goalOp('clear'), await goalOp('get')]).toEqual([null, null]);

@@ -1,7 +1,8 @@
 // Folds the rows of a rollout into neutral items. Rows and members that it does not know are passed over.
 import type { JsonRecord } from '@lumivane/core/formats';
 import { emptyDropped, type HistoryItem, type HistoryRead, str } from '../history/index.ts';
-import { type Call, callOf, commandIn, isFailure, messageOf, outputOf, recordOf } from './codex-items.ts';
+import { recordOf } from '../streams/index.ts';
+import { type Call, callOf, commandIn, isFailure, messageOf, outputOf } from './codex-items.ts';
 import type { Row } from './rows.ts';
 
 /** A script whose text shows no single command, with the commands that ran after it. */

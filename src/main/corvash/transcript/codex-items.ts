@@ -1,6 +1,7 @@
 // One item of what Codex's model sees, in the neutral form.
-import { isRecord, type JsonRecord, parseJson } from '@lumivane/core/formats';
+import { type JsonRecord, parseJson } from '@lumivane/core/formats';
 import { type Dropped, type HistoryItem, parseDataUrl, str } from '../history/index.ts';
+import { recordOf } from '../streams/index.ts';
 import { argvToCommand, parseExecJs } from './codex-commands.ts';
 
 const INJECTED_TAGS = [
@@ -8,11 +9,12 @@ const INJECTED_TAGS = [
   ...['skills_instructions', 'subagent_notification', 'user_action', 'recent_conversation'],
 ];
 const INJECTED_TEXT = new RegExp(`^\\s*(?:<(?:${INJECTED_TAGS.join('|')})\\b|#\\s*AGENTS\\.md instructions)`);
+/** How Codex tells its model that the user has set or changed the goal. */
+const GOAL_NOTE = /^<codex_internal_context source="user_goal">\n(.*)\n<\/codex_internal_context>$/s;
 const SCRIPT_HEADER = /^Script (?:completed|(failed|errored|error|threw))\b/i;
 
 export type Call = Extract<HistoryItem, { kind: 'call' }>;
 
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 const blocksOf = (content: unknown, ...types: string[]) =>
   (Array.isArray(content) ? content.map(recordOf) : []).filter(({ type }) => types.includes(str(type)));
 const textsOf = (blocks: JsonRecord[]) => blocks.map(({ text }) => str(text));
@@ -32,6 +34,8 @@ export function messageOf(item: JsonRecord, dropped: Dropped): HistoryItem | und
   }
   if (role === 'user') {
     const text = textsOf(blocksOf(content, 'input_text', 'text')).join('\n');
+    const goal = GOAL_NOTE.exec(text)?.[1];
+    if (goal) return { kind: 'user', text: goal, tag: 'auto' };
     const urls = blocksOf(content, 'input_image').map(({ image_url: url }) => str(url));
     const images = urls.filter(parseDataUrl);
     dropped.imagesDropped += urls.length - images.length;

@@ -3,7 +3,8 @@ import type { KvEvent } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type CodexChange, cleanOutput, diffFromChange } from '../../output/index.ts';
-import { type FieldCheck, isGiven, recordsOf, textOf } from './fields.ts';
+import { textOf } from '../../streams/index.ts';
+import { entriesOf, type FieldCheck, isGiven } from './fields.ts';
 import { imageFailure, toolOf } from './tool-items.ts';
 
 interface Card {
@@ -11,8 +12,6 @@ interface Card {
   name: string;
   isOpen: boolean;
   changes?: CodexChange[];
-  /** The app server's own handle of a command, no id of the system. */
-  processId?: string;
 }
 
 const SUB_AGENT = 'subAgentActivity';
@@ -29,17 +28,16 @@ export function createCards(check: FieldCheck) {
     const card: Card = { type: textOf(item.type), name: tool.name, isOpen: true };
     if (card.type === 'commandExecution') {
       check(typeof item.command === 'string', 'commandExecution.command');
-      card.processId = textOf(item.processId);
     } else if (card.type === 'fileChange') {
       check(Array.isArray(item.changes), 'fileChange.changes');
-      card.changes = recordsOf(item.changes);
+      card.changes = entriesOf(item.changes);
     } else if (card.type === 'mcpToolCall') check(textOf(item.server) && textOf(item.tool), 'mcpToolCall.server/tool');
     cards.set(id, card);
     return [{ type: 'tool_start', id, name: tool.name, args: tool.args }];
   }
 
   function diffOf(id: string, item: JsonRecord): string {
-    const own: CodexChange[] = recordsOf(item.changes);
+    const own: CodexChange[] = entriesOf(item.changes);
     const changes = own.length > 0 ? own : (cards.get(id)?.changes ?? []);
     return changes.map(diffFromChange).filter(Boolean).join('\n');
   }
@@ -98,12 +96,11 @@ export function createCards(check: FieldCheck) {
     },
     updateChanges({ itemId, changes }: JsonRecord): KvEvent[] {
       const card = cards.get(textOf(itemId));
-      if (card?.changes && Array.isArray(changes)) card.changes = recordsOf(changes);
+      if (card?.changes && Array.isArray(changes)) card.changes = entriesOf(changes);
       return [];
     },
     changes: (id: string): CodexChange[] | undefined => cards.get(id)?.changes,
     knows: (id: string): boolean => cards.has(id),
     openCommands: (): string[] => open().flatMap(([id, { type }]) => (type === 'commandExecution' ? [id] : [])),
-    liveProcessIds: (): string[] => open().flatMap(([, { processId }]) => processId || []),
   };
 }

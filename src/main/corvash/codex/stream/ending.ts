@@ -2,7 +2,7 @@
 import type { Usage } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { type CodexFail, classifyCodex, type ErrInfo } from '../../errors/index.ts';
-import { numberOf, recordOf, textOf } from './fields.ts';
+import { numberOf, recordOf, textOf } from '../../streams/index.ts';
 
 /** `limit` is the usage window that is known to be used up. */
 export function codexError(error: unknown, limit?: CodexFail['limit'], failedAt?: number): ErrInfo {

@@ -1,10 +1,8 @@
-// Notifications are read tolerantly: a field of another type counts as empty.
-import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import type { JsonRecord } from '@lumivane/core/formats';
+import { recordOf } from '../../streams/index.ts';
 
-export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
-export const recordsOf = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.map(recordOf) : []);
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
-export const numberOf = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0);
+/** An entry that is no object keeps its place, as an empty one. */
+export const entriesOf = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.map(recordOf) : []);
 export const isGiven = (value: unknown): boolean => value !== undefined && value !== null;
 
 const warnedFields = new Set<string>();

@@ -1,5 +1,5 @@
 import type { KvGoal } from '@lumivane/core/channels';
-import { numberOf, recordOf } from './fields.ts';
+import { numberOf, recordOf } from '../../streams/index.ts';
 
 /** Codex starts no turn by itself for a goal in one of these. */
 const GOAL_SETTLED = ['paused', 'blocked', 'usageLimited', 'budgetLimited', 'complete'] as const;

@@ -2,10 +2,10 @@ import type { KvEvent, KvLimit } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { codexLimits, codexRetryProgress, exhaustedOf } from '../../errors/index.ts';
-import type { Notification } from '../../streams/index.ts';
+import { type Notification, numberOf, recordOf, textOf } from '../../streams/index.ts';
 import { createCards } from './cards.ts';
 import { codexError, codexUsage } from './ending.ts';
-import { fieldCheck, numberOf, recordOf, recordsOf, textOf } from './fields.ts';
+import { entriesOf, fieldCheck } from './fields.ts';
 import { parseGoal } from './goal.ts';
 import { createSubAgents } from './sub-agents.ts';
 import { createWords } from './words.ts';
@@ -111,7 +111,7 @@ export function createCodexMapper(mainThread?: () => string | undefined, onWarn?
   }
 
   function onSteps({ plan }: JsonRecord): KvEvent[] {
-    const todos = recordsOf(plan).map(({ step, status }) => ({
+    const todos = entriesOf(plan).map(({ step, status }) => ({
       content: textOf(step),
       status: PLAN_STATUS.get(status) ?? 'pending',
     }));
@@ -155,7 +155,6 @@ export function createCodexMapper(mainThread?: () => string | undefined, onWarn?
     knows: cards.knows,
     /** The item ids of the commands that have not ended. */
     openCommands: cards.openCommands,
-    liveProcessIds: cards.liveProcessIds,
     agentOf: subAgents.nameOf,
     get turnId() {
       return turnId;

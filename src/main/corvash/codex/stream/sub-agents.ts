@@ -2,8 +2,8 @@
 import type { KvEvent, KvSubEvent } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
 import { redactOutput } from '../../secrets/index.ts';
+import { recordOf, textOf } from '../../streams/index.ts';
 import type { Cards } from './cards.ts';
-import { recordOf, textOf } from './fields.ts';
 import { toolOf } from './tool-items.ts';
 
 export function createSubAgents(cards: Cards, describe: (error: unknown) => string) {

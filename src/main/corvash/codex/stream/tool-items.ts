@@ -3,7 +3,8 @@ import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { imageBlocks, isImagePath, isMediaPath, noteCodexImage, stashImage } from '../../media/index.ts';
 import { toolOutput } from '../../output/index.ts';
-import { isGiven, recordOf, recordsOf, textOf } from './fields.ts';
+import { recordOf, textOf } from '../../streams/index.ts';
+import { entriesOf, isGiven } from './fields.ts';
 
 interface ToolKind {
   name(item: JsonRecord): string;
@@ -28,13 +29,13 @@ const TOOLS: Record<string, ToolKind> = {
   },
   fileChange: {
     name({ changes }) {
-      const kinds = recordsOf(changes).map(kindOf);
+      const kinds = entriesOf(changes).map(kindOf);
       return kinds.length > 0 && kinds.every((kind) => kind === 'add') ? 'write_file' : 'edit_file';
     },
-    args: ({ changes }) => ({ path: textOf(recordsOf(changes)[0]?.path) }),
+    args: ({ changes }) => ({ path: textOf(entriesOf(changes)[0]?.path) }),
     failed: ({ status }) => status !== 'completed',
     media: ({ status, changes }) =>
-      recordsOf(status === 'completed' && changes)
+      entriesOf(status === 'completed' && changes)
         .filter((change) => kindOf(change) !== 'delete')
         .map((change) => textOf(recordOf(change.kind).move_path) || textOf(change.path))
         .filter(isMediaPath),
@@ -44,7 +45,7 @@ const TOOLS: Record<string, ToolKind> = {
     args: (item) => recordOf(item.arguments),
     failed: (item) => isGiven(item.error) || isUnfinished(item),
     output: ({ result, error }) =>
-      toolOutput(recordsOf(recordOf(result).content)) ?? toolOutput(textOf(error) || textOf(recordOf(error).message)),
+      toolOutput(entriesOf(recordOf(result).content)) ?? toolOutput(textOf(error) || textOf(recordOf(error).message)),
     media: (item) => stashed(item, recordOf(item.result).content),
   },
   dynamicToolCall: {
@@ -53,7 +54,7 @@ const TOOLS: Record<string, ToolKind> = {
     failed: ({ success }) => success === false,
     output: ({ contentItems }) =>
       toolOutput(
-        recordsOf(contentItems).map((entry) => (entry.type === 'inputText' ? { ...entry, type: 'text' } : entry)),
+        entriesOf(contentItems).map((entry) => (entry.type === 'inputText' ? { ...entry, type: 'text' } : entry)),
       ),
     media: (item) => stashed(item, item.contentItems),
   },

@@ -4,7 +4,7 @@ import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { codexAsyncQuestions } from '../../questions/index.ts';
 import { redactOutput } from '../../secrets/index.ts';
-import { numberOf, textOf } from './fields.ts';
+import { numberOf, textOf } from '../../streams/index.ts';
 
 export function createWords() {
   const streamed = new Set<string>();
