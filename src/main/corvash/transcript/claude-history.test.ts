@@ -132,7 +132,7 @@ it('counts what it leaves behind, and tells a branch from a compaction', () => {
 
 it('stamps rows with rising times and a real version, and refuses what Claude Code would', async () => {
   const items = [5000, 5000, undefined, 10, 9000.9].map((at) => user(' ', { at }));
-  const rows = buildClaudeRows(items, { cwd: '/x', sessionId: 's', now: 1 }).map((row) => JSON.parse(row));
+  const rows = [...buildClaudeRows(items, { cwd: '/x', sessionId: 's', now: 1 })].map((row) => JSON.parse(row));
   expect(rows.map(({ timestamp }) => Date.parse(timestamp))).toEqual([5000, 5001, 5002, 5003, 9000]);
   expect(rows[0].message.content).toBe('[Empty message]');
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { namesIn, openRegular, statOf } from '../../regular-files/index.ts';
 import { type HistoryItem, parseDataUrl, str } from '../history/index.ts';
 import { OUR_ORIGIN, SYNTHETIC_MODEL } from './claude-chain.ts';
-import { createNewFile } from './new-file.ts';
+import { createRowsFile } from './new-file.ts';
 import { claudeSessionFile, physical } from './paths.ts';
 import { parseJsonl } from './rows.ts';
 import { checkWords, risingStamps, shellOf } from './writing.ts';
@@ -59,7 +59,7 @@ interface ClaudeRowOpts {
   now: number;
 }
 
-export function buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version, now }: ClaudeRowOpts): string[] {
+export function* buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version, now }: ClaudeRowOpts) {
   const tail = { userType: OUR_ORIGIN, entrypoint: OUR_ORIGIN, cwd, sessionId, version };
   const ids = toolIds(items.flatMap((item) => (item.kind === 'call' ? [item.id] : [])));
   const stamp = risingStamps(now);
@@ -95,8 +95,8 @@ export function buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version,
       const toolUseResult = { stdout: isError ? '' : text, stderr: isError ? text : '', interrupted: false };
       add('user', { role: 'user', content: [block] }, { toolUseResult, sourceToolAssistantUUID: callRows.get(id) });
     }
+    yield* rows.splice(0);
   }
-  return rows;
 }
 
 async function versionIn(path: string): Promise<string | undefined> {
@@ -137,6 +137,5 @@ export async function writeClaudeSession({ configDir, root, items, version: give
   const version = given === undefined ? await latestClaudeVersion(configDir) : (given ?? undefined);
   const rows = buildClaudeRows(items, { cwd, sessionId: session, version, now: Date.now() });
   const file = claudeSessionFile(configDir, cwd, session);
-  const bytes = await createNewFile(file, `${rows.join('\n')}\n`);
-  return { session, file, lines: rows.length, bytes, ...(version && { version }), cwd };
+  return { session, file, ...(await createRowsFile(file, rows)), ...(version && { version }), cwd };
 }

@@ -6,7 +6,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { parse as parseToml } from 'smol-toml';
 import { FallbackPortable, type HistoryItem, str } from '../history/index.ts';
 import { OUR_ORIGIN } from './claude-chain.ts';
-import { createNewFile } from './new-file.ts';
+import { createRowsFile } from './new-file.ts';
 import { checkWords, nothingToTransfer, risingStamps, shellOf } from './writing.ts';
 
 const DEFAULT_PROVIDER = 'openai';
@@ -68,18 +68,17 @@ interface RolloutOpts {
   now: number;
 }
 
-export function buildCodexRollout(items: HistoryItem[], { id, cwd, version, provider, now }: RolloutOpts): string[] {
+export function* buildCodexRollout(items: HistoryItem[], { id, cwd, version, provider, now }: RolloutOpts) {
   const stamp = risingStamps(now);
   const convert = responsesConverter(cwd);
   const timestamp = stamp(items.find(({ at }) => at)?.at);
   const origin = { originator: OUR_ORIGIN, cli_version: version || `${OUR_ORIGIN}-1`, source: OUR_ORIGIN };
   const meta = { id, timestamp, cwd, ...origin, model_provider: provider };
-  const lines = [JSON.stringify({ timestamp, type: 'session_meta', payload: meta })];
+  yield JSON.stringify({ timestamp, type: 'session_meta', payload: meta });
   for (const item of items) {
     for (const [type, payload] of Object.entries({ response_item: convert(item), event_msg: eventOf(item) }))
-      if (payload) lines.push(JSON.stringify({ timestamp: stamp(item.at), type, payload }));
+      if (payload) yield JSON.stringify({ timestamp: stamp(item.at), type, payload });
   }
-  return lines;
 }
 
 /** Nothing when Codex would refuse a thread of the provider in force, or the text is no TOML. */
@@ -134,8 +133,7 @@ export async function writeCodexRollout({ home, root, items, version }: CodexWri
   const session = uuidv7(now);
   const lines = buildCodexRollout(items, { id: session, cwd: root, version, provider, now });
   const file = rolloutPath(home, session, now);
-  const bytes = await createNewFile(file, `${lines.join('\n')}\n`);
-  return { session, file, lines: lines.length, bytes, provider, ...(version && { version }) };
+  return { session, file, ...(await createRowsFile(file, lines)), provider, ...(version && { version }) };
 }
 
 type Request = (method: 'thread/inject_items', params: object) => Promise<unknown>;

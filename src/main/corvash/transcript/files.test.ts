@@ -15,7 +15,7 @@ it.each([true, false])('never replaces a file (hard links: %s)', async (hasLinks
   if (!hasLinks) vi.mocked(link).mockRejectedValue({ code: 'EPERM' });
   const folder = join(folderWith({}), 'a');
   const file = join(folder, 'b.jsonl');
-  expect(await createNewFile(file, '潮')).toBe(3);
+  await createNewFile(file, '潮');
   await expect(createNewFile(file, 'other')).rejects.toBeInstanceOf(AlreadyExists);
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['b.jsonl'], '潮']);
 });

@@ -9,4 +9,4 @@ export { findRolloutAny, readCodexTurns } from './codex-rollouts.ts';
 export { injectViaRpc, writeCodexRollout } from './codex-writer.ts';
 export { AlreadyExists } from './new-file.ts';
 export { claudeConfigDir, claudeSessionFile, codexHome, findClaudeSession, SESSION_ID } from './paths.ts';
-export { readJsonl } from './rows.ts';
+export { countRows } from './rows.ts';

@@ -1,10 +1,11 @@
 // Adds a file to another program's folder. Ordinary saving can't serve here: its rename replaces what it finds.
-import { constants, copyFile, link, mkdir, open, rm } from 'node:fs/promises';
+import { constants, copyFile, link, mkdir, open, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { flushFolder } from '../../save/index.ts';
 
 const NO_HARD_LINKS = ['EPERM', 'ENOTSUP', 'EXDEV', 'EOPNOTSUPP', 'ENOSYS'];
+const BATCH_CHARS = 50_000;
 
 export class AlreadyExists extends Error {
   readonly file: string;
@@ -28,15 +29,14 @@ async function publish(temporary: string, target: string): Promise<void> {
   }
 }
 
-/** The file appears whole or not at all, and only the user may read it. Gives its size in bytes. */
-export async function createNewFile(target: string, content: string | Uint8Array): Promise<number> {
+/** The file appears whole or not at all, and only the user may read it. */
+export async function createNewFile(target: string, content: string | Iterable<string>): Promise<void> {
   const folder = dirname(target);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const temporary = join(folder, `.${basename(target)}.${process.pid}.tmp`);
   const file = await open(temporary, 'wx', 0o600);
   try {
-    await file
-      .writeFile(content)
+    await writeFile(file, content)
       .then(() => file.sync())
       .finally(() => file.close());
     await publish(temporary, target);
@@ -44,5 +44,23 @@ export async function createNewFile(target: string, content: string | Uint8Array
     await rm(temporary).catch(() => {});
   }
   await flushFolder(folder);
-  return Buffer.byteLength(content);
+}
+
+/** The rows are made and written a batch at a time, so that a long session stalls no window. */
+export async function createRowsFile(target: string, rows: Iterable<string>) {
+  const size = { lines: 0, bytes: 0 };
+  function* batches(): Generator<string> {
+    let batch = '';
+    for (const row of rows) {
+      size.lines++;
+      size.bytes += Buffer.byteLength(row) + 1;
+      batch += `${row}\n`;
+      if (batch.length < BATCH_CHARS) continue;
+      yield batch;
+      batch = '';
+    }
+    yield batch;
+  }
+  await createNewFile(target, batches());
+  return size;
 }

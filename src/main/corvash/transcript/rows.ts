@@ -40,6 +40,17 @@ export async function* rowsOf(pieces: AsyncIterable<string>): AsyncGenerator<Row
   yield parseJsonl(rest);
 }
 
+/** How many rows the file has; nothing if one of them is no JSON object. */
+export async function countRows(path: string): Promise<number | undefined> {
+  const { file } = await openRegular(path);
+  let count = 0;
+  for await (const rows of rowsOf(file.createReadStream({ encoding: 'utf8' }))) {
+    if (!rows.every(({ j }) => j)) return undefined;
+    count += rows.length;
+  }
+  return count;
+}
+
 export async function readJsonl(path: string): Promise<Row[]> {
   const { file } = await openRegular(path);
   const parts: Row[][] = [];

@@ -6,6 +6,7 @@ export const nothingToTransfer = (): Error => new Error(tx('这段对话里没�
 
 export function checkWords(items: HistoryItem[]): void {
   if (!items.some(({ kind }) => kind === 'user' || kind === 'assistant')) throw nothingToTransfer();
+  for (const item of items) if (item.kind === 'call') shellOf(item);
 }
 
 export function shellOf({ shell }: Extract<HistoryItem, { kind: 'call' }>): { command: string; cwd?: string } {

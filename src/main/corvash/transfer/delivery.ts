@@ -16,6 +16,19 @@ export function createDelivery(deps: TransferDeps): Handoff {
     return text?.slice(0, text.indexOf(end) + end.length);
   }
 
+  function delivered(sid: string, id: string, reported?: string): void {
+    const pending = store.pending(sid);
+    if (pending?.id !== id) return;
+    const stored = store.get(sid);
+    const ref = { shell: pending.shell, session: reported || pending.session || '' };
+    if (stored && ref.session) {
+      const lineage = noteSession(stored, sid, ref);
+      const handoff = { id, seenBefore: lineage.seen[refKey(ref)] ?? {} };
+      store.put(markSeen(withLast(lineage, { ...lineage.segs.at(-1)!, handoff }), ref, pending.covers));
+    }
+    store.clearPending(sid);
+  }
+
   return {
     peek(sid, shell, session = '') {
       const pending = store.pending(sid);
@@ -23,27 +36,18 @@ export function createDelivery(deps: TransferDeps): Handoff {
       return fits ? { id: pending.id, text: pending.text } : undefined;
     },
 
-    delivered(sid, id, reported) {
-      const pending = store.pending(sid);
-      if (pending?.id !== id) return;
-      const stored = store.get(sid);
-      const ref = { shell: pending.shell, session: reported || pending.session || '' };
-      if (stored && ref.session) {
-        const lineage = noteSession(stored, sid, ref);
-        const handoff = { id, seenBefore: lineage.seen[refKey(ref)] ?? {} };
-        store.put(markSeen(withLast(lineage, { ...lineage.segs.at(-1)!, handoff }), ref, pending.covers));
-      }
-      store.clearPending(sid);
-    },
+    delivered,
 
     note(sid, shell, session, root) {
       if (!session) return;
       const [stored, pending] = [store.get(sid), store.pending(sid)];
-      // A slash command or a failed turn has opened the session that the block was meant for.
       const isOurs =
         pending?.shell === shell && sameRef(stored?.segs.at(-1), { shell, session: pending.session ?? '' });
-      if (isOurs && pending.session !== session && (!pending.session || pending.rewound))
-        store.setPending({ ...pending, session });
+      if (isOurs && pending.session !== session) {
+        if (pending.former === session) return delivered(sid, pending.id, session);
+        // A slash command or a failed turn has opened the session that the block was meant for.
+        if (!pending.session || pending.former) store.setPending({ ...pending, session });
+      }
       const lineage = noteSession(stored, sid, { shell, session });
       if (lineage !== stored || (root && !lineage.root)) store.put({ ...lineage, root: lineage.root ?? root });
     },
@@ -62,7 +66,15 @@ export function createDelivery(deps: TransferDeps): Handoff {
       const unseen = withSeen(withLast(stored, seg), last, given.seenBefore);
       store.put(ref.session ? noteSession(unseen, sid, ref) : withLast(unseen, { ...seg, session: '' }));
       const waitsFor = { shell, ...(ref.session && { session: ref.session }) };
-      store.setPending({ id: given.id, sid, ...waitsFor, text, covers, rewound: true, at: Date.now() });
+      store.setPending({
+        id: given.id,
+        sid,
+        ...waitsFor,
+        text,
+        covers,
+        former: result.former ?? session,
+        at: Date.now(),
+      });
       return result;
     },
   };

@@ -171,9 +171,3 @@ export function dropSession(lineage: Lineage, ref: Ref): Lineage {
   const { to: _, anchor: __, ...last } = segs.at(-1)!;
   return withLast(rest, last);
 }
-
-/** A segment that begins after the history which a transfer has copied into its session. */
-export function isCopy({ segs }: Lineage, index: number): boolean {
-  const seg = segs[index]!;
-  return !!seg.session && seg.from > 0 && segs.findIndex((other) => sameRef(other, seg)) === index;
-}

@@ -36,8 +36,8 @@ export interface Pending {
   text: string;
   /** What the session will have seen once it has the block. */
   covers: Counts;
-  /** A rollback took it out of the session again, whose id may change with its next turn. */
-  rewound?: true;
+  /** After a rollback has taken it out again: the session that still holds it, to which the chat may return. */
+  former?: string;
   at: number;
 }
 

@@ -3,8 +3,8 @@ import { capsOf } from '../adapter/index.ts';
 import type { HistoryItem } from '../history/index.ts';
 import { redactItems } from './degrade/index.ts';
 import { depsFor, infoOf, nameOf, type TransferDeps } from './deps.ts';
-import { stripItems, stripOne } from './handoff/index.ts';
-import { isCopy, type Lineage, markOf, type Ref, realign, refKey, type Session, sessionOf } from './lineage.ts';
+import { stripOne } from './handoff/index.ts';
+import { type Lineage, markOf, type Ref, realign, refKey, type Session, sessionOf } from './lineage.ts';
 import { recordFill } from './record/index.ts';
 import type { RecordSnap } from './stores.ts';
 
@@ -81,7 +81,7 @@ function slice({ items }: Session, from: number, to: number | undefined, keepBlo
 
 /**
  * A block is taken out where the turns that it told of stand in the timeline themselves. In a copy that replaces lost
- * sessions, and in a first segment with nothing before it, the block is the only trace of them, and stays.
+ * sessions, in a first segment with nothing before it, and in the record, it is the only trace of them, and stays.
  */
 export async function segmentsOf(
   deps: TransferDeps,
@@ -101,18 +101,19 @@ export async function segmentsOf(
   const isLost = (index: number) =>
     !!all[index]!.session && !sessions[index] && !!deps.registry.get(all[index]!.shell)?.readHistory;
   const fill = chunks && recordFill(all, chunks);
-  const lead = stripItems(fill?.lead ?? []);
+  const lead = fill?.lead ?? [];
   const beginsWithLead = lead.length > 0 && (!sessions[0] || !!all[0]?.portable);
 
   let segs: SegItems[] = [];
-  for (const [index, { shell, from, to }] of all.entries()) {
+  for (const [index, { shell, from, to, written }] of all.entries()) {
     const session = sessions[index];
     const entry = { shell, name: nameOf(deps, shell), seg: index };
     if (!session) {
       segs.push({ ...entry, readable: false, items: [] });
       continue;
     }
-    if (isCopy(lineage, index) && segs.some(({ seg }) => seg !== undefined && isLost(seg))) {
+    // What lies before `from` in a session that a transfer wrote is the whole history up to then.
+    if (written && from > 0 && segs.some(({ seg }) => seg !== undefined && isLost(seg))) {
       const name = [...new Set(all.slice(0, index).map((seg) => nameOf(deps, seg.shell)))].join(' / ');
       segs = [{ shell: all[0]!.shell, name, readable: true, ...slice(session, 0, from, true) }];
     }
@@ -126,7 +127,7 @@ export async function segmentsOf(
   for (const entry of segs) {
     const share = entry.readable || entry.seg === undefined ? undefined : fill?.segs[entry.seg];
     if (!share || (share.shared && sharedIsRead)) continue;
-    Object.assign(entry, { readable: true, items: stripItems(share.items) });
+    Object.assign(entry, { readable: true, items: share.items });
     usedRecord = true;
   }
   if (beginsWithLead && segs[0]?.seg === 0) {

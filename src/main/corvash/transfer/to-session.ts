@@ -6,7 +6,7 @@ import { tx } from '@lumivane/core/i18n';
 import { statOf } from '../../regular-files/index.ts';
 import type { InjectResult } from '../adapter/index.ts';
 import { FallbackPortable } from '../history/index.ts';
-import { AlreadyExists, readJsonl } from '../transcript/index.ts';
+import { AlreadyExists, countRows } from '../transcript/index.ts';
 import { cardBase, countsOf, isBlocked, keyOf, type Run, screen, type Target, targetOf } from './card.ts';
 import { degrade } from './degrade/index.ts';
 import { depsFor, fail } from './deps.ts';
@@ -31,8 +31,8 @@ function reused(run: Run, key: string): TransferResult | undefined {
 }
 
 async function isWhole(file: string, { bytes, lines }: InjectResult): Promise<boolean> {
-  const rows = await readJsonl(file).catch(() => undefined);
-  return rows?.length === lines && rows.every(({ j }) => j) && (bytes === undefined || statOf(file)?.size === bytes);
+  const rows = await countRows(file).catch(() => undefined);
+  return rows === lines && (bytes === undefined || statOf(file)?.size === bytes);
 }
 
 function entryOf(run: Run, key: string, card: TransferCard, written: InjectResult): LedgerEntry {

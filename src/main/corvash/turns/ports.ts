@@ -1,5 +1,5 @@
 import type { Disk } from '@lumivane/ai/guard';
-import type { ChatRef, KvShellSettings, ShellId, ShellInfo } from '@lumivane/core/channels';
+import type { ChatRef, KvShellSettings, RolledBack, ShellId, ShellInfo } from '@lumivane/core/channels';
 import type { AdapterRegistry, FollowSpec, Img, KvDeps, McpServerSpec, Send, TurnRequest } from '../adapter/index.ts';
 import type { Checkpoints } from '../checkpoint/index.ts';
 import type { PrivacyGate, PrivacyPolicy } from '../privacy/index.ts';
@@ -39,7 +39,7 @@ export interface Handoff {
   /** Hears, at the end of every request, which session the chat now uses. */
   note(sid: string, shell: ShellId, session?: string, root?: string): void;
   /** Runs a rollback. If that drops the message which carried the context, the context waits again. */
-  rollback?<Result extends { session: string }>(chat: ChatRef, rollBack: () => Promise<Result>): Promise<Result>;
+  rollback?(chat: ChatRef, rollBack: () => Promise<RolledBack>): Promise<RolledBack>;
 }
 
 /** `env` and `loginPath` may be getters: they are read anew for each request, after `shell` has answered. */

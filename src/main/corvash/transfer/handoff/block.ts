@@ -197,6 +197,3 @@ export function stripOne(item: HistoryItem): HistoryItem | undefined {
   if (text === item.text) return item;
   return text.trim() || item.images?.length ? { ...item, text } : undefined;
 }
-
-export const stripItems = (items: readonly HistoryItem[]): HistoryItem[] =>
-  items.flatMap((item) => stripOne(item) ?? []);

@@ -1,14 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { type HistoryItem, withInlineContext } from '../../history/index.ts';
-import {
-  buildHandoff,
-  estimateTokens,
-  handoffBudget,
-  readThread,
-  stripItems,
-  timelineTurns,
-  windowOf,
-} from './index.ts';
+import { buildHandoff, estimateTokens, handoffBudget, readThread, stripOne, timelineTurns, windowOf } from './index.ts';
 
 const asks = (text: string): HistoryItem => ({ kind: 'user', text });
 const says = (text: string): HistoryItem => ({ kind: 'assistant', text });
@@ -91,9 +83,11 @@ describe('the block', () => {
     );
     const words = ' mine\n\nUser message:\ntoo';
     const unended = asks(block.slice(0, -5));
-    expect(stripItems([asks(withInlineContext(block, words)), says(block), asks(block), unended])).toEqual([
-      ...[asks(words), says(block), unended],
-    ]);
+    expect(
+      [asks(withInlineContext(block, words)), says(block), asks(block), unended].flatMap(
+        (item) => stripOne(item) ?? [],
+      ),
+    ).toEqual([...[asks(words), says(block), unended]]);
   });
 });
 
