@@ -38,7 +38,7 @@ const USUAL: AgentScript = {
     modes: { currentModeId: 'auto', availableModes: ['auto', 'default', 'plan'].map((id) => ({ id, name: id })) },
     configOptions: [select('model', 'model', ['neon', 'flash']), select('effort', 'thought_level', ['low', 'high'])],
   },
-  commands: [{ name: 'review', description: 'Reviews the changes', input: { hint: 'path' } }],
+  commands: [{ name: 'ship', description: 'Ships it', input: { hint: 'path' } }],
 };
 
 const call = (name: string, args: object = {}): Reply & Required<Pick<Reply, 'tools'>> => ({ tools: [{ name, args }] });

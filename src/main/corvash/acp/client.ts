@@ -59,7 +59,10 @@ export function acpCaps(init?: JsonRecord) {
   };
 }
 
-export const updateOf = ({ method, params }: Notification): JsonRecord | undefined =>
+/** Its kind is in `sessionUpdate`. No member can be relied on to have its type. */
+export type AcpUpdate = JsonRecord;
+
+export const updateOf = ({ method, params }: Notification): AcpUpdate | undefined =>
   method === 'session/update' ? recordOf(params.update) : undefined;
 
 /** The answer to a request that nobody here can decide. */

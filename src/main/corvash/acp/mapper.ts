@@ -1,9 +1,9 @@
 // Turns an agent's updates into the hub's events. One serves all runs of a process: a sub-agent may outlive its turn.
 import type { KvEvent, KvSubEvent, Usage } from '@lumivane/core/channels';
-import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { cleanOutput, tailOf } from '../output/index.ts';
 import { numberOf, recordOf, recordsOf, textOf } from '../streams/index.ts';
+import type { AcpUpdate } from './client.ts';
 import { type AcpToolCall, acpResultText, acpToolInfo } from './tool-calls.ts';
 
 const PLAN_STATUS: unknown[] = ['pending', 'in_progress', 'completed'];
@@ -48,7 +48,7 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
   const pending = () => [...subs].flatMap(([id, { text, bg }]) => (bg ? [{ id, text }] : []));
   const bgTasks = (): KvEvent => ({ type: 'bg_tasks', tasks: pending() });
 
-  function startCard(id: string, call: AcpToolCall): KvEvent[] {
+  function startTool(id: string, call: AcpToolCall): KvEvent[] {
     const info = acpToolInfo(call);
     if (!info) return [];
     openCards.set(id, info.name);
@@ -59,7 +59,7 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     return [start, sub(id, { type: 'state', running: true, ...(kind && { kind }) })];
   }
 
-  function endCard(id: string, failed: boolean, detail?: string): KvEvent[] {
+  function endTool(id: string, failed: boolean, detail?: string): KvEvent[] {
     const name = openCards.get(id);
     if (!name) return [];
     openCards.delete(id);
@@ -76,12 +76,12 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     const failed = update.status === 'failed';
     const refusal = denied.has(id) ? tx('已拒绝') : undefined;
     const running = subs.get(id);
-    if (!running) return endCard(id, failed, refusal);
+    if (!running) return endTool(id, failed, refusal);
     const text = cleanOutput(acpResultText({ ...seen.get(id), ...update, content: update.content }));
     return [
       ...(text ? [sub(id, { type: 'delta', text: tailOf(text, 4000) })] : []),
       ...endSub(id, failed ? refusal || text.slice(0, 300) || tx('没有完成') : undefined),
-      ...(running.bg ? [bgTasks()] : endCard(id, failed, refusal)),
+      ...(running.bg ? [bgTasks()] : endTool(id, failed, refusal)),
     ];
   }
 
@@ -91,10 +91,10 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     const known = seen.get(id);
     seen.set(id, overlaid(known, update));
     const isOver = update.status === 'completed' || update.status === 'failed';
-    return [...(known ? [] : startCard(id, update)), ...(isOver ? endCall(id, update) : [])];
+    return [...(known ? [] : startTool(id, update)), ...(isOver ? endCall(id, update) : [])];
   }
 
-  function planCard({ entries }: JsonRecord): KvEvent[] {
+  function planCard({ entries }: AcpUpdate): KvEvent[] {
     const card = { id: `plan-${++planCount}`, name: 'todo_write' };
     const todos = recordsOf(entries).map(({ content, status }) => ({
       content: textOf(content),
@@ -106,7 +106,7 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     ];
   }
 
-  function feed(update: JsonRecord): KvEvent[] {
+  function feed(update: AcpUpdate): KvEvent[] {
     const wasThinking = thinking;
     thinking = update.sessionUpdate === 'agent_thought_chunk';
     switch (update.sessionUpdate) {
@@ -132,15 +132,15 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
   }
 
   function abortCard(id: string): KvEvent[] {
-    return [...(subs.has(id) ? endSub(id, tx('已中止')) : []), ...endCard(id, true, tx('已中止'))];
+    return [...(subs.has(id) ? endSub(id, tx('已中止')) : []), ...endTool(id, true, tx('已中止'))];
   }
 
   /** A sub-agent goes on in the background; any other card has not completed. */
   function leaveCard(id: string): KvEvent[] {
     const running = subs.get(id);
-    if (!running) return endCard(id, true, tx('没有完成'));
+    if (!running) return endTool(id, true, tx('没有完成'));
     running.bg = true;
-    return [...endCard(id, false), sub(id, { type: 'state', running: true, bg: true })];
+    return [...endTool(id, false), sub(id, { type: 'state', running: true, bg: true })];
   }
 
   return {

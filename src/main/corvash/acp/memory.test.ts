@@ -40,7 +40,7 @@ it('learns commands and models from one probe, which sends no message', { timeou
     ]);
   const [commands, { models }] = await ask();
   await ask();
-  expect([commands[0]?.name, models.map(({ id }) => id)]).toEqual(['review', ['default', 'neon', 'flash']]);
+  expect([commands[0]?.name, models.map(({ id }) => id)]).toEqual(['ship', ['default', 'neon', 'flash']]);
   expect(sent()).toEqual(['initialize', 'new', 'close']);
   await processesGone();
 });

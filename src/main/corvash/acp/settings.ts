@@ -4,7 +4,7 @@ import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { TurnRequest } from '../adapter/index.ts';
 import { type Notification, textOf } from '../streams/index.ts';
-import { redactedMessage, updateOf } from './client.ts';
+import { type AcpUpdate, redactedMessage, updateOf } from './client.ts';
 import {
   type AcpCfg,
   type AcpConfigOption,
@@ -68,21 +68,25 @@ function noteOptions(session: AcpSession, { configOptions }: JsonRecord): void {
   for (const [id, value] of currentValues(session.cfg)) session.applied.set(id, value);
 }
 
-/**
- * Give it every notification: it records the commands, modes and options in it. The result is its update, unless that
- * is replayed history or another session's.
- */
-export function hearUpdate({ agent, session, loading }: Conn, note: Notification): JsonRecord | undefined {
-  agent.memory.captureCommands(agent.spec.id, note);
+/** Nothing for replayed history, or for another session's. */
+function ownUpdate({ session, loading }: Conn, note: Notification): AcpUpdate | undefined {
   const { sessionId } = note.params;
-  const update = updateOf(note);
-  if (!update || loading || (session && typeof sessionId === 'string' && sessionId !== session.id)) return undefined;
-  if (session && update.sessionUpdate === 'current_mode_update')
-    session.mode = textOf(update.currentModeId) || session.mode;
-  if (session && update.sessionUpdate === 'config_option_update' && Array.isArray(update.configOptions)) {
-    noteOptions(session, update);
-    session.mode = textOf(findOpt(session.cfg, 'mode')?.currentValue) || session.mode;
-  }
+  const isForeign = session && typeof sessionId === 'string' && sessionId !== session.id;
+  return loading || isForeign ? undefined : updateOf(note);
+}
+
+function trackState(session: AcpSession, update: AcpUpdate): void {
+  if (update.sessionUpdate === 'current_mode_update') session.mode = textOf(update.currentModeId) || session.mode;
+  if (update.sessionUpdate !== 'config_option_update' || !Array.isArray(update.configOptions)) return;
+  noteOptions(session, update);
+  session.mode = textOf(findOpt(session.cfg, 'mode')?.currentValue) || session.mode;
+}
+
+/** Give it every notification: it records the commands, modes and options in it, and gives the update to show. */
+export function hearUpdate(conn: Conn, note: Notification): AcpUpdate | undefined {
+  conn.agent.memory.captureCommands(conn.agent.spec.id, note);
+  const update = ownUpdate(conn, note);
+  if (update && conn.session) trackState(conn.session, update);
   return update;
 }
 
@@ -142,14 +146,16 @@ async function switchMode(conn: Conn, session: AcpSession, wish: string, choice:
   }
 }
 
-/** We approve only what the agent asks about, so no prompt goes to one that would not ask, even at full access. */
+/** Even at full access the agent asks: it is our engine that allows everything then. */
+const acpWantMode = (level: unknown) => (normalizePerm(level) === 'plan' ? 'plan' : 'default');
+
+/** We approve only what the agent asks about, so no prompt goes to one that would not ask. */
 async function gateMode(conn: Conn, session: AcpSession, level: unknown): Promise<void> {
   const { name, noModeSelection, defaultMode, planFailText, modeFailText } = conn.agent.spec.dialect;
-  const perm = normalizePerm(level);
-  const wish = perm === 'plan' ? 'plan' : 'default';
+  const wish = acpWantMode(level);
   if (noModeSelection && !showsModes(session.cfg)) {
-    if (perm === 'bypass') return;
-    if (perm === 'plan') throw new Error(planFailText());
+    if (normalizePerm(level) === 'bypass') return;
+    if (wish === 'plan') throw new Error(planFailText());
     throw new Error(tx('{name} 没有审批模式，没法保证每次操作先问你；请把权限切到「完全访问」再用', { name }));
   }
   const choice: ModeSet | null =

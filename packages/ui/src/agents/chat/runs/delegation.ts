@@ -1,6 +1,6 @@
 // Subagents and workflow runs outlive their turn, and may outlive the page that showed them.
 import type { EventKinds } from '../events/kinds.ts';
-import { saveChatSoon } from '../files/save.ts';
+import { saveBeforeClosing, saveChatSoon } from '../files/save.ts';
 import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from '../model/hooks.ts';
 import { withToolCall } from '../model/messages.ts';
 import { platform } from '../model/platform.ts';
@@ -16,7 +16,10 @@ export const delegationKinds: EventKinds = {
         ...call,
         sub: applySubEvent(call.sub ?? { tools: [] }, ev),
       })),
-      effect: saveChatSoon,
+      effect(key) {
+        saveBeforeClosing(key);
+        saveChatSoon(key);
+      },
     }),
   },
   sub_done: { anyTime: (_, report) => ({ effect: (key) => deliverReport(key, report) }) },

@@ -1,7 +1,7 @@
 import type { BgJob } from '@lumivane/core/channels';
 import { useSyncExternalStore } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { type ChatSession, useChatStore } from '../../chat/index.ts';
+import { type ChatSession, isHubChat, useChatStore } from '../../chat/index.ts';
 import { useModels } from '../../models/index.ts';
 import { watchBgJobs } from './background-jobs.ts';
 import { type ContextUsage, chatContextUsage } from './context-usage.ts';
@@ -72,8 +72,8 @@ function markChanged(keys: Iterable<string> = [...current]): void {
   for (const listener of listeners) listener();
 }
 
-function tasksOf(key: string, { messages }: ChatSession): PanelTask[] {
-  const tasks = messages.flatMap((message) => {
+function tasksOf(key: string, session: ChatSession): PanelTask[] {
+  const tasks = session.messages.flatMap((message) => {
     const { subs, wfs } = messageDigest(message);
     const at = message.started;
     return [
@@ -94,7 +94,7 @@ function tasksOf(key: string, { messages }: ChatSession): PanelTask[] {
     const state = running ? 'running' : code === null ? 'stopped' : code ? 'failed' : 'done';
     if (sid === key) tasks.push({ id, kind: 'command', state, title: command, at: startedAt, code });
   }
-  return tasks.map((task) => ({ ...task, canStop: task.state === 'running' }));
+  return tasks.map((task) => ({ ...task, canStop: task.state === 'running' && !isHubChat(session) }));
 }
 
 /** The former part when the new one says the same. */

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Bot, Check, X } from 'lucide-react';
 import { useState } from 'react';
+import { isHubChat, useSession } from '../../chat/index.ts';
 import { Caret, Spinner } from '../marks.tsx';
 import { MessageBody } from '../message/MessageBody.tsx';
 import { totalInput, usageDetailLines } from '../message/usage.ts';
@@ -16,6 +17,8 @@ const kindTag = (kind: string): string => (kind === 'explore' ? tx('探索') : k
 /** A task that was handed to a subagent, with the steps that it took. */
 export function SubagentCard({ call, sessionKey }: ToolViewProps) {
   const [open, setOpen] = useState(false);
+  // A shell's subagents are stopped together, from the bar of background tasks.
+  const stopsAlone = !useSession(sessionKey, isHubChat);
   const { id, name, status, detail, sub } = call;
   const { tools = [], text = '', kind, bg, usage, error, stopped, copy } = sub ?? {};
   const running = status === 'run' || sub?.running === true;
@@ -43,7 +46,7 @@ export function SubagentCard({ call, sessionKey }: ToolViewProps) {
         <button type="button" className="chat-link" onClick={showSteps}>
           {tx('看过程')}
         </button>
-        {sub?.running && <StopLink stop={() => agentBridge()?.stopSub(sessionKey, id)} />}
+        {sub?.running && stopsAlone && <StopLink stop={() => agentBridge()?.stopSub(sessionKey, id)} />}
       </div>
       {step && (
         <div className="subagent-step">
