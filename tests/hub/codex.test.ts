@@ -72,6 +72,7 @@ it('works with cards, is interjected and stopped, goes on after a restart, branc
   writeFileSync(join(root, 'go'), '');
   await expect.poll(running, PATIENT).toContain('tail');
   await press('停止（Esc）');
+  await answered(page, '向左了。');
   await expect.poll(running, PATIENT).toEqual(['codex']);
   expect(readdirSync(root)).toEqual(['.git', 'docs', 'go', 'new.txt']);
 
