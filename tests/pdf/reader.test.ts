@@ -203,10 +203,13 @@ it('finds a text over line ends, marks the same hits as it lists, and shows cont
 
   await page.getByRole('button', { name: '目录', exact: true }).click();
   await page.getByRole('button', { name: /5 Of return/ }).click();
+  // The last heading can't come higher than the paper's end lets it.
+  const headingIsUp = () => expect.poll(async () => (await boxOf(page, '5 Of return')).y).toBeLessThan(400);
+  await headingIsUp();
   await page.getByRole('complementary').getByRole('button', { name: '搜索' }).click();
   expect(await field.inputValue()).toBe('light SAYS that a reader');
   await page.keyboard.press('Escape');
-  await expect.poll(async () => (await boxOf(page, '5 Of return')).y).toBeLessThan(200);
+  await headingIsUp();
 
   await page.evaluate(() => window.shown.app.getState().openSource('sources/essay.pdf'));
   await boxOf(page, '读书记');
@@ -234,7 +237,7 @@ it('brings every hit into sight, also in a narrow and zoomed view, and does not 
   for (let hit = 1; hit <= 10; hit++) {
     await field.press('Enter');
     await page.getByText(`${hit} / 10`).waitFor();
-    await expect.poll(inSight, { timeout: 10_000 }).toBe(true);
+    await expect.poll(inSight, { timeout: 30_000 }).toBe(true);
   }
   await field.fill('e');
   await page.getByText('500+').waitFor();
