@@ -144,7 +144,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
       if (event.type === 'harness_session') state.session = event.id;
     }
     const ports = { ...deps, check: denyGuard(planGate(deps, root), hear, deps.privacyBlock) };
-    const ended = adapter.runTurn!(ports, { ...target(), text, cfg: {}, trust: 'trusted', ...request }, ctl, hear);
+    const ended = adapter.runTurn(ports, { ...target(), text, cfg: {}, trust: 'trusted', ...request }, ctl, hear);
     test.onTestFinished(async () => {
       ctl.abort?.();
       await ended;

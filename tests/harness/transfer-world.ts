@@ -54,7 +54,11 @@ export function transferWorld(changes: Partial<TransferDeps> = {}) {
   }
 
   function adapterOf(id: string): ShellAdapter {
-    const bare: ShellAdapter = { meta: metaOf(id)!, models: async () => ({ models: [] }) };
+    const bare: ShellAdapter = {
+      meta: metaOf(id)!,
+      models: async () => ({ models: [] }),
+      runTurn: () => Promise.reject(new Error('A transfer runs no turn')),
+    };
     if (id === 'antigravity') return bare;
     return {
       ...bare,

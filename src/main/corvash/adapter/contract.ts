@@ -56,8 +56,7 @@ type SessionOp<Options, Result> = (
 
 /** One conversation never has two of these under way. Positions come from `harness_head` events. */
 export interface ShellImpl {
-  /** A shell without it can be set up and updated, but takes no conversation. */
-  runTurn?: RunTurn;
+  runTurn: RunTurn;
   /** Ends what is kept for a conversation between its turns. */
   stop?(sid: string): unknown;
   stopAll?(): unknown;

@@ -132,7 +132,7 @@ async function prepare(core: Core, live: Live, adapter: ShellAdapter, env: Recor
 
 function firstMessage({ deps, live, adapter, caps }: Run): Cur {
   const { sid, harness, text: raw, images, compact, goal } = live.opts;
-  const operation = adapter.runTurn!;
+  const operation = adapter.runTurn;
   const blank = { id: '', text: '', raw: '' };
   if (compact && adapter.compact) return { ...blank, src: 'compact', operation: adapter.compact };
   if (compact) return { ...blank, src: 'compact', operation, text: adapter.meta.compactCommand! };
@@ -174,7 +174,7 @@ async function runTurns({ chats }: Core, run: Run): Promise<void> {
     const trust = run.trust === 'trusted' ? await askTrust(deps, live, adapter.meta) : run.trust;
     if (!trust || isStopped(live)) return;
     run.trust = trust;
-    result = await runTurn(run, { id, text: live.prep!(raw), raw, images, src, operation: adapter.runTurn! });
+    result = await runTurn(run, { id, text: live.prep!(raw), raw, images, src, operation: adapter.runTurn });
   }
 }
 
@@ -197,9 +197,7 @@ async function travel(core: Core, live: Live): Promise<void> {
   let unlock: (() => void) | undefined;
   try {
     const adapter = deps.adapters.require(harness.shell);
-    const { id, name, configEnv } = adapter.meta;
-    if (!adapter.runTurn) throw new Error(tx('这个版本的 Lumivane 还不能用 {name} 对话，请换一个外壳', { name }));
-
+    const { id, configEnv } = adapter.meta;
     const settings = deps.settings?.get(id) ?? {};
     const fingerprint = settingsFingerprint(settings);
     // A resident process would keep the old variables.

@@ -131,12 +131,10 @@ describe('a request', () => {
     expect(h.turns).toEqual([]);
   });
 
-  it('refuses a shell that takes no conversation, and finds one that was just installed', async () => {
+  it('finds a shell that was just installed', async () => {
     const h = hub({ shell: async (_, refresh) => (refresh ? INFO : { ...INFO, state: 'missing' }) }, atOnce);
     await h.prompt();
-    h.adapter.runTurn = undefined;
-    await h.prompt();
-    expect(h.events).toMatchObject([{ type: 'done' }, { message: expect.stringContaining('Scripted') }, {}]);
+    expect(h.events).toMatchObject([{ type: 'done' }]);
   });
 
   it.each(['failed', 'rejected'])('ends after a turn that %s, without its token or its queue', async (how) => {
@@ -461,8 +459,7 @@ describe('between requests', () => {
     h.events.length = 0;
     const { follow, notify } = h.turns[0]!.deps;
     const segment = scriptedAdapter();
-    const run: FollowSpec['run'] = (ctl, send) =>
-      segment.adapter.runTurn!(h.turns[0]!.deps, h.turns[0]!.req, ctl, send);
+    const run: FollowSpec['run'] = (ctl, send) => segment.adapter.runTurn(h.turns[0]!.deps, h.turns[0]!.req, ctl, send);
     const dropped = vi.fn();
     return { ...h, notify: notify!, dropped, segment: segment.turn, follow: () => follow!('a', { run, dropped }) };
   }

@@ -14,8 +14,6 @@ export default {
   '正在还原文件，等它做完再发': 'Files are being restored. Wait for it to finish before sending',
   '这个配置目录正在被另一段对话使用，等它做完再试':
     'This config folder is in use by another chat; try again when it finishes',
-  '这个版本的 Lumivane 还不能用 {name} 对话，请换一个外壳':
-    'This version of Lumivane can’t chat through {name} yet; please choose another shell',
   '{name} 的版本太旧了（{v}），请先升级': '{name} is too old ({v}); please upgrade it first',
   '{name} 没能运行，请在你自己的终端里检查': '{name} could not run; please check it in your own terminal',
   '没有找到 {name}，请先安装并在你自己的终端里登录':
