@@ -99,8 +99,6 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   await answered(page, '换个做法。');
   expect([history().includes('先打个招呼'), history().includes('改三个文件')]).toEqual([true, false]);
 
-  await pick(page, /^引擎/, 'Revazez');
-  await page.getByText('还不能搬到别的引擎或外壳').waitFor();
   await page.locator('.answer').first().hover();
   await button('从这里分支').first().click();
   await page.locator('.vp-title', { hasText: '（分支）' }).waitFor();

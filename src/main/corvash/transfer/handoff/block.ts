@@ -184,9 +184,11 @@ export function buildHandoff(given: readonly HandoffTurn[], options: HandoffOpts
 /** The user's own words of a message that went out behind a block. Only the block's own id ends it. */
 function stripInlineContext(text: string): string {
   const id = /^# Lumivane handoff \[([\da-f]{8})\]/.exec(text)?.[1];
-  const end = id ? text.indexOf(tailOf(id)) : -1;
+  // After a history that ends in `TOKEN=`, redaction has taken the marker's first word for the value.
+  const tail = ` of handoff ${id}]`;
+  const end = id ? text.indexOf(tail) : -1;
   if (!id || end < 0) return text;
-  const rest = text.slice(end + tailOf(id).length);
+  const rest = text.slice(end + tail.length);
   return rest.startsWith(USER_MESSAGE_MARK) ? rest.slice(USER_MESSAGE_MARK.length) : rest.trim();
 }
 

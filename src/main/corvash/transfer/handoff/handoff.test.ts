@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { type HistoryItem, withInlineContext } from '../../history/index.ts';
+import { redactOutput } from '../../secrets/index.ts';
 import { buildHandoff, estimateTokens, handoffBudget, readThread, stripOne, timelineTurns, windowOf } from './index.ts';
 
 const asks = (text: string): HistoryItem => ({ kind: 'user', text });
@@ -88,6 +89,11 @@ describe('the block', () => {
         (item) => stripOne(item) ?? [],
       ),
     ).toEqual([...[asks(words), says(block), unended]]);
+  });
+
+  it('comes off also when it was redacted on reading back', () => {
+    const { text: block } = buildHandoff(turnsOf([asks('how?'), says('Fill in API_KEY=')]), { budget: 900 });
+    expect(stripOne(asks(redactOutput(withInlineContext(block, 'mine'))))).toEqual(asks('mine'));
   });
 });
 

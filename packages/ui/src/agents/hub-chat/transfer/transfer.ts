@@ -1,4 +1,5 @@
 // Moves a conversation to another engine or shell, and takes that back. The main process carries the history over.
+import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import type { TargetOption, TransferDone, TransferSource, UndoResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
@@ -91,6 +92,8 @@ async function transfer(key: string, to: string, fields?: Partial<ChatSession>):
     readOnly: sessionOf(key).archived,
   });
   if (!result.ok) throw new Error(result.error);
+  if (fields?.model?.provider === LOCAL_PROVIDER)
+    result.card.notes = result.card.notes.filter((note) => note !== 'crossVendor');
   return applyTransferResult(key, as, result, fields);
 }
 
