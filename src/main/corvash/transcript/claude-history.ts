@@ -74,6 +74,26 @@ function rowReader(dropped: Dropped): (row: Row) => HistoryItem[] {
   };
 }
 
+/**
+ * A compaction may keep the last rows beside its summary. The file leaves them in their old place, and what follows
+ * hangs on them; this puts them behind the summary, as Claude Code does when it loads the session.
+ */
+function withPreserved(rows: Row[]): Row[] {
+  const boundary = rows.findLast(({ j }) => j?.subtype === 'compact_boundary');
+  const { headUuid, anchorUuid, tailUuid } = Object(Object(boundary?.j?.compactMetadata).preservedSegment);
+  const [head, tail, anchor] = [headUuid, tailUuid, anchorUuid].map((id) =>
+    id ? rows.findIndex(({ uuid }) => uuid === id) : -1,
+  ) as [number, number, number];
+  if (head < 0 || tail < head || anchor <= tail) return rows;
+  return [
+    ...rows.slice(0, head),
+    ...rows.slice(tail + 1, anchor + 1),
+    { ...rows[head]!, parentUuid: anchorUuid },
+    ...rows.slice(head + 1, tail + 1),
+    ...rows.slice(anchor + 1).map((row) => (row.parentUuid === anchorUuid ? { ...row, parentUuid: tailUuid } : row)),
+  ];
+}
+
 export function claudeHistory(rows: Row[], modifiedAt?: number): HistoryRead {
   const chain = chainOf(rows);
   const dropped = emptyDropped();
@@ -89,10 +109,7 @@ export function claudeHistory(rows: Row[], modifiedAt?: number): HistoryRead {
   // What lies before a compaction is no branch.
   const branched = rows
     .slice(compacted ? rows.indexOf(chain[0]!) : 0)
-    .some(
-      ({ type, uuid, j }) =>
-        (type === 'user' || type === 'assistant') && uuid && !onChain.has(uuid) && j?.isSidechain !== true,
-    );
+    .some((row) => row.uuid && !onChain.has(row.uuid) && (isUserTurn(row) || isReply(row)));
   const facts = { version: first('version'), cwd: first('cwd'), session: first('sessionId'), modifiedAt };
   const meta = {
     ...Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)),
@@ -118,7 +135,7 @@ export async function readClaudeHistoryFile(env: NodeJS.ProcessEnv, root: string
   const stats = file && statOf(file);
   if (!stats) throw new Error(tx('找不到这段会话'));
   if (stats.size > MAX_BYTES) throw new Error(tx('会话文件太大，读不了'));
-  const rows = await readJsonl(file);
+  const rows = withPreserved(await readJsonl(file));
   const history = claudeHistory(head ? upTo(rows, head) : rows, stats.mtimeMs);
   return { ...history, meta: { ...history.meta, file, size: stats.size } };
 }
