@@ -216,6 +216,25 @@ it('lists the turns that do not fit, and the model reads one back', LONG, async 
   expect([/is oak/.test(block!), /is yew/.test(block!), /is yew/.test(page!)]).toEqual([true, false, true]);
 });
 
+it('lets a hit reach no shell while blocking is on', LONG, async (test) => {
+  const chat = new Chat('zazeduz');
+  await chat.say('Call 13812345678.');
+  await hub.privacySet({ block: true });
+  test.onTestFinished(async () => void (await hub.privacySet({ block: false })));
+  const before = [sessionFiles(), model.requests.length];
+  for (const to of ['claude', 'codex']) await expect(chat.move(to)).rejects.toThrow('命中即拦截');
+
+  await chat.move('cursor');
+  const next = await listenTo(app.page, chat.sid, root);
+  next.harness.shell = 'cursor';
+  const turn = next.send('Harmless words');
+  const { gate = '' } = await next.event('privacy_hit');
+  expect(await hub.privacyDecide(chat.sid, gate, 'send')).toEqual({ ok: false, reason: 'blocked' });
+  await next.stop();
+  await turn;
+  expect([sessionFiles(), model.requests.length]).toEqual(before);
+});
+
 it('leaves the shells’ folders as they were when the disk is full', LONG, async () => {
   const from = { zazeduz: { transcript: [{ role: 'user', content: 'Long. '.repeat(400_000) }] } };
   const limit = (bytes: unknown) => execFileSync('prlimit', [`--pid=${app.process.pid}`, `--fsize=${bytes}:`]);

@@ -1,4 +1,5 @@
 // Reads a session of Claude Code as neutral items.
+import { setImmediate } from 'node:timers/promises';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { statOf } from '../../regular-files/index.ts';
@@ -94,8 +95,7 @@ function withPreserved(rows: Row[]): Row[] {
   ];
 }
 
-export function claudeHistory(rows: Row[], modifiedAt?: number): HistoryRead {
-  const chain = chainOf(rows);
+export function claudeHistory(rows: Row[], modifiedAt?: number, chain = chainOf(rows)): HistoryRead {
   const dropped = emptyDropped();
   const read = rowReader(dropped);
   const items = chain.flatMap((row) => {
@@ -135,7 +135,10 @@ export async function readClaudeHistoryFile(env: NodeJS.ProcessEnv, root: string
   const stats = file && statOf(file);
   if (!stats) throw new Error(tx('找不到这段会话'));
   if (stats.size > MAX_BYTES) throw new Error(tx('会话文件太大，读不了'));
-  const rows = withPreserved(await readJsonl(file));
-  const history = claudeHistory(head ? upTo(rows, head) : rows, stats.mtimeMs);
+  const all = withPreserved(await readJsonl(file));
+  const rows = head ? upTo(all, head) : all;
+  // Each of these steps takes a while in a long session, and the windows get their turn between them.
+  const chain = await setImmediate(chainOf(rows));
+  const history = await setImmediate(claudeHistory(rows, stats.mtimeMs, chain));
   return { ...history, meta: { ...history.meta, file, size: stats.size } };
 }

@@ -118,9 +118,8 @@ export function cardBase({ source, snapshotAt }: Run, carried: Carried) {
     ['fromRecord', from.record],
     ['historyMissing', missing],
   ];
-  const orphanResults = dropped.orphanResults + report.orphanResults;
   return {
-    ...{ from, lost: { ...dropped, ...report, orphanResults, ...(redacted > 0 && { redacted }) } },
+    ...{ from, lost: { ...dropped, ...report, ...(redacted > 0 && { redacted }) } },
     notes: applies.flatMap(([note, holds]) => (holds ? [note] : [])),
     ...{ snapshotAt, ...(modifiedAt !== undefined && { sourceModifiedAt: modifiedAt }), createdAt: Date.now() },
     ...(hits.length > 0 && { privacy: hits }),

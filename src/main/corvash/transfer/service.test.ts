@@ -134,12 +134,15 @@ describe('privacy', () => {
 
   it('reports a hit without its text, and writes nothing while blocking is on', async () => {
     let blocks = true;
-    const { chat, files, events } = begun('claude', `Call ${PHONE}`, { privacyBlock: () => blocks });
+    const { chat, files, events, service } = begun('claude', `Call ${PHONE}`, { privacyBlock: () => blocks });
     await expect(chat.move('codex')).rejects.toThrow('命中即拦截');
     const hits = [{ rule: 'phone', len: 11, head: '1' }];
     expect([files().length, events]).toEqual([1, [{ type: 'privacy_hit', source: 'handoff', hits }]]);
     blocks = false;
+    const asked = chat.request('codex');
     expect((await chat.move('codex')).card.privacy).toEqual(hits);
+    blocks = true;
+    expect(await service.transfer(asked)).toMatchObject({ code: 'privacy' });
   });
 
   it('appends nothing with a hit from a third shell, but leaves it to the gate of the next message', async () => {

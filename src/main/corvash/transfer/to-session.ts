@@ -25,7 +25,8 @@ function cacheKey({ deps, request: { sid, to, into = '', root }, source }: Run, 
 
 function reused(run: Run, key: string): TransferResult | undefined {
   const entry = run.deps.store.find(key);
-  if (!entry || (entry.ownerSid ?? entry.sid) !== ownerOf(run)) return undefined;
+  if (!entry || (entry.ownerSid ?? entry.sid) !== ownerOf(run) || isBlocked(run, entry.card.privacy ?? []))
+    return undefined;
   if (entry.mode !== 'inject' && !statOf(entry.to.file ?? '')?.isFile()) return undefined;
   return { ok: true, mode: entry.card.mode, session: entry.to.session, card: { ...entry.card, reused: true } };
 }
