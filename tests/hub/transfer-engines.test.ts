@@ -187,6 +187,19 @@ it('sends the block again after a rollback of the message that carried it', LONG
   expect(timesSent('larch')).toBe(1);
 });
 
+it('keeps the beginning of a chat over two portable moves', LONG, async () => {
+  const chat = new Chat('zazeduz');
+  await chat.say('The first word is rowan.');
+  app.sandbox.write({ 'home/.codex/config.toml': 'no TOML' });
+  const { card } = await chat.move('codex').finally(() => connectCodex(model, app.sandbox.home));
+  expect(card.notes.at(-1)).toBe('portableFallback:provider');
+  await chat.say('The second word is maple.');
+  expect(timesSent('rowan')).toBe(1);
+  await chat.move('cursor');
+  await chat.say('Which words?');
+  expect(['rowan', 'maple', '# Lumivane handoff'].map(timesSent)).toEqual([1, 1, 1]);
+});
+
 it('undoes a transfer at once, and asks first when the target has gone on', LONG, async () => {
   const first = new Chat('claude');
   await first.say('Begin.');
