@@ -101,7 +101,7 @@ it('ends a cancelled, a wrong and a killed clone clearly, and finishes at the re
 });
 
 it('creates a project, adds a folder by its path, and then asks where a new chat belongs', async () => {
-  const { page, sandbox } = await startApplication({ language: 'en', files: { 'home/work/garden/a.txt': '' } });
+  const { page, sandbox } = await startApplication({ language: 'en', files: { 'home/code/garden/a.txt': '' } });
   const where = (name: string) => page.locator('.vibe-where .dial', { hasText: name }).waitFor();
   await openZarize(page);
   await openPalette(page, 'New project', 'My Shed');
@@ -109,14 +109,14 @@ it('creates a project, adds a folder by its path, and then asks where a new chat
   await where('my-shed');
   await page.locator('.branch-label', { hasText: 'main' }).waitFor();
 
-  await openPalette(page, 'Local folder', '~/wo');
-  await page.getByRole('option', { name: 'work' }).waitFor();
+  await openPalette(page, 'Local folder', '~/cod');
+  await page.getByRole('option', { name: 'code' }).waitFor();
   await page.keyboard.press('Tab');
   await page.getByRole('option', { name: 'garden' }).waitFor();
   await page.keyboard.type('pond');
   await page.getByRole('button', { name: 'Create and add' }).click();
   await where('pond');
-  expect(existsSync(sandbox.path('home/work/pond'))).toBe(true);
+  expect(existsSync(sandbox.path('home/code/pond'))).toBe(true);
 
   await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
   await page.getByRole('option', { name: 'my-shed' }).waitFor();

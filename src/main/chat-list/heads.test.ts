@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { readChatHeads } from './heads.ts';
 
-const fields = { title: 'A "title" with ,"messages":[ in it', project: '/work/shop', pinned: true };
+const fields = { title: 'A "title" with ,"messages":[ in it', project: '/code/shop', pinned: true };
 const opening = '汉字 "quoted"\n\u0001\\ '.repeat(40);
 const messages = [{ role: 'user', text: opening }];
 const transcript = ['x'.repeat(100_000)];

@@ -8,6 +8,7 @@ import { libraryMedia } from './library-media.ts';
 import { pickedFile } from './pick.ts';
 
 export { allowCopy } from './copy-in.ts';
+export { recordingTypes } from './library-media.ts';
 export { serveFile } from './serve-file.ts';
 export { assertSourceDest } from './source-destination.ts';
 

@@ -2,7 +2,7 @@ import { extOf } from '@lumivane/core/library';
 import type { SchemeHandler } from '@lumivane/runtime';
 import { serveFile } from './serve-file.ts';
 
-const types: Record<string, string> = {
+export const recordingTypes: Record<string, string> = {
   mp3: 'audio/mpeg',
   m4a: 'audio/mp4',
   aac: 'audio/aac',
@@ -31,7 +31,9 @@ export const libraryMedia =
   async (request) => {
     try {
       const path = resolve(libraryPath(request.url));
-      return await serveFile(path, request, { 'Content-Type': types[extOf(path)] ?? 'application/octet-stream' });
+      return await serveFile(path, request, {
+        'Content-Type': recordingTypes[extOf(path)] ?? 'application/octet-stream',
+      });
     } catch {
       return { status: 404 };
     }

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { extOf } from '@lumivane/core/library';
 import type { SchemeHandler, SchemeResponse } from '@lumivane/runtime';
-import { serveFile } from '../media/index.ts';
+import { recordingTypes, serveFile } from '../media/index.ts';
 import { readRegular } from '../regular-files/index.ts';
 import { textFile } from '../text-file/index.ts';
 import { quickKindOf } from './kinds.ts';
@@ -9,24 +9,10 @@ import { allowedAsset, imageTypes, mdImageRefs } from './note-images.ts';
 
 const types: Record<string, string> = {
   ...imageTypes,
+  ...recordingTypes,
   pdf: 'application/pdf',
   html: 'text/html; charset=utf-8',
   htm: 'text/html; charset=utf-8',
-  mp3: 'audio/mpeg',
-  m4a: 'audio/mp4',
-  aac: 'audio/aac',
-  wav: 'audio/wav',
-  flac: 'audio/flac',
-  ogg: 'audio/ogg',
-  oga: 'audio/ogg',
-  opus: 'audio/ogg',
-  mp4: 'video/mp4',
-  m4v: 'video/mp4',
-  mov: 'video/quicktime',
-  webm: 'video/webm',
-  mkv: 'video/x-matroska',
-  ogv: 'video/ogg',
-  vtt: 'text/vtt',
   srt: 'text/plain; charset=utf-8',
 };
 

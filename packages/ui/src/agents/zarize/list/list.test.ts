@@ -118,12 +118,12 @@ describe('groups', () => {
   });
   const chats = [
     chat('Quick', { project: 'C:\\Library\\.vibe\\files\\03-07 Quick' }),
-    chat('Coupons', { project: '/work/shop', opening: 'Add a discount' }),
-    chat('Old', { project: '/work/shop', archived: true, pinned: true }),
-    chat('Build', { project: '/work/shop', pinned: true }),
+    chat('Coupons', { project: '/code/shop', opening: 'Add a discount' }),
+    chat('Old', { project: '/code/shop', archived: true, pinned: true }),
+    chat('Build', { project: '/code/shop', pinned: true }),
   ];
   const shown = (query?: string) =>
-    groupChats(chats, [{ path: '/work/blog', name: 'My blog' }], query).map(
+    groupChats(chats, [{ path: '/code/blog', name: 'My blog' }], query).map(
       ({ kind, name, chats }) => `${name ?? kind}: ${chats.map(({ title }) => title)}`,
     );
 
