@@ -78,7 +78,10 @@ let schema: { ajv: Ajv2020; types: [string, Record<string, unknown>][] } | undef
 function faultOf(method: string, kind: RegExp, value: unknown): string | undefined {
   if (!schema) {
     const published = createRequire(import.meta.url)('@agentclientprotocol/sdk/schema/v1/schema.json');
-    const ajv = new Ajv2020({ strict: false, validateFormats: false }).addSchema({ $defs: published.$defs }, 'acp');
+    const ajv = new Ajv2020({ strict: false, validateFormats: false, code: { optimize: false } }).addSchema(
+      { $defs: published.$defs },
+      'acp',
+    );
     schema = { ajv, types: Object.entries(published.$defs) };
   }
   if (NO_LONGER_PUBLISHED.includes(method)) return undefined;
@@ -136,7 +139,7 @@ export function acpAgent(test: Pick<TestContext, 'onTestFinished'>, model: FakeM
     writeFileSync(join(folder, 'script.json'), JSON.stringify({ ...USUAL, ...next, model: model.url }));
 
   rescript(script);
-  test.onTestFinished(() => expect(violationsOf(entries())).toEqual([]));
+  test.onTestFinished(() => expect(violationsOf(entries())).toEqual([]), 60_000);
   const path = acpAgentPath();
   return {
     /** With these an application finds it as each of the three shells. */

@@ -168,7 +168,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
     await adapter.stopAll?.();
     await model.close();
     for (const { pid } of await processes()) process.kill(pid, 'SIGKILL');
-  });
+  }, 60_000);
 
   return {
     ...{ adapter, deps, model, home, root, state, approvals, questions, target, send, processes },

@@ -89,6 +89,9 @@ it('chats with an ACP agent: cards, our tools, a stop, sub-agents, a restart', {
   model.reply({ after: found, ...acpDoes.update(report) }, acpDoes.write(join(root, 'price.md'), '3\n'), '价格有了。');
   await say(page, '去查');
   await answered(page, '派出去了。');
+  await page.reload();
+  await button(page, '停止后台任务').waitFor();
+  expect(await page.locator('.subagent[data-status=run]').count()).toBe(2);
   found.open();
   await allow('price.md');
   await answered(page, '价格有了。');

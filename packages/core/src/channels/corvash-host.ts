@@ -9,6 +9,8 @@ export interface CatchUp {
   last: number;
   /** The gap can't be filled: drop the live state and go on from `last`. */
   reset: boolean;
+  /** What runs in the background as of `last`. */
+  bg?: { id: string; text: string }[];
 }
 
 /** How a chat's last turn ended. */

@@ -1,6 +1,8 @@
 // An agent's requests go to our permission engine. What can't be made out is refused, not guessed.
+import { dirname, resolve } from 'node:path';
 import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { realOf } from '../../workspace/index.ts';
 import { clip, folderChange, type Gated, gated } from '../permissions/index.ts';
 import { recordOf, recordsOf, textOf } from '../streams/index.ts';
 import { CANCELLED, ELICITATION_METHODS, PERMISSION_METHOD, replyIdle } from './client.ts';
@@ -77,8 +79,16 @@ export function pickOption(options: unknown, allow: boolean): unknown {
   return recordsOf(options).find(({ kind, optionId }) => kind === wanted && typeof optionId === 'string')?.optionId;
 }
 
+/** Behind a link, `..` leads elsewhere for the system than for an agent that tidies the path first. */
+function isAmbiguous(path: string, root: string): boolean {
+  const [first = '', ...rest] = path.split(/(?<=^|[\\/])\.\.(?=[\\/]|$)/);
+  const walked = rest.reduce((at, part) => resolve(dirname(realOf(at)), `./${part}`), resolve(root, first));
+  return rest.length > 0 && realOf(walked) !== realOf(resolve(realOf(root), path));
+}
+
 async function isAllowed({ deps, sid, root }: Conn, toolCall: AcpToolCall, signal: AbortSignal): Promise<boolean> {
   const checks = acpToPerms(toolCall, root);
+  if (acpPaths(toolCall).some((path) => isAmbiguous(path, root))) return false;
   try {
     for (const { call, card } of checks) await deps.check(sid, call, card, signal);
   } catch {

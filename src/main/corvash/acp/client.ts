@@ -1,8 +1,8 @@
 // What the hub says in version 1 of the protocol. It declares no capabilities: the agent acts itself, and asks first.
 import type { JsonRecord } from '@lumivane/core/formats';
+import { cleanOutput } from '../output/index.ts';
 import { clientInfo } from '../queries/index.ts';
 import { refuseRequest } from '../resident/index.ts';
-import { redactOutput } from '../secrets/index.ts';
 import { type Notification, type Rpc, recordOf, textOf } from '../streams/index.ts';
 
 export const ACP_INIT_MS = 30_000;
@@ -38,8 +38,8 @@ export function createAcpClient(rpc: Rpc, timeouts = { initMs: ACP_INIT_MS, sess
       ask('session/set_config_option', { sessionId, configId, value }, SETTING_MS),
     setMode: (sessionId: string, modeId: string) => ask('session/set_mode', { sessionId, modeId }, SETTING_MS),
     setModel: (sessionId: string, modelId: string) => ask('session/set_model', { sessionId, modelId }, SETTING_MS),
-    /** It may take hours. */
-    prompt: (sessionId: string, prompt: AcpBlock[]) => ask('session/prompt', { sessionId, prompt }),
+    /** It may take hours. Its answer comes as it is. */
+    prompt: (sessionId: string, prompt: AcpBlock[]) => rpc.request('session/prompt', { sessionId, prompt }),
     cancel: (sessionId: string) => rpc.notify('session/cancel', { sessionId }),
   };
 }
@@ -77,7 +77,7 @@ const messageOf = (error: unknown) => textOf(Object(error).message);
 /** Many agents say just "Internal error", and give the reason as details. Either may quote their key. */
 export function redactedMessage(error: unknown, length = 2000): string {
   const details = textOf(recordOf(Object(error).data).details);
-  return redactOutput(`${messageOf(error) || String(error)}\n${details}`.trim()).slice(0, length);
+  return cleanOutput(`${messageOf(error) || String(error)}\n${details}`.trim()).slice(0, length);
 }
 
 export const notFound = (error: unknown): boolean =>

@@ -30,14 +30,18 @@ const recordsOf = <T>(list: T[] | undefined): T[] => (Array.isArray(list) ? list
 export function cfgOf(answer: unknown, previous?: AcpCfg): AcpCfg {
   const { configOptions, modes, models } = Object(answer) as Partial<AcpCfg>;
   return {
-    configOptions: recordsOf(Array.isArray(configOptions) ? configOptions : previous?.configOptions),
+    configOptions: recordsOf(Array.isArray(configOptions) ? configOptions : previous?.configOptions).filter(({ id }) =>
+      textOf(id),
+    ),
     modes: modes ?? previous?.modes,
     models: models ?? previous?.models,
   };
 }
 
 export const legacyModels = ({ models }: AcpCfg): AcpValue[] =>
-  recordsOf(models?.availableModels).map(({ modelId, name }) => ({ value: modelId, name }));
+  recordsOf(models?.availableModels)
+    .map(({ modelId, name }) => ({ value: modelId, name }))
+    .filter(({ value }) => textOf(value));
 
 /** By the option's id. */
 export const currentValues = ({ configOptions }: AcpCfg): Map<string, string> =>
@@ -55,7 +59,9 @@ export const findOpt = ({ configOptions }: AcpCfg, category: keyof typeof BY_ID)
   configOptions.find((option) => !option.category && BY_ID[category].test(option.id));
 
 export const optValues = (option?: AcpConfigOption): AcpValue[] =>
-  recordsOf(option?.options).flatMap((entry) => ('value' in entry ? entry : recordsOf(entry.options)));
+  recordsOf(option?.options)
+    .flatMap((entry) => ('value' in entry ? entry : recordsOf(entry.options)))
+    .filter(({ value }) => typeof value === 'string');
 
 export function acpModelList(cfg: AcpCfg | undefined): ShellModels | null {
   if (!cfg) return null;
@@ -63,12 +69,10 @@ export function acpModelList(cfg: AcpCfg | undefined): ShellModels | null {
   const values = option ? optValues(option) : legacyModels(cfg);
   const efforts = optValues(findOpt(cfg, 'thought_level')).map(({ value }) => value);
   const entry = (id: string, name: string): ShellModel => ({ id, name, ...(efforts.length > 0 && { efforts }) });
-  const models = values
-    .filter(({ value }) => typeof value === 'string')
-    .map(({ value, name }) => entry(value, String(name || value)));
+  const models = values.map(({ value, name }) => entry(value, textOf(name) || value));
   if (models.length === 0) return null;
-  const resolved = option?.currentValue || cfg.models?.currentModelId;
-  const name = models.find(({ id }) => id === resolved)?.name ?? String(resolved || tx('默认'));
+  const resolved = textOf(option?.currentValue) || textOf(cfg.models?.currentModelId);
+  const name = models.find(({ id }) => id === resolved)?.name ?? (resolved || tx('默认'));
   return { models: [{ ...entry('default', name), default: true, ...(resolved && { resolved }) }, ...models] };
 }
 

@@ -30,6 +30,11 @@ it.for<[JsonRecord, string, object]>([
   [{ kind: 'fetch', rawInput: { Url: 'https://a.test' } }, 'web_fetch', { url: 'https://a.test' }],
   [{ title: 'Run mcp_lumivane_kvr01_show_widget', rawInput: { a: 1 } }, 'mcp__lumivane_kvr01__show_widget', { a: 1 }],
   [{ title: 'Run mcp_other_show_widget', locations: 7 }, 'Run mcp_other_show_widget', {}],
+  [
+    { kind: 'execute', title: 'rm subagent', rawInput: { command: 'rm subagent' } },
+    'bash',
+    { command: 'rm subagent', description: 'rm subagent' },
+  ],
   [{ title: 'Run invoke_subagent' }, 'task', { description: '子 agent' }],
   [{ rawInput: { tool: 'spawn_sub_agent', task: 'x'.repeat(300) } }, 'task', { description: `${'x'.repeat(200)}…` }],
 ])('shows %j as %s', ([given, name, args]) => expect(acpToolInfo(given)).toEqual({ name, args }));

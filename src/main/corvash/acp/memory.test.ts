@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { openAcpChat } from '../../../../tests/harness/acp-chat.ts';
 import { folderWith } from '../../../../tests/harness/folder.ts';
+import { acpModelList, cfgOf } from './config.ts';
 import { createAcpMemory } from './memory.ts';
 
 it('keeps each agent’s usable commands across a restart, beside the models', () => {
@@ -29,6 +30,19 @@ it('keeps each agent’s usable commands across a restart, beside the models', (
     undefined,
   ]);
   expect(restarted.knownAcpCfg('antigravity')).toEqual({ ...cfg, models: undefined });
+});
+
+it('lets nothing but texts into the menu of models', () => {
+  const odd = { toString: 1 };
+  const configOptions = [
+    { id: odd },
+    { id: 'model', currentValue: odd, options: [{ value: 'a', name: odd }, { value: odd }] },
+    { id: 'effort', options: [{ value: odd }, { options: [{ value: 'low' }] }] },
+  ];
+  expect(acpModelList(cfgOf({ configOptions }))?.models).toEqual([
+    { id: 'default', name: '默认', efforts: ['low'], default: true },
+    { id: 'a', name: 'a', efforts: ['low'] },
+  ]);
 });
 
 it('learns commands and models from one probe, which sends no message', { timeout: 60_000 }, async (test) => {

@@ -54,7 +54,9 @@ export const acpCommand = (call: AcpToolCall): string => commandWords(call).join
 
 function acpSubagent({ title, kind, rawInput }: AcpToolCall): { name: string; desc: string } | null {
   const input = recordOf(rawInput);
-  const isNamed = [title, kind, firstText(input, TOOL_KEYS)].some((text) => /sub[_\s-]?agent/i.test(textOf(text)));
+  // A command's title quotes the command.
+  const named = kind === 'execute' && firstText(input, COMMAND_KEYS) ? '' : title;
+  const isNamed = [named, kind, firstText(input, TOOL_KEYS)].some((text) => /sub[_\s-]?agent/i.test(textOf(text)));
   if (NEVER_SUBAGENT.includes(kind) || !(isNamed || 'subagent_type' in input || 'subagentType' in input)) return null;
   const desc = firstText(input, TASK_KEYS).replace(/\s+/g, ' ').trim();
   return { name: firstText(input, AGENT_KEYS).slice(0, 60), desc: clip(desc, 200) };

@@ -1,11 +1,12 @@
 // From the prompt on, and between turns.
-import { existsSync } from 'node:fs';
+import { existsSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { KvEvent } from '@lumivane/core/channels';
 import { describe, expect, it, type TestContext } from 'vitest';
 import { acpDoes } from '../../../../tests/harness/acp-agent.ts';
 import { openAcpChat } from '../../../../tests/harness/acp-chat.ts';
-import { gate } from '../../../../tests/harness/fake-model.ts';
+import { gate, type Reply } from '../../../../tests/harness/fake-model.ts';
 import { until } from '../../../../tests/harness/shell-chat.ts';
 import type { FollowSpec, TurnCtl } from '../adapter/index.ts';
 
@@ -63,6 +64,45 @@ describe('a turn', OPTIONS, () => {
     expect(await turn.ended).toEqual({ aborted: true, failed: false });
     await until(async () => (await chat.processes()).every(({ command }) => left && !command.includes('tail')));
     expect([(await chat.processes()).length, chat.agent.heard('session/cancel').length]).toEqual([left, 1]);
+  });
+
+  it.for([
+    ['half an answer', '{"jsonrpc":"2.0","id":4,"result":{"stop\n'],
+    ['an answer that is no record', '{"jsonrpc":"2.0","id":4,"result":"junk"}\n'],
+    ['a request that is too long', `{"id":7,"method":"session/request_permission","params":"${'x'.repeat(9e6)}"}\n`],
+    ['mere words', 'Segmentation fault\n'],
+  ] as const)('ends with an error when nothing follows %s, and the next one resumes', async ([, garbage], test) => {
+    const chat = await openAcpChat(test, {}, { env: { KQ_CORVASH_TEST_GARBAGE_MS: '100' } });
+    chat.model.reply(acpDoes.print(garbage));
+    chat.model.always({ after: gate(), text: 'Never' });
+    const turn = await chat.turn('Work');
+    expect(turn.events.slice(-2)).toMatchObject([{ message: expect.stringContaining('无法解析') }, { type: 'done' }]);
+    await chat.processesGone();
+    chat.model.always('Fine');
+    expect([(await chat.turn('Again')).said(), chat.agent.heard('session/resume').length]).toEqual(['Fine', 1]);
+  });
+
+  it('lets stray words pass while a tool runs, and when a message follows', async (test) => {
+    const chat = await openAcpChat(test, {}, { env: { KQ_CORVASH_TEST_GARBAGE_MS: '100' } });
+    const call = { sessionUpdate: 'tool_call', toolCallId: 'c', title: 'Build' };
+    const pause = (reply: Reply) => () => sleep(400, reply);
+    chat.model.reply({ tools: [...acpDoes.update(call).tools!, ...acpDoes.print('Building\n').tools] });
+    chat.model.reply(pause(acpDoes.update({ ...call, status: 'completed' })), pause({ text: 'Built' }));
+    expect((await chat.turn('Work')).result).toEqual(WELL);
+  });
+
+  it.for([
+    ['in/../a.md', true],
+    ['out/../a.md', false],
+    ['out/a.md', false],
+  ] as const)('lets %s be written unasked only if that surely stays in the project', async ([path, written], test) => {
+    const files = { 'project/in/kept': '', 'home/deep/kept': '' };
+    const chat = await openAcpChat(test, {}, { level: 'edits', files });
+    symlinkSync(join(chat.home, 'deep'), join(chat.root, 'out'));
+    chat.approvals.answers.push('deny');
+    chat.model.reply(acpDoes.write(`${chat.root}/${path}`, 'text'));
+    await chat.turn('Work');
+    expect(existsSync(`${chat.root}/${path}`)).toBe(written);
   });
 
   const offered = (...kinds: string[]) => kinds.map((kind) => ({ optionId: kind, name: kind, kind }));

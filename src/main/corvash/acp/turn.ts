@@ -1,10 +1,11 @@
 // One turn. It ends exactly once: with its last prompt's answer, a failed setup, a stop, or the agent's exit.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { KvErrorInfo, KvEvent } from '@lumivane/core/channels';
-import type { JsonRecord } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Img, KvDeps, Send, TurnCtl, TurnRequest, TurnResult } from '../adapter/index.ts';
 import { classifyAcpStart } from '../errors/index.ts';
+import { watchGarbage } from '../resident/index.ts';
 import { isRpcTimeout, type Notification, recordOf, textOf } from '../streams/index.ts';
 import { permReq } from './approvals.ts';
 import { type AcpBlock, acpCaps, isAuthErr, redactedMessage } from './client.ts';
@@ -79,7 +80,9 @@ export function runAcpTurn(
   const answers: (JsonRecord | undefined)[] = [];
   let isClosed = false;
   let endCommands: (() => void) | undefined;
+  let unwatch: (() => void) | undefined;
   let grace: NodeJS.Timeout | undefined;
+  let openRequests = 0;
 
   function emit(event: KvEvent): void {
     if (isClosed) return;
@@ -97,6 +100,7 @@ export function runAcpTurn(
     outstanding.clear();
     approvals.abort();
     clearTimeout(grace);
+    unwatch?.();
     conn.turn = undefined;
     if (hasBackground(conn)) conn.bgSince ??= Date.now();
     armIdle(conn);
@@ -114,12 +118,23 @@ export function runAcpTurn(
     finish(() => [...mapper.abandon(reason), ...mapper.finish('cancelled')]);
   }
 
+  function giveUp(): void {
+    if (result.aborted) return stopNow();
+    conn.log('acp-garbage');
+    void conn.stop();
+    const message = tx('{name} 发来的内容无法解析，这一轮已停下，可以再发一次试试', { name: agent.spec.dialect.name });
+    fail({ kind: 'crash', message });
+  }
+
   async function submit(sessionId: string, prompt: Prompt, images?: Img[]): Promise<void> {
     const place = answers.push(undefined) - 1;
     outstanding.add(prompt);
     try {
-      answers[place] = await client.prompt(sessionId, blocksOf(conn, prompt.text, images));
-      if (!isClosed) markRead(prompt);
+      const answer = (await client.prompt(sessionId, blocksOf(conn, prompt.text, images))) ?? {};
+      if (isClosed) return;
+      if (!isRecord(answer)) return giveUp();
+      answers[place] = answer;
+      markRead(prompt);
     } catch (error) {
       if (isClosed) return;
       if (prompt.unread) {
@@ -154,6 +169,11 @@ export function runAcpTurn(
     await sync(conn, session, request, level);
     if (isClosed) return;
     endCommands = conn.markTurn();
+    unwatch = watchGarbage(conn, {
+      waitsForUser: () => openRequests > 0,
+      runsTool: () => mapper.open() > 0,
+      onLost: giveUp,
+    });
     void submit(session.id, { text: request.text }, request.images);
     prompting.resolve();
   }
@@ -163,7 +183,10 @@ export function runAcpTurn(
   else conn.bgSince = undefined;
   conn.turn = {
     onNote,
-    onReq: (method, params) => permReq(conn, method, params, approvals.signal),
+    onReq(method, params) {
+      openRequests++;
+      return permReq(conn, method, params, approvals.signal).finally(() => openRequests--);
+    },
     onExit: () => (result.aborted ? stopNow() : fail(exitError(conn))),
   };
   conn.offq.drain().forEach(onNote);

@@ -34,6 +34,8 @@ interface Chat<Target> {
   seen: Set<string>;
   /** The highest number in this run; the journal lacks those of `tool_out`. */
   emitted?: number;
+  /** Not read from the journal: no task outlives the application. */
+  bg?: CatchUp['bg'];
 }
 
 export type Hub<Target extends object> = ReturnType<typeof createHub<Target>>;
@@ -90,7 +92,8 @@ export function createHub<Target extends object>(opts: HubOpts<Target>) {
     const last = lastSeq(sid);
     const events = applied < last ? journal.since(sid, applied) : [];
     const reset = applied > last || applied < journal.floor(sid) || events.length > catchMax;
-    return { events: reset ? [] : events, last, reset };
+    const { bg } = chatOf(sid);
+    return { events: reset ? [] : events, last, reset, ...(bg?.length && { bg }) };
   }
 
   /**
@@ -176,6 +179,8 @@ export function createHub<Target extends object>(opts: HubOpts<Target>) {
     /** Tells how many targets there were. The event is on disk before any of them sees it. */
     emit(sid: string, event: KvEvent): number {
       if (event.seq !== undefined) chatOf(sid).emitted = Math.max(lastSeq(sid), event.seq);
+      if (event.type === 'bg_tasks') chatOf(sid).bg = event.tasks;
+      else if (event.type === 'done') chatOf(sid).bg = undefined;
       journal.append(sid, event);
       try {
         opts.tap?.(sid, event);

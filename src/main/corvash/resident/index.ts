@@ -1,4 +1,5 @@
 // A shell that stays between the turns of a chat, and speaks JSON-RPC over its pipes.
+export { watchGarbage } from './garbage.ts';
 export { createOffTurnQueue, type OffTurnQueue } from './off-turn.ts';
 export {
   type Active,

@@ -56,7 +56,13 @@ export function startServer(deps: KvDeps, launch: ServerLaunch, onExit: (exit: S
   const livePid = () => (isAlive() ? child.pid : undefined);
   const descendants = trackDescendants(livePid);
   const rpc = createRpc((line) => child.stdin?.write(line), launch);
-  const lines = createLineSplitter(rpc.feed);
+  let lineListener: ((line: string) => void) | undefined;
+  const overhear = (line: string) => lineListener?.(line);
+  const hear = (line: string) => {
+    overhear(line);
+    rpc.feed(line);
+  };
+  const lines = createLineSplitter(hear, undefined, overhear);
   let stderr = '';
   let isKilled = false;
   let commandsSince: number | undefined;
@@ -102,6 +108,11 @@ export function startServer(deps: KvDeps, launch: ServerLaunch, onExit: (exit: S
     isAlive: () => isAlive() && !isKilled,
     /** Redacted and without colours. */
     stderrTail: () => tailOf(cleanOutput(stderr).trim(), STDERR_SHOWN),
+
+    /** For one listener at a time. Of a line that is too long it gets the beginning. */
+    hearLines(listener: typeof lineListener): void {
+      lineListener = listener;
+    },
 
     /** Ends it and its descendants. */
     kill(): void {

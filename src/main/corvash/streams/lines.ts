@@ -1,7 +1,11 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 
-/** Takes decoded text. Blank lines are dropped, and so is one whose unfinished part outgrows `limit`. */
-export function createLineSplitter(onLine: (line: string) => void, limit = 8 * 1024 * 1024) {
+/** Takes decoded text. Blank lines are dropped, and so is one that outgrows `limit`: `onDropped` gets its beginning. */
+export function createLineSplitter(
+  onLine: (line: string) => void,
+  limit = 8 * 1024 * 1024,
+  onDropped?: (head: string) => void,
+) {
   let pending = '';
   let skipping = false;
 
@@ -19,7 +23,9 @@ export function createLineSplitter(onLine: (line: string) => void, limit = 8 * 1
         from = to + 1;
       }
       pending += chunk.slice(from);
-      if (pending.length > limit) [pending, skipping] = ['', true];
+      if (pending.length <= limit) return;
+      if (!skipping) onDropped?.(pending.slice(0, 300));
+      [pending, skipping] = ['', true];
     },
     end: (): void => finish(''),
   };

@@ -1,5 +1,5 @@
 import type { KvEvent, ShellId } from '@lumivane/core/channels';
-import { realOf } from '../../workspace/index.ts';
+import { isInside, realOf } from '../../workspace/index.ts';
 import type { Img, Send } from '../adapter/index.ts';
 import { denyReasons } from '../guards/index.ts';
 import { type Core, createChats, isStopped } from './live.ts';
@@ -56,8 +56,15 @@ export function createCorvash(deps: CoreDeps) {
       for (const adapter of registry.list()) shielded(core, sid, 'stop', () => adapter.stop?.(sid));
     },
 
-    /** For a chat that goes on in another shell: the former one can start no continuation in it any more. */
-    leftShell: (sid: string): void => void lastRuns.delete(sid),
+    /** For a chat that goes on in another shell. What the former one still did could be neither seen nor stopped. */
+    leftShell(sid: string): void {
+      const former = !running.has(sid) && registry.get(lastRuns.get(sid)?.harness.shell ?? '');
+      if (former) {
+        shielded(core, sid, 'stop', () => former.stopBg?.(sid));
+        shielded(core, sid, 'stop', () => former.stop?.(sid));
+      }
+      lastRuns.delete(sid);
+    },
 
     /** Whether there were background tasks to stop. */
     stopBg(sid: string): boolean {
@@ -76,7 +83,11 @@ export function createCorvash(deps: CoreDeps) {
     runningOf: (shell: ShellId): number =>
       [...running.keys()].filter((sid) => lastRuns.get(sid)?.harness.shell === shell).length,
     /** The other chats that run in this folder, inside it or around it. */
-    othersAt: (root: string, sid: string): string[] => chats.othersAt(realOf(root), sid).map(({ opts }) => opts.sid),
+    othersAt(root: string, sid: string, onlyWithin = false): string[] {
+      const real = realOf(root);
+      const others = chats.othersAt(real, sid).filter((live) => !onlyWithin || isInside(live.root, real));
+      return others.map(({ opts }) => opts.sid);
+    },
 
     /** Until the result is called, no request but a compaction starts in a related folder. */
     holdRestore(sid: string, root: string): () => void {

@@ -9,6 +9,8 @@ export default {
   '请在 DeepSeek Harness 的模型设置中配置当前路由的 API Key':
     'Set the API key of the current route in the model settings of DeepSeek Harness',
   '请先在终端登录 Cursor Agent，再重试': 'Sign in to Cursor Agent in a terminal, then try again',
+  '{name} 发来的内容无法解析，这一轮已停下，可以再发一次试试':
+    '{name} sent something unreadable, so this turn was stopped. Try sending it again',
   '{name} 意外退出': '{name} exited unexpectedly',
   '{name} 无法进入计划模式': '{name} can’t enter plan mode',
   '{name} 无法确认审批模式': '{name} did not confirm a mode that asks for approval',

@@ -1,6 +1,7 @@
 import { saveBeforeClosing } from '../files/save.ts';
 import { hubKinds } from '../hub/events.ts';
 import { hubEventOnMessages } from '../hub/positions.ts';
+import { hasBackgroundSubs } from '../model/messages.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { liveTurn, type Turn } from '../model/turns.ts';
 import type { ChatSession } from '../model/types.ts';
@@ -42,7 +43,8 @@ export function outcomeOf(session: ChatSession, event: ChatEvent, turn?: Turn): 
   if ('inTurn' in kind && session.reconnecting) outcome.reconnecting ??= undefined;
   if (session.engine !== 'harness') return outcome;
   const { messages, marker } = hubEventOnMessages(outcome.messages ?? session.messages, session.turnMarker, event);
-  return { ...outcome, messages, turnMarker: marker, ...(session.running && event.seq && { turnOpen: event.seq }) };
+  const isOpen = session.running || (session.turnOpen !== undefined && hasBackgroundSubs(messages));
+  return { ...outcome, messages, turnMarker: marker, ...(event.seq && { turnOpen: isOpen ? event.seq : undefined }) };
 }
 
 function reduce(key: string, event: ChatEvent): void {

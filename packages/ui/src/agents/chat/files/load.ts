@@ -46,7 +46,7 @@ async function readIntoStore(key: string): Promise<void> {
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
   const { fields, transcript } = stored;
   const isOpen = fields.messages.at(-1)?.unfinished;
-  if (isHubChat(fields) && isOpen) {
+  if (isHubChat(fields) && (isOpen || fields.turnOpen !== undefined)) {
     const session = await caughtUp(key, { ...EMPTY_SESSION, ...fields, chatId: splitKey(key).chatId, loaded: true });
     if (!isStillWanted()) return;
     withoutPublishing(() => patchSession(key, session));

@@ -28,7 +28,7 @@ function ended(session: ChatSession, interrupted: boolean, withheld?: boolean): 
   return { ...closed, ...closeHubTurn(closed) };
 }
 
-/** A conversation that was saved in mid-turn, with all that has happened since. Nothing is written to the store. */
+/** A conversation that was saved in mid-work, with all that has happened since. Nothing is written to the store. */
 export async function caughtUp(key: string, saved: ChatSession): Promise<ChatSession> {
   const { agent } = platform();
   const { corvash } = agent;
@@ -53,14 +53,16 @@ export async function caughtUp(key: string, saved: ChatSession): Promise<ChatSes
     const { effect: _, ...patch } = outcomeOf(session, event, turn);
     session = { ...session, ...patch };
   }
-  if (!session.running) return session;
-  if (!running) return ended(session, true);
+  const { bg, last } = missed;
+  if (!session.running || !running)
+    return { ...(session.running ? ended(session, true) : session), bg, turnOpen: bg && last };
 
   const [asks, [held]] = await Promise.all([corvash.asks(key), corvash.privacyPending(key)]);
   const { source = 'prompt', kinds = [], block } = held ?? {};
   return {
     ...session,
-    turnOpen: missed.last,
+    bg,
+    turnOpen: last,
     messages: asks.reduce(
       (messages, { sid: _, ...card }) => addAsk(messages, card, true),
       withoutStaleCards(session.messages, true),
@@ -80,5 +82,5 @@ async function adopt(key: string): Promise<void> {
 /** Takes over the turns whose own window is gone, and whose events nobody gets. Of several windows the first wins. */
 export function adoptHubTurns(): void {
   for (const [key, session] of Object.entries(useChatStore.getState().sessions))
-    if (isHubChat(session) && session.running && !turns.has(key)) adopt(key).catch(console.warn);
+    if (isHubChat(session) && (session.running || session.bg) && !turns.has(key)) adopt(key).catch(console.warn);
 }

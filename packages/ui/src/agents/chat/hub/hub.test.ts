@@ -133,6 +133,36 @@ it('takes over a turn whose window is gone, and applies each event once', async 
   await vi.waitFor(async () => expect((await host.file()).messages[1].text).toBe('One two three'));
 });
 
+const helper = (id: string) => ({
+  id,
+  name: 'task',
+  status: 'ok' as const,
+  sub: { tools: [], running: true, bg: true },
+});
+const B_RUNS = [{ id: 'b', text: 'Stock' }];
+
+it.each([
+  ['still runs', B_RUNS, { running: true }, 15],
+  ['ended with the application', undefined, { running: false, error: '被中断了，没有做完' }, undefined],
+])('hears what subagents did while the page was away, of which one %s', async (_, bg, second, turnOpen) => {
+  const messages = [user('t1'), answer('Sent out', { tools: [helper('a'), helper('b')] })];
+  const host = fakeHost({ ...HUB, turnOpen: 10, messages });
+  const events = numbered(
+    11,
+    ...[{ type: 'shell_turn' } as const, { type: 'sub', parent: 'a', ev: { type: 'state', running: false } } as const],
+    ...[{ type: 'delta', text: 'Found' } as const, { type: 'assistant_end', stopReason: 'stop' } as const],
+    { type: 'done' },
+  );
+  host.agent.corvash.catchUp.mockResolvedValue({ events, last: 15, reset: false, ...{ bg } });
+  const page = await host.openChat();
+  await vi.waitFor(() => expect(page.session().messages[1]!.tools[1]!.sub).toMatchObject(second));
+  expect([page.texts(), page.session().messages[1]!.tools[0]!.sub?.error]).toEqual([
+    ['t1', 'Sent out', 'Found'],
+    undefined,
+  ]);
+  expect(page.session()).toMatchObject({ running: false, bg, turnOpen });
+});
+
 it('shows a shell’s own continuation only when it has something to say', async () => {
   const page = await fakeHost(HUB).openChat();
   page.emit({ type: 'shell_turn' });

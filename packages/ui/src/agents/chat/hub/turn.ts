@@ -1,12 +1,11 @@
 // What is different about the beginning and the end of a turn on an outside shell.
 import type { Harness } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { endTurn } from '../events/turn-end.ts';
 import { deriveTitle } from '../files/format.ts';
 import { saveChat } from '../files/save.ts';
-import { isEmptyAnswer, openAnswer, withAssistantMessage } from '../model/messages.ts';
-import { platform, toast } from '../model/platform.ts';
+import { hasBackgroundSubs, isEmptyAnswer, openAnswer, withAssistantMessage } from '../model/messages.ts';
+import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { beginTurn, liveTurn } from '../model/turns.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
@@ -38,7 +37,8 @@ export function takeBack(session: ChatSession): [question: ChatMessage | undefin
 }
 
 /** Given the session with its final answer. What is still queued stays, until the user lets it go on. */
-export function closeHubTurn({ messages, queued, privacy, forkBase, harness }: ChatSession): Partial<ChatSession> {
+export function closeHubTurn(session: ChatSession): Partial<ChatSession> {
+  const { messages, queued, privacy, forkBase, harness, turnOpen } = session;
   const last = messages.at(-1);
   const hasAnswered = last?.role === 'assistant' && !isEmptyAnswer(last) && !last.error && !last.note;
   return {
@@ -46,7 +46,8 @@ export function closeHubTurn({ messages, queued, privacy, forkBase, harness }: C
     queuePaused: queued.length > 0 || undefined,
     privacy: privacy?.gate ? undefined : privacy,
     forkBase: hasAnswered && harness?.session && messages.length > (forkBase ?? 0) + 1 ? undefined : forkBase,
-    ...{ turnOpen: undefined, turnMarker: undefined, sharedRoot: undefined },
+    turnOpen: hasBackgroundSubs(messages) ? turnOpen : undefined,
+    ...{ turnMarker: undefined, sharedRoot: undefined },
   };
 }
 
@@ -73,26 +74,4 @@ export async function runHubOperation(
     await endTurn(key);
   }
   return error;
-}
-
-/** Makes the separate working copy that a new conversation has asked for, and moves the conversation there. */
-export async function enterWorkingCopy(key: string): Promise<void> {
-  const session = sessionOf(key);
-  const { project: root, wantsCopy, workingCopy } = session;
-  if (!isHubChat(session) || !wantsCopy || workingCopy || !root) return;
-  const made = await platform().agent.corvash.worktree({ sid: key, root });
-  if (!made.ok) throw new Error(made.error);
-  patchSession(key, { project: made.root, workingCopy: { branch: made.branch, of: root }, wantsCopy: undefined });
-}
-
-/** For a conversation that is being deleted. A working copy that holds work stays. */
-export async function releaseProject(sid: string, { project: root, workingCopy }: Partial<ChatSession>): Promise<void> {
-  if (!root) return;
-  const { corvash } = platform().agent;
-  await corvash.cpPrune({ sid, root });
-  const finished = workingCopy && (await corvash.worktreeFinish({ sid, root }));
-  if (finished?.ok && !finished.removed)
-    toast(
-      tx('工作副本里还有没合并的改动，留在 {dir}（分支 {branch}）', { dir: finished.dir, branch: finished.branch }),
-    );
 }

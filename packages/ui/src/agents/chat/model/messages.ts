@@ -56,3 +56,6 @@ export const finishAnswer = (message: ChatMessage): ChatMessage => ({
   ...closeAnswer(message),
   ...(message.started && { ms: Date.now() - message.started }),
 });
+
+export const hasBackgroundSubs = (messages: readonly ChatMessage[]): boolean =>
+  messages.some(({ tools }) => tools.some(({ sub }) => sub?.running && sub.bg));

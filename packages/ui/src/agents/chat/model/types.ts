@@ -306,12 +306,12 @@ interface HubFields {
   /** How many of its messages the shell's session does not know yet. */
   forkBase?: number;
   goal?: KvGoal;
-  /** While a turn runs: the number of the last event that the messages hold. */
+  /** While a turn or its subagents run: the number of the last event that the messages hold. */
   turnOpen?: number;
   /** The `cp` of the message whose turn runs. */
   turnMarker?: string;
-  /** `project` is a separate working copy of the folder `of`. */
-  workingCopy?: { branch: string; of: string };
+  /** `project` is a separate working copy of the folder `of`, made for this conversation or for `owner`. */
+  workingCopy?: { branch: string; of: string; owner?: string };
   /** One is made with the first message. */
   wantsCopy?: boolean;
   /** The queue has outlived its turn, and waits for the user. */

@@ -1,6 +1,7 @@
 // Subagents and workflow runs outlive their turn, and may outlive the page that showed them.
 import type { EventKinds } from '../events/kinds.ts';
 import { saveBeforeClosing, saveChatSoon } from '../files/save.ts';
+import { isHubChat } from '../hub/turn.ts';
 import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from '../model/hooks.ts';
 import { withToolCall } from '../model/messages.ts';
 import { platform } from '../model/platform.ts';
@@ -30,7 +31,12 @@ export const delegationKinds: EventKinds = {
 async function refreshSubagents(key: string): Promise<void> {
   const saved = callsOf(key).filter(({ sub }) => sub?.running);
   if (saved.length === 0) return;
-  const { subs } = await platform().agent.delegated(key);
+  const session = sessionOf(key);
+  // A shell's subagents live as long as its turn, unless it lists them as background tasks.
+  if (isHubChat(session) && session.running) return;
+  const subs = isHubChat(session)
+    ? (session.bg ?? []).map(({ id }) => id)
+    : (await platform().agent.delegated(key)).subs;
   for (const { id } of saved.filter((call) => !subs.includes(call.id))) {
     const messages = withToolCall(sessionOf(key).messages, id, (call) => {
       if (!call.sub?.running) return call;
