@@ -119,11 +119,11 @@ export function runAcpTurn(
   }
 
   function giveUp(): void {
-    if (result.aborted) return stopNow();
     conn.log('acp-garbage');
     void conn.stop();
     const message = tx('{name} 发来的内容无法解析，这一轮已停下，可以再发一次试试', { name: agent.spec.dialect.name });
-    fail({ kind: 'crash', message });
+    if (result.aborted) stopNow();
+    else fail({ kind: 'crash', message });
   }
 
   async function submit(sessionId: string, prompt: Prompt, images?: Img[]): Promise<void> {
