@@ -1,5 +1,5 @@
 export { answerApproval, settleApproval } from './cards/approvals.ts';
-export { answerPlan, hasApprovedPlan, type PlanChoice, runPlan } from './cards/plans.ts';
+export { answerPlan, hasApprovedPlan, isPlanOpen, type PlanChoice, runPlan } from './cards/plans.ts';
 export {
   dropProposalPictures,
   proposalsOf,
@@ -19,7 +19,8 @@ export { answerAsk } from './hub/asks.ts';
 export { branchHubChat, forkSideChat } from './hub/branch.ts';
 export { lastTransfer, rewindTarget, turnStart } from './hub/positions.ts';
 export { changeShell, createTransferChat, messagesForNewChat, transferCardMessage } from './hub/transfer.ts';
-export { enterWorkingCopy, freshHarness, isHubChat, runHubOperation } from './hub/turn.ts';
+export { freshHarness, isHubChat, runHubOperation } from './hub/turn.ts';
+export { enterWorkingCopy, isFolderShared } from './hub/working-copy.ts';
 export {
   onAgentFiles,
   onChatDeleted,

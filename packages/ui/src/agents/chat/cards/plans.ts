@@ -1,4 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
+import { turnStart } from '../hub/positions.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import type { ChatSession, PlanEntry } from '../model/types.ts';
 import { sendTurn } from '../sending/send.ts';
@@ -12,6 +13,12 @@ export function hasApprovedPlan({ messages }: ChatSession): boolean {
   return plans?.at(-1)?.state === 'approved' && !error && !note;
 }
 
+/** A finished plan waits for its answer until the user says something else. */
+export function isPlanOpen({ messages }: ChatSession, planId: string): boolean {
+  const turn = messages.slice(turnStart(messages, messages.length - 1) + 1);
+  return turn.some(({ plans }) => plans?.some(({ id, state }) => id === planId && state === 'ready'));
+}
+
 export const runPlan = (key: string): Promise<void> =>
   sendTurn(key, mt('方案已批准，请按方案去做。', 'The plan is approved. Please carry it out.'), {
     display: tx('按方案去做'),
@@ -23,7 +30,7 @@ export async function answerPlan(key: string, planId: string, choice: PlanChoice
   const isAnswered = ({ id, state }: PlanEntry) => id === planId && state === 'ready';
   const index = messages.findLastIndex(({ plans }) => plans?.some(isAnswered));
   const message = messages[index];
-  if (running || !message) return;
+  if (running || !message || !isPlanOpen(sessionOf(key), planId)) return;
   const state = choice === 'keep' ? 'keep' : 'approved';
   const plans = message.plans!.map((plan): PlanEntry => (isAnswered(plan) ? { ...plan, state } : plan));
   patchSession(key, {

@@ -1,4 +1,5 @@
-import { isHubChat, releaseProject } from '../hub/turn.ts';
+import { isHubChat } from '../hub/turn.ts';
+import { releaseProject } from '../hub/working-copy.ts';
 import { forgetMirror } from '../mirror/publish.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from '../model/hooks.ts';
 import { chatPath, sessionKey, splitKey, VIBE } from '../model/keys.ts';
@@ -68,7 +69,8 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
   }
   dropChat(key);
   void runHooks(fileHooks, { key, kind: 'deleted' });
-  if (known && isHubChat(known)) await releaseProject(key, known).catch((error) => console.warn('[chat]', error));
+  if (known && (isHubChat(known) || known.workingCopy))
+    await releaseProject(key, known).catch((error) => console.warn('[chat]', error));
   await agent.reset(key).catch((error) => console.warn('[chat]', error));
 }
 

@@ -87,7 +87,7 @@ export const mendChat = record({
   ...all(amount, 'sideBase', 'ctxCap', 'forkBase', 'turnOpen'),
   harness,
   goal: record({ ...all(text, 'objective', 'status'), ...all(amount, 'tokensUsed', 'timeUsedSeconds') }),
-  workingCopy: record(all(text, 'branch', 'of'), 'branch', 'of'),
+  workingCopy: record(all(text, 'branch', 'of', 'owner'), 'branch', 'of'),
   model: record(all(text, 'provider', 'model'), 'provider', 'model'),
   changed: list(text),
   ops: list(record(all(record(), 'entry', 'change'), 'entry', 'change')),

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { ClipboardList } from 'lucide-react';
 import { useState } from 'react';
-import { answerApproval, answerPlan, type PlanEntry, useSession } from '../../chat/index.ts';
+import { answerApproval, answerPlan, isPlanOpen, type PlanEntry, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../message/ChatMarkdown.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
 
@@ -38,16 +38,17 @@ function Comment({
 /** A plan that stays in its message. Once it is complete, its buttons decide what follows. */
 export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKey: string; plan: PlanEntry }) {
   const running = useSession(sessionKey, (session) => session.running);
+  const isOpen = useSession(sessionKey, (session) => isPlanOpen(session, id));
   const [note, setNote] = useState('');
   return (
     <fieldset className="ask-card plan-block" aria-label={tx('方案')}>
       <header>
         <ClipboardList size={16} aria-hidden />
         <span className="approval-title">{tx('方案')}</span>
-        <span className="chat-tag">{STATES[state]?.()}</span>
+        {(isOpen || state !== 'ready') && <span className="chat-tag">{STATES[state]?.()}</span>}
       </header>
       <ChatMarkdown text={text} growing={state === 'writing'} />
-      {state === 'ready' && !running && (
+      {isOpen && !running && (
         <>
           <div className="card-actions">
             <button type="button" className="btn p" onClick={() => answerPlan(sessionKey, id, 'auto')}>
