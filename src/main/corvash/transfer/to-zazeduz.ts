@@ -1,7 +1,7 @@
 // The road to Revazez: the data of a new conversation, which the window writes. Nothing is kept here.
 import type { TransferResult } from '@lumivane/core/channels';
 import { cardBase, countsOf, type Run, screen } from './card.ts';
-import { degrade } from './degrade/index.ts';
+import { degrade, reportForText } from './degrade/index.ts';
 import { ZAZEDUZ } from './targets.ts';
 import { zazeduzChat } from './zazeduz/index.ts';
 
@@ -9,8 +9,7 @@ export async function toZazeduzChat(run: Run): Promise<TransferResult> {
   const hits = await screen(run, run.source.read.items, 'handoff');
   const { items, report } = degrade(run.source.read.items);
   const chat = zazeduzChat(items, run.snapshotAt);
-  const images = items.flatMap((item) => (item.kind === 'user' && item.images) || []).length;
-  const base = cardBase(run, { hits, report: { ...report, imagesOverLimit: report.imagesOverLimit + images } });
+  const base = cardBase(run, { hits, report: reportForText({ items, report }) });
   return {
     ...{ ok: true, mode: 'zazeduz', chat },
     card: {

@@ -3,6 +3,7 @@
 import { errorText } from '@lumivane/ai/subagents';
 import type { KvEvent } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { withoutMentions } from '@lumivane/core/text';
 import { realOf } from '../../workspace/index.ts';
 import {
   capsOf,
@@ -142,9 +143,8 @@ function firstMessage({ deps, live, adapter, caps }: Run): Cur {
   const context = deps.handoff?.peek(sid, harness.shell, harness.session);
   // A slash command must stay at the start, so the context waits for a later message.
   if (!context || message.text.trimStart().startsWith('/')) return message;
-  const text = withInlineContext(context.text, message.text);
-  // Such a shell attaches the files that the context mentions too.
-  return { ...message, text, context: context.id, ...(caps.atFiles === 'native' && { raw: text }) };
+  const earlier = caps.atFiles === 'native' ? withoutMentions(context.text) : context.text;
+  return { ...message, text: withInlineContext(earlier, message.text), context: context.id };
 }
 
 /** Nothing is sent to the shell for a continuation: it only shows what the shell says. */

@@ -55,6 +55,11 @@ export default {
     'The target shell’s sessions can’t be written, so portable context (a summary) was used',
   '目标外壳的模型提供方读不出来，改用便携上下文（摘要）':
     'The target shell’s model provider can’t be read, so portable context (a summary) was used',
+  '交接上下文：部分，约 {n} 个 token': 'Hand-over context: partial, about {n} tokens',
+  '最早的 {m} 轮放不下，没有带过去，也不能回翻。它们还在原来的 {name} 对话里':
+    'The earliest {m} turn(s) did not fit. They were not carried over and can’t be looked up, but are still in the original {name} chat',
+  '最近一轮太长，放不下，所以一轮也没有带过去。它们都还在原来的 {name} 对话里':
+    'The latest turn is too long to fit, so no turn was carried over. They are all still in the original {name} chat',
   '转过去的内容里查到了：{kinds}': 'What was transferred holds {kinds}',
 
   撤销转接: 'Undo transfer',

@@ -1,10 +1,10 @@
-import type { CatalogShell, KvErrorInfo } from '@lumivane/core/channels';
+import type { CatalogShell, KvErrorInfo, TransferCard } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
 import { composerHistoryStep, pathMatchScore, rankHubCommands } from './aids.ts';
 import { modelChoice, resolveShellModel } from './choice.ts';
 import { parseGoalCommand } from './operations.ts';
 import { quotaReminderTask, quotaWindows, statusPillOf, usageRingModel } from './status.ts';
-import { handoverLabel, handoverLosses, transferRecord } from './transfer/handover.ts';
+import { cardWarnings, handoverLabel, handoverLosses, transferRecord } from './transfer/handover.ts';
 
 const NOW = 1_000_000;
 const HOUR = 3_600_000;
@@ -109,4 +109,14 @@ it('tells what a hand-over takes and leaves', () => {
   expect(handoverLabel({ clipped: 1, listed: 3, tokens: 9 })).toContain('3 轮在目录里');
   const lost = { degradedTools: { a: 2, b: 1 }, imagesDropped: 1, imagesOverLimit: 1, thinking: 0 };
   expect(handoverLosses({ lost })).toEqual(['3 次工具调用改成了文字：a、b', '2 张图片没有带过去']);
+});
+
+it.each([
+  ['zazeduz', 2, [expect.stringContaining('最早的 2 轮放不下')]],
+  ['zazeduz', 3, [expect.stringContaining('一轮也没有带过去')]],
+  ['zazeduz', 0, []],
+  ['shell', 2, []],
+])('warns of turns that nothing can read back (from %s, %i of 3 listed)', (kind, listed, warnings) => {
+  const card = { from: { kind }, notes: [], handoff: { turns: 3, listed } };
+  expect(cardWarnings(card as unknown as TransferCard)).toEqual(warnings);
 });

@@ -38,9 +38,12 @@ export const rewindUndoState = create<{ undo?: RewindUndo }>(() => ({}));
 
 function offerUndo(undo: RewindUndo): void {
   rewindUndoState.setState({ undo });
+  const shell = sessionOf(undo.k).harness?.shell;
   const stop = useChatStore.subscribe(() => {
     const isCurrent = rewindUndoState.getState().undo === undo;
-    if (isCurrent && !sessionOf(undo.k).running) return;
+    const { running, harness } = sessionOf(undo.k);
+    // After a transfer, from whichever window, it would bring back a session of the other shell.
+    if (isCurrent && !running && harness?.shell === shell) return;
     stop();
     if (isCurrent) rewindUndoState.setState({ undo: undefined });
   });

@@ -56,6 +56,10 @@ it('cuts long output between characters, and keeps the pictures that fit', () =>
   expect(report).toMatchObject({ imagesOverLimit: 3, truncatedOutputs: 1 });
 });
 
+it('mends half a character, which is no secret', async () => {
+  expect(await redactItems([gives('1', '😀😀'.slice(0, 3))])).toEqual({ items: [gives('1', '😀\uFFFD')], redacted: 0 });
+});
+
 it('masks a secret wherever it stands', async () => {
   const key = `ghp_${'a1B2c3D4e5F6'.repeat(3)}`;
   const { items, redacted } = await redactItems([

@@ -100,3 +100,9 @@ export function degrade(items: readonly HistoryItem[], options: DegradeOpts = {}
   const report: DegradeReport = { degradedTools: Object.fromEntries(tools), ...counts };
   return { items: degraded, report };
 }
+
+/** The report of a road that carries only text, and so loses the pictures that were within the limits too. */
+export function reportForText({ items, report }: { items: HistoryItem[]; report: DegradeReport }): DegradeReport {
+  const images = items.flatMap((item) => (item.kind === 'user' && item.images) || []).length;
+  return { ...report, imagesOverLimit: report.imagesOverLimit + images };
+}

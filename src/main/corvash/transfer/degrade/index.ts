@@ -1,3 +1,3 @@
 // What a history goes through before it leaves: first its secrets are masked, then it is cut to what any target holds.
-export { type DegradeReport, degrade } from './degrade.ts';
+export { type DegradeReport, degrade, reportForText } from './degrade.ts';
 export { redactItems } from './redact.ts';

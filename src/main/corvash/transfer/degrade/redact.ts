@@ -13,7 +13,8 @@ export async function redactItems(items: readonly HistoryItem[]): Promise<{ item
   function mask(text: string): string {
     const masked = redactOutput(text);
     if (masked !== text) redacted++;
-    return masked;
+    // Codex and some services refuse half a character, which a program that cuts its output may have left.
+    return masked.toWellFormed();
   }
 
   function maskWithin(value: unknown): unknown {

@@ -48,7 +48,7 @@ const tailOf = (id: string) => `[end of handoff ${id}]`;
 /** Keeps a page or an output in the history from ending the block, or from posing as the user. */
 const guardText = (text: string): string =>
   text.replace(
-    /^[ \t]*(?=User message:|\[end of handoff|\[handoff |# Lumivane handoff|## Turn |## Directory)/gm,
+    /^[ \t]*(?=User message:|\[end of handoff|\[handoff |# Lumivane handoff|## Turn |## Directory|\[\d+\.\d+\] User)/gm,
     '$&| ',
   );
 

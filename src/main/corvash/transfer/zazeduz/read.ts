@@ -76,6 +76,8 @@ export function zazeduzHistory({ transcript = [], project: cwd }: ZazeduzChat): 
     else if (row.role === 'toolResult') readResult(row);
     else dropped.unknownRows++;
   }
-  const turns = items.filter((item) => item.kind === 'user' && item.tag !== 'summary').length;
-  return { items, dropped, meta: { ...(cwd && { cwd }), turns } };
+  const said = items.filter((item) => item.kind === 'user');
+  const turns = said.filter(({ tag }) => tag !== 'summary').length;
+  const compacted = turns < said.length && { compactedSession: true as const };
+  return { items, dropped, meta: { ...(cwd && { cwd }), turns, ...compacted } };
 }

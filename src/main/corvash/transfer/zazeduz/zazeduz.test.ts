@@ -28,7 +28,7 @@ it('reads what was said and called, and counts the rest', () => {
   ]);
   const once = { injected: 1, reminders: 1, orphanResults: 1, thinking: 1, imagesDropped: 1, unknownRows: 1 };
   expect(dropped).toMatchObject(once);
-  expect(meta).toEqual({ cwd: '/p', turns: 1 });
+  expect(meta).toEqual({ cwd: '/p', turns: 1, compactedSession: true });
 });
 
 it('writes a conversation whose messages and transcript agree, and that reads back the same', () => {

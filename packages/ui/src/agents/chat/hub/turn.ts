@@ -1,5 +1,6 @@
 // What is different about the beginning and the end of a turn on an outside shell.
 import type { Harness } from '@lumivane/core/channels';
+import { withoutMentions } from '@lumivane/core/text';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { endTurn } from '../events/turn-end.ts';
 import { deriveTitle } from '../files/format.ts';
@@ -26,7 +27,7 @@ export async function openHubTurn(key: string): Promise<void> {
 
 /** For a shell session that has not seen the messages that were copied into its conversation. */
 export const forkContext = (_key: string, { forkBase, messages }: ChatSession): string | undefined =>
-  forkBase ? recapText(messages.slice(0, forkBase).filter(({ unsent }) => !unsent)).text : undefined;
+  forkBase ? withoutMentions(recapText(messages.slice(0, forkBase).filter(({ unsent }) => !unsent)).text) : undefined;
 
 /** The conversation without its last question, which never left the computer. */
 export function takeBack(session: ChatSession): [question: ChatMessage | undefined, Partial<ChatSession>] {

@@ -12,7 +12,8 @@ export function recapText(kept: readonly ChatMessage[]): { text: string; body: s
     .filter(({ text }) => text.trim())
     .map(({ role, text }) => `[${role === 'user' ? 'User' : 'Assistant'}]: ${text}`)
     .join('\n')
-    .slice(-RECAP_LENGTH);
+    .slice(-RECAP_LENGTH)
+    .toWellFormed();
   const text = `${mt('（此前的对话，不含工具调用：）', '(The conversation so far, without its tool calls:)')}\n${body}`;
   return { text, body };
 }

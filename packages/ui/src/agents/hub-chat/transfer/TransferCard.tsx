@@ -7,7 +7,7 @@ import { ConfirmDialog } from '../../../kit/controls/index.ts';
 import { lastTransfer, sessionOf, useSession } from '../../chat/index.ts';
 import type { ChatViewProps } from '../../chat-places/index.ts';
 import { attempt } from '../../composer/index.ts';
-import { cardDetails, cardWarnings, handoverLabel, handoverLosses } from './handover.ts';
+import { cardDetails, cardWarnings, handoverLabel, handoverLosses, turnsLeftBehind } from './handover.ts';
 import { undoChatTransfer } from './transfer.ts';
 import './transfer.css';
 
@@ -77,7 +77,11 @@ export default function TransferCard({ sessionKey, index }: ChatViewProps & { in
   const { card, handoff, locked } = useSession(sessionKey, ({ messages }) => messages[index]?.transfer) ?? {};
   if (!card) return null;
   const { from, to, counts, mode } = card;
-  const label = card.handoff && handoverLabel(card.handoff);
+  const label =
+    card.handoff &&
+    (turnsLeftBehind(card) > 0
+      ? tx('交接上下文：部分，约 {n} 个 token', { n: card.handoff.tokens })
+      : handoverLabel(card.handoff));
   return (
     <section className="transfer-card" aria-label={tx('转接说明')}>
       <header>

@@ -46,6 +46,10 @@ export function handoverLabel({
   return tx('交接上下文：部分（{m} 轮在目录里，可回翻），约 {n} 个 token', { m, n });
 }
 
+/** The turns of Revazez or Dudor that a hand-over had no room for. No tool can read those back. */
+export const turnsLeftBehind = ({ from, handoff }: TransferCard): number =>
+  from.kind === 'zazeduz' ? (handoff?.listed ?? 0) : 0;
+
 export function handoverLosses({ lost }: { lost: Partial<Lost> }): string[] {
   const tools = lost.degradedTools ?? {};
   const names = Object.keys(tools).join(tx('、'));
@@ -80,10 +84,16 @@ const NOTES: Record<TransferNote, () => string> = {
 };
 
 /** What the user should not overlook. */
-export function cardWarnings({ notes, privacy = [] }: TransferCard): string[] {
+export function cardWarnings(card: TransferCard): string[] {
+  const { notes, privacy = [], from, handoff } = card;
+  const [m, name] = [turnsLeftBehind(card), from.name ?? ''];
+  const left =
+    m === handoff?.turns
+      ? tx('最近一轮太长，放不下，所以一轮也没有带过去。它们都还在原来的 {name} 对话里', { name })
+      : tx('最早的 {m} 轮放不下，没有带过去，也不能回翻。它们还在原来的 {name} 对话里', { m, name });
   const kinds = [...new Set(privacy.map(({ rule }) => privacyKindLabel(rule)))].join(tx('、'));
   const missing = notes.includes('historyMissing') ? NOTES.historyMissing() : '';
-  return [missing, kinds && tx('转过去的内容里查到了：{kinds}', { kinds })].filter(Boolean);
+  return [m > 0 ? left : '', missing, kinds && tx('转过去的内容里查到了：{kinds}', { kinds })].filter(Boolean);
 }
 
 /** A note of a newer version has no sentence here, and is left out. */

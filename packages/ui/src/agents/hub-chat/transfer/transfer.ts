@@ -25,10 +25,9 @@ import {
   VIBE,
   whileRewinding,
 } from '../../chat/index.ts';
-import { dropDraft } from '../../composer/index.ts';
+import { draftOf, dropDraft } from '../../composer/index.ts';
 import { corvash } from '../../hub/index.ts';
 import { showChat } from '../../zarize/index.ts';
-import { rewindUndoState } from '../rewinding.ts';
 import { transferRecord } from './handover.ts';
 
 export type Target = Pick<TargetOption, 'shell' | 'name'>;
@@ -55,18 +54,12 @@ async function withHistory(key: string, from: TransferSource): Promise<TransferS
   return { zazeduz: { ...from.zazeduz, transcript: (await readHistory(key)) ?? [] } };
 }
 
-/** Its undo would bring back a session of the other shell. */
-function forgetRewind(key: string): void {
-  if (rewindUndoState.getState().undo?.k === key) rewindUndoState.setState({ undo: undefined });
-}
-
 /** Gives the key of the conversation that goes on. */
 async function applyTransferResult(key: string, as: string, result: TransferDone, fields?: Partial<ChatSession>) {
   const { mode, chat, session, card, handoffText: handoff } = result;
   const { harness: prev, messages, forkBase } = sessionOf(key);
   const harness = { shell: card.to.shell, ...(session && { session }) };
   if (card.from.kind === 'shell' && mode !== 'portable' && mode !== 'zazeduz') {
-    forgetRewind(key);
     await changeShell(key, harness, [...messages, transferCardMessage({ card, handoff, prev, forkBase })]);
     return key;
   }
@@ -119,18 +112,23 @@ async function undo(key: string, force: boolean): Promise<UndoResult> {
   const { card, prev, forkBase, source, locked } = sessionOf(key).messages[at]?.transfer ?? {};
   if (!card?.id) return { ok: false, error: tx('找不到这次转接的记录') };
   if (locked) return { ok: false, error: tx('转接前的文件已经还原过，不能再撤销转接') };
+  // The session file can't tell once its shell has cleared it away.
+  const since = sessionOf(key).messages.slice(at + 1);
+  if (!force && since.some(({ role, text, tools }) => role === 'assistant' && (text.trim() || tools.length > 0)))
+    return { ok: false, code: 'continued', error: tx('转接出来的会话已经被目标外壳续写过，撤销会连同新对话一起删掉') };
   const result = await corvash().transferUndo({ id: card.id, force, sid: key });
   if (!result.ok) return result;
 
-  forgetRewind(key);
   const { messages } = sessionOf(key);
   // What never reached the shell was not asked about, and so must not be lost.
-  const unsent = force ? [] : messages.slice(at + 1).filter(({ role, auto }) => role === 'user' && !auto);
+  const unsent: { text: string }[] = force ? [] : since.filter(({ role, auto }) => role === 'user' && !auto);
   const former = prev ?? (card.from.kind === 'shell' ? { shell: card.from.shell! } : undefined);
   if (former) await changeShell(key, { ...former, ...result.restore }, messages.slice(0, at), forkBase);
   else {
     if (source) await loadChat(source).then(() => showChat(splitKey(source).chatId), console.warn);
     await deleteChat(VIBE, splitKey(key).chatId);
+    const { text } = draftOf(key);
+    if (text.trim()) unsent.push({ text });
     dropDraft(key);
   }
   const back = former ? key : source;
