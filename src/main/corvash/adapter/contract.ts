@@ -10,7 +10,7 @@ import type {
 } from '@lumivane/core/channels';
 import type { ShellMeta } from '../catalog/index.ts';
 import type { HistoryItem, HistoryRead } from '../history/index.ts';
-import type { KvDeps, McpAttachment, McpServerSpec, RunTurn } from './turn.ts';
+import type { KvDeps, McpAttachment, McpServerSpec, RunTurn, TurnRequest } from './turn.ts';
 
 export type ProbeResult = { ok: boolean; state?: ShellState } & Pick<ShellInfo, 'extra' | 'badges'>;
 
@@ -57,6 +57,8 @@ type SessionOp<Options, Result> = (
 /** One conversation never has two of these under way. Positions come from `harness_head` events. */
 export interface ShellImpl {
   runTurn: RunTurn;
+  /** Starts the shell while the turn's checkpoint is taken. It must not touch the project, and the turn may never come. */
+  warmUp?(deps: KvDeps, request: Pick<TurnRequest, 'sid' | 'root' | 'info' | 'mcp'>): void;
   /** Ends what is kept for a conversation between its turns. */
   stop?(sid: string): unknown;
   stopAll?(): unknown;

@@ -187,12 +187,15 @@ describe('a restore', () => {
   it('waits for running chats, except for others while it has a copy of its own', async () => {
     const root = repository();
     expect(await service({ running: () => true }).plan('chat', root, '1')).toMatchObject({ reason: 'running' });
-    const shared = service({ others: () => ['other'] });
+    const branches: string[] = [];
+    const shared = service({ others: (_root, _sid, onlyWithin) => (onlyWithin ? branches : ['other', ...branches]) });
     expect(await shared.undo('chat', root, '1')).toMatchObject({ reason: 'shared', others: 1 });
     const copy = (await createWorktree('chat', root))!;
     await turn(shared, copy.root, 'put a.txt two');
     succeeded(await shared.plan('chat', copy.root, '1'));
     expect(await shared.gate('stranger', copy.root)).toMatchObject({ reason: 'shared' });
+    branches.push('branch');
+    expect(await shared.gate('chat', copy.root)).toMatchObject({ reason: 'shared', others: 1 });
     expect(await shared.begin('other', root)).toMatchObject({ changed: 0, skipped: [] });
   });
 

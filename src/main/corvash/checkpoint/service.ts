@@ -13,8 +13,8 @@ import { ownsWorktree } from './worktree.ts';
 export interface CpDeps {
   /** Holds the repositories of projects that have none of their own. */
   shadowDir: string;
-  /** The other chats that run now in this folder, inside it or around it. */
-  others(root: string, sid: string): string[];
+  /** The other chats that run now in this folder, inside it or, unless `onlyWithin`, around it. */
+  others(root: string, sid: string, onlyWithin?: boolean): string[];
   running(sid: string): boolean;
   limits?: Partial<Limits>;
   /** The longest that a turn waits for a snapshot. */
@@ -115,8 +115,10 @@ export function createCheckpoints(deps: CpDeps) {
   /** Whether files may be restored now. */
   async function gate(sid: string, root: string): Promise<{ ok: true } | GateRefusal> {
     if (deps.running(sid)) return { ok: false, reason: 'running', error: tx('这段对话还在运行，等它停下再还原文件') };
-    const others = deps.others(root, sid).length;
-    if (others === 0 || (await ownsWorktree(sid, root))) return { ok: true };
+    // A copy of its own shields it from the project's chats, but not from its own branches.
+    const isShielded = deps.others(root, sid).length > 0 && (await ownsWorktree(sid, root));
+    const others = deps.others(root, sid, isShielded).length;
+    if (others === 0) return { ok: true };
     const error = tx(
       '这个文件夹里还有别的 Corvash 对话在运行，还原文件会连它们的改动一起覆盖。等它们停下，或在独立工作副本里做',
     );

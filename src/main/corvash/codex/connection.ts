@@ -16,6 +16,7 @@ import { codexThreadBase, policyOf } from './params.ts';
 import { type Call, CODEX_ARGS, codexInitParams, timeLimitOf } from './protocol.ts';
 import { resumeThread } from './resume.ts';
 import type { CodexMapper } from './stream/index.ts';
+import { createSubTurns, type SubTurns } from './sub-turns.ts';
 
 export interface Conn extends Resident {
   call: Call;
@@ -29,10 +30,12 @@ export interface Conn extends Resident {
   lastMapper?: CodexMapper;
   /** The commands that have outlived their turn, each with the mapper of its card unless it was stopped. */
   lingering: Map<string, CodexMapper | undefined>;
+  subTurns: SubTurns;
   offq: OffTurnQueue;
 }
 
 export type Chat = Pick<TurnRequest, 'sid' | 'root' | 'info'>;
+type Attached = Chat & Pick<TurnRequest, 'mcp'>;
 
 /** A chat's process, lent to an operation without a turn. */
 export interface Borrowed {
@@ -58,7 +61,13 @@ function connect(resident: Resident): Conn {
   });
   ready.catch(() => resident.stop());
   const offq = createOffTurnQueue(resident, 'codex-offturn', (ctl, send) => runCodexFollow(conn, ctl, send));
-  const conn: Conn = Object.assign(resident, { call, ready, offq, lingering: new Map() });
+  const conn: Conn = Object.assign(resident, {
+    call,
+    ready,
+    offq,
+    lingering: new Map(),
+    subTurns: createSubTurns(call),
+  });
   return conn;
 }
 
@@ -71,13 +80,21 @@ export function createConnections() {
     onIdleNote: offTurn,
   });
 
+  /** Our endpoint has a new token for every turn, and a loaded thread takes no new one. */
+  function takeForTurn(deps: KvDeps, turn: Attached): Conn {
+    const key = attachKey(turn.mcp);
+    const conn = conns.take(deps, turn.sid, launchOf(turn), ({ mcpKey }) => mcpKey !== key);
+    conn.deps = deps;
+    return conn;
+  }
+
   return {
-    /** Our endpoint has a new token for every turn, and a loaded thread takes no new one. */
-    takeForTurn(deps: KvDeps, turn: TurnRequest): Conn {
-      const key = attachKey(turn.mcp);
-      const conn = conns.take(deps, turn.sid, launchOf(turn), ({ mcpKey }) => mcpKey !== key);
-      conn.deps = deps;
-      return conn;
+    takeForTurn,
+    /** Only the handshake: an open thread would run the user's hooks and servers, or an active goal. */
+    warmUp(deps: KvDeps, turn: Attached): void {
+      const conn = takeForTurn(deps, turn);
+      conn.mcpKey = attachKey(turn.mcp);
+      conn.armIdle();
     },
     async withCodexConn<Result>(deps: KvDeps, chat: Chat, use: (conn: Borrowed) => Promise<Result>): Promise<Result> {
       const { sid, root } = chat;

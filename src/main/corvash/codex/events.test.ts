@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ModelRequest, Reply } from '../../../../tests/harness/fake-model.ts';
-import { codex, openShellChat } from '../../../../tests/harness/shell-chat.ts';
+import { codex, openShellChat, until } from '../../../../tests/harness/shell-chat.ts';
 
 it('shows the thinking, patch, sub-agent and usage of the real Codex, and misses no field', {
   timeout: 120_000,
@@ -27,4 +27,26 @@ it('shows the thinking, patch, sub-agent and usage of the real Codex, and misses
   expect(folded).toContainEqual(expect.objectContaining({ type: 'tool_end', name: 'bash', isError: false }));
   expect(of('assistant_end')).toMatchObject([{ usage: { input: 120, cacheRead: 30, output: 50 } }]);
   expect(logged).not.toContain('codex-field-missing');
+});
+
+it('stops the sub-agents with their turn', { timeout: 120_000 }, async (test) => {
+  const { deps, model, send, started, processes } = await openShellChat(test, codex, { level: 'bypass' });
+  const followed: unknown[] = [];
+  deps.follow = (_sid, spec) => followed.push(spec) > 0;
+  const spawns = ['runs', 'thinks'].map((name) => ({
+    name: 'collaboration.spawn_agent',
+    args: { task_name: name, message: 'Look around' },
+  }));
+  const [main, child]: Reply[][] = [[{ tools: spawns }], [codex.run('tail -f /dev/null')]];
+  const next = ({ headers }: ModelRequest): Reply =>
+    (headers['x-openai-subagent'] ? child : main)!.shift() ?? { text: 'Hm', end: 'stall' };
+  model.reply(...Array(8).fill(next));
+  const run = send('Go');
+  await started('tail -f /dev/null');
+  await until(() => model.requests.length === 4);
+  run.ctl.abort!();
+  await run.ended;
+  await until(async () => !(await processes()).some(({ command }) => command.includes('tail')));
+  await until(() => model.requests.filter(({ aborted }) => aborted).length === 2);
+  expect([model.requests.length, followed]).toEqual([4, []]);
 });

@@ -28,6 +28,7 @@ export function createFeed(conn: Conn, isStopped: () => boolean) {
     const owner = conn.lingering.get(itemIdOf(note));
     if (owner) return owner.feed(note);
     const sub = subThreadOf(conn, note.params);
+    if (sub) conn.subTurns.hear(sub, note);
     if (sub) return (mapper.agentOf(sub) ? mapper : (earlier ?? mapper)).feed(note);
     if (note.method === 'turn/completed')
       for (const id of mapper.openCommands()) conn.lingering.set(id, isStopped() ? undefined : mapper);

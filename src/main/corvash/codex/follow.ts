@@ -11,12 +11,16 @@ const FOLLOW_MAX_MS = 3_600_000;
 export function offTurn(conn: Conn, note: Notification): void {
   const { method, params } = note;
   if (isMuted(conn, note)) return;
+  const sub = subThreadOf(conn, params);
+  if (sub) conn.subTurns.hear(sub, note);
+  // The last words of a sub-agent must not set a stopped chat running again.
+  if (sub && conn.subTurns.isHalted()) return;
   // A short turn may be over before the hub has begun to show it.
   const endsQueued = method === 'turn/completed' && conn.offq.size() > 0;
   if (conn.thread && (method === 'turn/started' || method.startsWith('item/') || endsQueued)) {
     conn.offq.add(note);
     conn.armIdle();
-    conn.offq.ask(method, subThreadOf(conn, params) ? 'sub' : 'main');
+    conn.offq.ask(method, sub ? 'sub' : 'main');
   } else conn.log('codex-note', method);
 }
 

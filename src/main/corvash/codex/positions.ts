@@ -19,6 +19,9 @@ export function checkPosition(position: string | undefined): void {
   if (position !== undefined && !TURN_ID.test(position)) throw notFound();
 }
 
+/** Codex lists the turns of a history that was written for it, but cuts at none of them. */
+export const isBroughtIn = (turnId = ''): boolean => /^rollout-\d+$/.test(turnId);
+
 /** The oldest come first. */
 export async function listTurns(call: Call, threadId: string): Promise<ThreadTurn[]> {
   const turns: ThreadTurn[] = [];

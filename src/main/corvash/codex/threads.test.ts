@@ -93,6 +93,22 @@ it('goes on from a history that was brought in, also after an addition, a rollba
   expect(await history()).toEqual(['tide', 'one', 'elsewhere', 'three']);
 });
 
+it('forks and rolls back inside a history that was brought in', async (test) => {
+  const { adapter, deps, target, state, say, heard, history, rollback } = await openChat(test);
+  const items = ['a', 'b', 'c'].flatMap((text): HistoryItem[] => [
+    { kind: 'user', text },
+    { kind: 'assistant', text: text.toUpperCase() },
+  ]);
+  state.session = (await adapter.injectHistory!(deps, { ...target(), items })).session;
+  await say('one');
+  const { session } = await adapter.fork!(deps, { ...target(), atTurn: 1 });
+  await rollback({ turns: 2 });
+  expect(await history()).toEqual(['a', 'A', 'b', 'B']);
+  expect(await rollback({ turns: 2 })).toEqual({ session: '' });
+  await say('other', { session });
+  expect(heard()).toEqual(['a', 'A', 'other']);
+});
+
 it('runs a goal after a plan turn, and takes back all of its turns at once', async (test) => {
   const { adapter, deps, model, state, target, turn, say, history, rollback, goalOp } = await openChat(test);
   state.level = 'plan';

@@ -1,11 +1,11 @@
 // What is done to a chat's thread without a turn. None of it touches the project's files.
 import type { RolledBack } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import type { ShellImpl } from '../adapter/index.ts';
-import { codexHome, injectViaRpc, writeCodexRollout } from '../transcript/index.ts';
-import type { Borrowed, Connections } from './connection.ts';
+import type { KvDeps, ShellImpl } from '../adapter/index.ts';
+import { codexHome, injectViaRpc, readCodexHistoryFile, writeCodexRollout } from '../transcript/index.ts';
+import type { Borrowed, Chat, Connections } from './connection.ts';
 import { codexGoalClear, codexGoalGet, codexGoalSet } from './goals.ts';
-import { checkPosition, firstDropped, lastKept, listTurns } from './positions.ts';
+import { checkPosition, firstDropped, isBroughtIn, lastKept, listTurns } from './positions.ts';
 import type { Call, OpenedThread } from './protocol.ts';
 import { ResumeError } from './resume.ts';
 
@@ -43,6 +43,17 @@ async function cutBefore(call: Call, threadId: string, beforeTurnId: string): Pr
   }
 }
 
+/** A new thread of the first `count` messages of the user, with their answers. Without any there is no thread. */
+async function writeBeginning({ env }: KvDeps, { root, info }: Chat, threadId: string, count: number) {
+  if (count === 0) return { session: '' };
+  const { items, meta } = await readCodexHistoryFile(env, threadId);
+  if (meta.compactions) throw new Error(tx('找不到这一轮的位置'));
+  const next = items.filter(({ kind }) => kind === 'user')[count];
+  const kept = next ? items.slice(0, items.indexOf(next)) : items;
+  const { session } = await writeCodexRollout({ home: codexHome(env), root, items: kept, version: info.version });
+  return { session };
+}
+
 type ThreadOps = Required<Pick<ShellImpl, 'fork' | 'rollback' | 'goalOp' | 'injectHistory'>>;
 
 export const createThreadOps = ({ withCodexConn }: Connections): ThreadOps => ({
@@ -52,6 +63,7 @@ export const createThreadOps = ({ withCodexConn }: Connections): ThreadOps => ({
     return withCodexConn(deps, chat, async (conn) => {
       const isCounted = !head && atTurn !== undefined;
       const lastTurnId = isCounted ? lastKept(await listTurns(conn.call, session), atTurn) : head;
+      if (isCounted && isBroughtIn(lastTurnId)) return writeBeginning(deps, chat, session, atTurn);
       const copy = await copyThread(conn.call, session, { lastTurnId });
       await conn.end();
       return { session: copy };
@@ -63,7 +75,10 @@ export const createThreadOps = ({ withCodexConn }: Connections): ThreadOps => ({
     checkPosition(drop ?? keep);
     return withCodexConn(deps, chat, async (conn) => {
       await loadAtRest(conn, session).catch(explainLoss);
-      const beforeTurnId = firstDropped(await listTurns(conn.call, session), { drop, keep, turns });
+      const listed = await listTurns(conn.call, session);
+      const beforeTurnId = firstDropped(listed, { drop, keep, turns });
+      const kept = listed.filter(({ isUsers }) => isUsers).findIndex(({ id }) => id === beforeTurnId);
+      if (kept >= 0 && isBroughtIn(beforeTurnId)) return writeBeginning(deps, chat, session, kept).finally(conn.end);
       return cutBefore(conn.call, session, beforeTurnId).finally(conn.end);
     });
   },

@@ -152,6 +152,7 @@ export async function runCodexTurn(
     const hasGoal = mapper.goalActive || isSettingGoal;
     void (threadId && commands.length > 0 ? reclaim(threadId, commands) : endCommands?.());
     interrupt();
+    conn.subTurns.halt();
     if (threadId && hasGoal) pauseGoal(threadId).catch(() => {});
     conn.log('codex-abort', mapper.turnId ? 'in-turn' : 'setup');
     fallback = setTimeout(conn.stop, mapper.turnId || hasGoal ? STOP_GRACE_MS : 0).unref();
@@ -214,6 +215,7 @@ export async function runCodexTurn(
     mcpConflict,
   });
   conn.turn = { onNote, onReq, onExit: () => fail(() => [crashOf(conn)]) };
+  conn.subTurns.release();
   // An older turn's start or end would take this one over.
   const dropped = conn.offq.drain().length;
   if (dropped > 0) conn.log('codex-offturn', 'dropped', dropped);

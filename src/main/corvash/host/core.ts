@@ -27,7 +27,7 @@ export function ensure(): NonNullable<typeof built> {
   let loginPath: string | undefined;
 
   const checkpoints = hubCheckpoints({
-    others: (root, sid) => core.othersAt(root, sid),
+    others: (...asked) => core.othersAt(...asked),
     running: (sid) => core.running(sid),
     log: (line) => log('-', 'checkpoint', line),
   });

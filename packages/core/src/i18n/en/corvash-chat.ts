@@ -46,6 +46,8 @@ export default {
   这里不能用目标: 'Goals can’t be used here',
   这段对话还没有目标: 'This chat has no goal yet',
   '工作副本已移除，对话回到项目文件夹': 'The working copy is removed; the chat goes on in the project folder',
+  '对话回到项目文件夹。还有别的对话在用这份工作副本，它和里面的改动都留着':
+    'The chat goes on in the project folder. Another chat still uses the working copy, so it stays with its changes',
   独立工作副本: 'Separate working copy',
   结束工作副本: 'Finish the working copy',
   改动都已合并时才会移除: 'It is removed only if all its changes are merged',

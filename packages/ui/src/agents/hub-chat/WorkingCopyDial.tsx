@@ -3,20 +3,26 @@ import { FolderGit2, GitBranch } from 'lucide-react';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ConfirmDialog } from '../../kit/controls/index.ts';
-import { patchSession, saveChat, sessionOf, useSession, whileRewinding } from '../chat/index.ts';
+import { isFolderShared, patchSession, saveChat, sessionOf, useSession, whileRewinding } from '../chat/index.ts';
 import type { ChatViewProps } from '../chat-places/index.ts';
 import { attempt, Dial, DialItem } from '../composer/index.ts';
 import { corvash } from '../hub/index.ts';
 import { chosenProject } from '../zarize/index.ts';
 
-/** Removes the copy and goes on in the project itself. Gives the copy's folder when it stays because it holds work. */
+/**
+ * Goes on in the project itself, and removes the copy unless another conversation works in it. Gives the copy's folder
+ * when the conversation stays there because it holds work.
+ */
 async function finishCopy(sid: string, force: boolean): Promise<string | undefined> {
   const { project: root = '', workingCopy, running } = sessionOf(sid);
   if (running) throw new Error(tx('上一条还在进行中'));
-  const finished = await corvash().worktreeFinish({ sid, root, force });
-  if (!finished.ok) throw new Error(finished.error);
-  if (!finished.removed) return finished.dir;
-  // The shell's session and the checkpoints belong to the folder that is gone.
+  const isShared = await isFolderShared(sid, root);
+  if (!isShared) {
+    const finished = await corvash().worktreeFinish({ sid: workingCopy!.owner ?? sid, root, force });
+    if (!finished.ok) throw new Error(finished.error);
+    if (!finished.removed) return finished.dir;
+  }
+  // The shell's session and the checkpoints belong to the folder that it leaves.
   await corvash().cpPrune({ sid, root: workingCopy!.of });
   const { harness, messages } = sessionOf(sid);
   patchSession(sid, {
@@ -27,7 +33,10 @@ async function finishCopy(sid: string, force: boolean): Promise<string | undefin
     forkBase: messages.length,
   });
   await saveChat(sid);
-  useAppStore.getState().showToast(tx('工作副本已移除，对话回到项目文件夹'));
+  const outcome = isShared
+    ? tx('对话回到项目文件夹。还有别的对话在用这份工作副本，它和里面的改动都留着')
+    : tx('工作副本已移除，对话回到项目文件夹');
+  useAppStore.getState().showToast(outcome);
 }
 
 /** Before the first message the choice of a separate working copy; afterwards that copy. */

@@ -92,7 +92,14 @@ export function installMenuFitting(): void {
   const fit = (menus: Iterable<HTMLElement>) => {
     for (const menu of menus) fitPopover(menu);
   };
+  // It also tells of a menu that has left the page.
+  const sizes = new ResizeObserver((entries) => {
+    const menus = entries.map(({ target }) => target as HTMLElement);
+    for (const menu of menus) if (!menu.isConnected) sizes.unobserve(menu);
+    requestAnimationFrame(() => fit(menus));
+  });
   onAdded((menus) => {
+    for (const menu of menus) sizes.observe(menu);
     requestAnimationFrame(() => fit(menus));
     setTimeout(() => fit(menus), SETTLED);
   });

@@ -100,7 +100,6 @@ export function createCards(check: FieldCheck) {
       return [];
     },
     changes: (id: string): CodexChange[] | undefined => cards.get(id)?.changes,
-    knows: (id: string): boolean => cards.has(id),
     openCommands: (): string[] => open().flatMap(([id, { type }]) => (type === 'commandExecution' ? [id] : [])),
   };
 }

@@ -151,8 +151,6 @@ export function createCodexMapper(mainThread?: () => string | undefined, onWarn?
     },
     /** Of a file change of the main thread, for its approval. */
     changes: cards.changes,
-    /** Whether this mapper drew that card. What a command says after its turn belongs on it. */
-    knows: cards.knows,
     /** The item ids of the commands that have not ended. */
     openCommands: cards.openCommands,
     agentOf: subAgents.nameOf,

@@ -10,6 +10,7 @@ import type { ChatMessage, ChatSession, Transfer } from '../model/types.ts';
 import { sendConfig } from '../options/config.ts';
 import { defaultPerm } from '../options/preferences.ts';
 import { copyOf } from './branch.ts';
+import { sharedCopy } from './working-copy.ts';
 
 /** What only the former shell's session could tell. */
 const OF_THE_SHELL = ['actualModel', 'limits', 'harnessCtx', 'goal', 'bg', 'interrupted', 'noCheckpoint'] as const;
@@ -46,6 +47,7 @@ export async function createTransferChat(
   if (transcript) await replaceHistory(key, transcript as Message[]);
   patchSession(key, {
     ...{ title: transferTitle(title || tx('对话')), project, perm: defaultPerm.get(), vibeMode: 'full' },
+    workingCopy: sharedCopy(source),
     ...fields,
     loaded: true,
   });

@@ -196,3 +196,14 @@ it.each([
   expect(host.agent.prompt.mock.lastCall?.[1]).toContain(note);
   expect(page.session().messages[1]?.plans).toMatchObject([{ state }]);
 });
+
+it('takes no answer to a plan that a later turn has passed', async () => {
+  const plans = [{ id: 'p', text: 'Plan', state: 'ready' }];
+  const host = fakeHost({
+    ...SAVED,
+    messages: [SAVED.messages[0], { ...SAVED.messages[1], plans }, ...SAVED.messages],
+  });
+  const page = await host.openChat();
+  void page.answerPlan(KEY, 'p', 'auto');
+  expect([page.session().perm === 'auto', page.session().messages[1]?.plans]).toEqual([false, plans]);
+});
