@@ -1,14 +1,15 @@
 import { DOMParser } from '@xmldom/xmldom';
-import { strToU8, zipSync } from 'fflate';
+import { strFromU8, strToU8, zipSync } from 'fflate';
 import katex from 'katex';
 import { expect, it } from 'vitest';
 import { ommlParaToTex, ommlToTex, openPackage } from './index.ts';
 
-const archive = () => zipSync({ 'Word/a.xml': strToU8('渡'.repeat(9000)) });
+const archive = (content = strToU8('渡'.repeat(9000))) => zipSync({ 'Word/a.xml': content });
+/** Too large, also when packed, to be unpacked in one step. */
+const long = strToU8(Array.from({ length: 90_000 }, (_, n) => n).join());
 
 /** Changes a field of the first entry in the archive's directory. */
-function forged(field: number, value: number): Uint8Array {
-  const bytes = archive();
+function forged(field: number, value: number, bytes = archive()): Uint8Array {
   const view = new DataView(bytes.buffer);
   view.setUint32(view.getUint32(bytes.length - 6, true) + field, value, true);
   return bytes;
@@ -16,6 +17,7 @@ function forged(field: number, value: number): Uint8Array {
 
 it('reads an entry whatever the case of its name', () => {
   expect(openPackage(archive()).text('word/A.xml')).toBe('渡'.repeat(9000));
+  expect(openPackage(archive(long)).text('word/A.xml')).toBe(strFromU8(long));
   expect(openPackage(archive()).read('other')).toBeUndefined();
 });
 
@@ -26,6 +28,9 @@ it.each([
   ['a password', forged(8, 0x80001), '密码'],
   ['a bomb', forged(24, 2 ** 31), '大得不正常'],
   ['a bomb that calls itself small', forged(24, 10), '大得不正常'],
+  ['a long one that does', forged(24, 10, archive(long)), '大得不正常'],
+  ['an entry that is shorter than it says', forged(24, 27_001), '不完整'],
+  ['a cut entry', forged(20, 30), '不完整'],
 ])('refuses %s', (_, bytes, message) => {
   expect(() => openPackage(bytes).read('Word/a.xml')).toThrow(message);
 });

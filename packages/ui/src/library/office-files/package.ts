@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { Inflate } from 'fflate';
+import { Inflate, inflateSync } from 'fflate';
 
 /** A zip archive whose entries are unpacked when they are asked for. */
 export interface Package {
@@ -19,6 +19,7 @@ interface Entry {
   size: number;
   method: number;
   encrypted: boolean;
+  unpacked?: Uint8Array;
 }
 
 const MB = 2 ** 20;
@@ -72,21 +73,31 @@ function readDirectory(bytes: Uint8Array, view: DataView): Map<string, Entry> {
   return entries;
 }
 
-function inflate(packed: Uint8Array, size: number): Uint8Array {
-  const bytes = new Uint8Array(size);
+/** Unpacks into `bytes`, and tells how many there were; it stops soon after they are full. */
+function inflateInto(bytes: Uint8Array, packed: Uint8Array): number {
+  // A stream takes 200 kB of its own, however small the entry is.
+  if (packed.length <= STEP) return inflateSync(packed, { out: bytes }).length;
   let written = 0;
   const stream = new Inflate((chunk) => {
-    if (written + chunk.length <= size) bytes.set(chunk, written);
+    if (written + chunk.length <= bytes.length) bytes.set(chunk, written);
     written += chunk.length;
   });
+  for (let at = 0; at < packed.length && written < bytes.length; at += STEP)
+    stream.push(packed.subarray(at, at + STEP), at + STEP >= packed.length);
+  return written;
+}
+
+function inflate(packed: Uint8Array, size: number): Uint8Array {
+  // The spare byte shows an entry that is larger than it says.
+  const bytes = new Uint8Array(size + 1);
+  let written: number;
   try {
-    for (let at = 0; at < packed.length && written <= size; at += STEP)
-      stream.push(packed.subarray(at, at + STEP), at + STEP >= packed.length);
+    written = inflateInto(bytes, packed);
   } catch {
     throw damaged();
   }
   if (written !== size) throw written > size ? tooLarge() : damaged();
-  return bytes;
+  return bytes.subarray(0, size);
 }
 
 function decodeText(bytes: Uint8Array): string {
@@ -96,9 +107,10 @@ function decodeText(bytes: Uint8Array): string {
 
 /**
  * Opens an Office file or an e-book. Throws, in words for the user, when it is empty, no archive, cut off, locked, or
- * would unpack to more than a document can be. Names are found whatever their case.
+ * would unpack to more than a document can be. Names are found whatever their case. With `keepsXml` an XML entry is
+ * unpacked only once.
  */
-export function openPackage(bytes: Uint8Array): Package {
+export function openPackage(bytes: Uint8Array, { keepsXml = false } = {}): Package {
   if (bytes.length === 0) throw new Error(tx('文件是空的'));
   if (isCompoundFile(bytes)) throw locked();
   if (!isZip(bytes)) throw new Error(tx('文件的内容和扩展名不符，可能是别的格式'));
@@ -122,7 +134,11 @@ export function openPackage(bytes: Uint8Array): Package {
     if (offset + 30 > bytes.length) throw damaged();
     const start = offset + 30 + view.getUint16(offset + 26, true) + view.getUint16(offset + 28, true);
     const packed = bytes.subarray(start, start + packedSize);
-    if (method === DEFLATED) return inflate(packed, size);
+    if (method === DEFLATED) {
+      const unpacked = entry.unpacked ?? inflate(packed, size);
+      if (keepsXml && name.endsWith('.xml')) entry.unpacked = unpacked;
+      return unpacked;
+    }
     if (method !== STORED || packed.length !== size) throw damaged();
     return packed;
   }

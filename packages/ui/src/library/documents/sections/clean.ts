@@ -32,9 +32,16 @@ const config: Config = {
 
 let purifier: DOMPurify | undefined;
 
+/** The settings are given once: with each call, all lists would be built anew. */
+function createPurifier(): DOMPurify {
+  const made = createDomPurify(window);
+  if (!made.isSupported) throw new Error('HTML can only be cleaned in a page');
+  made.setConfig(config);
+  return made;
+}
+
 /** Leaves in a detached tree only what texts consist of, by an allow-list of elements and attributes. */
 export function cleanTree(root: HTMLElement): void {
-  purifier ??= createDomPurify(window);
-  if (!purifier.isSupported) throw new Error('HTML can only be cleaned in a page');
-  purifier.sanitize(root, config);
+  purifier ??= createPurifier();
+  purifier.sanitize(root);
 }

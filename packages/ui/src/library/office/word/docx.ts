@@ -10,10 +10,10 @@ const MOST_XML = 64 * 2 ** 20;
 
 /** A .docx file as HTML, with its pictures as data addresses and placeholders for its formulas. */
 export async function docxToHtml(file: Uint8Array): Promise<WordHtml> {
-  const archive = openPackage(file);
+  const archive = openPackage(file, { keepsXml: true });
   if (!archive.names.some((name) => /^word\//i.test(name))) throw new Error(tx('不是 Word 文档'));
   checkPackage(archive, MOST_XML);
-  const { bytes, formulas } = extractDocxMath(file);
+  const { bytes, formulas } = extractDocxMath(file, archive);
   // The converter's build for pages reads the first, that for Node the second.
   const input = { arrayBuffer: bytes, buffer: bytes } as unknown as { arrayBuffer: ArrayBuffer };
   const { value } = await mammoth.convertToHtml(input, { styleMap, convertImage: mammoth.images.dataUri });

@@ -1,5 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, it } from 'vitest';
+import { openPackage } from '../../office-files/index.ts';
 import { extractDocxMath } from './math.ts';
 import { fillPlaceholders } from './placeholders.ts';
 
@@ -20,7 +21,8 @@ it.each([
     `<w:p><w:txbxContent><w:p>${run('$a$')}</w:p></w:txbxContent>${run('')}</w:p>`,
   ],
 ])('puts the formulas of %s in their places', (body, wanted) => {
-  const { bytes, formulas } = extractDocxMath(fileOf(body));
+  const file = fileOf(body);
+  const { bytes, formulas } = extractDocxMath(file, openPackage(file));
   const html = strFromU8(unzipSync(bytes)[PART]!);
   expect(fillPlaceholders({ html, formulas }, (tex, display) => (display ? `$$${tex}$$` : `$${tex}$`))).toContain(
     `>${wanted}</w:document>`,

@@ -1,6 +1,6 @@
 import { DOMParser } from '@xmldom/xmldom';
 import { strToU8, zipSync } from 'fflate';
-import { ommlParaToTex, ommlToTex, openPackage, type Package } from '../../office-files/index.ts';
+import { ommlParaToTex, ommlToTex, type Package } from '../../office-files/index.ts';
 import { type Formula, placeholder } from './placeholders.ts';
 
 const TEXT_PARTS = ['word/document.xml', 'word/footnotes.xml', 'word/endnotes.xml'];
@@ -36,12 +36,10 @@ function liftFormulas(xml: string, formulas: Formula[]): string {
 }
 
 /** Puts placeholders where a Word file has formulas, which the converter would drop. Other files pass unchanged. */
-export function extractDocxMath(bytes: Uint8Array): { bytes: Uint8Array; formulas: Formula[] } {
+export function extractDocxMath(bytes: Uint8Array, archive: Package): { bytes: Uint8Array; formulas: Formula[] } {
   const formulas: Formula[] = [];
   const changed = new Map<string, Uint8Array>();
-  let archive: Package;
   try {
-    archive = openPackage(bytes);
     for (const name of TEXT_PARTS) {
       const xml = archive.text(name);
       if (xml?.includes('oMath')) changed.set(name, strToU8(liftFormulas(xml, formulas)));
