@@ -7,8 +7,8 @@ import { type Steps, take } from './steps.ts';
 export type Content = Uint8Array | { copyOf: string };
 
 export interface SaveOptions {
-  /** Permissions in place of those that the file has. */
-  mode?: number;
+  /** Permissions in place of those that the file has. Null for a file that is known to be new. */
+  mode?: number | null;
   /** Writes into the file itself, so that it keeps its owner and its hard links. */
   inPlace?: boolean;
 }
@@ -98,7 +98,7 @@ export function* replace(
 ): Steps<void> {
   const temporary = temporaryName(target);
   try {
-    yield* fill(disk, temporary, content, mode ?? (yield* take(disk.mode(target))));
+    yield* fill(disk, temporary, content, mode === undefined ? yield* take(disk.mode(target)) : mode);
     if (!inPlace && (yield* renameOver(disk, temporary, target))) return yield* take(disk.flushFolder(dirname(target)));
     if ('copyOf' in content) throw new Error(tx('{target} 正被别的程序占用', { target }));
     yield* writeInto(disk, target, content, temporary);

@@ -171,7 +171,7 @@ export function nodeLocal(root: string): Local {
           const kept = await placeInTrash(path);
           await link(place, kept).catch(() => writing.copy(place, kept));
         }
-        if (content instanceof Uint8Array) await writing.save(place, content);
+        if (content instanceof Uint8Array) await writing.save(place, content, found ? {} : { mode: null });
         else await writing.move(content.place, place);
         return settle(place);
       });
