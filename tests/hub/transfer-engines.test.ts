@@ -168,7 +168,7 @@ it('goes back and forth with only what is new, also after compactions', LONG, as
     const { mode, card } = await chat.move(to);
     expect([mode, card.notes.at(-1), card.from.branched]).toEqual(['resume', 'compacted', undefined]);
     await chat.say('Which words?');
-    expect([`${word}tree`, `${word}wood`].map(timesSent)).toEqual([1, 1]);
+    expect([`${word}tree`, `${word}wood`, 'alder', 'birch', 'cedar'].map(timesSent)).toEqual([1, 1, 1, 1, 1]);
   }
 });
 
@@ -185,6 +185,23 @@ it('sends the block again after a rollback of the message that carried it', LONG
   expect(['larch', 'A slip'].map(timesSent)).toEqual([1, 0]);
   await chat.say('And again.');
   expect(timesSent('larch')).toBe(1);
+});
+
+it('sends a block once although its message has failed, and to a fork without that message too', LONG, async () => {
+  const chat = new Chat('claude');
+  await chat.say('Begin.');
+  await chat.move('cursor');
+  await chat.say('Cursor hears of a willow.');
+  await chat.move('claude');
+  model.always({ error: { status: 400, message: 'No credit' } });
+  await runTurn(app.page, chat.sid, chat.config, 'In vain.', 'allow').finally(() => model.always('Noted.'));
+  const fork = new Chat('claude');
+  const forked = await hub.fork({ sid: chat.sid, root, harness: chat.harness, as: fork.sid });
+  fork.session = forked.ok ? forked.session : '';
+  for (const each of [chat, fork]) {
+    await each.say('Once more.');
+    expect(timesSent('willow')).toBe(1);
+  }
 });
 
 it('keeps the beginning of a chat over two portable moves', LONG, async () => {
@@ -260,7 +277,7 @@ it('leaves the shells’ folders as they were when the disk is full', LONG, asyn
   expect(sessionFiles()).toEqual(before);
 });
 
-it('leaves no half of a session when it is killed while writing', LONG, async () => {
+it('leaves no half of a session when it is killed while writing, and clears up at the next start', LONG, async () => {
   const move = (transcript: object[]) =>
     hub.transfer({ sid: newSid(), root, from: { zazeduz: { transcript } }, to: 'codex' });
   const said = { role: 'user', content: 'Long. '.repeat(2000) };
@@ -273,4 +290,7 @@ it('leaves no half of a session when it is killed while writing', LONG, async ()
   const after = Object.entries(sessionFiles());
   expect(after).toHaveLength(Object.keys(before).length + 1);
   expect(Object.fromEntries(after.filter(([name]) => !name.endsWith('.tmp')))).toEqual(before);
+  app = await app.restart();
+  await app.page.evaluate(() => window.kq.agent.corvash.transferLedger({ sid: 'any' }));
+  expect(sessionFiles()).toEqual(before);
 });

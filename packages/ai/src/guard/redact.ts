@@ -1,17 +1,25 @@
 const SECRET_NAME = /key|token|secret|passw|pwd|credential|authorization|cookie|密码|密钥/i;
 /** The look-behind keeps a long name from being tried again at each of its letters. */
 const NAMED = /(?<![\w-])([\w-]{1,64}|密码|密钥)["']?[ \t]{0,8}[:=：][ \t]{0,8}/g;
+/** Quick to try, and spares most texts the look at each of their names. */
+const MAY_BE_NAMED = new RegExp(`(?:${SECRET_NAME.source})[\\w-]{0,64}["']?[ \\t]{0,8}[:=：]`, 'i');
 const VALUE = /"(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|(?:(?:Bearer|Basic) )?[^\s,;&"'}]+/y;
 const SHAPES = [
   /-----BEGIN [A-Z\d ]{0,30}PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z\d ]{0,30}PRIVATE KEY-----|$)/g,
   /(?<![\w-])(?:sk-|[sr]k_(?:live|test)_|gh[pousr]_|github_pat_|glpat-|xox[abprs]-|hf_|AIza)[\w-]{8,}/g,
   /\bA[KS]IA[A-Z\d]{12,}/g,
   /(?<![\w-])eyJ[\w-]{5,}\.[\w-]{5,}\.[\w-]*/g,
-  /(?<=\bBearer )[\w.~+/=-]{8,}/g,
-  /(?<=:\/\/[^\s/@:]{1,64}:)[^\s/@]{1,256}(?=@)/g,
 ];
+const BEARER = /(?<=\bBearer )[\w.~+/=-]{8,}/g;
+const ADDRESS_PASSWORD = /(:\/\/[^\s/@:]{1,64}:)[^\s/@]{1,256}(?=@)/g;
+
+function maskShapes(text: string): string {
+  const rest = SHAPES.reduce((each, shape) => each.replace(shape, '***'), text);
+  return (rest.includes('Bearer ') ? rest.replace(BEARER, '***') : rest).replace(ADDRESS_PASSWORD, '$1***');
+}
 
 function maskNamedValues(text: string): string {
+  if (!MAY_BE_NAMED.test(text)) return text;
   let masked = '';
   let copied = 0;
   for (const { 0: head, 1: name, index } of text.matchAll(NAMED)) {
@@ -28,4 +36,4 @@ function maskNamedValues(text: string): string {
 
 /** Masks what looks like a key, token or password, and then cuts the text to `max` characters. */
 export const redact = (text: string, max = Number.POSITIVE_INFINITY): string =>
-  maskNamedValues(SHAPES.reduce((rest, shape) => rest.replace(shape, '***'), text)).slice(0, max);
+  maskNamedValues(maskShapes(text)).slice(0, max);

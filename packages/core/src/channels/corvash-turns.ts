@@ -36,7 +36,12 @@ export interface ChatRef {
 }
 
 /** Keeps the turns up to `head`, else the first `atTurn`, else all. Positions come from `harness_head` events. */
-export type ForkOpts = ChatRef & { head?: string; atTurn?: number };
+export type ForkOpts = ChatRef & {
+  head?: string;
+  atTurn?: number;
+  /** The chat that will go on in the fork. */
+  as?: string;
+};
 
 /** Drops the turns from `drop` on, or those after `keep`, or else the last `turns`. */
 export type RollbackOpts = ChatRef & { turns?: number; drop?: string; keep?: string };

@@ -80,7 +80,7 @@ describe.concurrent('a branch', { timeout: 180_000 }, () => {
   async function remembered(chat: ShellChat, session: string) {
     await chat.turn('Go on', { session });
     const heard = chat.model.requests.at(-1)!.body.messages.map(textOf).join();
-    return heard.match(/ALPHA|BETA|SUMMARY/g);
+    return heard.match(/ALPHA|BETA|SUMMARY|KEPT/g);
   }
 
   it('is cut at a slash command and at a picture without words', async (test) => {
@@ -88,7 +88,10 @@ describe.concurrent('a branch', { timeout: 180_000 }, () => {
     chat.model.always('Noted');
     const first = await say(chat, '/hi');
     const second = await say(chat, '', { images: [{ data: PICTURE, mimeType: 'image/png' }] });
-    const third = await say(chat, '/hi');
+    const third = await say(chat, '/hi to you');
+    const { items } = await chat.adapter.readHistory!(chat.deps, chat.target());
+    const said = [{ text: '/hi' }, { text: '', images: [expect.any(String)] }, { text: '/hi to you' }];
+    expect(items.filter(({ kind }) => kind === 'user')).toMatchObject(said);
     expect([await fork(chat, first), await without(chat, second), await without(chat, third)]).toEqual(
       [first, first, second].map((head) => `${chat.state.session}@${head}`),
     );
@@ -110,13 +113,18 @@ describe.concurrent('a branch', { timeout: 180_000 }, () => {
 
   it('keeps the summary of a compaction', async (test) => {
     const chat = await openShellChat(test, claudeCode);
-    chat.model.reply('Noted', 'SUMMARY');
+    chat.model.reply('Noted', 'KEPT', 'SUMMARY');
     chat.model.always('Noted');
-    await chat.turn('ALPHA');
+    const swallowed = await say(chat, 'ALPHA');
+    await chat.turn('And more');
     await chat.turn('/compact');
     const forked = await fork(chat);
     expect(await without(chat, await say(chat, 'BETA'))).toBe(forked);
-    expect(await remembered(chat, forked)).toEqual(['SUMMARY']);
+    await expect(fork(chat, swallowed)).rejects.toThrow('找不到这一轮的位置');
+    const older = { ...chat.target(), info: { ...claudeCode.info, version: '2.1.300' } };
+    const { session: copy } = await chat.adapter.fork!(chat.deps, older);
+    expect(await remembered(chat, forked)).toEqual(['SUMMARY', 'KEPT']);
+    expect(await remembered(chat, copy)).toEqual(['SUMMARY', 'KEPT', 'BETA']);
   });
 
   it('is taken from a session that has entered a working copy', async (test) => {

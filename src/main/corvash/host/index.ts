@@ -14,6 +14,7 @@ import { pruneImageStash, setImageStash } from '../media/index.ts';
 import { privacyGate } from '../privacy/index.ts';
 import { asks } from '../questions/index.ts';
 import { pushSettings } from '../reminders/index.ts';
+import { sweepUnfinished } from '../transcript/index.ts';
 import { createTransferOps } from '../transfer/index.ts';
 import { createOps, type PromptOpts } from '../turns/index.ts';
 import { updatingMsg } from '../updates/index.ts';
@@ -45,6 +46,7 @@ export function startHost(host: CorvashHost, provider: () => McpProvider | undef
   setImageStash(hubPath('images'));
   void pruneImageStash();
   for (const folder of ['run', 'tmp']) sweepRunDir(hubPath(folder));
+  sweepUnfinished(hubPath('unfinished'));
   journal.prune();
   onApp('willQuit', corvashStopAll);
 }

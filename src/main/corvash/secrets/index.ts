@@ -15,6 +15,8 @@ const TOKEN =
 const WEB_TOKEN = /(?:\b|(?<=\\[nrt]))eyJ[\w-]{5,}(\.[\w-]{5,}\.[\w-]*)?/g;
 const ASSIGNMENT =
   /(?<!\w)(?=\w*?(?:SECRET|TOKEN|PASSW(?:OR)?D|PWD|(?:API|ACCESS|PRIVATE|_)KEY|KEY_|CREDENTIAL|AUTH|COOKIE|SESSION))(\w+\s*=\s*)(?:"[^"\n]*"|'[^'\n]*'|[^\s"']+)/gi;
+/** Quick to try, and true wherever `ASSIGNMENT` could match. */
+const MAY_ASSIGN = /(?:SECRET|TOKEN|PASSW|PWD|KEY|CREDENTIAL|AUTH|COOKIE|SESSION)(?:\w{0,64}\s*=|\w{65})/i;
 const SECRET_QUERY = /[?&](?=[\w.-]*=)[\w.-]*?(?:auth|token|key|secret|pass|sig|credential)/i;
 
 const maskTokens = (text: string) => text.replace(TOKEN, '***').replace(WEB_TOKEN, (all, rest) => (rest ? '***' : all));
@@ -30,7 +32,10 @@ export const redactTokens = (text: string): string =>
   );
 
 /** Also whatever is assigned to a secret-looking name. */
-export const redactOutput = (text: string): string => redact(redactTokens(text).replace(ASSIGNMENT, '$1***'));
+export function redactOutput(text: string): string {
+  const rest = redactTokens(text);
+  return redact(MAY_ASSIGN.test(rest) ? rest.replace(ASSIGNMENT, '$1***') : rest);
+}
 
 export const hasSecretShape = (value: string): boolean =>
   maskTokens(value) !== value ||

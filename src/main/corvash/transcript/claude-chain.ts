@@ -44,6 +44,27 @@ function withParallelCalls(chain: Set<Row>, rows: Row[]): Row[] {
   });
 }
 
+/**
+ * A compaction may keep the last rows beside its summary. The file leaves them in their old place, and what follows
+ * hangs on them; this puts them behind the summary, as Claude Code does when it loads the session.
+ */
+export function withPreserved(rows: Row[]): Row[] {
+  const boundary = rows.findLast(({ j }) => j?.subtype === 'compact_boundary');
+  const { headUuid, anchorUuid, tailUuid } = Object(Object(boundary?.j?.compactMetadata).preservedSegment);
+  const [head, tail, anchor] = [headUuid, tailUuid, anchorUuid].map((id) =>
+    id ? rows.findIndex(({ uuid }) => uuid === id) : -1,
+  ) as [number, number, number];
+  if (head < 0 || tail < head || anchor <= tail) return rows;
+  const hung = (row: Row, parentUuid: string): Row => ({ ...row, parentUuid, j: { ...row.j, parentUuid } });
+  return [
+    ...rows.slice(0, head),
+    ...rows.slice(tail + 1, anchor + 1),
+    hung(rows[head]!, anchorUuid),
+    ...rows.slice(head + 1, tail + 1),
+    ...rows.slice(anchor + 1).map((row) => (row.parentUuid === anchorUuid ? hung(row, tailUuid) : row)),
+  ];
+}
+
 /** The oldest row comes first. */
 export function chainOf(rows: Row[]): Row[] {
   const byUuid = new Map(rows.toReversed().map((row) => [row.uuid, row]));
@@ -78,10 +99,10 @@ export const isReply = (row: Row): boolean =>
 /** Only an interjection brings an id of its own, which Claude Code notes in its row. */
 const broughtId = ({ uuid, j }: Row) => j?.promptSource === 'sdk' && j.turnAttributionKey === uuid;
 
-export function turnsOf(rows: Row[]): SessionTurn[] {
+export function turnsOf(rows: Row[], chain = chainOf(rows)): SessionTurn[] {
   const turns: SessionTurn[] = [];
   const wordless = new Set<SessionTurn>();
-  for (const row of chainOf(rows)) {
+  for (const row of chain) {
     const turn: SessionTurn = { user: row.uuid!, replies: [], ...(broughtId(row) && { isInterjection: true }) };
     if (row.j?.isCompactSummary === true) turns.push({ replies: [row.uuid!] });
     else if (isReply(row)) turns.at(-1)?.replies.push(row.uuid!);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { cmpVersion } from '../catalog/index.ts';
-import { chainOf } from './claude-chain.ts';
+import { chainOf, withPreserved } from './claude-chain.ts';
 import { createNewFile } from './new-file.ts';
 import { claudeSessionFile, findClaudeSession } from './paths.ts';
 import { type Row, readJsonl } from './rows.ts';
@@ -15,7 +15,7 @@ export const claudeResumeAt = (version?: string): boolean => !!version && cmpVer
 /** Nothing when the session has no file. */
 export async function readClaudeSession(configDir: string, cwd: string, session: string): Promise<Row[] | undefined> {
   const file = findClaudeSession(configDir, cwd, session);
-  return file ? readJsonl(file) : undefined;
+  return file ? withPreserved(await readJsonl(file)) : undefined;
 }
 
 function truncateRows(rows: Row[], head: string, sessionId: string): string[] {

@@ -117,14 +117,15 @@ it('counts what it leaves behind, and tells a branch from a compaction', () => {
     row('user', 'sum', null, 'Summary', { isCompactSummary: true }),
     row('user', 'echo', 'sum', '<command-name>/compact</command-name>'),
     row('user', 'meta', 'echo', 'Injected', { isMeta: true }),
-    row('user', 'u', 'meta', [{ type: 'text', text: 'Look' }, image]),
+    row('user', 'report', 'meta', '<task-notification>\n<result>Found</result>'),
+    row('user', 'u', 'report', [{ type: 'text', text: 'Look' }, image]),
     row('assistant', 'sub', 'u', 'Subagent', { isSidechain: true }),
     row('user', 'orphan', 'u', [{ type: 'tool_result', tool_use_id: 'x', content: [image] }]),
     row('assistant', 'a', 'orphan', 'First'),
   ];
   const history = claudeHistory(parseJsonl(rows.join('\n')));
   expect(lines(history)).toEqual(['user Summary', 'user Look', 'assistant First']);
-  expect(history.dropped).toMatchObject({ injected: 2, orphanResults: 1, imagesDropped: 2 });
+  expect(history.dropped).toMatchObject({ injected: 2, sidechain: 1, orphanResults: 1, imagesDropped: 2 });
   expect(history.meta).toEqual({ turns: 1, compactedSession: true });
   const resent = claudeHistory(parseJsonl([...rows, row('assistant', 'b', 'u', 'Second')].join('\n')));
   expect([lines(resent).at(-1), resent.meta.branched]).toEqual(['assistant Second', true]);

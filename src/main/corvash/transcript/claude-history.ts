@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { statOf } from '../../regular-files/index.ts';
 import { type Dropped, emptyDropped, type HistoryItem, type HistoryRead, str } from '../history/index.ts';
-import { chainOf, isOwnWords, isReply, isUserTurn, messageOf, textIn } from './claude-chain.ts';
+import { chainOf, isOwnWords, isReply, isUserTurn, messageOf, textIn, turnsOf, withPreserved } from './claude-chain.ts';
 import { parseBranch } from './claude-marker.ts';
 import { claudeConfigDir, findClaudeSession, SESSION_ID } from './paths.ts';
 import { MAX_BYTES, type Row, readJsonl } from './rows.ts';
@@ -13,14 +13,24 @@ const blocksOf = (content: unknown): JsonRecord[] => (Array.isArray(content) ? c
 const ofType = (content: unknown, wanted: string) => blocksOf(content).filter(({ type }) => type === wanted);
 const said = (text: string): HistoryItem[] => (/\S/.test(text) ? [{ kind: 'assistant', text }] : []);
 
-/** Gives the items of one row after another, and counts what it leaves behind. */
-function rowReader(dropped: Dropped): (row: Row) => HistoryItem[] {
+/** A slash command as it was typed. Claude Code records its name and its arguments in tags. */
+function typed(text: string): string {
+  const tag = (name: string) => new RegExp(`<command-${name}>(.*?)</command-${name}>`, 's').exec(text)?.[1] ?? '';
+  return isOwnWords(text) ? text : `${tag('name')} ${tag('args')}`.trim();
+}
+
+/** Gives the items of one row after another, and counts what it leaves behind. `turns` holds the rows that open one. */
+function rowReader(dropped: Dropped, turns: Set<string | undefined>): (row: Row) => HistoryItem[] {
   const calls = new Set<string>();
 
   function skip(reason: keyof Dropped): [] {
     dropped[reason]++;
     return [];
   }
+
+  /** The report of a subagent that ran in the background is a loss that the user is told of. */
+  const skipOwn = (content: unknown) =>
+    skip(/^\s*<task-notification>.*<result>/s.test(textIn(content)) ? 'sidechain' : 'injected');
 
   function replyBlock({ type, text, id, name, input: given }: JsonRecord, cwd: string): HistoryItem[] {
     if (type === 'thinking' || type === 'redacted_thinking') return skip('thinking');
@@ -45,7 +55,7 @@ function rowReader(dropped: Dropped): (row: Row) => HistoryItem[] {
       const { type, media_type: mediaType, data } = Object(source);
       return type === 'base64' && mediaType && data ? [`data:${mediaType};base64,${data}`] : skip('imagesDropped');
     });
-    return { kind: 'user', text: textIn(content), ...(images.length > 0 && { images }) };
+    return { kind: 'user', text: typed(textIn(content)), ...(images.length > 0 && { images }) };
   }
 
   function userRow(row: Row, content: unknown): HistoryItem[] {
@@ -55,8 +65,8 @@ function rowReader(dropped: Dropped): (row: Row) => HistoryItem[] {
     }
     if (row.j?.isMeta === true) return skip('injected');
     const results = ofType(content, 'tool_result');
-    if (isUserTurn(row)) return [...results.flatMap(result), userItem(content)];
-    return results.length > 0 ? results.flatMap(result) : skip('injected');
+    if (turns.has(row.uuid)) return [...results.flatMap(result), userItem(content)];
+    return results.length > 0 ? results.flatMap(result) : skipOwn(content);
   }
 
   return (row) => {
@@ -71,33 +81,13 @@ function rowReader(dropped: Dropped): (row: Row) => HistoryItem[] {
     // What the user says while a tool runs is recorded in this form only.
     const { type, prompt, isMeta } = Object(row.j?.attachment);
     if (type !== 'queued_command') return [];
-    return isMeta !== true && isOwnWords(textIn(prompt)) ? [userItem(prompt)] : skip('injected');
+    return isMeta !== true && isOwnWords(textIn(prompt)) ? [userItem(prompt)] : skipOwn(prompt);
   };
-}
-
-/**
- * A compaction may keep the last rows beside its summary. The file leaves them in their old place, and what follows
- * hangs on them; this puts them behind the summary, as Claude Code does when it loads the session.
- */
-function withPreserved(rows: Row[]): Row[] {
-  const boundary = rows.findLast(({ j }) => j?.subtype === 'compact_boundary');
-  const { headUuid, anchorUuid, tailUuid } = Object(Object(boundary?.j?.compactMetadata).preservedSegment);
-  const [head, tail, anchor] = [headUuid, tailUuid, anchorUuid].map((id) =>
-    id ? rows.findIndex(({ uuid }) => uuid === id) : -1,
-  ) as [number, number, number];
-  if (head < 0 || tail < head || anchor <= tail) return rows;
-  return [
-    ...rows.slice(0, head),
-    ...rows.slice(tail + 1, anchor + 1),
-    { ...rows[head]!, parentUuid: anchorUuid },
-    ...rows.slice(head + 1, tail + 1),
-    ...rows.slice(anchor + 1).map((row) => (row.parentUuid === anchorUuid ? { ...row, parentUuid: tailUuid } : row)),
-  ];
 }
 
 export function claudeHistory(rows: Row[], modifiedAt?: number, chain = chainOf(rows)): HistoryRead {
   const dropped = emptyDropped();
-  const read = rowReader(dropped);
+  const read = rowReader(dropped, new Set(turnsOf(rows, chain).map(({ user }) => user)));
   const items = chain.flatMap((row) => {
     const at = Date.parse(str(row.j?.timestamp));
     return read(row).map((item) => (Number.isNaN(at) ? item : { ...item, at }));
@@ -140,5 +130,5 @@ export async function readClaudeHistoryFile(env: NodeJS.ProcessEnv, root: string
   // Each of these steps takes a while in a long session, and the windows get their turn between them.
   const chain = await setImmediate(chainOf(rows));
   const history = await setImmediate(claudeHistory(rows, stats.mtimeMs, chain));
-  return { ...history, meta: { ...history.meta, file, size: stats.size } };
+  return { ...history, meta: { ...history.meta, file, size: stats.size, rows: all.filter(({ j }) => j).length } };
 }

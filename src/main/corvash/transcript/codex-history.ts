@@ -55,6 +55,7 @@ export function createCodexHistory() {
       hasMessages = true;
       items.push(timed(message, at));
     } else if (type === 'reasoning') dropped.thinking++;
+    else if (type === 'agent_message') dropped.sidechain++;
     else if (type === 'compaction' || type === 'compaction_summary') dropped.encryptedSummaries++;
     else if (['function_call', 'custom_tool_call', 'local_shell_call'].includes(type))
       addCall(callOf(item, facts.cwd), at);

@@ -11,6 +11,8 @@ const INJECTED_TAGS = [
 const INJECTED_TEXT = new RegExp(`^\\s*(?:<(?:${INJECTED_TAGS.join('|')})\\b|#\\s*AGENTS\\.md instructions)`);
 /** How Codex tells its model that the user has set or changed the goal. */
 const GOAL_NOTE = /^<codex_internal_context source="user_goal">\n(.*)\n<\/codex_internal_context>$/s;
+/** Stand around a picture, and name a file that is gone after the turn. */
+const IMAGE_TAG = /^<(?:image(?: name=[^\n]*)?|\/image)>$/;
 const SCRIPT_HEADER = /^Script (?:completed|(failed|errored|error|threw))\b/i;
 
 export type Call = Extract<HistoryItem, { kind: 'call' }>;
@@ -33,7 +35,9 @@ export function messageOf(item: JsonRecord, dropped: Dropped): HistoryItem | und
     return /\S/.test(text) ? { kind: 'assistant', text } : undefined;
   }
   if (role === 'user') {
-    const text = textsOf(blocksOf(content, 'input_text', 'text')).join('\n');
+    const text = textsOf(blocksOf(content, 'input_text', 'text'))
+      .filter((part) => !IMAGE_TAG.test(part))
+      .join('\n');
     const goal = GOAL_NOTE.exec(text)?.[1];
     if (goal) return { kind: 'user', text: goal, tag: 'auto' };
     const urls = blocksOf(content, 'input_image').map(({ image_url: url }) => str(url));

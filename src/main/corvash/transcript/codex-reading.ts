@@ -38,6 +38,7 @@ export async function readCodexHistoryFile(env: NodeJS.ProcessEnv, thread: strin
   const { size, mtimeMs: modifiedAt } = await stat(latest.file);
   const history = createCodexHistory();
   const visited = new Set<string>();
+  let count = 0;
 
   /** Up to the row with the ordinal `end`: behind it lie the turns that were dropped, or that another thread has. */
   async function read(rollout: Rollout | undefined, end: number): Promise<void> {
@@ -49,6 +50,7 @@ export async function readCodexHistoryFile(env: NodeJS.ProcessEnv, thread: strin
         const base = recordOf(isFirst && recordOf(row.j?.payload).history_base);
         if (!isFirst && Number(row.j?.ordinal) >= end) return;
         isFirst = false;
+        if (row.j) count++;
         history.add(row);
         if (base.thread_id)
           await read(findBaseRollout(home, str(base.thread_id)), Math.min(end, Number(base.end_ordinal_exclusive)));
@@ -58,5 +60,5 @@ export async function readCodexHistoryFile(env: NodeJS.ProcessEnv, thread: strin
 
   await read(latest, Infinity);
   const { items, dropped, meta } = history.finish();
-  return { items, dropped, meta: { ...meta, modifiedAt, file: latest.file, size } };
+  return { items, dropped, meta: { ...meta, modifiedAt, file: latest.file, size, rows: count } };
 }

@@ -101,6 +101,15 @@ it('starts anew at each compaction, and leaves out what Codex said to itself', a
   });
 });
 
+it('takes a picture without the tags around it, and counts a subagent’s report', async () => {
+  const parts = ['Look', '<image name=[Image #1] path="/tmp/a.png">', '</image>'];
+  const history = await readRows(
+    item({ type: 'message', role: 'user', content: parts.map((text) => ({ type: 'input_text', text })) }),
+    item({ type: 'agent_message', author: '/root/scout' }),
+  );
+  expect([texts(history), history.dropped.sidechain]).toEqual([['Look'], 1]);
+});
+
 it('follows rollbacks through compressed and archived files, and refuses a history with a hole', async () => {
   const based = (id: string, end: number) => ({ history_base: { thread_id: id, end_ordinal_exclusive: end } });
   const long = '长'.repeat(200_000);

@@ -1,7 +1,9 @@
 // The hooks by which the hub's core sends a waiting block, and keeps a chat's lineage in step with its session.
+import type { ChatRef, RolledBack } from '@lumivane/core/channels';
 import type { Handoff } from '../turns/index.ts';
 import type { TransferDeps } from './deps.ts';
-import { markSeen, noteSession, type Ref, refKey, sameRef, withLast, withSeen } from './lineage.ts';
+import { type Lineage, markSeen, noteSession, type Ref, refKey, type Seg, withLast, withSeen } from './lineage.ts';
+import { waitsFor } from './stores.ts';
 import { holdsBlock, readNative } from './timeline.ts';
 
 export function createDelivery(deps: TransferDeps): Handoff {
@@ -29,53 +31,68 @@ export function createDelivery(deps: TransferDeps): Handoff {
     store.clearPending(sid);
   }
 
+  /** A cut before the message that carried a block takes the block away, so it waits again. `heir` goes on after it. */
+  async function cutting(chat: ChatRef, heir: string, cut: () => Promise<RolledBack>): Promise<RolledBack> {
+    const { sid, root } = chat;
+    const { shell, session = '' } = chat.harness;
+    const [stored, pending] = [store.get(sid), store.pending(sid)];
+    const last = stored?.segs.at(-1);
+    if (!stored || last?.shell !== shell || last.to !== undefined) return cut();
+    const { handoff: given, ...seg } = last;
+    const text = given && (await blockIn({ shell, session }, root, given.id));
+    const result = await cut();
+    const ref = { shell, session: result.session };
+    const isFork = heir !== sid;
+    if (isFork) inherit(stored, heir, ref);
+
+    if (pending && waitsFor(pending, { shell, session })) {
+      const aliases = [...(pending.aliases ?? []), result.session, result.former ?? session];
+      store.setPending({ ...pending, sid: heir, aliases });
+    } else if (given && text && !(await blockIn(ref, root, given.id))) {
+      const lineage = store.get(heir)!;
+      const open = isFork ? { ...seg, ...ref } : seg;
+      const unseen = withSeen(withLast(lineage, open), open, given.seenBefore);
+      store.put(ref.session ? noteSession(unseen, heir, ref) : withLast(unseen, { ...seg, session: '' }));
+      store.setPending({
+        ...{ id: given.id, sid: heir, shell, ...(ref.session && { session: ref.session }) },
+        ...{ text, covers: stored.seen[refKey(last)] ?? {}, former: result.former ?? session, at: Date.now() },
+      });
+    }
+    return result;
+  }
+
+  function inherit(lineage: Lineage, heir: string, ref: Ref): void {
+    const segs = lineage.segs.map((seg): Seg => (seg.to === undefined ? seg : { ...seg, borrowed: true }));
+    store.put(noteSession({ ...lineage, sid: heir, segs }, heir, ref));
+    const snap = store.record(lineage.sid);
+    if (snap) store.setRecord({ ...snap, sid: heir });
+  }
+
   return {
     peek(sid, shell, session = '') {
       const pending = store.pending(sid);
-      const fits = pending?.shell === shell && (pending.session ?? '') === session;
-      return fits ? { id: pending.id, text: pending.text } : undefined;
+      return pending && waitsFor(pending, { shell, session }) ? { id: pending.id, text: pending.text } : undefined;
     },
 
     delivered,
 
+    holds: async ({ root, harness: { shell, session = '' } }, id) => !!(await blockIn({ shell, session }, root, id)),
+
     note(sid, shell, session, root) {
       if (!session) return;
       const [stored, pending] = [store.get(sid), store.pending(sid)];
-      const isOurs =
-        pending?.shell === shell && sameRef(stored?.segs.at(-1), { shell, session: pending.session ?? '' });
-      if (isOurs && pending.session !== session) {
+      const last = stored?.segs.at(-1);
+      if (pending && last?.shell === shell && waitsFor(pending, last) && pending.session !== session) {
         if (pending.former === session) return delivered(sid, pending.id, session);
         // A slash command or a failed turn has opened the session that the block was meant for.
-        if (!pending.session || pending.former) store.setPending({ ...pending, session });
+        store.setPending({ ...pending, session });
       }
       const lineage = noteSession(stored, sid, { shell, session });
       if (lineage !== stored || (root && !lineage.root)) store.put({ ...lineage, root: lineage.root ?? root });
     },
 
-    async rollback({ sid, root, harness: { shell, session = '' } }, rollBack) {
-      const stored = store.get(sid);
-      const last = stored?.segs.at(-1);
-      const given = last?.shell === shell && last.to === undefined ? last.handoff : undefined;
-      const text = given && (await blockIn({ shell, session }, root, given.id));
-      const result = await rollBack();
-      const ref = { shell, session: result.session };
-      if (!stored || !last || !given || !text || (await blockIn(ref, root, given.id))) return result;
+    rollback: (chat, rollBack) => cutting(chat, chat.sid, rollBack),
 
-      const { handoff: _, ...seg } = last;
-      const covers = stored.seen[refKey(last)] ?? {};
-      const unseen = withSeen(withLast(stored, seg), last, given.seenBefore);
-      store.put(ref.session ? noteSession(unseen, sid, ref) : withLast(unseen, { ...seg, session: '' }));
-      const waitsFor = { shell, ...(ref.session && { session: ref.session }) };
-      store.setPending({
-        id: given.id,
-        sid,
-        ...waitsFor,
-        text,
-        covers,
-        former: result.former ?? session,
-        at: Date.now(),
-      });
-      return result;
-    },
+    fork: (chat, as, fork) => (store.get(as) || store.pending(as) ? fork() : cutting(chat, as, fork)),
   };
 }

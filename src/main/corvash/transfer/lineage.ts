@@ -29,6 +29,8 @@ export interface Seg extends Ref, Mark {
   written?: string;
   /** It began with a block, not with a copy of the history. */
   portable?: true;
+  /** Its session is that of the chat from which this one was forked, and is only read. */
+  borrowed?: true;
   /** The block that it was given, and what its session had seen until then. */
   handoff?: { id: string; seenBefore: Counts };
 }
@@ -134,7 +136,7 @@ export const openSeg = (lineage: Lineage, seg: Omit<Seg, 'to'>): Lineage =>
   changed(lineage, { segs: [...lineage.segs, seg] });
 
 export const lastSessionOf = (lineage: Lineage | undefined, shell: string): string | undefined =>
-  lineage?.segs.findLast((seg) => seg.shell === shell && seg.session)?.session;
+  lineage?.segs.findLast((seg) => seg.shell === shell && seg.session && !seg.borrowed)?.session;
 
 /** What the target has not seen. `i` is the segment's place in the lineage. */
 export function deltaRanges({ segs, seen }: Lineage, target: Ref) {

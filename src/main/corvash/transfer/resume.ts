@@ -13,13 +13,22 @@ import {
   type Target,
   targetOf,
 } from './card.ts';
-import { degrade } from './degrade/index.ts';
+import { degrade, reportForText } from './degrade/index.ts';
 import { depsFor } from './deps.ts';
 import { buildHandoff, estimateTokens, type HandoffTurn, timelineTurns } from './handoff/index.ts';
 import { coverage, deltaRanges, type Mark, markOf, markSeen, openSeg, type Ref, refKey } from './lineage.ts';
 import { recordFill } from './record/index.ts';
 import { canInject } from './targets.ts';
-import { endOf, keepLineage, readRef, segmentsOf, type Timeline } from './timeline.ts';
+import {
+  endOf,
+  keepLineage,
+  keptTwice,
+  type Reads,
+  readNative,
+  readRef,
+  segmentsOf,
+  type Timeline,
+} from './timeline.ts';
 
 type Start = Mark & { from: number };
 
@@ -27,7 +36,7 @@ const tokensIn = (items: HistoryItem[]): number =>
   estimateTokens(items.map((item) => (item.kind === 'call' ? (item.shell?.command ?? '') : item.text)).join('\n'));
 
 /** The turns keep the numbers that they have in the whole conversation, by which the model can read them again. */
-function deltaOf({ lineage, segs }: Timeline, target: Ref) {
+function deltaOf({ lineage, segs }: Timeline, target: Ref, reads: Reads) {
   const ranges = deltaRanges(lineage, target);
   const supplied = ranges.flatMap((range) => {
     const entry = segs.find(({ seg, readable }) => seg === range.i && readable);
@@ -35,7 +44,12 @@ function deltaOf({ lineage, segs }: Timeline, target: Ref) {
   });
   // The record may count otherwise than the session did, so a segment that it fills is new as a whole.
   const unseen = new Set(
-    supplied.flatMap(({ entry: { items, at }, from }) => items.filter((_, index) => !at || at[index]! >= from)),
+    supplied.flatMap(({ entry: { items, at }, from, ref }) => {
+      const session = reads.get(refKey(ref));
+      if (!at || !session) return items;
+      const told = keptTwice(session, reads.get(refKey(target))?.items ?? []);
+      return items.filter((_, index) => at[index]! >= from && !told.has(session.items[at[index]!]!));
+    }),
   );
   const turns = timelineTurns(segs.map(({ name, items }) => ({ shell: name, items }))).flatMap(
     (turn): HandoffTurn[] => {
@@ -56,7 +70,7 @@ async function append({ deps, request }: Run, { adapter, info }: Target, ref: Re
   const asked = { sid, root, session: ref.session, items, info };
   const written = await adapter.injectHistory!(depsFor(deps, ref.shell), asked).catch(() => undefined);
   if (!written) return undefined;
-  const end = await endOf(deps, ref, root);
+  const end = await endOf(await readNative(deps, ref, root));
   if (end && end.from > start.from) return end;
   return { from: start.from + (written.lines || items.length), epoch: start.epoch };
 }
@@ -71,7 +85,7 @@ export async function tryResume(run: Run, target: Target, session: string): Prom
   if (adapter.readHistory ? !own : !capsOf(adapter, info).resume) return undefined;
 
   const timeline = source.timeline ?? (await segmentsOf(deps, source.lineage, root, source.reads, source.chunks));
-  const { turns, items, covers, missing, compacted } = deltaOf(timeline, ref);
+  const { turns, items, covers, missing, compacted } = deltaOf(timeline, ref, source.reads);
   const hits = await screen(run, items, 'handoff');
   const { items: degraded, report } = degrade(items);
   const start: Start = own
@@ -91,7 +105,12 @@ export async function tryResume(run: Run, target: Target, session: string): Prom
     return {
       ...{ ok: true, mode: 'resume', session, ...(block && { handoffText: block.text }) },
       card: {
-        ...cardBase(run, { report, hits, missing, compacted }),
+        ...cardBase(run, {
+          report: block ? reportForText({ items: degraded, report }) : report,
+          hits,
+          missing,
+          compacted,
+        }),
         ...{ mode: 'resume', to: { ...targetOf(target), session }, counts: countsOf(items) },
         handoff: { ...size, items: items.length, ...(missing > 0 && { missing }) },
       },

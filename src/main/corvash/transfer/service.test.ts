@@ -194,6 +194,53 @@ it('keeps a block for the session that a slash command has opened', async () => 
   expect(service.handoff.peek(chat.state.sid, 'antigravity', 'opened')?.text).toBe(handoffText);
 });
 
+it('keeps a waiting block through a rollback, for the session before it and after it', async () => {
+  const { chat, service, root } = begun();
+  await chat.move('codex');
+  chat.say('birch');
+  const { session, handoffText } = await chat.move('claude');
+  const { sid } = chat.state;
+  await service.handoff.rollback!({ sid, root, harness: { shell: 'claude', session } }, async () => ({
+    session: 'cut',
+  }));
+  const waiting = (id?: string) => service.handoff.peek(sid, 'claude', id)?.text;
+  expect([session, 'cut', 'other'].map(waiting)).toEqual([handoffText, handoffText, undefined]);
+  service.handoff.note(sid, 'claude', 'opened by a slash command', root);
+  expect(waiting('opened by a slash command')).toBe(handoffText);
+});
+
+it.each(['still waits', 'came behind the cut', 'is in the fork'])(
+  'gives a fork the history when the block %s',
+  async (when) => {
+    const { chat, chatOn, service, root, fileOf } = begun();
+    const { session: codex } = await chat.move('codex');
+    chat.say('birch');
+    const { session = '' } = await chat.move('claude');
+    const before = readFileSync(fileOf(session));
+    if (when !== 'still waits') chat.say('cedar');
+    const fork = chatOn('claude');
+    await service.handoff.fork!(
+      { sid: chat.state.sid, root, harness: { shell: 'claude', session } },
+      fork.state.sid,
+      async () => {
+        writeFileSync(fileOf('fork'), when === 'is in the fork' ? readFileSync(fileOf(session)) : before);
+        return { session: 'fork' };
+      },
+    );
+    fork.state.session = 'fork';
+    fork.say('elm');
+    expect(await service.threadRead(fork.state.sid, { turn: 2 })).toContain('birch');
+    const told = () => [chat, fork].map(({ knows }) => knows().match(/alder|birch|elm/g));
+    const expected = [
+      ['alder', 'birch'],
+      ['alder', 'birch', 'elm'],
+    ];
+    expect(told()).toEqual(expected);
+    expect((await fork.move('codex')).session).not.toBe(codex);
+    expect(told()).toEqual(expected);
+  },
+);
+
 it('takes a deleted session from its copy or the record, and says so when neither has it', async () => {
   const { chat, service, fileOf } = begun();
   const first = chat.state.session;

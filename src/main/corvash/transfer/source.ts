@@ -22,6 +22,7 @@ import {
   sha,
 } from './lineage.ts';
 import { recordFill, recordHistory } from './record/index.ts';
+import { waitsFor } from './stores.ts';
 import { isTested, ZAZEDUZ } from './targets.ts';
 import { type Chunks, holdsBlock, mergeRecord, type Reads, segmentsOf, type Timeline } from './timeline.ts';
 import { zazeduzHistory } from './zazeduz/index.ts';
@@ -141,8 +142,7 @@ async function readHubChat(deps: TransferDeps, { sid, root, to }: TransferReq, f
   };
 
   // The session does not hold what has happened elsewhere while its block still waits.
-  const waiting = deps.lineage.pending(sid);
-  if ((waiting?.shell === shell && waiting.session === session) || deltaRanges(lineage, ref).length > 0)
+  if (waitsFor(deps.lineage.pending(sid), ref) || deltaRanges(lineage, ref).length > 0)
     return laidOut(deps, root, source);
   // Revazez has no tool to read the turns that a block only lists, and would show the block as the user's words.
   const whole = to === ZAZEDUZ && items.some(holdsBlock) && (await laidOut(deps, root, source));

@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { setAside } from '../../save/index.ts';
 import type { HistoryItem } from '../history/index.ts';
 import { readRecord, writeRecord } from '../records/index.ts';
-import type { Counts, Lineage } from './lineage.ts';
+import type { Counts, Lineage, Ref } from './lineage.ts';
 
 export interface LedgerEntry {
   id: string;
@@ -33,6 +33,8 @@ export interface Pending {
   shell: string;
   /** Absent while the session does not exist yet. */
   session?: string;
+  /** The ids that rollbacks have given that session since. An undo may put the chat back on any of them. */
+  aliases?: string[];
   text: string;
   /** What the session will have seen once it has the block. */
   covers: Counts;
@@ -40,6 +42,9 @@ export interface Pending {
   former?: string;
   at: number;
 }
+
+export const waitsFor = (pending: Pending | undefined, { shell, session }: Ref): boolean =>
+  pending?.shell === shell && [pending.session ?? '', ...(pending.aliases ?? [])].includes(session);
 
 /** The window's record of a chat, redacted and cut at its transfers. */
 export interface RecordSnap {

@@ -1,6 +1,6 @@
 // Lays a chat's whole history out in the order of time, from its shell sessions and, where they fail, from its record.
 import { capsOf } from '../adapter/index.ts';
-import type { HistoryItem } from '../history/index.ts';
+import type { HistoryItem, HistoryRead } from '../history/index.ts';
 import { redactItems } from './degrade/index.ts';
 import { depsFor, infoOf, nameOf, type TransferDeps } from './deps.ts';
 import { stripOne } from './handoff/index.ts';
@@ -49,8 +49,7 @@ export async function readNative(deps: TransferDeps, { shell, session }: Ref, ro
 }
 
 /** Where a session that a transfer has just written to will go on. */
-export async function endOf(deps: TransferDeps, ref: Ref, root: string) {
-  const read = await readNative(deps, ref, root);
+export async function endOf(read: HistoryRead | undefined) {
   if (!read) return undefined;
   const { items: last } = await redactItems(read.items.slice(-1));
   return { from: read.items.length, ...markOf({ ...sessionOf(read), items: last }) };
@@ -68,11 +67,23 @@ export async function readRef(deps: TransferDeps, ref: Ref, root: string, reads:
 
 export const holdsBlock = (item: HistoryItem): boolean => stripOne(item) !== item;
 
-function slice({ items }: Session, from: number, to: number | undefined, keepBlocks: boolean) {
+/** The messages that a compaction has kept beside its summary, as far as `known` tells of them already. */
+export function keptTwice({ items, epoch }: Session, known: HistoryItem[]): Set<HistoryItem> {
+  const compactedAt = epoch !== 0 && items[0]?.at;
+  if (!compactedAt) return new Set();
+  const wordsOf = (item: HistoryItem) => (item.kind === 'user' || item.kind === 'assistant' ? item.text : '');
+  const said = new Set(known.map((item) => wordsOf(stripOne(item) ?? item)));
+  const blocks = known.filter(holdsBlock).map(wordsOf);
+  const isKnown = (text: string) => said.has(text) || blocks.some((block) => block.includes(`:\n${text}\n`));
+  const kept = items.filter((item) => item.at !== undefined && item.at <= compactedAt && wordsOf(item));
+  return new Set(kept.filter((item) => isKnown(wordsOf(stripOne(item) ?? item))));
+}
+
+function slice({ items }: Session, from: number, to: number | undefined, keepBlocks: boolean, omit?: Set<HistoryItem>) {
   const part = { items: [] as HistoryItem[], at: [] as number[] };
   for (const [offset, whole] of items.slice(from, to).entries()) {
     const item = keepBlocks ? whole : stripOne(whole);
-    if (!item) continue;
+    if (!item || omit?.has(whole)) continue;
     part.items.push(item);
     part.at.push(from + offset);
   }
@@ -118,7 +129,16 @@ export async function segmentsOf(
       segs = [{ shell: all[0]!.shell, name, readable: true, ...slice(session, 0, from, true) }];
     }
     const keepBlocks = index === 0 && to !== undefined && !beginsWithLead;
-    segs.push({ ...entry, readable: true, compacted: session.epoch !== 0, ...slice(session, from, to, keepBlocks) });
+    const told = keptTwice(
+      session,
+      segs.flatMap(({ items }) => items),
+    );
+    segs.push({
+      ...entry,
+      readable: true,
+      compacted: session.epoch !== 0,
+      ...slice(session, from, to, keepBlocks, told),
+    });
   }
 
   let usedRecord = false;

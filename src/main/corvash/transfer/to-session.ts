@@ -5,14 +5,14 @@ import type { TransferCard, TransferResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { statOf } from '../../regular-files/index.ts';
 import type { InjectResult } from '../adapter/index.ts';
-import { FallbackPortable } from '../history/index.ts';
+import { FallbackPortable, type HistoryRead } from '../history/index.ts';
 import { AlreadyExists, countRows } from '../transcript/index.ts';
 import { cardBase, countsOf, isBlocked, keyOf, type Run, screen, type Target, targetOf } from './card.ts';
 import { degrade } from './degrade/index.ts';
 import { depsFor, fail } from './deps.ts';
 import { markSeen, openSeg, sha } from './lineage.ts';
 import type { LedgerEntry } from './stores.ts';
-import { endOf, keepLineage } from './timeline.ts';
+import { endOf, keepLineage, readNative } from './timeline.ts';
 import { toPortable } from './to-portable.ts';
 
 /** A hub chat changes its shell in place. */
@@ -31,8 +31,8 @@ function reused(run: Run, key: string): TransferResult | undefined {
   return { ok: true, mode: entry.card.mode, session: entry.to.session, card: { ...entry.card, reused: true } };
 }
 
-async function isWhole(file: string, { bytes, lines }: InjectResult): Promise<boolean> {
-  const rows = await countRows(file).catch(() => undefined);
+async function isWhole(file: string, { bytes, lines }: InjectResult, read?: HistoryRead): Promise<boolean> {
+  const rows = read?.meta.rows ?? (await countRows(file).catch(() => undefined));
   return rows === lines && (bytes === undefined || statOf(file)?.size === bytes);
 }
 
@@ -53,11 +53,11 @@ function entryOf(run: Run, key: string, card: TransferCard, written: InjectResul
   };
 }
 
-async function openInLineage(run: Run, session: string): Promise<void> {
+async function openInLineage(run: Run, session: string, read?: HistoryRead): Promise<void> {
   const { deps, request, source } = run;
   const [sid, ref] = [ownerOf(run), { shell: request.to, session }];
   // What came from Revazez or Dudor can be read nowhere else, so that copy counts as the session's own.
-  const copy = source.from.kind === 'shell' ? await endOf(deps, ref, request.root) : undefined;
+  const copy = source.from.kind === 'shell' ? await endOf(read) : undefined;
   const seg = { ...ref, from: 0, written: session, ...copy };
   const lineage = markSeen(openSeg({ ...source.lineage, sid }, seg), ref, source.covers);
   keepLineage(deps, lineage, source.timeline?.usedRecord ? source.chunks : undefined);
@@ -88,7 +88,8 @@ export async function toSession(run: Run, target: Target): Promise<TransferResul
     throw error;
   }
   const { session, file, provider, lines } = written;
-  if (file && !(await isWhole(file, written))) {
+  const read = file ? await readNative(deps, { shell: to, session }, root) : undefined;
+  if (file && !(await isWhole(file, written, read))) {
     await rm(file, { force: true });
     return fail(tx('写入后核对没通过，已删除这份转接文件'), 'verify');
   }
@@ -101,6 +102,6 @@ export async function toSession(run: Run, target: Target): Promise<TransferResul
     notes: mode === 'session' ? ['nonPublicFormat', ...base.notes] : base.notes,
   };
   deps.store.put(entryOf(run, key, card, written));
-  if (!into) await openInLineage(run, session);
+  if (!into) await openInLineage(run, session, read);
   return { ok: true, mode, session, card };
 }

@@ -60,8 +60,11 @@ export function createOperations({ deps, chats }: Core) {
     /** Fails while the chat is busy, and keeps it busy until the operation has ended. */
     exclusive,
     /** The session that it gives is for a new chat; this one keeps its own. */
-    fork: ({ head, atTurn, ...chat }: ForkOpts) =>
-      onSession('fork', chat, (adapter, ports, target) => adapter.fork!(ports, { ...target, head, atTurn })),
+    fork: ({ head, atTurn, as, ...chat }: ForkOpts) =>
+      onSession('fork', chat, (adapter, ports, target) => {
+        const fork = () => adapter.fork!(ports, { ...target, head, atTurn });
+        return (as && deps.handoff?.fork?.(chat, as, fork)) || fork();
+      }),
     /** Gives the session to use from now on. It runs during a restore too, which calls it. */
     rollback: ({ turns = 1, drop, keep, ...chat }: RollbackOpts) =>
       onSession('rollback', chat, (adapter, ports, target) => {

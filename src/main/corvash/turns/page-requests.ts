@@ -27,6 +27,7 @@ export type OpsReq = {
     | 'op'
     | 'objective'
     | 'tokenBudget'
+    | 'as'
     | 'head'
     | 'atTurn'
     | 'turns'
@@ -96,8 +97,8 @@ export function createOps(
   }
 
   return {
-    fork: answering<ForkResult>(async (chat, { head, atTurn }) => {
-      const cut = { head: positionOf(head), atTurn: turnsOf(atTurn) };
+    fork: answering<ForkResult>(async (chat, { head, atTurn, as }) => {
+      const cut = { head: positionOf(head), atTurn: turnsOf(atTurn), ...(isText(as, 200) && { as }) };
       return { ok: true, session: (await core().fork({ ...chat, ...cut })).session };
     }),
 

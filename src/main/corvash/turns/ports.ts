@@ -36,10 +36,14 @@ export interface McpIssuer {
 export interface Handoff {
   peek(sid: string, shell: ShellId, session?: string): { id: string; text: string } | undefined;
   delivered(sid: string, id: string, session?: string): void;
+  /** Whether the chat's session can be seen to hold the context. */
+  holds?(chat: ChatRef, id: string): Promise<boolean>;
   /** Hears, at the end of every request, which session the chat now uses. */
   note(sid: string, shell: ShellId, session?: string, root?: string): void;
   /** Runs a rollback. If that drops the message which carried the context, the context waits again. */
   rollback?(chat: ChatRef, rollBack: () => Promise<RolledBack>): Promise<RolledBack>;
+  /** Runs a fork for the new chat `as`, which inherits the history, and a context that its session lacks. */
+  fork?(chat: ChatRef, as: string, fork: () => Promise<{ session: string }>): Promise<{ session: string }>;
 }
 
 /** `env` and `loginPath` may be getters: they are read anew for each request, after `shell` has answered. */

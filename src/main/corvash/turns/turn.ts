@@ -2,7 +2,14 @@
 import { randomUUID } from 'node:crypto';
 import { normalizePerm } from '@lumivane/ai/guard';
 import { errorText } from '@lumivane/ai/subagents';
-import type { CheckpointSummary, EgressSource, Harness, ResolvedCaps, ShellInfo } from '@lumivane/core/channels';
+import type {
+  CheckpointSummary,
+  EgressSource,
+  Harness,
+  KvEvent,
+  ResolvedCaps,
+  ShellInfo,
+} from '@lumivane/core/channels';
 import type { Img, KvDeps, McpAttachment, RunTurn, ShellAdapter, TurnRequest, TurnResult } from '../adapter/index.ts';
 import { OPT_KEYS } from '../catalog/index.ts';
 import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
@@ -12,6 +19,7 @@ import type { CoreDeps } from './ports.ts';
 
 /** After a Stop nobody wants to wait for a snapshot. */
 const STOP_CP_MS = 1500;
+const ANSWERS: KvEvent['type'][] = ['delta', 'thinking_delta', 'tool_start'];
 const SLOW_CHECKPOINT_MS = 3000;
 
 /** A request that is ready for its turns. */
@@ -136,11 +144,18 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
   const checkpoint = checkpointsOf(run, message);
   live.ctl = {};
 
+  let hasAnswered = false;
+  function send(event: KvEvent): void {
+    hasAnswered ||= ANSWERS.includes(event.type);
+    live.exit.send(event);
+  }
+
   let result: TurnResult;
   try {
     const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
     if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
     if (message.src === 'prompt') live.opts.onPassed?.();
+    if (checkpoint) run.adapter.warmUp?.(run.ports, { sid, root, info, mcp });
     await checkpoint?.begin();
     if (isStopped(live)) return undefined;
 
@@ -152,12 +167,15 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
       session: caps.resume ? harness.session : undefined,
       cfg: cfgOf(harness),
     };
-    result = await message.operation(run.ports, request, live.ctl, live.exit.send);
+    result = await message.operation(run.ports, request, live.ctl, send);
   } finally {
     revokeToken(live);
   }
 
-  if (message.context && !result.failed) deps.handoff?.delivered(sid, message.context, harness.session);
+  // A turn that is cut short may or may not have left its message in the session.
+  const isSure = hasAnswered || !(result.failed || isStopped(live));
+  if (message.context && (isSure || (await deps.handoff?.holds?.(live.opts, message.context))))
+    deps.handoff?.delivered(sid, message.context, harness.session);
   await checkpoint?.end();
   if (result.steered) live.exit.closeTools();
   return result;

@@ -192,6 +192,19 @@ describe('a request', () => {
     expect(h.texts()).toEqual([' /help', 'Before\n\nUser message:\nfails', 'Before\n\nUser message:\nhi']);
     expect(delivered.mock.calls).toEqual([['a', 'c', 's']]);
   });
+
+  it.each([true, false])('goes by the session after a Stop without an answer (has the context: %s)', async (has) => {
+    const delivered = vi.fn();
+    const h = hub({
+      handoff: { peek: () => ({ id: 'c', text: 'Before' }), holds: async () => has, delivered, note() {} },
+    });
+    const ended = h.prompt(session);
+    const turn = await h.turn();
+    h.core.abort('a');
+    turn.end();
+    await ended;
+    expect(delivered).toHaveBeenCalledTimes(Number(has));
+  });
 });
 
 describe('Stop', () => {
@@ -341,14 +354,15 @@ describe('steering', () => {
     ]);
   });
 
-  it('holds a message whose handed-over context mentions a file with a secret', async () => {
-    const handoff = { peek: () => ({ id: 'c', text: 'I looked at @notes.txt' }), delivered() {}, note() {} };
+  it('lets a shell attach the files that the user mentions, and none that a handed-over context does', async () => {
+    const earlier = '@notes.txt, 见。@"a b" @@/../c; me@home, \'@scope/name\', @@ -1 +1 @@';
+    const handoff = { peek: () => ({ id: 'c', text: earlier }), delivered() {}, note() {} };
     const h = hub({ handoff, ...gated() }, atOnce);
     h.box.write({ 'project/notes.txt': KEY });
-    const ended = h.prompt();
-    privacyGate.decide('a', (await h.hold()).id, 'cancel');
-    await ended;
-    expect([h.texts(), h.events[0]]).toMatchObject([[], { source: 'at_file' }]);
+    await h.prompt({ text: 'See @mine' });
+    expect(h.texts()).toEqual([
+      '\\@notes.txt, 见。\\@"a b" \\@@/../c; me@home, \'@scope/name\', @@ -1 +1 @@\n\nUser message:\nSee @mine',
+    ]);
   });
 
   it('keeps a steer with a secret from the running turn, and holds it at its own', async () => {
@@ -606,4 +620,16 @@ it('the coalescer joins only neighbours of one owner, at a fixed rate, and keeps
     ...[delta('ab'), delta('c', 'new'), thought, delta('d', 'new')],
     ...[out('56789ABCDE', 'x'), out('yy', 'y')],
   ]);
+});
+
+it('ends the former shell’s background tasks, in the user’s sight, when the chat goes on in another', async () => {
+  const { adapter, core, prompt, turns, events } = hub({}, atOnce);
+  adapter.stop = vi.fn();
+  adapter.stopBg = (sid) => {
+    turns[0]!.deps.notify!(sid, { type: 'bg_tasks', tasks: [] });
+    return true;
+  };
+  await prompt();
+  core.leftShell('a');
+  expect([events.at(-1)!.type, vi.mocked(adapter.stop).mock.calls]).toEqual(['bg_tasks', [['a']]]);
 });

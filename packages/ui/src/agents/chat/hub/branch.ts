@@ -8,6 +8,7 @@ import { patchSession, sessionOf } from '../model/store.ts';
 import type { ChatMessage } from '../model/types.ts';
 import { lastTransfer, turnStart } from './positions.ts';
 import { isHubChat } from './turn.ts';
+import { sharedCopy } from './working-copy.ts';
 
 interface SideDescription {
   title: string;
@@ -15,7 +16,7 @@ interface SideDescription {
 }
 
 const NOT_COPIED = [
-  ...(['created', 'updated', 'pinned', 'archived', 'changed', 'goal', 'turnOpen', 'workingCopy'] as const),
+  ...(['created', 'updated', 'pinned', 'archived', 'changed', 'goal', 'turnOpen'] as const),
   ...(['side', 'parent', 'sideBase'] as const),
 ];
 
@@ -33,13 +34,20 @@ function branchTitle(title = ''): string {
   return tx('{v0}（分支）', { v0: suffix ? title.slice(0, -suffix.length) : title });
 }
 
+const beside = (key: string, chatId: string): string => sessionKey(splitKey(key).collection, chatId);
+
 /** Saves the messages up to `index` as a new conversation, on the shell session `fork` if there is one. Gives its chat id. */
-export async function writeBranchChat(key: string, index: number, fork?: string, side?: SideDescription) {
+export async function writeBranchChat(
+  key: string,
+  index: number,
+  fork?: string,
+  side?: SideDescription,
+  chatId = newChatId(),
+) {
   const source = sessionOf(key);
   if (!isHubChat(source) || !source.harness) throw new Error(tx('找不到这段对话'));
   const messages = source.messages.slice(0, index + 1).map((message) => copyOf(message, fork !== undefined));
-  const chatId = newChatId();
-  const branch = sessionKey(splitKey(key).collection, chatId);
+  const branch = beside(key, chatId);
   patchSession(branch, {
     ...pickFields(source, SAVED_FIELDS),
     ...pickFields({}, NOT_COPIED),
@@ -47,6 +55,7 @@ export async function writeBranchChat(key: string, index: number, fork?: string,
     title: side?.title ?? branchTitle(source.title),
     harness: { ...source.harness, session: fork },
     forkBase: fork ? undefined : messages.length,
+    workingCopy: side ? undefined : sharedCopy(key),
     otherFields: source.otherFields,
     messages,
     queued: [],
@@ -56,7 +65,7 @@ export async function writeBranchChat(key: string, index: number, fork?: string,
   return chatId;
 }
 
-async function forkAt(key: string, index: number | undefined): Promise<string | undefined> {
+async function forkAt(key: string, index: number | undefined, as: string): Promise<string | undefined> {
   const { project: root, harness, forkBase, messages } = sessionOf(key);
   const start = turnStart(messages, index ?? messages.length - 1);
   const head = messages[start]?.kvrHead;
@@ -65,7 +74,7 @@ async function forkAt(key: string, index: number | undefined): Promise<string | 
   if (!root || !harness?.session || forkBase || (!head && index !== undefined)) return undefined;
   const { corvash } = platform().agent;
   if (!(await corvash.catalog()).find(({ id }) => id === harness.shell)?.caps.fork) return undefined;
-  const forked = await corvash.fork({ sid: key, root, harness, head });
+  const forked = await corvash.fork({ sid: key, root, harness, head, as });
   return forked.ok && forked.session !== harness.session ? forked.session : undefined;
 }
 
@@ -74,8 +83,9 @@ export async function branchHubChat(key: string, index?: number, side?: SideDesc
   const { running, harness, messages } = sessionOf(key);
   if (running) throw new Error(tx('等这一轮做完再分支'));
   if (!harness || messages.length === 0) throw new Error(tx('找不到这段对话'));
-  const fork = await forkAt(key, index).catch(() => undefined);
-  return writeBranchChat(key, index ?? messages.length - 1, fork, side);
+  const chatId = newChatId();
+  const fork = await forkAt(key, index, beside(key, chatId)).catch(() => undefined);
+  return writeBranchChat(key, index ?? messages.length - 1, fork, side, chatId);
 }
 
 /** A side chat that knows the finished turns of its main chat. Gives its key. */
@@ -85,8 +95,10 @@ export async function forkSideChat(parent: string): Promise<string> {
   const start = turnStart(messages, index);
   const head = start > lastTransfer(messages) ? messages[start]!.kvrHead : undefined;
   if (!head || !root || !harness || forkBase) throw new Error(tx('等主对话做完一轮，才能带上它'));
-  const forked = await platform().agent.corvash.fork({ sid: parent, root, harness, head });
+  const chatId = newChatId();
+  const as = beside(parent, chatId);
+  const forked = await platform().agent.corvash.fork({ sid: parent, root, harness, head, as });
   if (!forked.ok) throw new Error(forked.error);
-  const chatId = await writeBranchChat(parent, index, forked.session, { parent, title: tx('侧边聊天') });
-  return sessionKey(splitKey(parent).collection, chatId);
+  await writeBranchChat(parent, index, forked.session, { parent, title: tx('侧边聊天') }, chatId);
+  return as;
 }
