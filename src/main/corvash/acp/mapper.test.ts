@@ -35,6 +35,7 @@ it.for<[JsonRecord, string, object]>([
     'bash',
     { command: 'rm subagent', description: 'rm subagent' },
   ],
+  [{ title: 'invoke_subagent', rawInput: { task: 'Use TOKEN=abc' } }, 'task', { description: 'Use TOKEN=***' }],
   [{ title: 'Run invoke_subagent' }, 'task', { description: '子 agent' }],
   [{ rawInput: { tool: 'spawn_sub_agent', task: 'x'.repeat(300) } }, 'task', { description: `${'x'.repeat(200)}…` }],
 ])('shows %j as %s', ([given, name, args]) => expect(acpToolInfo(given)).toEqual({ name, args }));

@@ -2,6 +2,7 @@
 import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { clip } from '../permissions/index.ts';
+import { redactOutput } from '../secrets/index.ts';
 import { recordOf, recordsOf, textOf } from '../streams/index.ts';
 
 /** As far as it is known: an update or a request may carry any part of it. */
@@ -58,7 +59,7 @@ function acpSubagent({ title, kind, rawInput }: AcpToolCall): { name: string; de
   const named = kind === 'execute' && firstText(input, COMMAND_KEYS) ? '' : title;
   const isNamed = [named, kind, firstText(input, TOOL_KEYS)].some((text) => /sub[_\s-]?agent/i.test(textOf(text)));
   if (NEVER_SUBAGENT.includes(kind) || !(isNamed || 'subagent_type' in input || 'subagentType' in input)) return null;
-  const desc = firstText(input, TASK_KEYS).replace(/\s+/g, ' ').trim();
+  const desc = redactOutput(firstText(input, TASK_KEYS)).replace(/\s+/g, ' ').trim();
   return { name: firstText(input, AGENT_KEYS).slice(0, 60), desc: clip(desc, 200) };
 }
 

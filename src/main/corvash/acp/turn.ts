@@ -123,7 +123,7 @@ export function runAcpTurn(
     void conn.stop();
     const message = tx('{name} 发来的内容无法解析，这一轮已停下，可以再发一次试试', { name: agent.spec.dialect.name });
     if (result.aborted) stopNow();
-    else fail({ kind: 'crash', message });
+    else fail({ message });
   }
 
   async function submit(sessionId: string, prompt: Prompt, images?: Img[]): Promise<void> {

@@ -123,6 +123,15 @@ describe('the event hub', () => {
     expect(setUp({ journal }).hub.lastSeq('a')).toBe(9);
   });
 
+  it('tells of background tasks only while they can still run', () => {
+    const { hub, journal } = setUp();
+    const tasks = [{ id: 't', text: 'Search' }];
+    hub.emit('a', { type: 'bg_tasks', tasks, seq: 1 });
+    expect([hub.catchUp('a', 1).bg, setUp({ journal }).hub.catchUp('a', 1).bg]).toEqual([tasks, undefined]);
+    hub.emit('a', { type: 'done', seq: 2 });
+    expect(hub.catchUp('a', 1).bg).toBeUndefined();
+  });
+
   it('lets the first answer win, and tells the other cards what it was', async () => {
     const { hub, cards, ask, one, two } = setUp();
     hub.setOwner('a', one);

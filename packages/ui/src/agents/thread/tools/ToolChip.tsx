@@ -38,7 +38,7 @@ export interface ToolChipProps {
 function ChipBody({ call, onOpenPath }: { call: ToolCall; onOpenPath?: (path: string) => void }) {
   const { name, args, detail, kvr, t } = call;
   const files = diffOfCall(call);
-  const command = actionKindOf(name) === 'run' && String(args?.command ?? detail ?? '');
+  const command = actionKindOf(name) === 'run' && (typeof args?.command === 'string' ? args.command : detail);
   const todos = todosOf(call);
   // The model reads the exit code in the first line; here it stands above the output.
   const output = (command ? kvr?.out?.replace(/^(?:退出码|Exit code) -?\d+(?:\n|$)/, '') : kvr?.out) ?? '';
