@@ -109,10 +109,11 @@ it('forks and rolls back inside a history that was brought in', async (test) => 
   expect(heard()).toEqual(['a', 'A', 'other']);
 });
 
-it('runs a goal after a plan turn, and takes back all of its turns at once', async (test) => {
+it('runs a goal only once the plan level is left, and takes back all of its turns at once', async (test) => {
   const { adapter, deps, model, state, target, turn, say, history, rollback, goalOp } = await openChat(test);
   state.level = 'plan';
   const keep = await say('one');
+  expect([(await turn('Tidy up', goalTurn)).result.failed, await goalOp('get')]).toEqual([true, null]);
   state.level = 'manual';
   model.reply('Begun', completesGoal, 'Finished');
   const run = await turn('Tidy up', goalTurn);

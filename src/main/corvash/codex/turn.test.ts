@@ -34,6 +34,16 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     expect(judged.toSorted()).toEqual(TRICKY.toSorted());
   });
 
+  it('takes the turn on the process that was started for it', async (test) => {
+    const { adapter, deps, model, target, turn, processes } = await openShellChat(test, codex);
+    model.reply('Hi');
+    const servers = async () => (await processes()).filter(({ command }) => /vendor.* app-server$/.test(command));
+    adapter.warmUp!(deps, target());
+    const [early] = await until(async () => (await servers()).length > 0 && servers());
+    expect((await turn('Hello')).result).toEqual(WELL);
+    expect(await servers()).toContainEqual(early);
+  });
+
   it('asks before a move to a protected file', async (test) => {
     const chat = await openShellChat(test, codex, { level: 'edits', files: { 'project/a.txt': 'a\n' } });
     chat.approvals.answers.push('deny');

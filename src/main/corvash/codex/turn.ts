@@ -47,6 +47,12 @@ export async function runCodexTurn(
   exit: Send,
 ): Promise<TurnResult> {
   const { sid, root } = turn;
+  const isPlan = () => normalizePerm(deps.getPerm(sid)) === 'plan';
+  if (turn.goal && isPlan()) {
+    exit({ type: 'error', message: tx('在计划模式下 Codex 不会去做目标，请先换一个权限级别') });
+    exit({ type: 'done' });
+    return { aborted: false, failed: true };
+  }
   const conn = conns.takeForTurn(deps, turn);
   const result = { aborted: false, failed: false };
   const finished = Promise.withResolvers<void>();
@@ -195,7 +201,7 @@ export async function runCodexTurn(
     if (model) send({ type: 'harness_model', model });
     conn.collabModel = model ?? conn.collabModel;
     const options = codexTurnOpts(cfg, thread.tier);
-    const collab = codexCollab(normalizePerm(deps.getPerm(sid)) === 'plan', conn.collabModel, options.effort);
+    const collab = codexCollab(isPlan(), conn.collabModel, options.effort);
     const settings = codexTurnSettings(cfg, policy, collab);
 
     isRequested = true;
