@@ -4,6 +4,9 @@ import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
+// Each running step listens for the end, and the checks all run at once.
+process.setMaxListeners(0);
+
 /** Runs one program of the project to its end; gives its exit code and what it printed. */
 export function step(command, args, { show = false } = {}) {
   return new Promise((resolve) => {

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { cpuTimeOf } from '../../../../../tests/harness/cpu-time.ts';
 import {
   classifyAction,
   dangerousRemoval,
@@ -111,12 +112,11 @@ describe('hostile text', () => {
   // A pass that is quadratic anywhere needs minutes for this much text.
   test.each(units)('made of %j is judged in linear time', (unit) => {
     const command = `rm ${unit.repeat(200_000 / unit.length)}`;
-    const started = performance.now();
-    for (const text of [command, command.slice(3), command.slice(0, 19_000)]) {
+    const judge = (text: string) => {
       permDecide({ mode: 'auto', root: '/p', home: '/h', rules, call: { tool: 'bash', input: { command: text } } });
       classifyAction('bash', { command: text }, context, { family: 'command' });
       redact(text);
-    }
-    expect(performance.now() - started).toBeLessThan(15_000);
+    };
+    expect(cpuTimeOf(() => [command, command.slice(3), command.slice(0, 19_000)].map(judge))).toBeLessThan(15_000);
   });
 });
