@@ -1,6 +1,6 @@
 // The transfer service over shells that are only files, with a chat that does to it what a window and the core do.
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KvEvent, ShellInfo, TransferDone, TransferReq } from '@lumivane/core/channels';
 import { createRegistry, type KvDeps, type ShellAdapter } from '../../src/main/corvash/adapter/index.ts';
@@ -145,6 +145,17 @@ export function transferWorld(changes: Partial<TransferDeps> = {}) {
           return { session: kept.length > 0 ? copy : '' };
         });
         Object.assign(state, { session: rolled.session, messages: state.messages.slice(0, -2) });
+      },
+
+      /** Goes on in a fork. The session that it leaves goes on with `apart`. */
+      async fork(apart: HistoryItem, compacts?: boolean): Promise<void> {
+        const { sid, shell, session } = state;
+        const [as, copy] = [randomUUID(), randomUUID()];
+        copyFileSync(fileOf(session), fileOf(copy));
+        await handoff.fork!({ sid, root, harness: { shell, session } }, as, async () => ({ session: copy }));
+        append(...(compacts ? [COMPACTED] : []), apart);
+        Object.assign(state, { sid: as, session: copy });
+        undoable.length = 0;
       },
 
       async move(to: string): Promise<TransferDone> {

@@ -29,7 +29,7 @@ export interface Seg extends Ref, Mark {
   written?: string;
   /** It began with a block, not with a copy of the history. */
   portable?: true;
-  /** Its session is that of the chat from which this one was forked, and is only read. */
+  /** The chat has branched off its session, by a fork or a rollback. What else that holds is not the chat's. */
   borrowed?: true;
   /** The block that it was given, and what its session had seen until then. */
   handoff?: { id: string; seenBefore: Counts };
@@ -95,7 +95,8 @@ export function noteSession(stored: Lineage | undefined, sid: string, ref: Ref):
   if (!last.session) return moved;
   const [oldKey, key] = [refKey(last), refKey(ref)];
   const inherited = { ...lineage.seen[oldKey], ...(last.from > 0 && { [oldKey]: last.from }), ...lineage.seen[key] };
-  return withSeen({ ...moved, seen: without(lineage.seen, oldKey) }, ref, inherited);
+  const segs = moved.segs.map((seg): Seg => (sameRef(seg, last) ? { ...seg, borrowed: true } : seg));
+  return withSeen({ ...moved, segs, seen: without(lineage.seen, oldKey) }, ref, inherited);
 }
 
 /**

@@ -63,6 +63,9 @@ async function wander(seed: number, { compactions, losses }: Troubles): Promise<
       rmSync(fileOf(session), { force: true });
       chat.undoable.length = 0;
       steps.push(`delete a session of ${shell}`);
+    } else if (dice === 9 && isNative) {
+      await chat.fork({ kind: 'user', text: 'word0' }, compactions && random(2) === 0);
+      steps.push('fork');
     } else {
       say();
       steps.push(`say ${count - 1}`);
@@ -73,6 +76,8 @@ async function wander(seed: number, { compactions, losses }: Troubles): Promise<
     const unknown = told.filter((word) => !known.includes(word) && !named.has(word));
     if (losses && mayLose) for (const word of unknown) named.add(word);
     else expect(unknown, story).toEqual([]);
+    const takenBack = known.filter((word) => !told.includes(word));
+    expect(takenBack, story).toEqual([]);
     if (!compactions && !losses) expect(known, story).toEqual(told);
   }
   rmSync(dirname(home), { recursive: true });
@@ -82,6 +87,6 @@ it.each<[string, Troubles]>([
   ['knows every turn once and in order', {}],
   ['knows every turn despite compactions', { compactions: true }],
   ['knows every turn that no card has named as left behind', { compactions: true, losses: true }],
-])('after random moves, turns, rollbacks and undos the engine %s', { timeout: 120_000 }, async (_, troubles) => {
+])('after random moves, turns, rollbacks, forks and undos the engine %s', { timeout: 120_000 }, async (_, troubles) => {
   for (let seed = 1; seed <= 200; seed++) await wander(seed, troubles);
 });

@@ -4,7 +4,7 @@ import type { HistoryItem, HistoryRead } from '../history/index.ts';
 import { redactItems } from './degrade/index.ts';
 import { depsFor, infoOf, nameOf, type TransferDeps } from './deps.ts';
 import { stripOne } from './handoff/index.ts';
-import { type Lineage, markOf, type Ref, realign, refKey, type Session, sessionOf } from './lineage.ts';
+import { type Lineage, markOf, type Ref, realign, refKey, type Session, sameRef, sessionOf } from './lineage.ts';
 import { recordFill } from './record/index.ts';
 import type { RecordSnap } from './stores.ts';
 
@@ -105,8 +105,11 @@ export async function segmentsOf(
   const sessions: (Session | null)[] = [];
   for (const seg of stored.segs) {
     const session = await readRef(deps, seg, root, reads);
-    if (session) lineage = realign(lineage, seg, session);
-    sessions.push(session);
+    const aligned = session ? realign(lineage, seg, session) : lineage;
+    // Where the positions no longer hold, the chat's part of a borrowed session can't be told from the rest.
+    const isMixed = aligned !== lineage && stored.segs.findLast((each) => sameRef(each, seg))!.borrowed;
+    if (!isMixed) lineage = aligned;
+    sessions.push(isMixed ? null : session);
   }
   const all = lineage.segs;
   const isLost = (index: number) =>
