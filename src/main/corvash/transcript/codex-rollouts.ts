@@ -2,8 +2,6 @@
 // starts a further file, a segment, whose name ends in `<thread>_<segment>`.
 import { basename, join } from 'node:path';
 import { namesIn } from '../../regular-files/index.ts';
-import { str } from '../history/index.ts';
-import { type Row, readJsonl } from './rows.ts';
 
 const THREAD_ID = /^[\w-]{8,64}$/;
 const ARCHIVE = 'archived_sessions';
@@ -14,12 +12,6 @@ export interface Rollout {
   file: string;
   /** Compressed with zstd. */
   zst: boolean;
-}
-
-export interface CodexTurn {
-  id: string;
-  /** The beginning of what the user said. */
-  text: string;
 }
 
 /** The newest come first, and older folders are listed only when they are reached. */
@@ -61,31 +53,3 @@ export function findRolloutAny(home: string, thread: string): Rollout | undefine
 /** The file that a fork or a segment continues. `id` is the last one in its name. */
 export const findBaseRollout = (home: string, id: string): Rollout | undefined =>
   THREAD_ID.test(id) ? matching(home, `[-_]${id}`)[0] : undefined;
-
-function userText(payload: unknown): string {
-  const { type, message, item } = Object(payload);
-  if (type === 'user_message') return str(message);
-  if (type !== 'item_completed' || item?.type !== 'UserMessage' || !Array.isArray(item.content)) return '';
-  return item.content.map((block: unknown) => Object(block).text ?? '').join('');
-}
-
-/** A turn in which the user said nothing, as a compaction makes, does not count. */
-function codexTurns(rows: Row[]): CodexTurn[] {
-  const turns = new Map<string, CodexTurn>();
-  let current: CodexTurn | undefined;
-  for (const { type, j } of rows) {
-    const id = type === 'turn_context' && Object(j?.payload).turn_id;
-    if (typeof id === 'string' && !turns.has(id)) {
-      current = { id, text: '' };
-      turns.set(id, current);
-    } else if (type === 'event_msg' && current) current.text ||= userText(j?.payload).slice(0, 200);
-  }
-  return [...turns.values()].filter(({ text }) => text);
-}
-
-/** Of the thread's present file, unless that is archived. `zst` when it is compressed. */
-export async function readCodexTurns(home: string, thread: string): Promise<CodexTurn[] | 'zst' | undefined> {
-  const rollout = findRolloutAny(home, thread);
-  if (!rollout || rollout.file.startsWith(join(home, ARCHIVE))) return undefined;
-  return rollout.zst ? 'zst' : codexTurns(await readJsonl(rollout.file));
-}

@@ -3,7 +3,7 @@ import { link } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
-import { findRolloutAny, readCodexTurns } from './codex-rollouts.ts';
+import { findRolloutAny } from './codex-rollouts.ts';
 import { AlreadyExists, createNewFile } from './new-file.ts';
 
 vi.mock('node:fs/promises', async (original) => {
@@ -20,16 +20,9 @@ it.each([true, false])('never replaces a file (hard links: %s)', async (hasLinks
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['b.jsonl'], '潮']);
 });
 
-it('finds a rollout by its whole thread id, and lists the turns in which the user spoke', async () => {
-  const turn = (turn_id: string) => ({ type: 'turn_context', payload: { turn_id } });
-  const event = (payload: object) => ({ type: 'event_msg', payload });
-  const rows = [
-    ...[turn('A'), event({ type: 'item_completed', item: { type: 'UserMessage', content: [{ text: 'one' }, {}] } })],
-    ...[turn('B'), turn('A'), event({ type: 'user_message', message: 'two' })],
-    ...[event({ type: 'user_message', message: 'later' }), turn('C')],
-  ];
+it('finds a rollout by its whole thread id', () => {
   const home = folderWith({
-    'sessions/2026/11/20/rollout-t-thread-01.jsonl': rows.map((row) => JSON.stringify(row)).join('\n'),
+    'sessions/2026/11/20/rollout-t-thread-01.jsonl': '',
     'sessions/2026/12/01/rollout-t-thread-01.jsonl.zst': '',
     'sessions/2026/12/01/rollout-t-thread-02.jsonl.zst': '',
     'archived_sessions/rollout-t-thread-03.jsonl': '',
@@ -37,9 +30,4 @@ it('finds a rollout by its whole thread id, and lists the turns in which the use
   });
   const ids = ['thread-01', 'thread-02', 'thread-03', 'rollout-', '../x'];
   expect(ids.map((id) => findRolloutAny(home, id)?.zst)).toEqual([false, true, true, undefined, undefined]);
-  const turns = [
-    { id: 'A', text: 'one' },
-    { id: 'B', text: 'two' },
-  ];
-  expect(await Promise.all(ids.slice(0, 3).map((id) => readCodexTurns(home, id)))).toEqual([turns, 'zst', undefined]);
 });
