@@ -5,11 +5,15 @@ type Reply<Result> = { result: Result } | { error: string };
 /** Milliseconds after which a converter counts as caught in a damaged file. */
 const PATIENCE = 180_000;
 
-/** In a worker: answers the page's one request. */
-export function answerWith<Request>(convert: (request: Request) => unknown): void {
+/** In a worker: answers the page's one request. What `transfer` names of the result is handed over without a copy. */
+export function answerWith<Request, Result>(
+  convert: (request: Request) => Result | Promise<Result>,
+  transfer?: (result: Result) => Transferable[],
+): void {
   addEventListener('message', async ({ data }: MessageEvent<Request>) => {
     try {
-      postMessage({ result: await convert(data) });
+      const result = await convert(data);
+      postMessage({ result }, { transfer: transfer?.(result) });
     } catch (error) {
       postMessage({ error: error instanceof Error ? error.message : String(error) });
     }

@@ -43,6 +43,8 @@ function copyOf({ el }: DocSection): HTMLElement {
 /** How many sections are shown before the first frame, and behind one that is asked for, so that it can be scrolled to. */
 const FIRST = 3;
 const BEHIND = 6;
+/** So many characters fill the view, and the first frame waits for no further section. */
+const VIEW_FULL = 10_000;
 /** Milliseconds: the wait for the first frame, and the longest stretch of adding sections. */
 const PAUSE = 50;
 const SLICE = 12;
@@ -69,7 +71,7 @@ export function showDocument(root: HTMLElement, { sections }: SourceDoc, set: st
     while (root.childElementCount < sections.length && performance.now() < end) showUpTo(root.childElementCount + 1);
     if (root.childElementCount < sections.length) timer = setTimeout(showMore);
   };
-  showUpTo(FIRST);
+  for (let count = 1; count <= FIRST && root.textContent.length < VIEW_FULL; count++) showUpTo(count);
   let timer = setTimeout(showMore, PAUSE);
   return {
     reach: (section) => showUpTo(section + 1 + BEHIND),

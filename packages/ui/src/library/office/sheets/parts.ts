@@ -1,7 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import type { DocPart, TocItem } from '../../documents/index.ts';
 import { textToHtml } from '../escape.ts';
-import type { Sheet } from './table.ts';
+import type { Sheet, SheetTable } from './table.ts';
+
+const tablePart = (title: string, table: SheetTable | undefined, before = ''): DocPart => ({
+  title,
+  get html() {
+    return before + new TextDecoder().decode(table?.html);
+  },
+});
 
 /** A part for each sheet, under its name. A long sheet goes on in further parts, which the contents list by their rows. */
 export function sheetsToParts(sheets: Sheet[]): { parts: DocPart[]; toc: TocItem[] } {
@@ -12,10 +19,10 @@ export function sheetsToParts(sheets: Sheet[]): { parts: DocPart[]; toc: TocItem
     const heading = `<h2>${textToHtml(title)}</h2>${omittedRows > 0 ? `<p>${omitted}</p>` : ''}`;
     const [first, ...others] = tables;
     const empty = omittedRows > 0 ? '' : `<div class="sheet-wrap">${tx('<p>（空表）</p>')}</div>`;
-    parts.push({ title, html: heading + (first?.html ?? empty) });
-    const children = others.map(({ firstRow, lastRow, html }): TocItem => {
-      const rows = tx('第 {from}–{to} 行', { from: firstRow, to: lastRow });
-      return { title: rows, section: parts.push({ title: `${title} · ${rows}`, html }) - 1, children: [] };
+    parts.push(tablePart(title, first, first ? heading : heading + empty));
+    const children = others.map((table): TocItem => {
+      const rows = tx('第 {from}–{to} 行', { from: table.firstRow, to: table.lastRow });
+      return { title: rows, section: parts.push(tablePart(`${title} · ${rows}`, table)) - 1, children: [] };
     });
     return { title, section, children };
   });

@@ -5,6 +5,7 @@ import { sheetToTables } from './table.ts';
 import { readSheets } from './workbook.ts';
 
 const encode = (text: string) => new TextEncoder().encode(text);
+const firstPart = (bytes: Uint8Array, name: string) => sheetsToParts(readSheets({ bytes, name })).parts[0]?.html;
 const rowsOf = (html = '') =>
   [...html.matchAll(/<tr>(.*?)<\/tr>/g)].map(([, row]) =>
     [...row!.matchAll(/>([^<]*)<\/td>/g)].map(([, text]) => text),
@@ -24,13 +25,13 @@ it.each([
   ['a.csv', Uint8Array.of(0xd7, 0xd6, 0x2c, 0xc4, 0xbb), [['字', '幕']]],
   ['a.xls', encode('<html><table><tr><td>a</td><td>b</td></tr></table></html>'), [['a', 'b']]],
 ])('reads the text in %s as it is written (%#)', (name, bytes, rows) => {
-  expect(rowsOf(readSheets({ bytes, name })[0]?.tables[0]?.html)).toEqual(rows);
+  expect(rowsOf(firstPart(bytes, name))).toEqual(rows);
 });
 
 it('does not fill the way to a stray cell', () => {
   const sheet = utils.sheet_add_aoa(utils.aoa_to_sheet([['a']]), [['z']], { origin: 'ZZ900' });
   const bytes = new Uint8Array(write(utils.book_new(sheet), { type: 'array' }));
-  const rows = rowsOf(readSheets({ bytes, name: 'a.xlsx' })[0]?.tables[0]?.html);
+  const rows = rowsOf(firstPart(bytes, 'a.xlsx'));
   expect(rows.map(String)).toEqual(['a,,', ',,', ',,z']);
 });
 

@@ -1,4 +1,4 @@
 import { answerWith } from '../worker-calls.ts';
 import { readSheets } from './workbook.ts';
 
-answerWith(readSheets);
+answerWith(readSheets, (sheets) => sheets.flatMap(({ tables }) => tables.map(({ html }) => html.buffer)));

@@ -5,7 +5,8 @@ import { textToHtml } from '../escape.ts';
 export interface SheetTable {
   firstRow: number;
   lastRow: number;
-  html: string;
+  /** As UTF-8, which passes from the worker to the page without a copy. */
+  html: Uint8Array<ArrayBuffer>;
 }
 
 export interface Sheet {
@@ -94,7 +95,7 @@ export function sheetToTables(sheet: WorkSheet, mostCells: number): Omit<Sheet, 
     const some = rows.slice(at, at + step);
     const size = `width: fit-content; contain-intrinsic-size: auto ${width}em auto ${some.length * ROW_HEIGHT}em`;
     const wrap = isWhole ? '<div class="sheet-wrap">' : `<div class="sheet-wrap doc-chunk" style="${size}">`;
-    const html = `${wrap}${head}${rowsHtml(data, some, columns, merges)}</table></div>`;
+    const html = new TextEncoder().encode(`${wrap}${head}${rowsHtml(data, some, columns, merges)}</table></div>`);
     tables.push({ firstRow: some[0]! + 1, lastRow: some.at(-1)! + 1, html });
   }
   return { tables, omittedRows: allRows.length - rows.length, cells };
