@@ -15,3 +15,18 @@ export async function readChatFront(file: string): Promise<Uint8Array | null> {
   bytes.write('}', at + 1);
   return bytes.subarray(0, at + 2);
 }
+
+/** A chat file's transcript. The messages before it, as large again, are parsed only in a file of another layout. */
+export async function readChatTranscript(file: string): Promise<unknown[]> {
+  const bytes = await readFile(file);
+  const at = bytes.indexOf(TRANSCRIPT);
+  if (at >= 0) {
+    bytes.write('{', at + 1);
+    try {
+      return JSON.parse(bytes.toString('utf8', at + 1)).transcript;
+    } catch {
+      bytes.write(',', at + 1);
+    }
+  }
+  return JSON.parse(bytes.toString()).transcript;
+}

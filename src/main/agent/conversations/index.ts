@@ -1,5 +1,4 @@
 import { statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { type Message, withQuestion } from '@lumivane/ai/messages';
 import { describeContext } from '@lumivane/ai/plan';
 import { forgetSubs } from '@lumivane/ai/subagents';
@@ -8,6 +7,7 @@ import { stopWorkflows } from '@lumivane/ai/workflows';
 import type { ContextBreakdown, Engine, SessionConfig, TranscriptEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
+import { readChatTranscript } from '../../chat-list/index.ts';
 import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetTrust } from '../approvals/index.ts';
@@ -115,7 +115,7 @@ export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace
 /** `path` names the file to the user. */
 export async function loadFile(sid: string, file: string, path: string): Promise<void> {
   try {
-    restoreSavedTranscript(sid, JSON.parse(await readFile(file, 'utf8')).transcript);
+    restoreSavedTranscript(sid, await readChatTranscript(file));
   } catch (cause) {
     throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }), { cause });
   }
@@ -130,7 +130,10 @@ export function transcriptJson(sid: string, question?: TranscriptEntry): Uint8Ar
   // Pi's messages bear no turn's id, so every question would seem to be missing.
   const asked = engineNameOf(sid) === 'pro' ? undefined : (question as Message | undefined);
   const history = withQuestion(transcript(sid) as Message[] | null, asked);
-  return history && Buffer.from(JSON.stringify(history));
+  if (!history) return null;
+  // One by one: in a single text, one Chinese character would make all of it twice as wide and slow to encode.
+  const entries = history.map((entry, at) => (at > 0 ? ',' : '') + JSON.stringify(entry));
+  return Buffer.concat(['[', ...entries, ']'].map((piece) => Buffer.from(piece)));
 }
 
 export const context = async (sid: string, window: AppWindow): Promise<ContextBreakdown> =>
