@@ -122,8 +122,9 @@ it('lets no hidden character into a prompt', () => {
 it.each(['n - (x - (1 - x / 2)) * -sin(x) ^ 2', 'sqrt(x) + 1 / x + pi', 'e ^ x / max(x)', "x + '1'", 'x > 0'])(
   'samples %s as it evaluates each point',
   (source) => {
-    const xs = [-2, 0, 0.5, 3];
-    const each = xs.map((x) => Number(evalWidgetSource(source, new Map(env).set('x', x), new WidgetBudget())));
-    expect(sampleWidgetExpr(parseWidgetSource(source), env, xs, new WidgetBudget())).toEqual(each);
+    for (const xs of [[1], [-2, 0, 0.5, 3], [4, 2]]) {
+      const each = xs.map((x) => Number(evalWidgetSource(source, new Map(env).set('x', x), new WidgetBudget())));
+      expect(sampleWidgetExpr(parseWidgetSource(source), env, xs, new WidgetBudget())).toEqual(each);
+    }
   },
 );

@@ -22,6 +22,14 @@ function isArithmetic(tree: WidgetExpr, env: WidgetEnv): boolean {
   }
 }
 
+/** Kept from call to call: getting the memory for them takes a page far longer than the arithmetic. */
+const columns: Float64Array[] = [];
+
+function columnOf(index: number, length: number): Float64Array {
+  if ((columns[index]?.length ?? -1) < length) columns[index] = new Float64Array(length);
+  return columns[index]!.subarray(0, length);
+}
+
 /** Leaves the results in `a`. */
 function combine(op: string, a: Float64Array, b: Float64Array): void {
   const { length } = a;
@@ -40,12 +48,10 @@ export function sampleWidgetExpr(tree: WidgetExpr, env: WidgetEnv, xs: number[],
   const vars = new Map(env).set('x', 0);
   if (!isArithmetic(tree, vars)) return xs.map((x) => numberOf(evalWidgetExpr(tree, vars.set('x', x), budget)));
 
-  const columns: Float64Array[] = [];
   /** A node may overwrite the columns from `first` on, and its values are in that one. */
   function compute(node: WidgetExpr, first: number): Float64Array {
     budget.tick(xs.length);
-    columns[first] ??= new Float64Array(xs.length);
-    const column = columns[first];
+    const column = columnOf(first, xs.length);
     if (node.k === 'bin') combine(node.op, compute(node.a, first), compute(node.b, first + 1));
     else if (node.k === 'un' || node.k === 'call') {
       const apply = node.k === 'call' ? FUNCTIONS.get(node.f)!.apply! : (value: number) => -value;
