@@ -10,6 +10,7 @@ const drawn = /^(?:mermaid|svg)$/i;
  */
 export function openCodeRenderer(render: (source: string) => string): (block: string) => string | undefined {
   const frames = new Map<string, string>();
+  let former = { code: '', html: '' };
   return (block) => {
     const end = block.indexOf('\n');
     const first = block.slice(0, end < 0 ? block.length : end);
@@ -23,6 +24,11 @@ export function openCodeRenderer(render: (source: string) => string): (block: st
       frame = render(`${first}\n${content}\n${fence.run}`);
       frames.set(first, frame);
     }
-    return frame.replace(`${content}\n`, () => `${escapeHtml(code.replace(/\n$/, ''))}\n`);
+    const html =
+      code.slice(0, former.code.length) === former.code
+        ? former.html + escapeHtml(code.slice(former.code.length))
+        : escapeHtml(code);
+    former = { code, html };
+    return frame.replace(`${content}\n`, () => (code.endsWith('\n') ? html : `${html}\n`));
   };
 }

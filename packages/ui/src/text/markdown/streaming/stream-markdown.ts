@@ -43,12 +43,12 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
     state = done ? { ...empty, ...splitBlocks(text) } : split(text);
     const { blocks, heads } = state;
     const definitions = findDefinitions(done ? blocks : blocks.slice(0, -1));
-    const former = new Map(shown.map((block) => [block.source, block]));
+    const former = shown;
     shown = blocks.map((block, at) => {
       const source = withDefinitions(`${heads[at] ?? ''}${block}`, definitions);
       const open = !done && at === blocks.length - 1;
       const goesOn = heads[at] !== undefined;
-      const known = former.get(source);
+      const known = former[at]?.source === source ? former[at] : former.findLast((one) => one.source === source);
       if (known?.open === open && known.goesOn === goesOn) return known;
       const html = (open && renderCode(block)) || htmlOrSource(open ? closeOpenBlocks(source) : source, render);
       return { html, source, open, goesOn };

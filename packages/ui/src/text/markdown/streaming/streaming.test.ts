@@ -107,6 +107,19 @@ test.each([
   expect(written).toBeLessThan(6000);
 });
 
+test('code that is still being written shows as its text, also after another block of code', () => {
+  const update = streamMarkdown();
+  const root = document.createElement('div');
+  let before = '';
+  for (const code of ['if (a < b && c)\n  say("<i>");\n', 'b > a &amp;\n']) {
+    for (let end = 1; end <= code.length; end++) {
+      root.innerHTML = update(`${before}~~~js\n${code.slice(0, end)}`).at(-1)!.html;
+      expect(root.querySelector('code')?.textContent.trimEnd()).toBe(code.slice(0, end).trimEnd());
+    }
+    before += `~~~js\n${code}~~~\n\n`;
+  }
+});
+
 test('a sign that opens no formula hides the words after it only for a moment', () => {
   const update = streamMarkdown();
   const shown = (text: string) =>
