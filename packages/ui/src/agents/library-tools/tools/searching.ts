@@ -56,7 +56,8 @@ export function findCardsText(args: Args): string {
     );
 
   const inTitle = ({ title = '' }: Card) => words.every((word) => word.test(title));
-  const shown = [...found.filter(inTitle), ...found.filter((card) => !inTitle(card))].slice(0, limitOf(args));
+  const { title = [], elsewhere = [] } = Object.groupBy(found, (card) => (inTitle(card) ? 'title' : 'elsewhere'));
+  const shown = title.concat(elsewhere).slice(0, limitOf(args));
   const listed = shown.map((card) => cardLine(card, set === undefined));
   return lines(
     mt(`找到 ${found.length} 张卡片：`, `${found.length} card(s) found:`),
