@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { TestContext } from 'vitest';
 import type { Environment } from './environment.ts';
@@ -32,4 +33,10 @@ export function needShells(test: Pick<TestContext, 'skip'>): Environment {
     NO_PROXY: '127.0.0.1,localhost,.localhost',
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
   };
+}
+
+/** Codex runs commands in a sandbox, which on Linux needs what many containers forbid. */
+export function needCodexSandbox(test: Pick<TestContext, 'skip'>): void {
+  if (process.platform === 'linux' && spawnSync('unshare', ['--user', 'true']).status !== 0)
+    test.skip("Codex's sandbox needs user namespaces, which this system refuses");
 }

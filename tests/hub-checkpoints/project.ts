@@ -3,10 +3,14 @@ import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { folderWith } from '../harness/folder.ts';
 
-/** `commit` dates the files back first: git would otherwise read them again, and hide what it has merely noted. */
+/**
+ * `commit` dates the files back first: git would otherwise read them again, and hide what it has merely noted. Each
+ * commit takes another time, or git would miss a change of the same size.
+ */
 const PRELUDE = `set -e
 export GIT_AUTHOR_NAME=T GIT_AUTHOR_EMAIL=t@example.com GIT_COMMITTER_NAME=T GIT_COMMITTER_EMAIL=t@example.com
-commit() { find . -name .git -prune -o -exec touch -h -d '1 hour ago' {} +; git add -A; git commit -qm commit; }
+age=3600
+commit() { age=$((age - 60)); find . -name .git -prune -o -exec touch -h -d "$age seconds ago" {} +; git add -A; git commit -qm commit; }
 put() { mkdir -p -- "$(dirname -- "$1")"; printf "\${2:-$1}\\n" > "$1"; }
 init() { git init -q -b main "$@"; }
 `;

@@ -8,6 +8,7 @@ import type { KvEvent } from '@lumivane/core/channels';
 import { describe, expect, it } from 'vitest';
 import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
 import { codex, codexPatch, openShellChat, until } from '../../../../tests/harness/shell-chat.ts';
+import { needCodexSandbox } from '../../../../tests/harness/shells.ts';
 import type { FollowSpec } from '../adapter/index.ts';
 import { runProgram } from '../queries/index.ts';
 import { asks } from '../questions/index.ts';
@@ -53,6 +54,7 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
   });
 
   it('plans with a question and a picture, and then works on the same process', async (test) => {
+    needCodexSandbox(test);
     const chat = await openShellChat(test, codex, { level: 'plan' });
     const { sid } = chat.target();
     const options = ['Red', 'Blue'].map((label) => ({ label, description: label }));

@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KvEvent } from '@lumivane/core/channels';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, type TestContext } from 'vitest';
 import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
 import {
   acpShell,
@@ -12,6 +12,7 @@ import {
   type ShellChat,
   until,
 } from '../../../../tests/harness/shell-chat.ts';
+import { needCodexSandbox } from '../../../../tests/harness/shells.ts';
 import { denyReasons } from '../guards/index.ts';
 
 const SHELLS = [claudeCode, codex, acpShell()];
@@ -131,7 +132,7 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
     const strayHeads = (turn: Turn) => (shell === codex ? [] : turn.of('harness_head'));
     const phases: [
       phase: string,
-      arrange: (chat: ShellChat) => void,
+      arrange: (chat: ShellChat, test: TestContext) => void,
       reached: (chat: ShellChat, turn: Turn) => unknown,
     ][] = [
       ['before it has started', () => {}, () => {}],
@@ -145,7 +146,8 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       ],
       [
         'while a command runs',
-        (chat) => {
+        (chat, test) => {
+          if (shell === codex) needCodexSandbox(test);
           chat.approvals.answers.push('allow');
           chat.model.reply(shell.run(`trap '' INT TERM; ${ENDLESS}`));
         },
@@ -156,7 +158,7 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
     it.for(phases)('stops %s, leaves nothing, and goes on', async ([, arrange, reached], test) => {
       const chat = await openShellChat(test, shell);
       chat.model.always({ after: gate() });
-      arrange(chat);
+      arrange(chat, test);
       const turn = chat.send('Work');
       await reached(chat, turn);
       turn.ctl.abort!();
@@ -174,7 +176,7 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
       'reports a shell that is killed %s, leaves nothing, and goes on',
       async ([, arrange, reached], test) => {
         const chat = await openShellChat(test, shell);
-        arrange(chat);
+        arrange(chat, test);
         const turn = chat.send('Work');
         await reached(chat, turn);
         // Long enough for the command to be on record.
