@@ -4,4 +4,4 @@ export { needPeer } from './peers.ts';
 export { launch, type Program } from './program.ts';
 export { createSandbox, type Files, type Sandbox } from './sandbox.ts';
 export { closeAll } from './scope.ts';
-export { needShells, realShells } from './shells.ts';
+export { needCodexSandbox, needShells, realShells } from './shells.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { type ModelRequest, type Reply, startFakeModel } from '../harness/fake-model.ts';
 import { connectCodex } from '../harness/fake-responses.ts';
-import { createSandbox, needShells, startApplication } from '../harness/index.ts';
+import { createSandbox, needCodexSandbox, needShells, startApplication } from '../harness/index.ts';
 import { codex } from '../harness/shell-chat.ts';
 import { answered, chooseFolder, openZarize, say } from '../zarize/steps.ts';
 import { gitProject } from './through-bridge.ts';
@@ -21,6 +21,7 @@ it('asks for a sub-agent, remembers an allowed tool over a restart, and shares i
   timeout: 400_000,
 }, async (test) => {
   const env = needShells(test);
+  needCodexSandbox(test);
   const model = await startFakeModel();
   onTestFinished(model.close);
   const sandbox = createSandbox();

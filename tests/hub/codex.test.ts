@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { type ModelRequest, startFakeModel } from '../harness/fake-model.ts';
 import { connectCodex } from '../harness/fake-responses.ts';
-import { createSandbox, needShells, startApplication } from '../harness/index.ts';
+import { createSandbox, needCodexSandbox, needShells, startApplication } from '../harness/index.ts';
 import { codex } from '../harness/shell-chat.ts';
 import { answered, chooseFolder, openZarize, say } from '../zarize/steps.ts';
 import { gitProject, processesIn } from './through-bridge.ts';
@@ -19,6 +19,7 @@ it('works with cards, is interjected and stopped, goes on after a restart, branc
   timeout: 600_000,
 }, async (test) => {
   const env = needShells(test);
+  needCodexSandbox(test);
   const model = await startFakeModel();
   onTestFinished(model.close);
   const sandbox = createSandbox();
