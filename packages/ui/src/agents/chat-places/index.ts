@@ -1,6 +1,7 @@
 /*
  * Where features add themselves to a conversation. Nothing here loads any of the chat, so a `register.ts` may import it.
  */
+import type { WidgetRecord } from '@lumivane/ai/widgets';
 import type { ComponentType, ReactNode } from 'react';
 import type { Icon } from '../../frame/app/index.ts';
 
@@ -108,6 +109,12 @@ export interface ChatSidePane {
   notesAsContext(notes: { ref: string; title: string }[]): Promise<string | undefined>;
 }
 
+export interface WidgetSlotProps {
+  record: WidgetRecord;
+  /** Its message is still being written. */
+  live: boolean;
+}
+
 /** Tells the model where the user is while sending a Zarize message. */
 export type DraftContext = () => Promise<string | undefined>;
 
@@ -122,6 +129,7 @@ export const chatPlaces = {
   engines: [] as ChatEngine[],
   sidePane: undefined as ChatSidePane | undefined,
   transfers: undefined as ChatTransfers | undefined,
+  widget: undefined as ComponentType<WidgetSlotProps> | undefined,
 };
 
 export const registerChatView = (place: ChatPlace, view: ChatView): void => void chatPlaces.views[place].push(view);
@@ -138,6 +146,11 @@ export function setChatSidePane(pane: ChatSidePane): void {
 
 export function setChatTransfers(views: ChatTransfers): void {
   chatPlaces.transfers = views;
+}
+
+/** Draws the widgets that stand in answers. */
+export function setWidgetView(view: ComponentType<WidgetSlotProps>): void {
+  chatPlaces.widget = view;
 }
 
 export const offeredFor = <T extends { when?: (key: string) => boolean }>(key: string, entries: readonly T[]): T[] =>

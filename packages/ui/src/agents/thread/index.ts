@@ -47,9 +47,7 @@ export {
   registerMessageButton,
   registerMessageExtra,
   registerToolView,
-  registerWidgetView,
   type ToolViewProps,
-  type WidgetSlotProps,
 } from './slots.ts';
 export { CommandOutput } from './tools/CommandOutput.tsx';
 export { toolLabel } from './tools/kinds.ts';

@@ -1,4 +1,3 @@
-import type { WidgetRecord } from '@lumivane/ai/widgets';
 import type { ComponentType } from 'react';
 import { create } from 'zustand';
 import type { Icon } from '../../frame/app/index.ts';
@@ -24,12 +23,6 @@ export interface MessageSlotProps {
   index: number;
 }
 
-export interface WidgetSlotProps {
-  record: WidgetRecord;
-  /** Its message is still being written. */
-  live: boolean;
-}
-
 interface MessageSlot {
   id: string;
   role: ChatMessage['role'];
@@ -41,16 +34,12 @@ export const useThreadSlots = create<{
   tools: ReadonlyMap<string, ToolView>;
   buttons: MessageSlot[];
   extras: MessageSlot[];
-  widget?: ComponentType<WidgetSlotProps>;
 }>(() => ({ tools: new Map(), buttons: [], extras: [] }));
 
 export const registerToolView = (name: string, view: ToolView): void =>
   useThreadSlots.setState(({ tools }) => ({ tools: new Map(tools).set(name, view) }));
 
 export const toolViewOf = (name: string): ToolView | undefined => useThreadSlots.getState().tools.get(name);
-
-/** Draws the widgets that stand in answers. */
-export const registerWidgetView = (widget: ComponentType<WidgetSlotProps>): void => useThreadSlots.setState({ widget });
 
 const withSlot = (slots: MessageSlot[], slot: MessageSlot) => [...slots.filter(({ id }) => id !== slot.id), slot];
 

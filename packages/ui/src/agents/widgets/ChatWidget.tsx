@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { setWidgetState, widgetPrompt } from '../chat/index.ts';
-import { useChatPlace, type WidgetSlotProps } from '../thread/index.ts';
+import type { WidgetSlotProps } from '../chat-places/index.ts';
+import { useChatPlace } from '../thread/index.ts';
 import { Widget } from './Widget.tsx';
 
 export default memo(function ChatWidget({ record, live }: WidgetSlotProps) {

@@ -1,4 +1,4 @@
 import { lazy } from '../../kit/controls/index.ts';
-import { registerWidgetView } from '../thread/index.ts';
+import { setWidgetView } from '../chat-places/index.ts';
 
-registerWidgetView(lazy(() => import('./ChatWidget.tsx')));
+setWidgetView(lazy(() => import('./ChatWidget.tsx')));

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { ErrorBoundary } from '../../../kit/controls/index.ts';
 import type { ChatMessage } from '../../chat/index.ts';
+import { chatPlaces } from '../../chat-places/index.ts';
 import { type ChatPlace, ChatPlaceContext, useChatPlace } from '../place.ts';
-import { useThreadSlots } from '../slots.ts';
 import { Process } from '../tools/Process.tsx';
 import { ThinkingBlock } from '../tools/ThinkingBlock.tsx';
 import { todosOf } from '../tools/TodoList.tsx';
@@ -20,7 +20,7 @@ export interface MessageBodyProps {
 /** An answer's thinking, text and tool calls, in the order in which they came. */
 export function MessageBody({ message, live = false, place }: MessageBodyProps) {
   const surrounding = useChatPlace();
-  const Widget = useThreadSlots((slots) => slots.widget);
+  const Widget = chatPlaces.widget;
   const segments = messageSegments(message);
   const latestTodos = message.tools.findLast((call) => todosOf(call).length > 0)?.id;
   return (
