@@ -5,8 +5,13 @@ import { baseName, joinPath } from './paths.ts';
 import { isGone, isThere, TRIES } from './reading.ts';
 import type { VaultFS } from './types.ts';
 
-/** The present time as it stands in names of the trash. */
-export const timeName = (): string => new Date().toISOString().replace(/[:.]/g, '-');
+let lastNamed = 0;
+
+/** The present time as it stands in names of the trash. It never repeats, so two deletions never share a place. */
+export function timeName(): string {
+  lastNamed = Math.max(Date.now(), lastNamed + 1);
+  return new Date(lastNamed).toISOString().replace(/[:.]/g, '-');
+}
 
 /** Tries what must not stay half done several times. */
 export async function insist(work: () => Promise<void>): Promise<void> {
