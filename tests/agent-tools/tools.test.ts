@@ -73,6 +73,8 @@ it('leaves no command behind when it is killed', async () => {
   );
   const file = app.sandbox.path('home/pid');
   const pid = await vi.waitUntil(() => existsSync(file) && Number(readFileSync(file)), 20_000);
+  // The command can be quicker than the call that started it; an answer shows that this call has returned.
+  await app.page.evaluate((sid) => window.kq.agent.running(sid), sid);
   await app.kill();
   await vi.waitUntil(() => !isRunning(pid), 10_000);
 });

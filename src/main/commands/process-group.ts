@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
-import { reapAfterCrash } from '../reaper/index.ts';
+import { readyReaper, reapAfterCrash } from '../reaper/index.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
 
@@ -73,6 +73,7 @@ function launch({ line, folder, sandbox }: Command) {
     const message = mt(`工作文件夹不在了：${folder}`, `The working folder is gone: ${folder}`);
     throw Object.assign(new Error(message), { code: 'ENOENT' });
   }
+  readyReaper();
   return spawn(...shellArgs(commandShell(), line, folder, sandbox), {
     cwd: folder,
     env: commandEnvironment(),

@@ -17,10 +17,15 @@ function start(): Socket | undefined {
   return (reaper.stdin as Socket | undefined)?.on('error', () => {}).unref();
 }
 
+/** Starting the reaper takes a moment, in which a child that already runs would outlive a crash. */
+export function readyReaper(): void {
+  if (process.platform !== 'win32') input ??= start();
+}
+
 const groups = new Set<number>();
 
 function tell(): void {
-  input ??= start();
+  readyReaper();
   input?.write(`${[...groups].join(' ')}\n`);
 }
 
