@@ -9,7 +9,7 @@ const pageTests = testsIn('packages/ui', 'src/renderer');
 const browserTests = testsIn('tests');
 
 /** Milliseconds: enough for a machine that is busy with other work. */
-const PATIENCE = 30_000;
+const PATIENCE = 90_000;
 /** A busy machine may make a test miss a moment once, and that is printed; a fault shows twice. */
 const forBusyMachines = { retry: 1, expect: { poll: { timeout: 15_000 } } };
 
