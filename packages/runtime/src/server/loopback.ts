@@ -9,7 +9,7 @@ import { origins } from './origins.ts';
 import type { Pages } from './pages.ts';
 import { answerScheme, isSchemeHost } from './schemes.ts';
 
-const tickets = new Map<string, string>();
+const tickets = new Map<string, { address: string; ready: Promise<unknown> }>();
 const ticketPath = '/.open/';
 /** Where a page opens its connection; its token follows. */
 export const socketPath = '/.page/';
@@ -27,10 +27,10 @@ const editorAt = (host?: string) => (`http://${host}` === origins.editor ? edito
 
 export const serverPort = (): number => port;
 
-/** An address that leads to `address` once, and by which the new window is recognised. */
-export function ticketFor(address: string): string {
+/** An address that leads to `address` once, as soon as all is ready for it, and by which the new window is recognised. */
+export function ticketFor(address: string, ready: Promise<unknown>): string {
   const ticket = `${ticketPath}${randomBytes(12).toString('hex')}`;
-  tickets.set(ticket, address);
+  tickets.set(ticket, { address, ready });
   return `${origins.app}${ticket}`;
 }
 
@@ -48,7 +48,8 @@ export async function startServer(pages: Pages): Promise<void> {
     const goal = tickets.get(path);
     if (goal) {
       tickets.delete(path);
-      return void response.writeHead(302, { Location: goal, 'Cache-Control': 'no-store' }).end();
+      await goal.ready;
+      return void response.writeHead(302, { Location: goal.address, 'Cache-Control': 'no-store' }).end();
     }
     // A widget could carry data out of its frame in a query.
     if (path.startsWith('/widget-host.html?')) return void response.writeHead(403).end();

@@ -31,9 +31,15 @@ export async function openPage(stage: Stage, options: PageOptions): Promise<Page
 }
 
 async function openInWindow({ browser, helper, offScreen }: Stage, options: PageOptions): Promise<Page> {
-  const ticket = ticketFor(options.address);
+  // Another debugger may let the page go on before it has its bridge script, so its first address waits for that.
+  const ready = Promise.withResolvers<void>();
+  const ticket = ticketFor(options.address, ready.promise);
   const arrived = new Promise<Page>((resolve) => {
-    expectPage(ticket, (target) => resolve(welcome(browser, target, options).page));
+    expectPage(ticket, (target) => {
+      const { page, prepared } = welcome(browser, target, options);
+      prepared.then(() => ready.resolve());
+      resolve(page);
+    });
   });
   const { x, y, width, height } = fitDisplay(options.bounds, await workAreas(helper));
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.

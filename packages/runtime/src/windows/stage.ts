@@ -82,13 +82,13 @@ export async function openStage(
 }
 
 function greet(browser: Instance, { sessionId, targetInfo, waitingForDebugger }: Fields): void {
-  if (!waitingForDebugger) return;
   const welcome = expected.get(targetInfo.url);
   if (welcome) {
     expected.delete(targetInfo.url);
     welcome({ id: targetInfo.targetId, session: sessionId });
     return;
   }
+  if (!waitingForDebugger) return;
   // Nobody asked for it: a window that a page tried to open. Whoever tests over the debugging port may have their own.
   const alien = targetInfo.type === 'page' && (targetInfo.openerId || !debugPort());
   if (alien && !targetInfo.url.startsWith('devtools:'))
