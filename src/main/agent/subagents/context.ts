@@ -23,7 +23,7 @@ import { configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../
 import { alog } from '../log/index.ts';
 import { systemFor } from '../prompts/index.ts';
 import { sendReport } from '../reports/index.ts';
-import { makeWorktree } from '../worktrees/index.ts';
+import { clearLostCopies, makeWorktree } from '../worktrees/index.ts';
 import { loadAgents } from './agent-files.ts';
 
 /** A conversation that hands work out. */
@@ -84,6 +84,7 @@ function underProjectRules(tool: AgentTool, sid: string, copy: string): AgentToo
 
 /** What subagents get of a conversation. Project and model are those with which the turn began. */
 export async function subCtx({ sid, toolsFor }: Delegator): Promise<TaskCtx> {
+  void clearLostCopies();
   const config = configs.get(sid);
   const root = config?.root ?? '';
   return {

@@ -1,8 +1,9 @@
 import { join, sep } from 'node:path';
 import type { Worktree } from '@lumivane/ai/subagents';
 import { mt } from '@lumivane/core/i18n';
-import { addCopy, COPIES, gitLine, holdsWork, placeOf, removeCopy } from '../../git/index.ts';
+import { addCopy, COPIES, gitLine, placeOf } from '../../git/index.ts';
 import { gitChanges, gitCommitted } from './changes.ts';
+import { clearCopy, forgetCopy, rememberCopy } from './unfinished.ts';
 
 const keptNote = (folder: string, branch: string) =>
   mt(
@@ -18,13 +19,17 @@ export async function makeWorktree(projectRoot: string, id: string): Promise<Wor
   const place = await placeOf(projectRoot);
   if (!place) return null;
   const top = { cwd: place.top, convertsLineEnds: true };
-  const copy = { folder: join(place.top, COPIES, id), branch: `lumivane/sub-${id}` };
-  const { folder, branch } = copy;
   const prefix = place.subfolder && `${place.subfolder.split(sep).join('/')}/`;
   const base = await gitLine(top, ['rev-parse', 'HEAD']);
+  const copy = { top, folder: join(place.top, COPIES, id), branch: `lumivane/sub-${id}`, base };
+  const { folder, branch } = copy;
+  rememberCopy(copy);
 
   return {
-    root: await addCopy(top, copy, base, place.subfolder),
+    root: await addCopy(top, copy, base, place.subfolder).catch((error) => {
+      forgetCopy(copy);
+      throw error;
+    }),
     branch,
     async changed() {
       const lists = await Promise.all([
@@ -35,9 +40,9 @@ export async function makeWorktree(projectRoot: string, id: string): Promise<Wor
       return [...new Set(lists.flatMap((paths) => paths ?? []))];
     },
     async finish() {
-      if (await holdsWork(top, copy, base)) return { kept: true, note: keptNote(folder, branch) };
-      await removeCopy(top, copy).catch(() => {});
-      return { kept: false, note: removedNote() };
+      const kept = !(await clearCopy(copy));
+      forgetCopy(copy);
+      return { kept, note: kept ? keptNote(folder, branch) : removedNote() };
     },
   };
 }

@@ -11,10 +11,13 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { changedPaths, HEAD_KEY } from '@lumivane/ai/fingerprints';
-import { describe, expect, it } from 'vitest';
+import { getFolder, setFolder } from '@lumivane/runtime';
+import { describe, expect, it, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { repositoryWith, shell } from '../../../../tests/subagents/repository.ts';
 import { gitFingerprints, makeWorktree } from './index.ts';
+
+setFolder('userData', folderWith());
 
 const copyOf = async (root: string, id = 'a') => (await makeWorktree(root, id))!;
 const branches = (root: string) => shell(root, "git branch --format='%(refname:short)'").split('\n');
@@ -66,6 +69,19 @@ describe('a working copy', () => {
     expect((await copy.finish()).kept).toBe(false);
     mkdirSync(join(top, 'private/site'), { recursive: true });
     expect(await makeWorktree(join(top, 'private/site'), 'b')).toBeNull();
+  });
+
+  it('is cleared in the next run when a kill left it, unless it holds work', async () => {
+    const top = repositoryWith({ 'a.txt': 'a' });
+    const [, worked] = [await copyOf(top, 'idle'), await copyOf(top, 'worked')];
+    writeFileSync(join(worked.root, 'a.txt'), 'b');
+    vi.resetModules();
+    const nextRun = await import('./index.ts');
+    (await import('@lumivane/runtime')).setFolder('userData', getFolder('userData'));
+    await nextRun.clearLostCopies();
+    expect(branches(top)).toEqual(['lumivane/sub-worked', 'main']);
+    expect(readdirSync(join(top, '.lumivane/worktrees'))).toEqual(['worked']);
+    expect(readFileSync(join(getFolder('userData'), 'unfinished-copies.json'), 'utf8')).toBe('[]');
   });
 
   it('is none outside a repository, and fails in one without a commit', async () => {
