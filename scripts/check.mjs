@@ -9,11 +9,17 @@ const files = globSync('{packages,src,native}/*/**/*.{ts,tsx}', { cwd: root, exc
 const sources = new Map(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(join(root, file), 'utf8')]));
 const layers = [...new Set(sources.keys().map(layerOf))].sort();
 
+/** Types are checked anew only where something has changed since the last time. */
+function typesOf(project) {
+  const memory = join(root, 'node_modules', '.cache', 'types', `${project.replaceAll('/', '-')}.tsbuildinfo`);
+  return step(tool('tsc'), ['-p', project, '--incremental', '--tsBuildInfoFile', memory]);
+}
+
 const only = process.argv.slice(2);
 const jobs = [
   ...[...layers, 'tsconfig.tests.json'].map((project) => ({
     name: `types ${project}`,
-    run: () => step(tool('tsc'), ['-p', project]),
+    run: () => typesOf(project),
   })),
   { name: 'style', run: () => step(tool('biome'), ['check', '--error-on-warnings', '--max-diagnostics=40', '.']) },
   { name: 'borders', run: async () => list(borderFaults(sources)) },
