@@ -4,6 +4,7 @@ import { chatPath } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf, useChatStore } from '../model/store.ts';
 import { turns } from '../model/turns.ts';
+import { withUnsavedReports } from '../runs/widgets.ts';
 import { dropChat, forgetChat } from './delete.ts';
 import { restoreHistory } from './history.ts';
 import { readChatFile } from './read.ts';
@@ -32,9 +33,8 @@ async function reread(key: string): Promise<void> {
   // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
   const queued = fields.engine === 'harness' ? fields.queued : [];
   const queuePaused = queued.length > 0 || undefined;
-  withoutPublishing(() =>
-    patchSession(key, { ...fields, messages: settleMessages(fields.messages), queued, queuePaused }),
-  );
+  const messages = withUnsavedReports(key, settleMessages(fields.messages));
+  withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused }));
 }
 
 /** Follows open conversations whose files another computer changed; the next save would undo that otherwise. */

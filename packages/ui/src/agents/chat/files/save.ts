@@ -70,6 +70,8 @@ async function saveChatFile(key: string): Promise<boolean> {
   if (!mayWrite()) return false;
 
   const session = sessionOf(key);
+  // What changes from here on is not in this save.
+  savesOf(key).noted = false;
   const updated = new Date().toISOString();
   const stamps = { created: session.created ?? updated, updated };
   const title = session.title || deriveTitle(session);
@@ -99,7 +101,7 @@ function queueSave(key: string): Promise<boolean> {
     state.current = saveChatFile(key);
     try {
       const written = await state.current;
-      Object.assign(state, { failed: false, noted: false });
+      state.failed = false;
       return written;
     } catch (error) {
       state.failed = true;

@@ -10,6 +10,26 @@ export const markerOf = ({ widget }: ToolCall): string => (widget ? `\n\n${widge
 export const findWidget = (messages: readonly ChatMessage[], id: string): WidgetRecord | undefined =>
   messages.flatMap(({ tools }) => tools).findLast(({ widget }) => widget?.id === id)?.widget;
 
+/** What a widget tells of itself to keep. */
+export interface WidgetReport {
+  state?: unknown;
+  h?: number;
+}
+
+/** The messages with the report on its widget's record; the same ones where that says nothing new. */
+export function withWidgetReport(messages: ChatMessage[], id: string, report: WidgetReport): ChatMessage[] {
+  const known = findWidget(messages, id);
+  if (!known) return messages;
+  const { state = known.state, h = known.h } = report;
+  if (h === known.h && JSON.stringify(state) === JSON.stringify(known.state)) return messages;
+  const index = messages.findLastIndex(({ tools }) => tools.some(({ widget }) => widget === known));
+  const message = messages[index]!;
+  const tools = message.tools.map((call) =>
+    call.widget === known ? { ...call, widget: { ...known, state, h } } : call,
+  );
+  return messages.with(index, { ...message, tools });
+}
+
 /** Some providers number the calls of every reply anew, and two widgets must not share their state. */
 export function unusedWidgetId(messages: readonly ChatMessage[], callId: string): string {
   let id = widgetIdOf(callId);

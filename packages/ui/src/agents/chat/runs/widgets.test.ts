@@ -1,8 +1,9 @@
 import { splitAtWidgetMarkers, stripWidgetMarkers } from '@lumivane/ai/widgets';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { expect, it, vi } from 'vitest';
-import { fakeHost, KEY } from '../fake-host.ts';
+import { fakeHost, KEY, PATH, SAVED } from '../fake-host.ts';
 import { recoverAnswers } from '../files/recover.ts';
+import type { ChatMessage } from '../model/types.ts';
 
 const name = 'show_widget';
 const args = { title: 'Rate', fallback: 'f', spec: { v: 1, layout: { type: 'text', md: 'a' } } };
@@ -37,6 +38,35 @@ it('keeps a widget where it began, with its own state, also when call ids repeat
   page.setWidgetState(KEY, id, { h: 90 });
   const saved = async () => (await host.file()).messages[3].tools[0].widget;
   await vi.waitFor(async () => expect(await saved()).toEqual({ ...args, v: 1, id, state: { r: 2 }, h: 90 }), 10_000);
+});
+
+const call = { id: 'a', name, status: 'ok', widget: { ...args, v: 1, id: 'w_a', state: { r: 1 } } };
+const saved = { ...SAVED, messages: [SAVED.messages[0], { ...SAVED.messages[1], tools: [call] }] };
+const state = ({ messages }: { messages: ChatMessage[] }) => messages[1]?.tools[0]?.widget?.state;
+
+it('saves before closing what was set in a widget during a save', async () => {
+  const host = fakeHost(saved);
+  const page = await host.openChat();
+  page.setWidgetState(KEY, 'w_a', { state: { r: 2 } });
+  const write = host.fs.writeBinary.bind(host.fs);
+  vi.spyOn(host.fs, 'writeBinary').mockImplementationOnce(async (path, bytes) => {
+    page.setWidgetState(KEY, 'w_a', { state: { r: 3 } });
+    await write(path, bytes);
+  });
+  await page.saveChat(KEY);
+  const { saveAll } = await import('../../../frame/app/index.ts');
+  expect([await saveAll(), state(await host.file())]).toEqual([true, { r: 3 }]);
+});
+
+it('keeps what was just set in a widget when another window saves the conversation', async () => {
+  const host = fakeHost(saved);
+  const page = await host.openChat();
+  page.setWidgetState(KEY, 'w_a', { state: { r: 2 } });
+  await host.fs.writeText(PATH, JSON.stringify({ ...saved, title: 'Theirs', updated: 'later' }));
+  window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
+  await vi.waitUntil(() => page.session().title === 'Theirs');
+  expect(state(page.session())).toEqual({ r: 2 });
+  await vi.waitFor(async () => expect(state(await host.file())).toEqual({ r: 2 }), 10_000);
 });
 
 it('keeps a widget whole when its last piece comes after the call has started', async () => {

@@ -2,39 +2,44 @@ import { sanitizeWidgetPrompt } from '@lumivane/ai/widgets';
 import { mt } from '@lumivane/core/i18n';
 import { saveBeforeClosing, saveChat } from '../files/save.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
-import { findWidget } from '../model/widgets.ts';
+import type { ChatMessage } from '../model/types.ts';
+import { findWidget, type WidgetReport, withWidgetReport } from '../model/widgets.ts';
 import { joinParagraphs } from '../sending/outgoing.ts';
 import { sendTurn } from '../sending/send.ts';
 
 const SAVE_PAUSE = 800;
 
-const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
+interface Unsaved {
+  timer?: ReturnType<typeof setTimeout>;
+  reports: Map<string, WidgetReport>;
+}
 
-function saveAfterPause(key: string): void {
+const unsaved = new Map<string, Unsaved>();
+
+function saveAfterPause(key: string, id: string, report: WidgetReport): void {
+  const { timer, reports } = unsaved.get(key) ?? { reports: new Map() };
+  reports.set(id, { ...reports.get(id), ...report });
   saveBeforeClosing(key);
-  clearTimeout(saveTimers.get(key));
+  clearTimeout(timer);
   const save = () => {
-    saveTimers.delete(key);
+    unsaved.delete(key);
     void saveChat(key);
   };
-  saveTimers.set(key, setTimeout(save, SAVE_PAUSE));
+  unsaved.set(key, { reports, timer: setTimeout(save, SAVE_PAUSE) });
 }
 
 /** Keeps what a widget reports of itself with the conversation. */
-export function setWidgetState(key: string, id: string, report: { state?: unknown; h?: number }): void {
+export function setWidgetState(key: string, id: string, report: WidgetReport): void {
   const { messages } = sessionOf(key);
-  const known = findWidget(messages, id);
-  if (!known) return;
-  const { state = known.state, h = known.h } = report;
-  if (h === known.h && JSON.stringify(state) === JSON.stringify(known.state)) return;
-  const index = messages.findLastIndex(({ tools }) => tools.some(({ widget }) => widget === known));
-  const message = messages[index]!;
-  const tools = message.tools.map((call) =>
-    call.widget === known ? { ...call, widget: { ...known, state, h } } : call,
-  );
-  patchSession(key, { messages: messages.with(index, { ...message, tools }) });
-  saveAfterPause(key);
+  const changed = withWidgetReport(messages, id, report);
+  if (changed === messages) return;
+  patchSession(key, { messages: changed });
+  saveAfterPause(key, id, report);
 }
+
+/** Messages from the conversation's file, with what its widgets have reported here since the last save. */
+export const withUnsavedReports = (key: string, messages: ChatMessage[]): ChatMessage[] =>
+  [...(unsaved.get(key)?.reports ?? [])].reduce((all, [id, report]) => withWidgetReport(all, id, report), messages);
 
 /** Sends a widget's prepared sentence as the user's message; while a turn runs, after it. */
 export function widgetPrompt(key: string, id: string, given: unknown): void {
