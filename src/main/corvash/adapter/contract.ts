@@ -57,6 +57,8 @@ type SessionOp<Options, Result> = (
 /** One conversation never has two of these under way. Positions come from `harness_head` events. */
 export interface ShellImpl {
   runTurn: RunTurn;
+  /** `runTurn` is called while the turn's checkpoint is still being taken, and awaits `checkpoint` itself. */
+  startsEarly?: boolean;
   /** Starts the shell while the turn's checkpoint is taken. It must not touch the project, and the turn may never come. */
   warmUp?(deps: KvDeps, request: Pick<TurnRequest, 'sid' | 'root' | 'info' | 'mcp'>): void;
   /** Ends what is kept for a conversation between its turns. */

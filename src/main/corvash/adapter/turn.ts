@@ -121,6 +121,8 @@ export interface TurnRequest {
   trust: 'trusted' | 'plain';
   mcp?: McpAttachment;
   goal?: { op: 'set' | 'resume'; tokenBudget?: number };
+  /** Settles when the project may be touched. Only a shell that starts early has to wait for it. */
+  checkpoint?: Promise<unknown>;
 }
 
 /** Hands every event to `send` at once, and resolves when the shell's turn is over, also after `abort`. */

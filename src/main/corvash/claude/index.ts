@@ -25,6 +25,7 @@ export function createClaudeAdapter(meta: ShellMeta): ShellAdapter {
 
   return {
     meta,
+    startsEarly: true,
     runTurn(deps, request, ctl, send) {
       const tasks = taskReducerFor(request.sid, !!request.session);
       const context = { hooks, tasks, defaultModel: claudeDefault(deps.env), onModel: noteClaudeModel };

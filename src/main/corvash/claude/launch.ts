@@ -58,16 +58,24 @@ export function claudeLaunchArgs(
   ];
 }
 
+/** The settings files that the shell reads in this turn. */
+function settingsOf(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnRequest, 'root' | 'trust'>) {
+  const ofProject = trust === 'plain' ? [] : ['settings.json', 'settings.local.json'];
+  return [userSettings(env), ...ofProject.map((name) => readRecord(join(root, '.claude', name)) ?? {})];
+}
+
 /**
  * The variables that keep our hook in force, whatever the user's environment and settings say: it is not called
  * through a proxy, and the modes that run without hooks are off.
  */
-export function hookEnv(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnRequest, 'root' | 'trust'>) {
-  const ofProject = trust === 'plain' ? [] : ['settings.json', 'settings.local.json'];
-  const files = [userSettings(env), ...ofProject.map((name) => readRecord(join(root, '.claude', name)))];
-  const direct = directLoopback(Object.assign({}, env, ...files.map((settings) => settings?.env)));
+export function hookEnv(env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root' | 'trust'>) {
+  const direct = directLoopback(Object.assign({}, env, ...settingsOf(env, request).map((settings) => settings.env)));
   return { ...direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
 }
+
+/** Whether a hook of the user's runs as soon as the shell starts. It may write into the project. */
+export const hasStartHook = (env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root' | 'trust'>): boolean =>
+  settingsOf(env, request).some(({ hooks }) => 'SessionStart' in Object(hooks));
 
 /** Said by a hook of ours as the session starts. What is said on the error output does not reach the model. */
 const HOOKS_ON = 'lumivane-hooks-on';

@@ -129,6 +129,29 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
     expect(await chat.processes()).toEqual([]);
   });
 
+  it.for([
+    [true, {}],
+    [false, { SessionStart: [{ hooks: [{ type: 'command', command: 'true' }] }] }],
+  ] as const)('starts during the checkpoint (%s), and says nothing before its end', async ([isEarly, hooks], test) => {
+    const files = { 'home/.claude/settings.json': JSON.stringify({ hooks }) };
+    const chat = await openShellChat(test, claudeCode, { files });
+    chat.model.reply('Hi');
+    const [checkpoint, never] = [gate(), gate()];
+    const stopped = chat.send('Stopped', { checkpoint: never });
+    await (isEarly ? until(async () => (await chat.processes()).length) : sleep(1000));
+    expect([(await chat.processes()).length > 0, chat.model.requests.length]).toEqual([isEarly, 0]);
+    stopped.ctl.abort!();
+    never.open();
+    expect(await stopped.ended).toEqual({ aborted: true, failed: false });
+    expect([await chat.processes(), chat.state.session]).toEqual([[], '']);
+
+    const turn = chat.send('Hello', { checkpoint });
+    await sleep(5000);
+    expect(chat.model.requests).toEqual([]);
+    checkpoint.open();
+    expect([await turn.ended, turn.said()]).toEqual([WELL, 'Hi']);
+  });
+
   it('fails with the reason when a hook of the user’s blocks its message', async (test) => {
     const hooks = { UserPromptSubmit: [{ hooks: [{ type: 'command', command: 'echo Not now >&2; exit 2' }] }] };
     const files = { 'home/.claude/settings.json': JSON.stringify({ hooks }) };

@@ -139,9 +139,10 @@ function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) 
 
 /** Nothing when the message never reached the shell. */
 export async function runTurn(run: Run, message: Cur): Promise<TurnResult | undefined> {
-  const { deps, live, caps, info, trust } = run;
+  const { deps, live, adapter, caps, info, trust } = run;
   const { sid, root, harness, strictResume, requireKvrChoice } = live.opts;
-  const checkpoint = checkpointsOf(run, message);
+  const checkpoints = checkpointsOf(run, message);
+  let checkpoint: Promise<void> | undefined;
   live.ctl = {};
 
   let hasAnswered = false;
@@ -155,8 +156,9 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
     const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
     if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
     if (message.src === 'prompt') live.opts.onPassed?.();
-    if (checkpoint) run.adapter.warmUp?.(run.ports, { sid, root, info, mcp });
-    await checkpoint?.begin();
+    if (checkpoints) adapter.warmUp?.(run.ports, { sid, root, info, mcp });
+    checkpoint = checkpoints?.begin();
+    if (!adapter.startsEarly) await checkpoint;
     if (isStopped(live)) return undefined;
 
     const request: TurnRequest = {
@@ -166,6 +168,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
       images: caps.images ? message.images : undefined,
       session: caps.resume ? harness.session : undefined,
       cfg: cfgOf(harness),
+      checkpoint,
     };
     result = await message.operation(run.ports, request, live.ctl, send);
   } finally {
@@ -176,7 +179,8 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
   const isSure = hasAnswered || !(result.failed || isStopped(live));
   if (message.context && (isSure || (await deps.handoff?.holds?.(live.opts, message.context))))
     deps.handoff?.delivered(sid, message.context, harness.session);
-  await checkpoint?.end();
+  await checkpoint;
+  await checkpoints?.end();
   if (result.steered) live.exit.closeTools();
   return result;
 }

@@ -115,6 +115,20 @@ describe('a request', () => {
     h.expectClosed(42);
   });
 
+  it('reaches a shell that starts early during the first checkpoint, and takes the second only after it', async () => {
+    const first = Promise.withResolvers<never>();
+    const end = vi.fn(async () => null);
+    const h = hub({ checkpoints: { begin: () => first.promise, end } });
+    h.adapter.startsEarly = true;
+    const ended = h.prompt();
+    (await h.turn()).end();
+    await tick();
+    expect(end).not.toHaveBeenCalled();
+    first.reject(new Error());
+    await ended;
+    expect(end).toHaveBeenCalled();
+  });
+
   const session = { harness: { shell: 'scripted', session: 's' } };
   it.each<[string, Partial<PromptOpts>, Partial<CoreDeps>?, AdapterScript?]>([
     ['未知外壳', { harness: { shell: 'none' } }],
