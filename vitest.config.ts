@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os';
+import { fileURLToPath } from 'node:url';
 import { defaultExclude, defineConfig } from 'vitest/config';
 import { doubtsReporter } from './tests/harness/vitest/doubts-reporter.ts';
 
@@ -13,12 +14,18 @@ const PATIENCE = 90_000;
 /** A busy machine may make a test miss a moment once, and that is printed; a fault shows twice. */
 const forBusyMachines = { retry: 1, expect: { poll: { timeout: 15_000 } } };
 
+/** Programs load the English texts only after their start, which tests have no need to do. */
+const withEnglish = {
+  alias: { '#english': fileURLToPath(new URL('packages/core/src/i18n/en/index.ts', import.meta.url)) },
+};
+
 export default defineConfig({
   test: {
     globalSetup: setUp('run'),
     reporters: ['default', doubtsReporter],
     projects: [
       {
+        resolve: withEnglish,
         test: {
           name: 'logic',
           environment: 'node',
@@ -30,6 +37,7 @@ export default defineConfig({
         },
       },
       {
+        resolve: withEnglish,
         test: {
           name: 'page',
           environment: 'jsdom',

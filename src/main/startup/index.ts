@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import { langTag, tx } from '@lumivane/core/i18n';
+import { langTag, loadEnglish, tx } from '@lumivane/core/i18n';
 import {
   exitNow,
   isPackaged,
@@ -18,6 +18,7 @@ import { realWindows } from '../window-list/index.ts';
 import { createWindow } from '../windows/index.ts';
 import { type Feature, loadFeatures } from './features.ts';
 import { secondLaunch } from './launches.ts';
+import { prepare } from './preparation.ts';
 
 export interface StartUp {
   /** Handlers that must be there before any window or file arrives. */
@@ -89,6 +90,7 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
     bridge: built('bridge.js'),
     language: langTag(),
     async meanwhile() {
+      await Promise.all([prepare(), loadEnglish()]);
       (await loadFeatures(early, report))();
       registerRest = await loadFeatures(whenReady, report);
     },

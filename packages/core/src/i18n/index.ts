@@ -1,3 +1,4 @@
+export { loadEnglish } from '#english';
 export { type FilledKey, filledKeyPatterns } from './filled.ts';
 export { glyphShortcuts, keepKeyGlyphs } from './glyphs.ts';
 export { isLang, LANGS, type Lang, langForLocale } from './languages.ts';

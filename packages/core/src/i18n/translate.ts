@@ -1,4 +1,4 @@
-import { english } from './en/index.ts';
+import { english } from '#english';
 import { LANGS, type Lang } from './languages.ts';
 
 /** Chinese source text to translated text. */

@@ -82,6 +82,9 @@ import widgets from './widgets.ts';
 import zarize from './zarize.ts';
 
 /** The built-in English dictionary: Chinese source text to English text. */
+/** Only programs have something to load: pages bring the texts along. */
+export const loadEnglish = async (): Promise<void> => {};
+
 export const english: Record<string, string> = {
   ...shell,
   ...language,
