@@ -33,6 +33,7 @@ export function createAcpAdapter(meta: ShellMeta, spec: AcpSpec, memory: AcpMemo
   return {
     meta,
     runTurn: (...turn) => runAcpTurn(agent, ...turn),
+    isResident: true,
     stop: conns.stop,
     stopAll: conns.stopAll,
     stopBg: (sid) => acpStopBg(conns.get(sid)),

@@ -56,8 +56,7 @@ describe('a turn', OPTIONS, () => {
     ['and an agent that does not cancel', { 'session/cancel': 'hangs' }, 0],
   ] as const)('ends its command at a stop, %s', async ([, fails, left], test) => {
     const chat = await openAcpChat(test, { fails }, { level: 'bypass' });
-    // As with a real model, the table of processes has been read by the time of the reply.
-    chat.model.reply(() => chat.processes().then(() => acpDoes.run('tail -f /dev/null')));
+    chat.model.reply(acpDoes.run('tail -f /dev/null'));
     const turn = chat.send('Work');
     await chat.started('tail -f /dev/null');
     turn.ctl.abort!();

@@ -166,9 +166,10 @@ export function runAcpTurn(
     await conn.ready;
     await conn.vacated;
     const session = conn.session ?? (await openSession(conn, request, emit));
+    const marking = conn.markTurn();
     await sync(conn, session, request, level);
+    endCommands = await marking;
     if (isClosed) return;
-    endCommands = conn.markTurn();
     unwatch = watchGarbage(conn, {
       waitsForUser: () => openRequests > 0,
       runsTool: () => mapper.open() > 0,

@@ -59,8 +59,10 @@ export interface ShellImpl {
   runTurn: RunTurn;
   /** `runTurn` is called while the turn's checkpoint is still being taken, and awaits `checkpoint` itself. */
   startsEarly?: boolean;
+  /** Its process stays between turns, and knows only the token that it was given first. */
+  isResident?: boolean;
   /** Starts the shell while the turn's checkpoint is taken. It must not touch the project, and the turn may never come. */
-  warmUp?(deps: KvDeps, request: Pick<TurnRequest, 'sid' | 'root' | 'info' | 'mcp'>): void;
+  warmUp?(deps: KvDeps, request: Pick<TurnRequest, 'sid' | 'root' | 'info' | 'mcp' | 'cfg'>): void;
   /** Ends what is kept for a conversation between its turns. */
   stop?(sid: string): unknown;
   stopAll?(): unknown;

@@ -32,7 +32,7 @@ export interface ApprovalPorts {
   /** Sends words of ours into the running turn. */
   steerText(text: string): Promise<boolean>;
   /** Whether a foreign server runs under the name of ours. */
-  mcpConflict(): boolean;
+  mcpConflict(): Promise<boolean>;
 }
 
 const CHANGE_LOOKUPS = 40;
@@ -135,7 +135,7 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
     const key = server === LUMIVANE_MCP_SERVER ? named.slice(server.length) : named;
     if (signal.aborted) return 'cancel';
     if (server === LUMIVANE_MCP_SERVER) {
-      if (ports.mcpConflict()) return 'decline';
+      if (await ports.mcpConflict()) return 'decline';
       if (isReadTool(tool)) return 'accept';
       if (normalizePerm(deps.getPerm(sid)) === 'plan') return 'decline';
     }

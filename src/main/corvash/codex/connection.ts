@@ -1,5 +1,7 @@
 // One app server for each chat. The thread lives in Codex's own files, so ending a process loses nothing.
+import { join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
+import { statOf } from '../../regular-files/index.ts';
 import type { KvDeps, TurnRequest } from '../adapter/index.ts';
 import { attachKey } from '../mcp/index.ts';
 import {
@@ -11,8 +13,9 @@ import {
   type ResidentLaunch,
 } from '../resident/index.ts';
 import type { Rpc } from '../streams/index.ts';
+import { codexHome } from '../transcript/index.ts';
 import { offTurn, runCodexFollow } from './follow.ts';
-import { codexThreadBase, policyOf } from './params.ts';
+import { codexThreadBase, codexThreadOpts, policyOf } from './params.ts';
 import { type Call, CODEX_ARGS, codexInitParams, timeLimitOf } from './protocol.ts';
 import { resumeThread } from './resume.ts';
 import type { CodexMapper } from './stream/index.ts';
@@ -23,7 +26,7 @@ export interface Conn extends Resident {
   /** The handshake is done, and the chat's earlier process has let go of its thread. */
   ready: Promise<unknown>;
   /** The one that a turn opened here. `tier` is `unknown` after a resume, whose answer does not tell. */
-  thread?: { id: string; model?: string; tier?: string; mcpConflict: boolean };
+  thread?: { id: string; model?: string; tier?: string; mcpConflict?: Promise<boolean> };
   /** The model that was last named in a collaboration mode. */
   collabModel?: string;
   /** That of the last turn, whose sub-agents may still report. */
@@ -35,7 +38,7 @@ export interface Conn extends Resident {
 }
 
 export type Chat = Pick<TurnRequest, 'sid' | 'root' | 'info'>;
-type Attached = Chat & Pick<TurnRequest, 'mcp'>;
+type Attached = Chat & Pick<TurnRequest, 'mcp' | 'cfg'>;
 
 /** A chat's process, lent to an operation without a turn. */
 export interface Borrowed {
@@ -71,6 +74,12 @@ function connect(resident: Resident): Conn {
   return conn;
 }
 
+/** A loaded thread takes no other endpoint or options, and a running server no other configuration or login. */
+function openingKey({ env }: KvDeps, { info, mcp, cfg }: Attached): string {
+  const files = ['config.toml', 'auth.json'].map((name) => statOf(join(codexHome(env), name))?.mtimeMs);
+  return attachKey({ config: { ...codexThreadOpts(cfg, mcp), program: [info.path, info.version], files } });
+}
+
 export function createConnections() {
   const conns = createResidents<Conn>();
 
@@ -80,21 +89,17 @@ export function createConnections() {
     onIdleNote: offTurn,
   });
 
-  /** Our endpoint has a new token for every turn, and a loaded thread takes no new one. */
   function takeForTurn(deps: KvDeps, turn: Attached): Conn {
-    const key = attachKey(turn.mcp);
-    const conn = conns.take(deps, turn.sid, launchOf(turn), ({ mcpKey }) => mcpKey !== key);
-    conn.deps = deps;
-    return conn;
+    const mcpKey = openingKey(deps, turn);
+    const conn = conns.take(deps, turn.sid, launchOf(turn), (held) => held.mcpKey !== mcpKey);
+    return Object.assign(conn, { deps, mcpKey });
   }
 
   return {
     takeForTurn,
     /** Only the handshake: an open thread would run the user's hooks and servers, or an active goal. */
     warmUp(deps: KvDeps, turn: Attached): void {
-      const conn = takeForTurn(deps, turn);
-      conn.mcpKey = attachKey(turn.mcp);
-      conn.armIdle();
+      takeForTurn(deps, turn).armIdle();
     },
     async withCodexConn<Result>(deps: KvDeps, chat: Chat, use: (conn: Borrowed) => Promise<Result>): Promise<Result> {
       const { sid, root } = chat;

@@ -19,6 +19,7 @@ export function createCodexAdapter(meta: ShellMeta): ShellAdapter {
   return {
     meta,
     runTurn,
+    isResident: true,
     warmUp: conns.warmUp,
     goal: runTurn,
     compact: (deps, request, ctl, send) => runCodexTurn(deps, context, { ...request, compact: true }, ctl, send),

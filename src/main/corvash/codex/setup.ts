@@ -4,7 +4,6 @@ import type { KvEvent } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { McpAttachment, TurnRequest } from '../adapter/index.ts';
 import { classifyAcpStart } from '../errors/index.ts';
-import { attachKey } from '../mcp/index.ts';
 import { redactOutput } from '../secrets/index.ts';
 import { isRpcTimeout } from '../streams/index.ts';
 import { type Conn, handshakeLimit } from './connection.ts';
@@ -47,11 +46,10 @@ export async function openThread(conn: Conn, { root, session, strictResume, cfg,
     id,
     model: modelOf(answer),
     tier: base.serviceTier ?? (session && 'unknown'),
-    mcpConflict: false,
+    // The turn need not wait: only an approval asks for it.
+    mcpConflict: mcp && checkMcpName(conn, id, mcp),
   };
   conn.thread = thread;
-  conn.mcpKey = attachKey(mcp);
-  if (mcp) thread.mcpConflict = await checkMcpName(conn, id, mcp);
   return thread;
 }
 

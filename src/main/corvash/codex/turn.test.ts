@@ -5,11 +5,12 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { KvEvent } from '@lumivane/core/channels';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
 import { codex, codexPatch, openShellChat, until } from '../../../../tests/harness/shell-chat.ts';
 import { needCodexSandbox } from '../../../../tests/harness/shells.ts';
 import type { FollowSpec } from '../adapter/index.ts';
+import { createHubMcp } from '../mcp/index.ts';
 import { runProgram } from '../queries/index.ts';
 import { asks } from '../questions/index.ts';
 
@@ -39,7 +40,7 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     const { adapter, deps, model, target, turn, processes } = await openShellChat(test, codex);
     model.reply('Hi');
     const servers = async () => (await processes()).filter(({ command }) => /vendor.* app-server$/.test(command));
-    adapter.warmUp!(deps, target());
+    adapter.warmUp!(deps, { ...target(), cfg: {} });
     const [early] = await until(async () => (await servers()).length > 0 && servers());
     expect((await turn('Hello')).result).toEqual(WELL);
     expect(await servers()).toContainEqual(early);
@@ -99,6 +100,27 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
       expect(seen).toContain(`/mcp ${token}`);
     }
     expect(chat.model.requests.at(-1)!.body.messages.map(textOf)).toContain('Turn one');
+  });
+
+  it('stays from turn to turn with the library’s tools, until the rights or a setting change', async (test) => {
+    const chat = await openShellChat(test, codex);
+    const run = vi.fn(async () => [{ type: 'text' as const, text: 'All of it' }]);
+    const state = { name: 'app_state', description: 'Looks', inputSchema: { type: 'object' } };
+    const { issuer, stop } = createHubMcp({
+      ...{ provider: () => ({ tools: () => [state], run }), runFolder: join(chat.deps.tmp, 'run'), note() {} },
+      ...{ gate: async () => null, privacyBlock: () => false, threadRead: async () => '' },
+    });
+    test.onTestFinished(stop);
+    async function serverOf(writeLimit: number, cfg = {}) {
+      const { sid, root: cwd } = chat.target();
+      const issued = (await issuer.issue({ sid, cwd, asked: 'shell', writeLimit, recurs: chat.adapter.isResident }))!;
+      chat.model.reply({ tools: [{ name: `mcp__${issued.name}.app_state`, args: {} }] }, 'Seen');
+      expect((await chat.turn('Look', { mcp: chat.adapter.mcpAttach!([issued]), cfg })).result).toEqual(WELL);
+      issued.revoke();
+      return (await chat.processes()).find(({ command }) => /vendor.* app-server$/.test(command))!.pid;
+    }
+    const servers = [await serverOf(9), await serverOf(9), await serverOf(0), await serverOf(0, { web: 'live' })];
+    expect([new Set(servers).size, servers[0], run.mock.calls.length]).toEqual([3, servers[1], 4]);
   });
 
   it('ends a command that outlives its turn on its old card', async (test) => {

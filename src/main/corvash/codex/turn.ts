@@ -64,7 +64,7 @@ export async function runCodexTurn(
   let isClosed = false;
   let isRequested = false;
   let isSettingGoal = false;
-  let endCommands: ReturnType<typeof conn.markTurn> | undefined;
+  let endCommands: Awaited<ReturnType<typeof conn.markTurn>> | undefined;
   let goalHold: NodeJS.Timeout | undefined;
   let fallback: NodeJS.Timeout | undefined;
 
@@ -84,6 +84,8 @@ export async function runCodexTurn(
     clearTimeout(fallback);
     conn.turn = undefined;
     conn.lastMapper = mapper;
+    // The next turn gets a new process, which may find what the user has mended.
+    if (result.failed || !conn.thread) conn.mcpKey = undefined;
     conn.armIdle();
     finished.resolve();
   }
@@ -194,8 +196,8 @@ export async function runCodexTurn(
     const policy = policyOf(deps, sid, root);
     const cfg = codexClean(turn.cfg, codexModelInfo(turn.info.path ?? '', turn.cfg.model));
     const thread = await openThread(conn, { ...turn, cfg }, policy);
+    endCommands = await conn.markTurn();
     cards.signal.throwIfAborted();
-    endCommands = conn.markTurn();
 
     const model = chosenModel(cfg.model) ?? thread.model;
     if (model) send({ type: 'harness_model', model });
@@ -211,7 +213,7 @@ export async function runCodexTurn(
     resumeFailStreak(resumeStreaks, sid, 'ok');
   }
 
-  const mcpConflict = () => !!conn.thread?.mcpConflict;
+  const mcpConflict = async () => !!(await conn.thread?.mcpConflict);
   const onReq = createApprovals(conn, {
     root,
     mapper,

@@ -123,6 +123,22 @@ it('keeps the token off command lines and environments, and the bridge answers e
   expect(await relayed()).toEqual(['null parse error', '7 unreachable']);
 });
 
+it('gives a shell that stays the same token as long as its rights are the same, dead between the turns', async () => {
+  const { issue } = hubMcp();
+  const ping = ({ url, headers }: Awaited<ReturnType<typeof issue>>) =>
+    fetch(url, { method: 'POST', headers, body: '{"id":1,"method":"ping"}' }).then(({ status }) => status);
+  const first = await issue({ recurs: true });
+  first.revoke();
+  expect(await ping(first)).toBe(403);
+  const second = await issue({ recurs: true });
+  expect([attachKey(acpAttachNegotiated([second])), await ping(first)]).toEqual([
+    attachKey(acpAttachNegotiated([first])),
+    200,
+  ]);
+  const others = [await issue({ recurs: true, writeLimit: 0 }), await issue({ recurs: true, sid: 'b' }), await issue()];
+  expect(new Set([first, ...others].map(({ token }) => token)).size).toBe(4);
+});
+
 it('reads the history of the token’s own chat, also at the plan level, and checks the page like any result', async () => {
   const threadRead = vi.fn(async (_sid, { turn }) => (turn ? `ghp_${'a1B2c3D4e5F6'.repeat(3)}` : 'the page'));
   const client = await hubMcp({ threadRead, privacyBlock: () => true }).connect({ sid: 'a', writeLimit: 0 });

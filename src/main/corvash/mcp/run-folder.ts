@@ -1,5 +1,5 @@
 // The endpoint's files in the hub's run folder: the stdio bridge, and the files from which it takes its token.
-import { randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readRegularNow } from '../../regular-files/index.ts';
@@ -68,9 +68,9 @@ export function removeRunFile(file: string): void {
   } catch {}
 }
 
-/** Not flushed: the token dies with the application, and every turn waits for this. */
+/** Not flushed: the token dies with the application, and every turn waits for this. A recurring token has one place. */
 export function writeTokenFile(folder: string, token: string): string {
-  const file = join(folder, `mcp-tok-${randomBytes(8).toString('hex')}`);
+  const file = join(folder, `mcp-tok-${createHash('sha256').update(token).digest('hex').slice(0, 16)}`);
   try {
     writeFileSync(file, token, { mode: 0o600, flag: 'wx' });
   } catch (error) {

@@ -1,5 +1,5 @@
 // A token stands for a grant, which can never be widened. Only its hash is kept.
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash, createHmac, randomBytes } from 'node:crypto';
 import type { McpGrant } from '../turns/index.ts';
 import type { ProjectMcpTool } from './ports.ts';
 
@@ -29,6 +29,7 @@ const idOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
 export function createTokens(now: () => number = Date.now) {
   const entries = new Map<string, { grant: ResolvedGrant; writes: number; expires: number }>();
+  const secret = randomBytes(32);
 
   function live(id: string) {
     const entry = entries.get(id);
@@ -37,16 +38,21 @@ export function createTokens(now: () => number = Date.now) {
     return undefined;
   }
 
-  function issue({ sid, cwd, tools, projectTools, writeLimit = DEFAULT_WRITE_LIMIT, asked = 'server' }: TokenGrant) {
-    const token = randomBytes(32).toString('base64url');
+  function issue(wanted: TokenGrant) {
+    const { sid, cwd, tools, projectTools, writeLimit = DEFAULT_WRITE_LIMIT, asked = 'server' } = wanted;
+    const bytes = wanted.recurs
+      ? createHmac('sha256', secret).update(JSON.stringify(wanted)).digest()
+      : randomBytes(32);
+    const token = bytes.toString('base64url');
     const id = idOf(token);
     const grant = {
       ...{ sid, cwd, asked, writeLimit: Math.max(0, Math.trunc(writeLimit) || 0) },
       ...(tools && { tools: new Set(tools) }),
       ...(projectTools && { projectTools: [...projectTools] }),
     };
-    entries.set(id, { grant, writes: 0, expires: now() + TOKEN_MAX_AGE_MS });
-    return { token, id, revoke: () => void entries.delete(id) };
+    const entry = { grant, writes: 0, expires: now() + TOKEN_MAX_AGE_MS };
+    entries.set(id, entry);
+    return { token, id, revoke: () => void (entries.get(id) === entry && entries.delete(id)) };
   }
 
   return {

@@ -13,6 +13,7 @@ interface PsRow {
 
 const PS_ARGS = ['-axo', 'pid=,ppid=,pgid=,stat=,lstart='];
 const PS_LIMITS = { timeout: 2000, maxBuffer: 4 * 1024 * 1024 };
+const PS_TRIES = 3;
 const REAP_GRACE = 1500;
 const REAP_POLL = 100;
 
@@ -25,11 +26,11 @@ export const parsePs = (text: string): PsRow[] =>
     started,
   }));
 
-/** Empty on Windows, where a stop ends the whole tree anyway. */
-const processTable = (): Promise<PsRow[]> =>
+/** Empty on Windows, where a stop ends the whole tree anyway. A busy machine may need more than one try. */
+const processTable = (tries = PS_TRIES): Promise<PsRow[]> =>
   new Promise((resolve) => {
-    if (process.platform === 'win32') return resolve([]);
-    execFile('ps', PS_ARGS, PS_LIMITS, (error, output) => resolve(error ? [] : parsePs(output)));
+    if (process.platform === 'win32' || tries === 0) return resolve([]);
+    execFile('ps', PS_ARGS, PS_LIMITS, (error, output) => resolve(error ? processTable(tries - 1) : parsePs(output)));
   });
 
 /** Those whose environment holds `variable`, written with its value, and that were started at `since` or later. */

@@ -129,13 +129,14 @@ export function startServer(deps: KvDeps, launch: ServerLaunch, onExit: (exit: S
     },
 
     /**
-     * Call it when a turn's session is open, and call the result when the user stops the turn. That ends, after a grace,
-     * what was started in between; what ran before, such as the shell's MCP servers, stays.
+     * Await it when a turn's session is open and nothing is asked of the model yet, and call the result when the user
+     * stops the turn. That ends, after a grace, what was started in between; what ran before, such as the shell's MCP
+     * servers, stays.
      */
-    markTurn(): (graceMs?: number) => Promise<void> {
+    async markTurn(): Promise<(graceMs?: number) => Promise<void>> {
       let isOpen = true;
       const started = trackDescendants(() => (isOpen ? livePid() : undefined));
-      void started.spare();
+      await started.spare();
       return async (graceMs = COMMAND_GRACE_MS) => {
         const grace = sleep(graceMs, undefined, { ref: false });
         await started.snapshot();

@@ -14,6 +14,8 @@ export interface McpGrant {
   /** 0 allows reading only. */
   writeLimit?: number;
   tools?: string[];
+  /** The chat's next token with the same rights is the same text. Between the two it is as dead as any other. */
+  recurs?: boolean;
 }
 
 export interface McpIssued {

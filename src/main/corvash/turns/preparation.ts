@@ -73,5 +73,8 @@ export async function askTrust(deps: CoreDeps, live: Live, meta: ShellMeta): Pro
   const answer = await askUser(deps, live, { title: tx('这个文件夹带有项目配置'), detail: files.join('\n'), options });
   if (answer !== load) return answer && plain.includes(answer) ? 'plain' : undefined;
   deps.trust.add(live.opts.root, meta.id);
+  // It has loaded the former configuration.
+  const adapter = deps.adapters.require(meta.id);
+  if (adapter.isResident) await adapter.stop?.(live.opts.sid);
   return 'trusted';
 }

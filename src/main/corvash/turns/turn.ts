@@ -66,7 +66,8 @@ async function attachMcp({ deps, live, adapter, caps }: Run): Promise<McpAttachm
   if (!caps.mcp || !adapter.mcpAttach || !deps.mcp) return undefined;
   try {
     const limit = normalizePerm(deps.getPerm(sid)) === 'plan' && { writeLimit: 0 };
-    const issuing = deps.mcp.issue({ sid, cwd: live.root, asked: adapter.meta.mcpAsked ?? 'server', ...limit });
+    const { meta, isResident: recurs } = adapter;
+    const issuing = deps.mcp.issue({ sid, cwd: live.root, asked: meta.mcpAsked ?? 'server', ...limit, recurs });
     const issued = await untilAbort(issuing, live.ac.signal);
     if (isStopped(live)) issuing.then((late) => late?.revoke()).catch(() => {});
     if (isStopped(live) || !issued) return undefined;
@@ -156,7 +157,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
     const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
     if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
     if (message.src === 'prompt') live.opts.onPassed?.();
-    if (checkpoints) adapter.warmUp?.(run.ports, { sid, root, info, mcp });
+    if (checkpoints) adapter.warmUp?.(run.ports, { sid, root, info, mcp, cfg: cfgOf(harness) });
     checkpoint = checkpoints?.begin();
     if (!adapter.startsEarly) await checkpoint;
     if (isStopped(live)) return undefined;
