@@ -46,17 +46,17 @@ const throughHub = ({ page }: Application, sid: string, root: string) =>
   );
 
 /** The same from the app server alone: on a new process, and then once more on that process. */
-async function bareProgram(cwd: string, env: NodeJS.ProcessEnv, session?: string) {
+async function bareProgram(cwd: string, env: NodeJS.ProcessEnv) {
   let began = performance.now();
   const child = spawn(realShells.codex, ['app-server'], { cwd, env, stdio: ['pipe', 'pipe', 'ignore'] });
   const rpc = createRpc((line) => child.stdin.write(line));
   child.stdout.setEncoding('utf8').on('data', createLineSplitter(rpc.feed).push);
   await rpc.request('initialize', { clientInfo: { name: 'bare', version: '1' } });
   rpc.notify('initialized');
-  const opening = { threadId: session, cwd, approvalPolicy: 'untrusted', sandbox: 'workspace-write' };
-  const { thread } = await rpc.request<{ thread: { id: string } }>(session ? 'thread/resume' : 'thread/start', opening);
+  const opening = { cwd, approvalPolicy: 'untrusted', sandbox: 'workspace-write' };
+  const { thread } = await rpc.request<{ thread: { id: string } }>('thread/start', opening);
   const times: number[] = [];
-  for (const turn of session ? [0, 1] : [0]) {
+  for (const turn of [0, 1]) {
     const { promise: completed, resolve } = Promise.withResolvers<void>();
     rpc.onNotification(({ method }) => {
       if (method === 'item/agentMessage/delta') times[turn] ??= performance.now() - began;
@@ -68,7 +68,7 @@ async function bareProgram(cwd: string, env: NodeJS.ProcessEnv, session?: string
   }
   child.kill('SIGKILL');
   await once(child, 'exit');
-  return { times, session: thread.id };
+  return times;
 }
 
 async function* rows() {
@@ -85,9 +85,7 @@ async function* rows() {
 
   const [ours, plain]: [number[][], number[][]] = [[], []];
   for (let round = 0; round < ROUNDS; round++) {
-    const first = await bareProgram(root, { ...sandbox.env, ...env });
-    const second = await bareProgram(root, { ...sandbox.env, ...env }, first.session);
-    plain.push([...first.times, ...second.times]);
+    plain.push(await bareProgram(root, { ...sandbox.env, ...env }));
     ours.push(await throughHub(app, `.vibe::${round}`, root));
   }
   const of = (rounds: number[][], turn: number) => median(rounds.map((times) => times[turn]!));
@@ -98,9 +96,7 @@ async function* rows() {
     unit: 'ms',
   });
   yield { ...row('from sending to the first text, first turn, against the bare program', 0, 0), aim: 1.3 };
-  yield { ...row('the second turn, against the bare program resuming the thread', 1, 1), aim: 1.3 };
-  // The library's endpoint has a new token for each turn, which only a new process takes.
-  yield row('the second turn, against a bare program that is still running', 1, 2);
+  yield { ...row('the second turn, against the bare program, which is still running', 1, 1), aim: 1.3 };
 
   await app.quit();
   for (let wait = 0; wait < 50 && processesIn(root).length > 0; wait++) await sleep(100);

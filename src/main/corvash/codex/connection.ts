@@ -8,6 +8,7 @@ import {
   createOffTurnQueue,
   createResidents,
   devLimit,
+  IDLE_MS,
   type OffTurnQueue,
   type Resident,
   type ResidentLaunch,
@@ -64,7 +65,10 @@ function connect(resident: Resident): Conn {
   });
   ready.catch(() => resident.stop());
   const offq = createOffTurnQueue(resident, 'codex-offturn', (ctl, send) => runCodexFollow(conn, ctl, send));
+  const { armIdle } = resident;
+  const idleMs = devLimit(deps, 'KQ_CORVASH_CODEX_IDLE_MS', IDLE_MS);
   const conn: Conn = Object.assign(resident, {
+    armIdle: () => armIdle(idleMs, () => endUnlessBusy(conn)),
     call,
     ready,
     offq,
@@ -78,6 +82,15 @@ function connect(resident: Resident): Conn {
 function openingKey({ env }: KvDeps, { info, mcp, cfg }: Attached): string {
   const files = ['config.toml', 'auth.json'].map((name) => statOf(join(codexHome(env), name))?.mtimeMs);
   return attachKey({ config: { ...codexThreadOpts(cfg, mcp), program: [info.path, info.version], files } });
+}
+
+/** A command that has outlived its turn, such as a development server, keeps the process. */
+async function endUnlessBusy(conn: Conn): Promise<void> {
+  const threadId = conn.thread?.id;
+  const terminals =
+    threadId && (await conn.call('thread/backgroundTerminals/list', { threadId }).catch(() => undefined));
+  if (Object(terminals).data?.length > 0) conn.armIdle();
+  else if (!conn.turn) void conn.stop();
 }
 
 export function createConnections() {

@@ -19,3 +19,12 @@ export const codexGoalGet = (call: Call, threadId: string): Promise<KvGoal | nul
 
 export const codexGoalClear = (call: Call, threadId: string): Promise<null> =>
   call('thread/goal/clear', { threadId, origin }).then(() => null);
+
+/**
+ * Pauses a goal that was still active when its process ended: Codex would set to work as soon as the thread is loaded.
+ * Gives the goal if it was.
+ */
+export async function restGoal(call: Call, threadId: string): Promise<KvGoal | null> {
+  const goal = await codexGoalGet(call, threadId).catch(() => null);
+  return goal?.status === 'active' ? codexGoalSet(call, threadId, { status: 'paused' }).catch(() => null) : null;
+}

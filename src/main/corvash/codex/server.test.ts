@@ -198,6 +198,16 @@ describe('between turns', { timeout: 120_000, concurrent: true }, () => {
     }
   });
 
+  it('keeps the server beyond its idle time while a command of it runs', async (test) => {
+    const { server, chat, expectGoesOn } = await open(test, { env: { KQ_CORVASH_CODEX_IDLE_MS: '50' } });
+    let data: object[] = [{ itemId: 'site', processId: '7' }];
+    server.answers['thread/backgroundTerminals/list'] = () => ({ data });
+    await expectGoesOn();
+    await server.reached('thread/backgroundTerminals/list', 3);
+    data = [];
+    await chat.processesGone();
+  });
+
   it('ends the terminals of a stopped turn alone, and says no more of them', async (test) => {
     const { server, begin, follows } = await open(test);
     server.answers['thread/backgroundTerminals/list'] = () => ({

@@ -4,7 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { KvDeps, ShellImpl } from '../adapter/index.ts';
 import { codexHome, injectViaRpc, readCodexHistoryFile, writeCodexRollout } from '../transcript/index.ts';
 import type { Borrowed, Chat, Connections } from './connection.ts';
-import { codexGoalClear, codexGoalGet, codexGoalSet } from './goals.ts';
+import { codexGoalClear, codexGoalGet, codexGoalSet, restGoal } from './goals.ts';
 import { checkPosition, firstDropped, isBroughtIn, lastKept, listTurns } from './positions.ts';
 import type { Call, OpenedThread } from './protocol.ts';
 import { ResumeError } from './resume.ts';
@@ -16,10 +16,8 @@ function explainLoss(error: unknown): never {
   throw error instanceof ResumeError && error.kind === 'lost' ? new Error(tx('找不到这段会话')) : error;
 }
 
-/** A goal that was still active when the application ended would set Codex to work as soon as its thread is loaded. */
 async function loadAtRest({ call, load }: Borrowed, session: string): Promise<void> {
-  const goal = await codexGoalGet(call, session).catch(() => null);
-  if (goal?.status === 'active') await codexGoalSet(call, session, { status: 'paused' });
+  await restGoal(call, session);
   await load(session);
 }
 

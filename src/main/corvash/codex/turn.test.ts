@@ -103,7 +103,7 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
   });
 
   it('stays from turn to turn with the library’s tools, until the rights or a setting change', async (test) => {
-    const chat = await openShellChat(test, codex);
+    const chat = await openShellChat(test, codex, { level: 'bypass' });
     const run = vi.fn(async () => [{ type: 'text' as const, text: 'All of it' }]);
     const state = { name: 'app_state', description: 'Looks', inputSchema: { type: 'object' } };
     const { issuer, stop } = createHubMcp({
@@ -114,13 +114,18 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     async function serverOf(writeLimit: number, cfg = {}) {
       const { sid, root: cwd } = chat.target();
       const issued = (await issuer.issue({ sid, cwd, asked: 'shell', writeLimit, recurs: chat.adapter.isResident }))!;
-      chat.model.reply({ tools: [{ name: `mcp__${issued.name}.app_state`, args: {} }] }, 'Seen');
+      const site = { name: 'exec_command', args: { cmd: 'tail -f /dev/null', yield_time_ms: 300 } };
+      const look = { name: `mcp__${issued.name}.app_state`, args: {} };
+      chat.model.reply({ tools: run.mock.calls.length > 0 ? [look] : [look, site] }, 'Seen');
       expect((await chat.turn('Look', { mcp: chat.adapter.mcpAttach!([issued]), cfg })).result).toEqual(WELL);
       issued.revoke();
       return (await chat.processes()).find(({ command }) => /vendor.* app-server$/.test(command))!.pid;
     }
-    const servers = [await serverOf(9), await serverOf(9), await serverOf(0), await serverOf(0, { web: 'live' })];
-    expect([new Set(servers).size, servers[0], run.mock.calls.length]).toEqual([3, servers[1], 4]);
+    const first = await serverOf(9);
+    expect(await serverOf(9)).toBe(first);
+    expect((await chat.processes()).map(({ command }) => command)).toContain('tail -f /dev/null');
+    expect(new Set([first, await serverOf(0), await serverOf(0, { web: 'live' })]).size).toBe(3);
+    expect(run).toHaveBeenCalledTimes(4);
   });
 
   it('ends a command that outlives its turn on its old card', async (test) => {
@@ -139,7 +144,7 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     ]);
   });
 
-  it('pauses a goal at a stop, and takes a message on a thread whose goal was cut off', async (test) => {
+  it('pauses a goal at a stop, and one that was cut off at the next message', async (test) => {
     const chat = await openShellChat(test, codex);
     const { adapter, deps, model } = chat;
     const status = async () => (await adapter.goalOp!(deps, { ...chat.target(), op: 'get' })).goal?.status;
@@ -154,11 +159,10 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     await model.request(1);
     await adapter.stop!(chat.target().sid);
     await cut.ended;
-    const complete = { tools: [{ name: 'update_goal', args: { status: 'complete' } }] };
-    model.always(({ body, last }) =>
-      body.messages.some((message) => textOf(message) === 'Enough') && !last.includes('"complete"') ? complete : 'Tidy',
-    );
-    expect([(await chat.turn('Enough')).result, await status()]).toEqual([WELL, 'complete']);
+    model.always('Fine');
+    const next = await chat.turn('Enough');
+    expect([next.result, next.of('goal')[0]?.goal?.status, await status()]).toEqual([WELL, 'paused', 'paused']);
+    expect(model.requests).toHaveLength(3);
   });
 
   it('brings an archived thread back, and keeps one whose provider is gone', async (test) => {

@@ -8,7 +8,7 @@ import { isRpcTimeout, type Notification } from '../streams/index.ts';
 import { createApprovals } from './approvals.ts';
 import type { Connections } from './connection.ts';
 import { createFeed, subThreadOf } from './feed.ts';
-import { codexGoalSet } from './goals.ts';
+import { codexGoalSet, restGoal } from './goals.ts';
 import { createInputs, createSteering } from './input.ts';
 import {
   chosenModel,
@@ -62,7 +62,6 @@ export async function runCodexTurn(
   const steering = createSteering(conn, inputs, () => mapper.turnId, cards.signal);
   let { session } = turn;
   let isClosed = false;
-  let isRequested = false;
   let isSettingGoal = false;
   let endCommands: Awaited<ReturnType<typeof conn.markTurn>> | undefined;
   let goalHold: NodeJS.Timeout | undefined;
@@ -70,6 +69,8 @@ export async function runCodexTurn(
 
   const send: Send = (event) => {
     result.failed ||= event.type === 'error';
+    // A new process finds the login that the user has mended.
+    if (event.type === 'error' && event.kind === 'auth') conn.mcpKey = undefined;
     // Codex calls what a stop has cut off declined, or failed.
     exit(result.aborted && event.type === 'tool_end' && event.isError ? { ...event, detail: tx('已中止') } : event);
   };
@@ -84,8 +85,7 @@ export async function runCodexTurn(
     clearTimeout(fallback);
     conn.turn = undefined;
     conn.lastMapper = mapper;
-    // The next turn gets a new process, which may find what the user has mended.
-    if (result.failed || !conn.thread) conn.mcpKey = undefined;
+    if (!conn.thread) conn.mcpKey = undefined;
     conn.armIdle();
     finished.resolve();
   }
@@ -110,8 +110,6 @@ export async function runCodexTurn(
   }
 
   function endOfTurn(): void {
-    // A thread that is resumed with an active goal takes a turn before ours.
-    if (!isRequested && !result.aborted) return;
     if (!turn.compact && session && mapper.turnId)
       send({ type: 'harness_head', shell: 'codex', session, head: mapper.turnId });
     if (!result.aborted && !result.failed) steering.confirm();
@@ -195,6 +193,8 @@ export async function runCodexTurn(
     cards.signal.throwIfAborted();
     const policy = policyOf(deps, sid, root);
     const cfg = codexClean(turn.cfg, codexModelInfo(turn.info.path ?? '', turn.cfg.model));
+    const cutOff = turn.session && conn.thread?.id !== turn.session && (await restGoal(conn.call, turn.session));
+    if (cutOff && !turn.goal) send({ type: 'goal', goal: cutOff });
     const thread = await openThread(conn, { ...turn, cfg }, policy);
     endCommands = await conn.markTurn();
     cards.signal.throwIfAborted();
@@ -206,7 +206,6 @@ export async function runCodexTurn(
     const collab = codexCollab(isPlan(), conn.collabModel, options.effort);
     const settings = codexTurnSettings(cfg, policy, collab);
 
-    isRequested = true;
     if (turn.compact) await conn.call('thread/compact/start', { threadId: thread.id });
     else if (turn.goal) await setGoal(thread.id, settings);
     else await startTurn(codexTurnStart(thread.id, input, options, settings));
