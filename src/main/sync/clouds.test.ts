@@ -41,7 +41,14 @@ function device({ request }: Drive, inBrowser: (address: URL) => Promise<unknown
     changed() {},
   };
   const clouds = createClouds(host, async (address) => void (await inBrowser(new URL(address))));
-  const ports = { clouds, dataFolder, root: () => inLibrary(''), missingRoot: () => null, tellWindows() {} };
+  const ports = {
+    clouds,
+    dataFolder,
+    root: () => inLibrary(''),
+    missingRoot: () => null,
+    tellWindows() {},
+    stopTransfers() {},
+  };
   const driver = createDriver({ ...host, ...ports });
   return {
     ...{ ...host, clouds, driver, config: () => config },

@@ -41,7 +41,7 @@ async function setUp({ auto = false } = {}) {
   };
   const remote = vi.fn(async () => drive as unknown as CloudRemote);
   const clouds = { name: () => 'Drive', hasBuiltinClient: () => false, isConnecting: () => false, forget() {}, remote };
-  const tellWindows = vi.fn();
+  const [tellWindows, stopTransfers] = [vi.fn(), vi.fn()];
   const driver = createDriver({
     ...{ settings, secrets, dataFolder, tellWindows },
     clouds: clouds as unknown as CloudAccess,
@@ -49,6 +49,7 @@ async function setUp({ auto = false } = {}) {
     changed() {},
     root: () => library.root,
     missingRoot: () => null,
+    stopTransfers,
   });
   const states = () => JSON.parse(readFileSync(join(dataFolder, 'sync-state.json'), 'utf8'));
   /** Lets time pass, and waits for the run that this starts. */
@@ -56,7 +57,7 @@ async function setUp({ auto = false } = {}) {
     await vi.advanceTimersByTimeAsync(milliseconds);
     while (driver.syncing()) await new Promise(setImmediate);
   }
-  return { driver, drive, stored, remote, decrypt, library, tellWindows, states, pass };
+  return { driver, drive, stored, remote, decrypt, library, tellWindows, stopTransfers, states, pass };
 }
 
 it('asks the keychain only for a run, and flags only a password that can never be read', async () => {
@@ -149,4 +150,18 @@ it('stops for a disconnect that comes during a run, and does not undo it', async
   await expect(driver.syncNow()).rejects.toThrow('已断开连接');
   expect([states(), drive.put.mock.calls.length]).toEqual([{}, 2]);
   expect((await driver.status()).clouds.dropbox.connected).toBe(false);
+});
+
+it('goes on after a stop from where it was', async () => {
+  const { driver, drive, stopTransfers, pass } = await setUp();
+  const put = drive.put.getMockImplementation()!;
+  drive.put.mockImplementationOnce((path) => {
+    driver.cancel();
+    return put(path);
+  });
+  await expect(driver.syncNow()).rejects.toThrow('同步停下了');
+  await pass(60_000);
+  expect([drive.put.mock.calls.length, stopTransfers.mock.calls.length]).toEqual([1, 1]);
+  await driver.syncNow();
+  expect((await driver.status()).last).toMatchObject({ ok: true, uploaded: 1, downloaded: 0, conflicts: [] });
 });

@@ -25,6 +25,8 @@ export interface DriverPorts extends CloudHost {
   /** The folder that the user chose, when it is away and another library stands in for it. */
   missingRoot(): string | null;
   tellWindows(paths: string[]): void;
+  /** Cuts off the files that are on their way. */
+  stopTransfers(): void;
 }
 
 const AFTER_CHANGES = { webdav: { quiet: 30_000, longest: 60_000 }, cloud: { quiet: 5000, longest: 15_000 } };
@@ -36,7 +38,7 @@ const PROGRESS_PERIOD = 200;
 export function createDriver(ports: DriverPorts) {
   const { settings, secrets, clouds, changed } = ports;
   const states = stateFile(join(ports.dataFolder, 'sync-state.json'));
-  let current: { key: string; progress: SyncProgress; isDisconnected: boolean } | null = null;
+  let current: { key: string; progress: SyncProgress; isDisconnected?: boolean; stopReason?: string } | null = null;
   let isQueued = false;
 
   const runQuietly = () => void syncNow().catch(() => {});
@@ -98,7 +100,8 @@ export function createDriver(ports: DriverPorts) {
         const remote = await remoteFor(chosen, () => secrets.readSecret(PASSWORD_FILE));
         return stateKey() === own.key ? remote : null;
       },
-      isDisconnected: () => own.isDisconnected,
+      isDisconnected: () => own.isDisconnected === true,
+      stopReason: () => own.stopReason,
       onProgress(progress) {
         own.progress = progress;
         progressed();
@@ -125,7 +128,7 @@ export function createDriver(ports: DriverPorts) {
       isQueued = true;
       return;
     }
-    current = { key: stateKey(), progress: { phase: 'scan', done: 0, total: 0 }, isDisconnected: false };
+    current = { key: stateKey(), progress: { phase: 'scan', done: 0, total: 0 } };
     try {
       changed();
       await run(current, resolve === 'restore' || resolve === 'delete' ? resolve : undefined);
@@ -135,6 +138,20 @@ export function createDriver(ports: DriverPorts) {
       if (isQueued) runQueued(QUEUED_DELAY);
       isQueued = false;
     }
+  }
+
+  /** Ends the run under way, also in the middle of a long transfer. What it has done stays, and the next one goes on. */
+  function stop(reason: string): void {
+    if (!current) return;
+    current.stopReason = reason;
+    isQueued = false;
+    ports.stopTransfers();
+  }
+
+  function disconnectRun(key: string): void {
+    if (current?.key !== key) return;
+    current.isDisconnected = true;
+    stop(tx('已断开连接，同步停下了'));
   }
 
   function cloudStatus(id: CloudId): CloudStatus {
@@ -154,6 +171,7 @@ export function createDriver(ports: DriverPorts) {
   return {
     syncNow,
     syncing: (): boolean => current !== null,
+    cancel: (): void => stop(tx('同步停下了。已经传好的都在，下次从这里接着来')),
 
     syncSoon(): void {
       if (isAutomatic()) runAfterBurst(AFTER_CHANGES[settings.read().provider === 'webdav' ? 'webdav' : 'cloud']);
@@ -212,7 +230,7 @@ export function createDriver(ports: DriverPorts) {
 
     async disconnect(): Promise<void> {
       const [{ provider, folder }, key] = [settings.read(), stateKey()];
-      if (current?.key === key) current.isDisconnected = true;
+      disconnectRun(key);
       if (provider === 'webdav') await secrets.savePassword('');
       else {
         watch.stop();
@@ -224,7 +242,7 @@ export function createDriver(ports: DriverPorts) {
         clouds.forget();
         settings.changeCloud(provider, { account: null, expired: false, expiresAt: undefined });
       }
-      if (current?.key === key) current.isDisconnected = true;
+      disconnectRun(key);
       await states.change(key, () => undefined);
       changed();
     },

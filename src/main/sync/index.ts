@@ -47,6 +47,7 @@ export function registerSync(): void {
   handle('sync:configure', (_, change) => withStatus(({ configure }) => configure(change ?? {})));
   handle('sync:test', async (_, change) => (await driver()).test(change ?? {}));
   handle('sync:now', (_, options) => withStatus(({ syncNow }) => syncNow(options ?? {})));
+  handle('sync:cancel', async () => (await driver()).cancel());
   handle('sync:disconnect', () => withStatus(({ disconnect }) => disconnect()));
   handle('sync:cloudConnect', (_, cloud, client) => withStatus(({ cloudConnect }) => cloudConnect(cloud, client)));
   handle('sync:cloudCancel', async () => (await driver()).cancelLogin());

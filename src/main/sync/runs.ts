@@ -23,6 +23,7 @@ export interface RunPorts {
   remote(): Promise<Remote | null>;
   /** The user has disconnected meanwhile: the run ends, and the key's state must not come back. */
   isDisconnected(): boolean;
+  stopReason(): string | undefined;
   resolve?: SyncResolve;
   onProgress(progress: SyncProgress): void;
   tellWindows(paths: string[]): void;
@@ -84,7 +85,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       asked: former?.guard,
       onProgress,
       onNotesArrived: tellWindows,
-      isStopped: ports.isDisconnected,
+      stopReason: ports.stopReason,
       onCheckpoint: (state) => store(state, former),
     });
   } catch (error) {

@@ -8,7 +8,7 @@ import { createClouds } from './clouds.ts';
 import { createDriver } from './driver.ts';
 import { createSecrets } from './secrets.ts';
 import { createSettings } from './settings.ts';
-import { webRequest } from './web-request.ts';
+import { stopTransfers, webRequest } from './web-request.ts';
 
 function explainRefusal(error: unknown): never {
   if (!(error instanceof KeychainRefused)) throw error;
@@ -36,6 +36,7 @@ export function createSyncService(quietly: (tell: () => void) => void) {
       const { vaultPath } = loadConfig();
       return vaultPath && resolve(vaultPath) !== resolvedVaultRoot() ? vaultPath : null;
     },
+    stopTransfers,
     tellWindows: (paths) => quietly(() => broadcastChanged(paths)),
   });
 }

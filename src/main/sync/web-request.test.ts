@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, it, onTestFinished } from 'vitest';
-import { webRequest } from './web-request.ts';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { stopTransfers, webRequest } from './web-request.ts';
 
 async function serve(listener: RequestListener): Promise<string> {
   const server = createServer(listener).listen(0, '127.0.0.1');
@@ -38,4 +38,23 @@ it.each<[string, RequestListener, number, string]>([
   ['is cut', (_, reply) => reply.write('half', () => reply.destroy()), 20_000, '连不上网盘：ECONNRESET'],
 ])('fails for a reply that %s', async (_, listener, timeout, message) => {
   await expect(webRequest({ method: 'GET', url: await serve(listener), timeout })).rejects.toThrow(message);
+});
+
+it('cuts off files when it is stopped, and not a call that renews the sign-in', async () => {
+  const asked: string[] = [];
+  const url = await serve((request, reply) => {
+    asked.push(request.method!);
+    if (asked.length > 1) setTimeout(() => reply.end('token'), 300);
+    else reply.end();
+  });
+  // The stopped calls then go over a connection that was in use before, as those of a long run do.
+  await webRequest({ method: 'GET', url });
+  const file = webRequest({ method: 'PUT', url, body: Buffer.from('file') });
+  const renewal = webRequest({ method: 'POST', url, body: 'grant_type=refresh_token' });
+  const cut = expect(file).rejects.toThrow('同步停下了');
+  await vi.waitUntil(() => asked.length === 3);
+  stopTransfers();
+  await cut;
+  expect(await renewal).toMatchObject({ body: Buffer.from('token') });
+  expect(asked.sort()).toEqual(['GET', 'POST', 'PUT']);
 });

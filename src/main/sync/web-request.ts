@@ -34,6 +34,14 @@ function secure() {
 
 class NetworkError extends Error {}
 
+/** Files on their way. Short calls are never cut off: the reply to one may hold a new sign-in token. */
+const transfers = new Set<http.ClientRequest>();
+
+export function stopTransfers(): void {
+  // An error of its own, else the call would be repeated as on a connection that the server has closed.
+  for (const request of transfers) request.destroy(new NetworkError(tx('同步停下了')));
+}
+
 function networkError(error: unknown): NetworkError {
   if (error instanceof NetworkError) return error;
   const { code, message } = error as NodeJS.ErrnoException;
@@ -60,6 +68,10 @@ function begin(call: WebCall, streamed?: StreamedBody, isRetry = false): Promise
       request = module.request(url, { method, headers, agent, timeout });
     } catch (error) {
       throw networkError(error);
+    }
+    if (/^(?:GET|PUT|POST|PATCH)$/.test(method) && typeof body !== 'string') {
+      transfers.add(request);
+      request.on('close', () => transfers.delete(request));
     }
     let reply: IncomingMessage | undefined;
     let hasBodyFailed = false;

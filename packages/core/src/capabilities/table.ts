@@ -42,7 +42,7 @@ export const capabilities = {
     onChanged: event('backup:changed'),
   },
   sync: {
-    ...requests('sync', 'status', 'configure', 'test', 'now', 'disconnect'),
+    ...requests('sync', 'status', 'configure', 'test', 'now', 'cancel', 'disconnect'),
     ...requests('sync', 'revealConflicts', 'cloudConnect', 'cloudCancel'),
     onChanged: event('sync:changed'),
   },

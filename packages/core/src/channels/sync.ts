@@ -93,6 +93,8 @@ export interface SyncRequests {
   'sync:test': (change?: SyncSettingsChange) => string | null;
   /** Answers when the run has ended; at once when one is under way, after which one more follows. */
   'sync:now': (options?: { resolve?: SyncResolve }) => SyncStatus;
+  /** Stops the run under way; the next one goes on from there. */
+  'sync:cancel': () => void;
   /** Forgets the remote's secret and state; no file on either side is touched. */
   'sync:disconnect': () => SyncStatus;
   'sync:revealConflicts': () => void;

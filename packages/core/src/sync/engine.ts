@@ -30,8 +30,8 @@ export interface SyncOptions extends Omit<FilePorts, 'now'> {
   onCheckpoint?(state: SyncState): Promise<void>;
   /** The notes that were written so far, when large files are about to keep the run busy. */
   onNotesArrived?(paths: string[]): void;
-  /** Asked between files; true ends the run. */
-  isStopped?(): boolean;
+  /** Asked between files; a reason ends the run. */
+  stopReason?(): string | undefined;
   now?(): number;
 }
 
@@ -95,7 +95,8 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   }
 
   function requireWanted(): void {
-    if (options.isStopped?.()) throw new Error(tx('已断开连接，同步停下了'));
+    const reason = options.stopReason?.();
+    if (reason) throw new Error(reason);
   }
 
   /** Without its record a file is deleted on neither side, and replaced on neither without a conflict copy. */
@@ -234,7 +235,10 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 
   try {
     await run();
-  } catch (error) {
+  } catch (failure) {
+    // What was cut off by the stop has failures of its own.
+    const reason = options.stopReason?.();
+    const error = reason ? new Error(reason) : failure;
     const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
     if (error instanceof MassDeleteError && !hasWorked) throw error;
     result.limited = hasWorked && statusOf(error) === 429;

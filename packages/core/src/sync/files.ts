@@ -1,7 +1,7 @@
 import { tx } from '../i18n/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import type { Merged } from './merge.ts';
-import { conflictPath, isShard } from './paths.ts';
+import { conflictPath, hasOneWriter, isShard } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
 import type { FileRecord, SyncResult } from './state.ts';
@@ -89,7 +89,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
 
   /** What is replaced is kept too: the server may have gone back to a backup, or let two uploads cross. */
   async function store(path: string, version: Version, expected: LocalStat | null): Promise<Listed<LocalStat>> {
-    const stat = await local.write(path, version.bytes ?? version.staged!, expected, !isShard(path));
+    const stat = await local.write(path, version.bytes ?? version.staged!, expected, !hasOneWriter(path));
     if (!stat) throw changedMeanwhile(path);
     result.changed.push(path);
     return { path, stat, changed: false };

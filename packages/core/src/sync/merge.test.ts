@@ -29,6 +29,26 @@ it.each([
   expect(merge(path, base, mine, theirs)).toEqual(merged);
 });
 
+const said = (...texts: string[]) => texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }));
+const chat = (updated: string, texts: string[], fields = {}) => ({
+  ...{ id: 'c', title: 'T', updated, messages: said(...texts) },
+  transcript: texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', content: [{ type: 'text', text }] })),
+  ...fields,
+});
+const BEGUN = ['one', 'first'];
+const CALL = { role: 'assistant', content: [{ type: 'toolCall', id: 't' }] };
+
+it.each([
+  ['both went on', chat('3', [...BEGUN, 'late', 'answer']), [...BEGUN, 'two', 'second', 'late', 'answer']],
+  ['one was rewound', chat('3', ['one', 'other']), null],
+  ['one still waits for a tool', chat('3', [...BEGUN, 'late', ''], { transcript: [CALL] }), null],
+  ['an outside program goes on with one', chat('3', [...BEGUN, 'late', 'answer'], { harness: { shell: 's' } }), null],
+])('joins a conversation only where %s', (_, theirs, texts) => {
+  const mine = chat('2', [...BEGUN, 'two', 'second'], { title: 'New' });
+  const merged = merge('S/.ai/chats/c.json', chat('1', BEGUN), mine, theirs);
+  expect(merged && JSON.parse(merged as string)).toEqual(texts && chat('3', texts, { title: 'New' }));
+});
+
 it('keeps the nodes that both devices added to a map', () => {
   const map = (...ids: string[]) => ({
     id: 'm',

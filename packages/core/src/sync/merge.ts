@@ -14,6 +14,7 @@ import {
 import { mergeableInk } from '../ink/index.ts';
 import { mergeMap3, parentOf } from '../library/index.ts';
 import { mergeText3 } from '../text/index.ts';
+import { isChat, mergeChat } from './merge-chat.ts';
 import { holdsTypedText, mergeInk } from './merge-ink.ts';
 import { textMergeable } from './paths.ts';
 
@@ -34,7 +35,7 @@ export const isSetFile = (path: string) => path.endsWith(`/${SET_FILE}`);
 /** The paths whose last agreed version a merge may need; with that version, whether it does. */
 export function needsBase(path: string, agreed?: Uint8Array): boolean {
   if (mergeableInk(path)) return !agreed || holdsTypedText(agreed);
-  return textMergeable(path) || isMap(path) || isSetFile(path) || path === LIB_FILE;
+  return textMergeable(path) || isMap(path) || isSetFile(path) || isChat(path) || path === LIB_FILE;
 }
 
 /** Null for another encoding, which decoding would destroy. A byte-order mark stays. */
@@ -135,6 +136,10 @@ export function mergeSyncedFile(
     if (!merged) return null;
     const [data, { dropped }] = [encode(merged.text), merged];
     return dropped.mine || dropped.theirs ? { data, partial: true, dropped } : data;
+  }
+  if (isChat(path)) {
+    const merged = mergeChat([agreed, mine, theirs]);
+    return merged === null ? null : encode(merged);
   }
   if (!base && path !== LIB_FILE) return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
 

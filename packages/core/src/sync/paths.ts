@@ -24,6 +24,9 @@ export const textMergeable = (path: string): boolean => TEXTS.has(extOf(path));
 /** The search index can be made again: no copy of it is worth keeping. */
 export const isShard = (path: string): boolean => path.includes('/.semantic/');
 
+/** Two devices never write one such file, and some of them change all day long: a former version is worth nothing. */
+export const hasOneWriter = (path: string): boolean => isShard(path) || path.startsWith('.browser/');
+
 export const isConflictCopy = (path: string): boolean => path.startsWith(`${CONFLICTS}/`);
 
 const timeName = (time: number): string => new Date(time).toISOString().replace(/[:.]/g, '-');

@@ -5,6 +5,11 @@ export default {
   继续: 'Continue',
   '设置没有生效：{why}': 'The setting didn’t take effect: {why}',
   找不到这段会话: 'This conversation can’t be found',
+  '{title}（另一台设备）': '{title} (other device)',
+  '另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话':
+    'Another device went on with “{title}” too. What was said there is now a conversation of its own',
+  '这段对话的文件被别的程序改坏了，已另存为 {kept}':
+    'Another program damaged this conversation’s file. The damaged one is kept as {kept}',
   '这段对话的文件读不出来，已原样保留：{path}': 'This conversation’s file can’t be read. It was left as it is: {path}',
   '这一轮被中断了，没有做完。可以点重试。': 'This turn was interrupted before it finished. You can try again.',
   '这一轮没有收到模型的回复（模型什么都没返回）。可以点重试；总是这样的话，换个模型试试，或者检查 Reruvovid 的系统提示词和工具。':

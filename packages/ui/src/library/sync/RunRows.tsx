@@ -55,9 +55,15 @@ export function RunRows({ sync, status, onError }: { sync: Sync; status: SyncSta
   return (
     <>
       <Row label={headline(status)} note={bar || (last && !guard && <Outcome last={last} />)}>
-        <button type="button" className="btn s" disabled={running} onClick={() => run()}>
-          {tx('立即同步')}
-        </button>
+        {running ? (
+          <button type="button" className="btn s" onClick={() => sync.cancel().catch(onError)}>
+            {tx('停止')}
+          </button>
+        ) : (
+          <button type="button" className="btn s" onClick={() => run()}>
+            {tx('立即同步')}
+          </button>
+        )}
       </Row>
       {guard && (
         <SyncGuardNotice

@@ -167,19 +167,32 @@ it('follows a file that another computer went on with', async () => {
   expect((await host.file()).transcript).toHaveLength(3);
 });
 
-it.each([
-  ['was damaged while its conversation was open', '{"edited by hand', false],
-  ['another computer changed during a turn', JSON.stringify({ ...SAVED, title: 'Theirs' }), true],
-])('sets a file aside that %s', async (_, text, isRunning) => {
+it('sets a file aside that was damaged while its conversation was open', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  if (isRunning) await host.begin(page).then(() => page.saveChat(KEY));
-  await host.fs.writeText(PATH, text);
+  await host.fs.writeText(PATH, '{"edited by hand');
   changeFromOutside();
   await new Promise((resolve) => setTimeout(resolve, 20));
   await page.saveChat(KEY);
-  const aside = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name.includes('damaged'));
-  expect(await host.fs.readText(`.vibe/.ai/chats/${aside?.name}`)).toBe(text);
+  const aside = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name.includes('damaged'))!;
+  expect(await host.fs.readText(`.vibe/.ai/chats/${aside.name}`)).toBe('{"edited by hand');
+  expect(page.toast()).toContain(aside.name);
+});
+
+it('makes a conversation of its own of what another computer wrote during a turn', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page).then(() => page.saveChat(KEY));
+  const theirs = { ...SAVED, updated: 'later', transcript: [...SAVED.transcript, said('there')] };
+  await host.fs.writeText(PATH, JSON.stringify(theirs));
+  changeFromOutside();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  await page.saveChat(KEY);
+  const copy = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name !== 'chat1.json')!;
+  const id = copy.name.replace('.json', '');
+  const stored = JSON.parse((await host.fs.readText(`.vibe/.ai/chats/${copy.name}`))!);
+  expect(stored).toEqual({ ...theirs, id, title: 'Old（另一台设备）' });
+  expect([page.toast(), (await host.file()).messages.length]).toEqual([expect.stringContaining('另一台设备'), 4]);
 });
 
 it('carries no conversation into another library', async () => {

@@ -10,7 +10,8 @@ import type { ChatSession } from '../model/types.ts';
 import { joinParagraphs } from '../sending/outgoing.ts';
 import { deriveTitle, encodeTranscript, formatChatFile } from './format.ts';
 import { readEncodedHistory } from './history.ts';
-import { hasChatFile, readChatFile } from './read.ts';
+import { readChatFile } from './read.ts';
+import { setAside } from './set-aside.ts';
 
 const MIN_PAUSE = 1500;
 /** Saves within a turn take at most this share of the page's time, however long the conversation is. */
@@ -77,7 +78,7 @@ async function saveChatFile(key: string): Promise<boolean> {
   const title = session.title || deriveTitle(session);
   const bytes = await formatChatFile({ ...session, ...stamps, title }, transcript);
   if (damagedKeys.has(key) && mayWrite()) {
-    if (await hasChatFile(key)) await fs.rename(path, `${path}.damaged-${Date.now()}`);
+    await setAside(key);
     damagedKeys.delete(key);
   }
   if (!mayWrite()) return false;
