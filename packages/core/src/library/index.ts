@@ -22,6 +22,7 @@ export {
   unplaced,
   walkMapNodes,
   withFloats,
+  withNodesOf,
 } from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
 export { mergeMap3 } from './merge-maps.ts';

@@ -101,6 +101,20 @@ export function unplaced(node: MapNode): MapNode {
   return rest;
 }
 
+/** The map with the nodes that it lacks of those in a former version, each under the nearest parent that is left. */
+export function withNodesOf(former: MindMap, map: MindMap, isWanted: (node: MapNode) => boolean): MindMap {
+  const parents = new Map<MapNode, MapNode>();
+  let whole = map;
+  walkMapNodes(former, (node, { parent }) => {
+    if (parent) parents.set(node, parent);
+    if (!isWanted(node) || cardsShown(whole).has(node.card)) return;
+    let home = parent;
+    while (home && !findNode(whole, home.node)) home = parents.get(home);
+    whole = insertNodes(whole, (home ?? whole.root).node, [{ ...unplaced(node), children: [] }]);
+  });
+  return whole;
+}
+
 const shown = new WeakMap<MindMap, ReadonlySet<string>>();
 
 /** The keys of the cards that the map shows. Maps never change in place, so each is walked once. */

@@ -93,6 +93,25 @@ it('lets a change beat a deletion, and takes composed and decomposed names for o
   expect(one.texts()).toEqual({ ...LIBRARY, 'B/cards/0.md': 'changed', 'B/é.md': 'a\nb\n' });
 });
 
+it.each(['the one that writes', 'the one that deletes'])(
+  'leaves a card its place in the map when %s syncs first',
+  async (who) => {
+    const { one, other } = await inStep();
+    const node = (card: string, ...children: object[]) => ({ node: `n${card}`, card, children });
+    const map = (...children: object[]) => JSON.stringify({ id: 'm', title: 'M', root: node('0', ...children) });
+    one.save('B/maps/m.map.json', map(node('1', node('2'))));
+    for (const device of [one, other]) await device.sync();
+    one.save('B/maps/m.map.json', map());
+    for (const card of ['1', '2']) one.files.delete(`B/cards/${card}.md`);
+    other.save('B/cards/2.md', 'written meanwhile');
+    for (const device of who.endsWith('writes') ? [other, one, other] : [one, other, one]) await device.sync();
+    expect(one.texts()).toEqual(other.texts());
+    expect(JSON.parse(one.texts()['B/maps/m.map.json']!).root.children).toMatchObject([{ card: '2', children: [] }]);
+    expect(one.texts()).toMatchObject({ 'B/cards/2.md': 'written meanwhile' });
+    expect(one.texts()).not.toHaveProperty(['B/cards/1.md']);
+  },
+);
+
 it('loses nothing to a server that a device with an older library has refilled', async () => {
   const { server, one, other } = await inStep();
   const written = { 'A/cards/new.md': 'new', 'A/cards/1.md': 'A !\n', 'A/cards/2.md': 'much longer\n' };

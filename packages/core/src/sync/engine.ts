@@ -188,11 +188,14 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const turnOf = (entry: Entry) => (sizeOf(entry) > LARGE ? 'large' : isMap(entry.key) ? 'maps' : 'rest');
     const { rest = [], maps = [], large = [] } = Object.groupBy(actions.keys(), turnOf);
     const transfer = phase('transfer', actions.size);
+    const revived = new Set<string>();
     async function copy(entry: Entry): Promise<void> {
-      await steps[actions.get(entry)!](entry);
       const { key, record, local, remote } = entry;
-      if (record && !(local && remote) && !isShard(key))
-        report(`${key} — ${tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置')}`);
+      if (revived.size > 0 && isMap(key) && local && remote) await steps.reconcile(entry, revived);
+      else await steps[actions.get(entry)!](entry);
+      if (!record || (local && remote) || isShard(key)) return;
+      revived.add(key);
+      report(`${key} — ${tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置')}`);
     }
     await transfer(rest, copy);
     await transfer(maps, copy);

@@ -1,6 +1,6 @@
 import { tx } from '../i18n/index.ts';
 import type { Local, LocalStat } from './local.ts';
-import type { Merged } from './merge.ts';
+import { type Merged, withPlaces } from './merge.ts';
 import { conflictPath, hasOneWriter, isShard } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
@@ -115,7 +115,13 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     });
   }
 
-  async function mergeBoth(entry: Entry, mine: Version, theirs: Version, mtime: number | null): Promise<void> {
+  async function mergeBoth(
+    entry: Entry,
+    mine: Version,
+    theirs: Version,
+    mtime: number | null,
+    revived?: ReadonlySet<string>,
+  ): Promise<void> {
     const { key, record } = entry;
     const remote = entry.remote!;
     let own = entry.local!;
@@ -128,7 +134,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       if (dropped.mine) await keepCopy(own, mine, conflictText(merged));
     }
 
-    const both = merged ? inMemory(isWhole ? merged : merged.data) : mine;
+    const data = merged && (isWhole ? merged : merged.data);
+    const both = data ? inMemory(revived && base ? withPlaces(key, data, base, revived) : data) : mine;
     if (both.hash !== mine.hash) {
       own = await store(own.path, both, own.stat);
       mtime = trustedTime(own.stat);
@@ -170,14 +177,15 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
         result.downloaded++;
       }),
 
-    async reconcile(entry: Entry): Promise<void> {
+    /** `revived`: deleted cards that the other side has changed, and that a map must therefore keep. */
+    async reconcile(entry: Entry, revived?: ReadonlySet<string>): Promise<void> {
       const most = ports.keepBase(entry.key) ? LARGEST_MERGE : LARGE;
       const mtime = trustedTime(entry.local!.stat);
       const mine = await readLocal(entry.local!, most);
       const settle = async (theirs: Version) => {
         if (theirs.hash === mine.hash) agree(entry.key, theirs, mtime, entry.remote!.stat);
-        else if (theirs.hash === entry.record?.hash) await send(entry, entry.local!, mine, mtime);
-        else await mergeBoth(entry, mine, theirs, mtime);
+        else if (theirs.hash === entry.record?.hash && !revived) await send(entry, entry.local!, mine, mtime);
+        else await mergeBoth(entry, mine, theirs, mtime, revived);
       };
       await withRemote(entry.remote!, settle, most);
     },

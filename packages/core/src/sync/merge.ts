@@ -12,7 +12,7 @@ import {
   setMetaToJson,
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
-import { mergeMap3, parentOf } from '../library/index.ts';
+import { baseName, mergeMap3, parentOf, withNodesOf } from '../library/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { isChat, mergeChat } from './merge-chat.ts';
 import { holdsTypedText, mergeInk } from './merge-ink.ts';
@@ -68,6 +68,15 @@ function mergeMap(path: string, texts: Texts, preferSecond: boolean): TextMerge 
   if (isPlain(other)) return { text: mapToJson(mergeMap3(base, other, preferred, true)), conflicts: 0 };
   if (isPlain(preferred)) return { text: mapToJson(mergeMap3(base, preferred, other, true)), conflicts: 0 };
   return { text: mapToJson(mergeMap3(base, other, preferred, true)), conflicts: 1 };
+}
+
+/** The map with the places that these cards had in the version which both sides agreed on. */
+export function withPlaces(path: string, map: Uint8Array, agreed: Uint8Array, cards: ReadonlySet<string>): Uint8Array {
+  const [now, former] = [map, agreed].map((bytes) => parseMapJson(decode(bytes) ?? '', parentOf(parentOf(path))));
+  if (!now || !former) return map;
+  const fileOf = (card: string) => `${parentOf(card)}/cards/${baseName(card)}.md`;
+  const whole = withNodesOf(former, now, ({ card }) => cards.has(fileOf(card)));
+  return whole === now ? map : encode(mapToJson(whole));
 }
 
 /** Merely opening a set changes its file. Field by field; the preferred side's where both changed one. */
