@@ -44,6 +44,19 @@ it('scores by BM25, completes unknown words, and forgets removed documents', () 
   expect([all.length, all[0], all[2999], all[3000]]).toEqual([3001, 'n0', 'n2999', 'a']);
 });
 
+it('finds a single Chinese character within a sentence', () => {
+  const index = new KeywordIndex();
+  for (const text of ['一只猫在窗台上', '猫', '狗 cat', '𠮷野家']) index.add(text, text);
+  const found = (query: string) => index.search(query).map(({ id, cover }) => [id, cover]);
+  expect(found('猫')).toEqual(
+    expect.arrayContaining([
+      ['猫', 1],
+      ['一只猫在窗台上', 1],
+    ]),
+  );
+  expect([found('𠮷'), found('狗 猫').length, found('鱼')]).toEqual([[['𠮷野家', 1]], 3, []]);
+});
+
 it('writes shards that are read back from any offset, and takes no damaged one', () => {
   const made = shard([[item('猫', 'x'), [0.6, -0.8, 0]]]);
   const bytes = encodeShard(made);

@@ -1,6 +1,6 @@
 import { Arena } from './arena.ts';
 import { bestOf } from './best.ts';
-import { tokenize } from './tokens.ts';
+import { isCharacter, tokenize } from './tokens.ts';
 import { DF, PREFIX, TF, Vocabulary } from './vocabulary.ts';
 
 export interface KeywordResult {
@@ -87,10 +87,11 @@ export class KeywordIndex {
     }));
   }
 
-  /** A word that no document has stands for those that begin with it. */
+  /** A word that no document has stands for those that begin with it; one character also for its pairs in a text. */
   private termsFor(token: string): number[] {
     const isUsed = (term: number) => term !== 0 && this.arena.get(term + DF) > 0;
     const term = this.words.term(token);
+    if (isCharacter(token)) return [term, ...this.words.around(token)].filter(isUsed);
     if (isUsed(term)) return [term];
     return token.length < PREFIX ? [] : this.words.beginningWith(token).filter(isUsed).take(MOST_EXPANSIONS).toArray();
   }

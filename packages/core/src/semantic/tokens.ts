@@ -1,5 +1,7 @@
 const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー';
 const RUN = new RegExp(`[${CJK}]+`, 'gu');
+const ONE = new RegExp(`^[${CJK}]$`, 'u');
+const PAIR = new RegExp(`^[${CJK}]{2}$`, 'u');
 /** An apostrophe ends a word, and the `s` after it is too short to count. */
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 const SHORT_SYLLABLE = /^[^aeiou]*[aeiou][^aeiouwxy]$/;
@@ -37,6 +39,10 @@ function addPairs(run: string, tokens: string[]): void {
   if (characters.length === 1) tokens.push(run);
   for (let at = 1; at < characters.length; at++) tokens.push(characters[at - 1]! + characters[at]!);
 }
+
+/** Whether a token is a single Chinese, Japanese or Korean character, or two of them side by side. */
+export const isCharacter = (token: string): boolean => token.length <= 2 && ONE.test(token);
+export const isCharacterPair = (token: string): boolean => token.length <= 4 && PAIR.test(token);
 
 /** TeX commands, then the pairs of Chinese, Japanese and Korean characters, then the other words with their stems. */
 export function tokenize(text: string): string[] {

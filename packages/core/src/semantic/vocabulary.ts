@@ -1,4 +1,5 @@
 import { type Arena, LIST_SIZE } from './arena.ts';
+import { isCharacterPair } from './tokens.ts';
 
 /** A term's record begins with the list of its postings. Then come two counters for the index, and its own fields. */
 export const DF = LIST_SIZE;
@@ -26,6 +27,8 @@ export class Vocabulary {
   private readonly counts = new Uint32Array(TABLES);
   /** Lists of the terms with these first letters. */
   private readonly byPrefix = new Map<string, number>();
+  /** Lists of the pairs that hold this Chinese, Japanese or Korean character. */
+  private readonly byCharacter = new Map<string, number>();
 
   constructor(arena: Arena) {
     this.arena = arena;
@@ -51,6 +54,17 @@ export class Vocabulary {
       for (const term of slice) if (this.arena.get(term + LENGTH) >= word.length && this.begins(term, word)) yield term;
   }
 
+  /** The pairs of characters that hold this one. */
+  *around(character: string): Generator<number> {
+    const list = this.byCharacter.get(character);
+    for (const slice of list ? this.arena.slices(list) : []) yield* slice;
+  }
+
+  private enter(lists: Map<string, number>, key: string, term: number): void {
+    if (!lists.has(key)) lists.set(key, this.arena.allocate(LIST_SIZE));
+    this.arena.append(lists.get(key)!, term);
+  }
+
   private begins(term: number, word: string): boolean {
     for (let at = 0; at < word.length; at++)
       if (this.arena.get(term + LETTERS + at) !== word.charCodeAt(at)) return false;
@@ -66,11 +80,8 @@ export class Vocabulary {
     const number = hash % TABLES;
     this.tables[number]![slot] = term;
     if (2 * ++this.counts[number]! > this.tables[number]!.length) this.double(number);
-    if (word.length >= PREFIX) {
-      const start = word.slice(0, PREFIX);
-      if (!this.byPrefix.has(start)) this.byPrefix.set(start, arena.allocate(LIST_SIZE));
-      arena.append(this.byPrefix.get(start)!, term);
-    }
+    if (isCharacterPair(word)) for (const character of new Set(word)) this.enter(this.byCharacter, character, term);
+    else if (word.length >= PREFIX) this.enter(this.byPrefix, word.slice(0, PREFIX), term);
     return term;
   }
 

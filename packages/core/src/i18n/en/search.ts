@@ -8,8 +8,6 @@ export default {
   '（这一页按图对上）': '(this page matched by image)',
   '[图片]': '[image]',
   '文本超过 {n} MB': 'The text is larger than {n} MB',
-  '一个字只找单独出现的；句子里的词请至少输入两个字。':
-    'One Chinese character is found only where it stands alone; type two to search inside sentences.',
   '[semantic] 本机索引副本写不了': '[semantic] The private copy of the index can’t be written',
   '[semantic] 渲染失败': '[semantic] Rendering failed',
   '[semantic] 图片算不了': '[semantic] The picture can’t be embedded',

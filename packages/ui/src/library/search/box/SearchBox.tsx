@@ -27,16 +27,13 @@ function toSettings(): void {
 }
 
 /** What the user should know of an answer besides its hits. */
-function Remarks({ query, answer, more }: Found) {
+function Remarks({ answer }: Found) {
   const { note, alt = [], partial, unreadable = [] } = answer ?? {};
   const [first] = unreadable;
   return (
     <div className="search-remarks" role="status">
       {partial && <p>{tx('书库还没读完，结果可能不全。')}</p>}
       {note && <p>{note}</p>}
-      {answer?.mode === 'keyword' && !more && /^\p{Script=Han}$/u.test(query) && (
-        <p>{tx('一个字只找单独出现的；句子里的词请至少输入两个字。')}</p>
-      )}
       {alt.length > 0 && <p>{tx('也搜了：{alt}', { alt: alt.join(' / ') })}</p>}
       {first && (
         <button type="button" className="search-link" onClick={toSettings}>
