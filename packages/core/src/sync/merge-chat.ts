@@ -4,10 +4,13 @@ export const isChat = (path: string): boolean => /\/\.ai\/chats\/[^/]+\.json$/.t
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
+/** Each computer writes the instructions at the head of a history in its own words. */
+const spoken = (list: unknown[]) => list.map((entry) => (isRecord(entry) && entry.role === 'system' ? 0 : entry));
+
 /** What was added to a list; null when anything else in it has changed. */
 function added(before: unknown[], now: unknown): unknown[] | null {
   if (!Array.isArray(now)) return null;
-  return isSame(now.slice(0, before.length), before) ? now.slice(before.length) : null;
+  return isSame(spoken(now.slice(0, before.length)), spoken(before)) ? now.slice(before.length) : null;
 }
 
 /** A model accepts a further question only after a whole answer, not between a tool's call and its result. */

@@ -32,7 +32,10 @@ it.each([
 const said = (...texts: string[]) => texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }));
 const chat = (updated: string, texts: string[], fields = {}) => ({
   ...{ id: 'c', title: 'T', updated, messages: said(...texts) },
-  transcript: texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', content: [{ type: 'text', text }] })),
+  transcript: [
+    { role: 'system', content: `Today is the ${updated}` },
+    ...texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', content: [{ type: 'text', text }] })),
+  ],
   ...fields,
 });
 const BEGUN = ['one', 'first'];
@@ -46,7 +49,9 @@ it.each([
 ])('joins a conversation only where %s', (_, theirs, texts) => {
   const mine = chat('2', [...BEGUN, 'two', 'second'], { title: 'New' });
   const merged = merge('S/.ai/chats/c.json', chat('1', BEGUN), mine, theirs);
-  expect(merged && JSON.parse(merged as string)).toEqual(texts && chat('3', texts, { title: 'New' }));
+  const joined = merged && JSON.parse(merged as string);
+  expect(joined).toEqual(texts && { ...chat('3', texts, { title: 'New' }), transcript: expect.any(Array) });
+  if (texts) expect(joined.transcript.slice(1)).toEqual(chat('3', texts).transcript.slice(1));
 });
 
 it('keeps the nodes that both devices added to a map', () => {
