@@ -12,7 +12,7 @@ import { onApp, serveEditor } from '@lumivane/runtime';
 import spawn from 'cross-spawn';
 import { broadcast } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
-import { reapAfterCrash } from '../reaper/index.ts';
+import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { saveFileNow } from '../save/index.ts';
 import { cliCommand, desktopCommit } from './installed.ts';
 import { editorProxy } from './proxy.ts';
@@ -96,8 +96,9 @@ async function launch(cli: string): Promise<Server> {
   args.push('--accept-server-license-terms', '--server-data-dir', serverFolder());
   if (commit) args.push('--commit-id', commit);
   const detached = process.platform !== 'win32';
-  const child = spawn(program, args, { env, detached, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
-  const release = reapAfterCrash(child.pid);
+  const child = startGroup(() =>
+    spawn(program, args, { env, detached, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true }),
+  );
   for (const input of [child.stdout, child.stderr]) {
     if (input) createInterface({ input }).on('line', (line) => note(line.replaceAll(token, '…')));
   }
@@ -107,7 +108,7 @@ async function launch(cli: string): Promise<Server> {
     .then((reason) => {
       note(tx('VS Code 服务已退出（{v0}）', { v0: reason }));
       if (current?.child === child) forget();
-      release();
+      releaseGroup(child);
       if (!current) broadcast('coding:exit');
     });
   current = { child, port, token, exited };

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
-import { readyReaper, reapAfterCrash } from '../reaper/index.ts';
+import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
 
@@ -24,12 +24,11 @@ export interface Command {
 }
 
 /** Shells whose group may still have a member, each with the way to stop it. */
-const groups = new Map<ChildProcess, { stop(): void; release(): void }>();
+const groups = new Map<ChildProcess, () => void>();
 
 function track(child: ChildProcess, stop: (() => void) | null): void {
-  groups.get(child)?.release();
-  if (stop) groups.set(child, { stop, release: reapAfterCrash(child.pid) });
-  else groups.delete(child);
+  if (stop) groups.set(child, stop);
+  else if (groups.delete(child)) releaseGroup(child);
 }
 
 /** False when the group is gone. */
@@ -47,7 +46,7 @@ function killTree(child: ChildProcess): void {
 }
 
 onApp('willQuit', () => {
-  for (const { stop } of groups.values()) stop();
+  for (const stop of groups.values()) stop();
 });
 // The timers of `stop` end with the application.
 process.on('exit', () => {
@@ -55,17 +54,18 @@ process.on('exit', () => {
 });
 
 /**
- * Has a child that leads a process group end with the application, however that ends. The result kills the group; call
+ * Has `spawn` start a detached child that ends with the application, however that ends. `kill` ends its whole group; call
  * it also when the child has ended by itself.
  */
-export function ownGroup(child: ChildProcess): () => void {
+export function ownGroup<Child extends ChildProcess>(spawn: () => Child): { child: Child; kill(): void } {
+  const child = startGroup(spawn);
   const kill = () => {
     if (!groups.has(child)) return;
     killTree(child);
     track(child, null);
   };
   if (child.pid !== undefined) track(child, kill);
-  return kill;
+  return { child, kill };
 }
 
 function launch({ line, folder, sandbox }: Command) {
@@ -73,14 +73,15 @@ function launch({ line, folder, sandbox }: Command) {
     const message = mt(`工作文件夹不在了：${folder}`, `The working folder is gone: ${folder}`);
     throw Object.assign(new Error(message), { code: 'ENOENT' });
   }
-  readyReaper();
-  return spawn(...shellArgs(commandShell(), line, folder, sandbox), {
-    cwd: folder,
-    env: commandEnvironment(),
-    stdio: ['ignore', 'pipe', 'pipe'],
-    detached: !isWindows,
-    windowsHide: true,
-  });
+  return startGroup(() =>
+    spawn(...shellArgs(commandShell(), line, folder, sandbox), {
+      cwd: folder,
+      env: commandEnvironment(),
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: !isWindows,
+      windowsHide: true,
+    }),
+  );
 }
 
 function supervise(child: ReturnType<typeof launch>, { onOutput, onEnd }: Command): () => void {

@@ -41,8 +41,8 @@ export class ProcessTransport implements Transport {
     const { command = '', args = [], env, cwd } = this.#server;
     if (cwd && !existsSync(cwd)) throw new Error(tx('工作文件夹不在了：{path}', { path: cwd }));
     const detached = process.platform !== 'win32';
-    const child = spawn(command, args, { cwd, env: { ...commandEnvironment(), ...env }, detached, windowsHide: true });
-    const kill = ownGroup(child);
+    const options = { cwd, env: { ...commandEnvironment(), ...env }, detached, windowsHide: true };
+    const { child, kill } = ownGroup(() => spawn(command, args, options));
     const closed = new Promise<void>((resolve) => child.once('close', () => resolve()));
     this.#running = { child, kill, closed };
     void closed.then(() => this.onclose?.());

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { devNull } from 'node:os';
 import { tx } from '@lumivane/core/i18n';
-import { reapAfterCrash } from '../reaper/index.ts';
+import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { findGit, gitEnv } from './program.ts';
 
 export interface GitCtx {
@@ -120,10 +120,10 @@ function start(ctx: GitCtx, filters: string[], args: string[], options: GitOptio
 
   return new Promise<GitRes>((resolve, reject) => {
     const detached = process.platform !== 'win32';
-    const child = spawn(gitProgram(), all, { cwd: ctx.cwd, env: environmentOf(ctx), detached, windowsHide: true });
+    const options = { cwd: ctx.cwd, env: environmentOf(ctx), detached, windowsHide: true };
+    const child = startGroup(() => spawn(gitProgram(), all, options));
     child.on('error', reject);
     if (child.pid === undefined) return;
-    const release = reapAfterCrash(child.pid);
     const chunks: Buffer[] = [];
     let [size, err, killed] = [0, '', false];
 
@@ -148,7 +148,7 @@ function start(ctx: GitCtx, filters: string[], args: string[], options: GitOptio
     child.on('close', (code) => {
       clearTimeout(timer);
       signal?.removeEventListener('abort', kill);
-      release();
+      releaseGroup(child);
       const output = { out: Buffer.concat(chunks), err, truncated: size > maxBytes };
       resolve(killed ? { ...output, code: 1, killed } : { ...output, code: code ?? 1 });
     });

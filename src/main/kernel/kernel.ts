@@ -59,14 +59,16 @@ export class Kernel {
 
   async #run({ python, script, folder }: KernelProgram): Promise<void> {
     if (this.#isStopped) throw new Error(tx('内核已经关闭'));
-    const child = spawn(python, ['-u', script], {
-      cwd: folder,
-      env: { ...process.env, PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', MPLBACKEND: 'Agg' },
-      detached: !isWindows,
-      windowsHide: true,
-    });
+    const { child, kill } = ownGroup(() =>
+      spawn(python, ['-u', script], {
+        cwd: folder,
+        env: { ...process.env, PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', MPLBACKEND: 'Agg' },
+        detached: !isWindows,
+        windowsHide: true,
+      }),
+    );
     this.#child = child;
-    this.#kill = ownGroup(child);
+    this.#kill = kill;
     let errors = '';
     child.on('error', this.#readiness.reject);
     child.stdin.on('error', () => {});

@@ -4,7 +4,7 @@ import { createServer } from 'node:net';
 import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { tx } from '@lumivane/core/i18n';
-import { reapAfterCrash } from '../reaper/index.ts';
+import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { answers } from './programs.ts';
 
 export const HOST = '127.0.0.1';
@@ -47,24 +47,25 @@ export class OwnServer {
     const output = openSync(log, 'a');
     try {
       writeSync(output, `\n==== ${[new Date().toISOString(), command, ...args(port)].join(' ')}\n`);
-      this.#child = spawn(command, args(port), {
-        env: { ...process.env, ...env },
-        stdio: ['ignore', output, output],
-        detached: process.platform !== 'win32',
-        windowsHide: true,
-      });
+      this.#child = startGroup(() =>
+        spawn(command, args(port), {
+          env: { ...process.env, ...env },
+          stdio: ['ignore', output, output],
+          detached: process.platform !== 'win32',
+          windowsHide: true,
+        }),
+      );
     } finally {
       closeSync(output);
     }
     // However the application ends, gigabytes must not stay behind.
     const kill = () => this.kill();
     process.on('exit', kill);
-    const release = reapAfterCrash(this.#child.pid);
     this.exited = new Promise((resolve) => {
       const gone = () => {
         this.running = false;
         process.off('exit', kill);
-        release();
+        releaseGroup(this.#child);
         resolve();
       };
       this.#child.on('exit', gone).on('error', gone);

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { reapAfterCrash } from '../reaper/index.ts';
+import { releaseGroup, startGroup } from '../reaper/index.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: Pi's records differ by their type.
 export type PiRecord = Record<string, any>;
@@ -31,8 +31,8 @@ export function startPi(
   onEvent: (event: PiRecord) => void,
   log: (...parts: unknown[]) => void,
 ) {
-  const child = spawn(line[0]!, line.slice(1), { cwd, env, windowsHide: true, detached: process.platform !== 'win32' });
-  const unregister = reapAfterCrash(child.pid);
+  const detached = process.platform !== 'win32';
+  const child = startGroup(() => spawn(line[0]!, line.slice(1), { cwd, env, windowsHide: true, detached }));
   const waiting = new Map<string, (reply: PiRecord) => void>();
   let seq = 0;
   let isRunning = true;
@@ -76,7 +76,7 @@ export function startPi(
   }).finally(() => {
     isRunning = false;
     endSubagents(child.pid);
-    unregister();
+    releaseGroup(child);
     for (const answer of waiting.values()) answer(EXITED);
   });
 

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { GitInfo } from '@lumivane/core/channels';
 import spawn from 'cross-spawn';
 import { findGit, type GitSearch, gitEnv } from '../git/index.ts';
-import { reapAfterCrash } from '../reaper/index.ts';
+import { releaseGroup, startGroup } from '../reaper/index.ts';
 
 const isWindows = process.platform === 'win32';
 
@@ -37,17 +37,12 @@ export function killPid(pid: number | undefined, signal: NodeJS.Signals = 'SIGTE
 
 /** Git's transport helpers outlive a git that is killed, so they get a group that ends with it. */
 export function startGit(bin: string, args: string[], cwd?: string, env = gitEnv()): ChildProcess {
-  const git = spawn(bin, args, {
-    cwd,
-    env,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    detached: !isWindows,
-    windowsHide: true,
-  });
-  const release = reapAfterCrash(git.pid);
+  const git = startGroup(() =>
+    spawn(bin, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'], detached: !isWindows, windowsHide: true }),
+  );
   git.on('exit', (code) => {
     if (code !== 0 && !isWindows && git.pid) killPid(-git.pid, 'SIGKILL');
-    release();
+    releaseGroup(git);
     // Whatever still holds the pipes must not hold up `close`.
     setTimeout(() => {
       git.stdout?.destroy();

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 
 /** Each line replaces the list of groups. The input ends when the application does, however that happens. */
@@ -17,15 +17,10 @@ function start(): Socket | undefined {
   return (reaper.stdin as Socket | undefined)?.on('error', () => {}).unref();
 }
 
-/** Starting the reaper takes a moment, in which a child that already runs would outlive a crash. */
-export function readyReaper(): void {
-  if (process.platform !== 'win32') input ??= start();
-}
-
 const groups = new Set<number>();
 
 function tell(): void {
-  readyReaper();
+  input ??= start();
   input?.write(`${[...groups].join(' ')}\n`);
 }
 
@@ -40,4 +35,23 @@ export function reapAfterCrash(group: number | undefined): () => void {
   return () => {
     if (groups.delete(group)) tell();
   };
+}
+
+const releases = new WeakMap<ChildProcess, () => void>();
+
+/**
+ * Has `spawn` start a detached child, whose process group is ended should the application crash, until `releaseGroup` is
+ * called for it.
+ */
+export function startGroup<Child extends ChildProcess>(spawn: () => Child): Child {
+  // Starting the reaper takes a moment, in which a child that already runs would outlive a crash.
+  if (process.platform !== 'win32') input ??= start();
+  const child = spawn();
+  releases.set(child, reapAfterCrash(child.pid));
+  return child;
+}
+
+export function releaseGroup(child: ChildProcess): void {
+  releases.get(child)?.();
+  releases.delete(child);
 }

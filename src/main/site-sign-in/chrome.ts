@@ -1,5 +1,5 @@
 // Some sites refuse a sign-in inside an application. The user makes it in a browser of its own, and we copy the cookies.
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
@@ -100,14 +100,14 @@ async function openChrome(program: string, profile: string, page: string) {
     ...['--no-first-run', '--no-default-browser-check', '--new-window'],
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
-  const child = spawn(program, [...flags, page], { stdio: 'ignore', detached: process.platform !== 'win32' });
-  const own = { child, port, kill: ownGroup(child), isOpen: true };
+  const options: SpawnOptions = { stdio: 'ignore', detached: process.platform !== 'win32' };
+  const own = { ...ownGroup(() => spawn(program, [...flags, page], options)), port, isOpen: true };
   const ended = () => {
     own.isOpen = false;
     own.kill();
     if (running === own) running = undefined;
   };
-  child.on('exit', ended).on('error', ended);
+  own.child.on('exit', ended).on('error', ended);
   running = own;
   return own;
 }

@@ -24,14 +24,15 @@ interface Pass {
 
 function runPass(program: string, args: string[], folder: string, cancel: AbortSignal): Promise<Pass> {
   cancel.throwIfAborted();
-  const child = spawn(program, args, {
-    cwd: folder,
-    env: { ...process.env, PATH: [...EXTRA_PATHS, process.env.PATH].filter(Boolean).join(delimiter) },
-    stdio: ['ignore', 'pipe', 'pipe'],
-    detached: process.platform !== 'win32',
-    windowsHide: true,
-  });
-  const kill = ownGroup(child);
+  const { child, kill } = ownGroup(() =>
+    spawn(program, args, {
+      cwd: folder,
+      env: { ...process.env, PATH: [...EXTRA_PATHS, process.env.PATH].filter(Boolean).join(delimiter) },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+    }),
+  );
   let stopped = false;
   const stop = () => {
     stopped = true;

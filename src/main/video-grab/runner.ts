@@ -52,8 +52,7 @@ const FAILURE_LOG = 'last-error.log';
 function runTool(program: string, args: string[], cwd: string, signal: AbortSignal, onLine: (line: string) => void) {
   const env = { ...process.env, PYTHONIOENCODING: 'utf-8' };
   const options = { cwd, env, detached: process.platform !== 'win32', windowsHide: true };
-  const child = spawn(program, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] });
-  const kill = ownGroup(child);
+  const { child, kill } = ownGroup(() => spawn(program, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
   signal.addEventListener('abort', kill);
   if (signal.aborted) kill();
   for (const input of [child.stdout, child.stderr])

@@ -164,6 +164,22 @@ describe('searching', () => {
     expect(await grepTool('(', root)).toMatch(/^Search error: .*regex/s);
   });
 
+  it('finds Chinese words in files of either encoding, and shows their lines as text', async (test) => {
+    needPeer(test, 'rg');
+    const root = folderWith({ 'new.txt': '价格 price\n' });
+    fs.writeFileSync(
+      join(root, 'old.txt'),
+      Buffer.from('bcdbb8f1207072696365 0a7072696365 0a'.replaceAll(' ', ''), 'hex'),
+    );
+    const [line, both] = ['1:价格 price', ['./new.txt:1:价格 price', './old.txt:1:价格 price', './old.txt:2:price']];
+    for (const word of ['价格', 'price', '价格|price']) {
+      const all = (await grepTool(word, root)).split('\n').sort();
+      expect([word, all]).toEqual([word, word === '价格' ? both.slice(0, 2) : both]);
+    }
+    expect(await grepTool('价格', root, { path: 'old.txt' })).toBe(`./old.txt:${line}`);
+    expect(await grepTool('价格', root, { path: 'old.txt', filesOnly: true })).toBe('./old.txt');
+  });
+
   it('says when it has not seen everything', async (test) => {
     needPeer(test, 'rg');
     const hits = lines(50, () => 'x'.repeat(290));

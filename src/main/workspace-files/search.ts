@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process';
-import { readdir, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { mt } from '@lumivane/core/i18n';
+import { decodeText, encodingOf } from '@lumivane/core/text';
 import picomatch from 'picomatch';
 import { findProgram } from '../commands/index.ts';
 import { requireRegular } from '../regular-files/index.ts';
@@ -13,6 +14,8 @@ const MAX_LISTED = 300;
 const MAX_COLLECTED = 2000;
 const MAX_HITS = 400;
 const FILES_PER_SLICE = 100;
+/** Of larger files the encoding is not looked at. */
+const MAX_DECODED = 2 ** 26;
 
 const generated = new Set(['node_modules', '.git', 'dist', 'out', 'build', '.next', '.venv', '__pycache__']);
 
@@ -87,19 +90,23 @@ function withoutRipgrep(): string {
 }
 
 interface Found {
+  /** Each character is a byte, since a file's lines come in its own encoding. */
   output: string;
   /** Set unless ripgrep looked everywhere. */
   problem?: string;
   cutShort: boolean;
 }
 
+const textOf = (bytes: string): string => decodeText(Buffer.from(bytes, 'latin1'));
+
 const ripgrep = (program: string, args: string[], cwd: string, signal?: AbortSignal) =>
   new Promise<Found>((resolve) => {
     const limits = { timeout: 30_000, maxBuffer: 10_000_000 };
-    execFile(program, args, { cwd, signal, windowsHide: true, ...limits }, (error, output, complaint) => {
+    const options = { cwd, signal, encoding: 'latin1', windowsHide: true, ...limits } as const;
+    execFile(program, args, options, (error, output, complaint) => {
       resolve({
         output,
-        problem: error && error.code !== 1 ? complaint.trim() || error.message : undefined,
+        problem: error && error.code !== 1 ? textOf(complaint).trim() || error.message : undefined,
         cutShort: error !== null && typeof error.code !== 'number',
       });
     });
@@ -116,22 +123,43 @@ interface GrepOptions {
   signal?: AbortSignal;
 }
 
+interface Hit {
+  file: string;
+  /** Number and content, as bytes; absent where only files are listed. */
+  line?: string;
+}
+
 /** With `--null` a zero byte ends each name, which may itself hold colons and line breaks. */
-async function hitsIn(output: string, folder: string, { filesOnly, isWithheld }: GrepOptions): Promise<string[]> {
-  const withheld = new Map<string, boolean | undefined>();
-  const hits: string[] = [];
+async function hitsIn(output: string, folder: string, { filesOnly, isWithheld }: GrepOptions): Promise<Hit[]> {
+  const files = new Map<string, string | undefined>();
+  const hits: Hit[] = [];
   const isNotice = /(?<=^|\n)[^\0\n]*: WARNING: stopped searching binary file [^\n]*\n/g;
   const records = filesOnly
     ? output.matchAll(/([^\0]+)\0/gy)
     : output.replace(isNotice, '').matchAll(/([^\0]+)\0(.*?)\n/gsy);
-  for (const [, file, line] of records) {
-    if (!withheld.has(file)) {
-      withheld.set(file, isWithheld?.(join(folder, file)));
-      if (withheld.size % FILES_PER_SLICE === 0) await setImmediate();
+  for (const [, name, line] of records) {
+    if (!files.has(name)) {
+      const file = Buffer.from(name, 'latin1').toString();
+      files.set(name, isWithheld?.(join(folder, file)) ? undefined : file);
+      if (files.size % FILES_PER_SLICE === 0) await setImmediate();
     }
-    if (!withheld.get(file)) hits.push(filesOnly ? file : `${file}:${line}`);
+    const file = files.get(name);
+    if (file) hits.push({ file, line });
   }
   return hits;
+}
+
+async function isInGb18030(file: string): Promise<boolean> {
+  const { size } = await stat(file);
+  return size <= MAX_DECODED && encodingOf(await readFile(file)).name === 'gb18030';
+}
+
+/** Ripgrep takes a file in GB18030 for broken UTF-8, in which it finds no Chinese word. */
+async function withOlderFiles(hits: Hit[], decoded: Hit[], folder: string): Promise<Hit[]> {
+  const older = new Set<string>();
+  for (const file of new Set(decoded.map((hit) => hit.file)))
+    if (await isInGb18030(join(folder, file)).catch(() => false)) older.add(file);
+  return [...hits.filter(({ file }) => !older.has(file)), ...decoded.filter(({ file }) => older.has(file))];
 }
 
 /** Lines by content. A search that goes wrong says so in its answer. */
@@ -144,27 +172,35 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
   if (stats instanceof Error) return failed(stats.message);
   if (!stats.isDirectory()) requireRegular(stats, base);
 
-  const [folder, target] = stats.isDirectory()
-    ? [base, ['--null', '.']]
-    : [dirname(base), ['-H', `./${basename(base)}`]];
+  const folder = stats.isDirectory() ? base : dirname(base);
+  const only = stats.isDirectory() ? undefined : `./${basename(base)}`;
   const args = ['--color=never', '--max-columns=300', '--max-count=50', options.filesOnly ? '-l' : '-n'];
   if (options.ignoreCase) args.push('-i');
   if (options.glob) args.push('-g', options.glob);
-  const { output, problem, cutShort } = await ripgrep(
-    program,
-    [...args, '-e', pattern, ...target],
-    folder,
-    options.signal,
-  );
-  options.signal?.throwIfAborted();
-  const hits = stats.isDirectory() ? await hitsIn(output, folder, options) : output.split('\n').filter(Boolean);
+  const target = ['-e', pattern, ...(only ? ['--no-filename', only] : ['--null', '.'])];
+
+  async function search(...encoding: string[]): Promise<Found & { hits: Hit[] }> {
+    const found = await ripgrep(program!, [...args, ...encoding, ...target], folder, options.signal);
+    options.signal?.throwIfAborted();
+    const lines = () => found.output.split('\n').filter(Boolean);
+    const hits = only ? lines().map((line) => ({ file: only, line })) : await hitsIn(found.output, folder, options);
+    return { ...found, hits };
+  }
+
+  const found = await search();
+  const { problem } = found;
+  const decoded = /[^\0-\x7f]/.test(pattern) && !found.cutShort ? await search('--encoding=gb18030') : undefined;
+  const hits = decoded ? await withOlderFiles(found.hits, decoded.hits, folder) : found.hits;
   if (hits.length === 0) return problem ? failed(problem) : mt('没有匹配', 'No matches');
 
   // The other tools take paths from the root.
   const below = relativePath(root, folder);
   const text = hits
     .slice(0, MAX_HITS)
-    .map((hit) => (below ? `./${below}${hit.slice(1)}` : hit))
+    .map(({ file, line }) => {
+      const path = below ? `./${below}${file.slice(1)}` : file;
+      return options.filesOnly || line === undefined ? path : `${path}:${textOf(line)}`;
+    })
     .join('\n');
   const notes = [
     text.length > MAX_RESULT && mt('\n…（太长已截断）', '\n…(too long; truncated)'),
@@ -173,7 +209,7 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
         `\n…（共 ${hits.length} 行，只列前 ${MAX_HITS} 行）`,
         `\n…(${hits.length} lines in total; only the first ${MAX_HITS} are listed)`,
       ),
-    cutShort &&
+    (found.cutShort || decoded?.cutShort) &&
       mt(
         '\n…（搜索没做完就被中止了，结果不全；请缩小范围）',
         '\n…(the search was cut short, so matches are missing; narrow it down)',

@@ -1,6 +1,6 @@
 // Children that are started for one answer. None of them fails its caller, or outlives its time limit.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { reapAfterCrash } from '../../reaper/index.ts';
+import { releaseGroup, startGroup } from '../../reaper/index.ts';
 import { winHide } from '../environment/index.ts';
 import { stopChild } from '../processes/index.ts';
 import { createLineSplitter, createRpc, type Rpc } from '../streams/index.ts';
@@ -27,7 +27,8 @@ const LINGER_MS = 300;
 
 function start(file: string, args: string[], { env, cwd }: QueryOptions, stdio: ('pipe' | 'ignore')[]) {
   try {
-    return spawn(file, args, { env, cwd, stdio, detached: process.platform !== 'win32', ...winHide() });
+    const options = { env, cwd, stdio, detached: process.platform !== 'win32', ...winHide() };
+    return startGroup(() => spawn(file, args, options));
   } catch {
     return undefined;
   }
@@ -42,7 +43,6 @@ export async function runProgram(file: string, args: string[], options: QueryOpt
   const output = { stdout: '', stderr: '' };
   const child = start(file, args, options, ['ignore', 'pipe', 'pipe']);
   if (!child) return { ok: false, ...output };
-  const release = reapAfterCrash(child.pid);
   for (const stream of ['stdout', 'stderr'] as const) {
     child[stream]?.setEncoding('utf8').on('data', (text: string) => {
       output[stream] += text.slice(0, (options.maxOutput ?? MAX_OUTPUT) - output[stream].length);
@@ -62,7 +62,7 @@ export async function runProgram(file: string, args: string[], options: QueryOpt
   await ended;
   clearTimeout(timer);
   closePipes(child);
-  release();
+  releaseGroup(child);
   return { ok: child.exitCode === 0, ...output };
 }
 
@@ -75,7 +75,6 @@ export async function queryServer<Result>(
 ): Promise<Result | undefined> {
   const child = start(file, args, options, ['pipe', 'pipe', 'ignore']);
   if (!child) return undefined;
-  const release = reapAfterCrash(child.pid);
   const rpc = createRpc((line) => child.stdin?.write(line), options);
   const { promise: givenUp, resolve } = Promise.withResolvers<undefined>();
   const giveUp = () => resolve(undefined);
@@ -88,7 +87,7 @@ export async function queryServer<Result>(
   rpc.close();
   stopChild(child);
   closePipes(child);
-  release();
+  releaseGroup(child);
   return result;
 }
 

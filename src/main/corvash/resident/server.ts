@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { reapAfterCrash } from '../../reaper/index.ts';
+import { releaseGroup, startGroup } from '../../reaper/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
 import { noteLaunch, noteStderr } from '../diag/index.ts';
 import { directLoopback, spawnOpts } from '../environment/index.ts';
@@ -50,8 +50,7 @@ export function startServer(deps: KvDeps, launch: ServerLaunch, onExit: (exit: S
   const options = spawnOpts(launch.root, deps.env, deps.loginPath);
   const env = { ...options.env, ...directLoopback(options.env), ...launch.env, [MARK_VARIABLE]: mark };
   noteLaunch(path, args);
-  const child = spawn(path, args, { ...options, env });
-  const release = reapAfterCrash(child.pid);
+  const child = startGroup(() => spawn(path, args, { ...options, env }));
   const isAlive = () => child.pid !== undefined && child.exitCode === null && child.signalCode === null;
   const livePid = () => (isAlive() ? child.pid : undefined);
   const descendants = trackDescendants(livePid);
@@ -95,7 +94,7 @@ export function startServer(deps: KvDeps, launch: ServerLaunch, onExit: (exit: S
     // It may have died before its latest command came on record.
     if (commandsSince && !isKilled) await descendants.adopt(`${MARK_VARIABLE}=${mark}`, commandsSince);
     await descendants.reap();
-    release();
+    releaseGroup(child);
   });
 
   return {

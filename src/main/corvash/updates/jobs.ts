@@ -3,7 +3,7 @@ import { type ChildProcess, spawn as spawnProcess } from 'node:child_process';
 import { homedir } from 'node:os';
 import type { KvrUpdateJob, ShellId } from '@lumivane/core/channels';
 import { withoutEscapes } from '@lumivane/core/text';
-import { reapAfterCrash } from '../../reaper/index.ts';
+import { releaseGroup, startGroup } from '../../reaper/index.ts';
 import { winHide } from '../environment/index.ts';
 import { noteUpdating, putBack } from '../moved-aside/index.ts';
 import { stopChild } from '../processes/index.ts';
@@ -105,7 +105,6 @@ export function createUpdater(deps: UpdaterDeps) {
 
   function watch(job: Job, child: ChildProcess): void {
     let timedOut = false;
-    const release = reapAfterCrash(child.pid);
     mindPackage(job, child);
     Object.assign(job, { child, ran: child.pid !== undefined });
     for (const stream of [child.stdout, child.stderr]) {
@@ -122,7 +121,7 @@ export function createUpdater(deps: UpdaterDeps) {
       setTimeout(closeOutput, LINGER_MS).unref();
     });
     child.on('close', (code) => {
-      release();
+      releaseGroup(child);
       if (job.child && timedOut) finish(job, 'failed', { reason: 'timeout', code });
       else if (job.child) void onClose(job, code);
     });
@@ -144,7 +143,10 @@ export function createUpdater(deps: UpdaterDeps) {
     if (former) putBack(plan.folder!, () => stopChild(former));
     try {
       const options = { env, cwd: homedir(), detached: platform !== 'win32', ...winHide(platform) };
-      watch(job, spawn(plan.bin, plan.args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
+      watch(
+        job,
+        startGroup(() => spawn(plan.bin, plan.args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })),
+      );
     } catch (error) {
       append(job, `${(error as Error).message}\n`);
       finish(job, 'failed', { reason: 'spawn' });
