@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
-import { readChatTranscript } from './front.ts';
+import { readChatFront, readChatTranscript } from './front.ts';
 
 const transcript = [{ role: 'user', content: '种玫瑰' }];
 const lookalike = { args: { lines: [], transcript: ['of a film'] } };
@@ -15,4 +15,15 @@ it.each([
 ])('reads a transcript that stands %s', async (_, chat) => {
   const folder = folderWith({ 'a.json': JSON.stringify(chat) });
   expect(await readChatTranscript(join(folder, 'a.json'))).toEqual(transcript);
+});
+
+it('reads a large file only as far as its messages go, wherever they end', async () => {
+  const read = async (length: number, last: object) => {
+    const text = JSON.stringify({ messages: ['x'.repeat(length)], transcript, ...last });
+    const front = await readChatFront(join(folderWith({ 'a.json': text }), 'a.json'));
+    return front && JSON.parse(String(front)).messages[0].length;
+  };
+  // The mark between the two lies across the border of two reads.
+  for (const length of [2 ** 20 - 20, 2 ** 21]) expect(await read(length, {})).toBe(length);
+  expect([await read(9, {}), await read(2 ** 20, { changed: 'a.ts' })]).toEqual([null, null]);
 });

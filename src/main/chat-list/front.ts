@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { open, readFile } from 'node:fs/promises';
 
 const LARGE = 2 ** 20;
 const TRANSCRIPT = '],"transcript":[';
@@ -7,11 +7,21 @@ const TRANSCRIPT = '],"transcript":[';
  * A large chat file without the transcript that ends it. Null for a small one and for one of another layout; where the
  * cut falls within a message, the result is no JSON.
  */
-export async function readChatFront(file: string): Promise<Uint8Array | null> {
-  if ((await stat(file)).size < LARGE) return null;
-  const bytes = await readFile(file);
-  const at = bytes.indexOf(TRANSCRIPT);
-  if (at < 0 || !/\]\}\n?$/.test(bytes.subarray(-3).toString())) return null;
+export async function readChatFront(path: string): Promise<Uint8Array | null> {
+  await using file = await open(path);
+  const { size } = await file.stat();
+  if (size < LARGE) return null;
+  // Memory that is never written to costs nothing.
+  const bytes = Buffer.allocUnsafeSlow(size);
+  let [length, at] = [0, -1];
+  while (at < 0) {
+    const { bytesRead } = await file.read(bytes, length, Math.min(LARGE, size - length), length);
+    if (bytesRead === 0) return null;
+    at = bytes.subarray(0, length + bytesRead).indexOf(TRANSCRIPT, Math.max(0, length - TRANSCRIPT.length));
+    length += bytesRead;
+  }
+  const { buffer: end, bytesRead } = await file.read(Buffer.alloc(3), 0, 3, size - 3);
+  if (!/\]\}\n?$/.test(end.toString('latin1', 0, bytesRead))) return null;
   bytes.write('}', at + 1);
   return bytes.subarray(0, at + 2);
 }

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
 import { type Message, withQuestion } from '@lumivane/ai/messages';
 import { describeContext } from '@lumivane/ai/plan';
 import { forgetSubs } from '@lumivane/ai/subagents';
@@ -19,6 +20,8 @@ import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
 import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/index.ts';
+
+const SLICE_MS = 8;
 
 const engines: Partial<Record<Engine, ConversationEngine>> = { flash: builtInEngine, harness: hubEngine };
 
@@ -126,14 +129,22 @@ export function transcript(sid: string): TranscriptEntry[] | null {
   return history ? withoutImages(history) : null;
 }
 
-export function transcriptJson(sid: string, question?: TranscriptEntry): Uint8Array | null {
+/** A long history is encoded in slices, between which the application answers others. */
+export async function transcriptJson(sid: string, question?: TranscriptEntry): Promise<Uint8Array | null> {
   // Pi's messages bear no turn's id, so every question would seem to be missing.
   const asked = engineNameOf(sid) === 'pro' ? undefined : (question as Message | undefined);
   const history = withQuestion(transcript(sid) as Message[] | null, asked);
   if (!history) return null;
+  const pieces: Buffer[] = [];
+  let sliceEnd = performance.now() + SLICE_MS;
   // One by one: in a single text, one Chinese character would make all of it twice as wide and slow to encode.
-  const entries = history.map((entry, at) => (at > 0 ? ',' : '') + JSON.stringify(entry));
-  return Buffer.concat(['[', ...entries, ']'].map((piece) => Buffer.from(piece)));
+  for (const entry of history) {
+    pieces.push(Buffer.from((pieces.length > 0 ? ',' : '[') + JSON.stringify(entry)));
+    if (performance.now() < sliceEnd) continue;
+    await setImmediate();
+    sliceEnd = performance.now() + SLICE_MS;
+  }
+  return Buffer.concat([...pieces, Buffer.from(pieces.length > 0 ? ']' : '[]')]);
 }
 
 export const context = async (sid: string, window: AppWindow): Promise<ContextBreakdown> =>
