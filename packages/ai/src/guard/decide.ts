@@ -7,7 +7,7 @@ import {
   commandMatches,
   externalRuleMatches,
   inputMatches,
-  pathMatches,
+  pathMatcher,
   placesMatch,
   placesOf,
   specFor,
@@ -70,10 +70,15 @@ function holdsFiles(spec: string | null, places: Places, named: Found, mentioned
 /** The patterns of the files that the user's rules keep from being read unasked. */
 const withheldSpecs = ({ deny, ask }: PermRules) => specsFor([...deny, ...ask], 'read_file');
 
-function searchesWithheld(folders: Place[], specs: string[], places: Places): Assessment['concern'] {
-  const isWithheld = (path: string) => specs.some((spec) => pathMatches(spec, path, places, true));
-  const place = specs.length > 0 && folders.find(({ real }) => places.allBelow(real)?.some(isWithheld) ?? true);
-  return place ? { reason: 'withheld', place } : undefined;
+function showsWithheld(steps: Step[], specs: string[], places: Places): Assessment['concern'] {
+  if (specs.length === 0) return undefined;
+  const matchers = specs.map((spec) => pathMatcher(spec, places, true));
+  const hasWithheld = (files: string[] | null) =>
+    files?.some((path) => matchers.some((matches) => matches(path))) ?? true;
+  const place =
+    steps.flatMap(({ searched }) => searched).find(({ real }) => hasWithheld(places.allBelow(real))) ??
+    steps.flatMap(({ printed }) => printed).find((folder) => hasWithheld(places.trackedFiles(folder)));
+  return place && { reason: 'withheld', place };
 }
 
 /** The real paths of what exists among the files that a command names, wherever its wildcards and links lead. */
@@ -96,12 +101,11 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
   const removal = dangerousRemoval(command, places.root ?? undefined, places.home ?? undefined);
   // Of a command that is unknown anyway, an unknown place says nothing new.
   const telling = (found: Found) => (known ? found : found.filter((place) => place !== null));
-  const searched = steps.flatMap((step) => step.searched);
   const grave =
     judge.sensitive(writes, mentions) ??
     (removal ? { reason: 'removal' as const } : undefined) ??
-    judge.ofSearching(searched) ??
-    searchesWithheld(searched, withheld, places);
+    judge.ofSearching(steps.flatMap((step) => step.searched)) ??
+    showsWithheld(steps, withheld, places);
 
   function permitted(rules: string[], edits: boolean): boolean {
     const specs = specsFor(rules, 'bash');

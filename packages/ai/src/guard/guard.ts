@@ -65,7 +65,7 @@ function noteOf(verdict: Verdict): string | undefined {
     case 'guarded':
       return tx('书库自己的数据：{path}', { path: path ?? '' });
     case 'withheld':
-      return tx('这次搜索可能会读到你的规则不让读的文件');
+      return tx('这条命令可能会显示你的规则不让读的文件');
     case 'removal':
       return tx('这会删除整个项目、主文件夹或系统文件夹');
     case 'private':

@@ -9,6 +9,8 @@ export interface Disk {
   list(folder: string): string[] | null;
   /** Whether the settings of the repository there make even a reading git command start a program. */
   gitStartsPrograms?(folder: string): boolean;
+  /** All files that the repository there keeps, as absolute paths; null when that cannot be told. */
+  trackedFiles?(folder: string): string[] | null;
 }
 
 /** Where a path leads. */
@@ -128,6 +130,8 @@ export function createPlaces(projectRoot: string | undefined, homeFolder: string
     return paths;
   }
 
+  const trackedFiles = ({ real }: Place) => disk?.trackedFiles?.(real) ?? null;
+
   const repositories = new Map<string, boolean>();
 
   function gitStartsPrograms({ real }: Place): boolean {
@@ -135,7 +139,10 @@ export function createPlaces(projectRoot: string | undefined, homeFolder: string
     return repositories.get(real) === true;
   }
 
-  return { root, realRoot, home, windows, locate, expand, fromHome, list, exists, allBelow, gitStartsPrograms };
+  return {
+    ...{ root, realRoot, home, windows, locate, expand, fromHome },
+    ...{ list, exists, allBelow, trackedFiles, gitStartsPrograms },
+  };
 }
 
 export type Places = ReturnType<typeof createPlaces>;

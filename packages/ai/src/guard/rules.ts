@@ -38,33 +38,34 @@ export const commandMatches = (spec: string, command: string): boolean =>
  * A pattern covers what lies below the place that it names. A relative one starts at the project root, and a bare name
  * such as `.env` is found at any depth. A `restrictive` rule also ignores case, and finds a bare name outside the project.
  */
-export function pathMatches(spec: string, path: string, places: Places, restrictive: boolean): boolean {
+export function pathMatcher(spec: string, places: Places, restrictive: boolean): (path: string) => boolean {
   const fold = (text: string) => (restrictive || places.windows ? text.toLowerCase() : text);
   const names = (text: string) => fold(text).split('/').filter(Boolean);
   const pattern = places.fromHome(spec.replaceAll('\\', '/'));
-  if (pattern === null) return false;
+  if (pattern === null) return () => false;
   if (pattern !== '.' && pattern !== '..' && !pattern.replace(/\/$/, '').includes('/')) {
-    const inside = [places.realRoot, places.root]
-      .map((root) => root && below(root, path))
-      .find((rest) => rest !== null);
-    const searched = inside ?? (restrictive ? path : null);
-    return searched !== null && pathPatternMatches(['**', ...names(pattern)], names(searched));
+    const anywhere = ['**', ...names(pattern)];
+    return (path) => {
+      const inside = [places.realRoot, places.root]
+        .map((root) => root && below(root, path))
+        .find((rest) => rest !== null);
+      const searched = inside ?? (restrictive ? path : null);
+      return searched !== null && pathPatternMatches(anywhere, names(searched));
+    };
   }
-  if (restrictive && pattern.startsWith('**/')) return pathPatternMatches(names(pattern), names(path));
+  const whole = names(pattern);
+  if (restrictive && pattern.startsWith('**/')) return (path) => pathPatternMatches(whole, names(path));
   // A link in the pattern's folders is followed to tighten a rule, never to widen one beyond the project's own place.
   const anchors = [...places.locate(pattern), ...places.locate(pattern, places.realRoot)];
-  return anchors.some(
-    (anchor) =>
-      anchor !== null &&
-      [anchor.written, ...(restrictive ? [anchor.real] : [])].some((form) =>
-        pathPatternMatches(names(form), names(path)),
-      ),
-  );
+  const forms = anchors
+    .flatMap((anchor) => (anchor ? [anchor.written, ...(restrictive ? [anchor.real] : [])] : []))
+    .map(names);
+  return (path) => forms.some((form) => pathPatternMatches(form, names(path)));
 }
 
 /** A restrictive rule holds when any spelling of any place matches, a permission only when every real place does. */
 export function placesMatch(spec: string, found: (Place | null)[], places: Places, restrictive: boolean): boolean {
-  const matches = (path: string) => pathMatches(spec, path, places, restrictive);
+  const matches = pathMatcher(spec, places, restrictive);
   return restrictive
     ? found.some((place) => place !== null && (matches(place.real) || matches(place.written)))
     : found.every((place) => place !== null && matches(place.real));

@@ -1,7 +1,7 @@
 import { isHarmlessTarget } from './paths.ts';
 import type { Place, Places } from './places.ts';
 import { wordSet } from './shell/facts.ts';
-import { readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
+import { printsKeptFiles, readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
 import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan.ts';
 
 /** What one simple command of a line does. Among places, null is one that cannot be known. */
@@ -14,6 +14,8 @@ export interface Step {
   named: (Place | null)[];
   /** Folders in which it may read every file. */
   searched: Place[];
+  /** Folders of repositories from which it may print any file. */
+  printed: Place[];
   /** Files that it is given as input. */
   inputs: (Place | null)[];
   /** Files that its output is sent to. */
@@ -160,6 +162,7 @@ function createWalk(places: Places) {
     const step = {
       text: words.map((word) => word.raw).join(' '),
       searched: [],
+      printed: [],
       inputs: [
         ...redirected('read'),
         ...(command.tokens.some((token) => token.redir === 'text' && token.computed) ? [null] : []),
@@ -171,8 +174,16 @@ function createWalk(places: Places) {
     const [first, ...args] = words;
     const program = first?.value.toLowerCase();
     if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };
-    if (readOnlyCommand(step.text) && !(program === 'git' && gitMayRunPrograms()))
-      return { ...step, kind: 'read', named: read(program, args), searched: searched(program, args, command.piped) };
+    if (readOnlyCommand(step.text) && !(program === 'git' && gitMayRunPrograms())) {
+      const prints = program === 'git' && printsKeptFiles(args.map(({ value }) => value));
+      return {
+        ...step,
+        kind: 'read',
+        named: read(program, args),
+        searched: searched(program, args, command.piped),
+        printed: prints ? locate(['.']).filter((place) => place !== null) : [],
+      };
+    }
     if (onlyEdits(words) && !mayMoveFolder(program, args)) return { ...step, kind: 'edit', named: edit(program, args) };
     const named = locate(args.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));
     return { ...step, kind: 'other', named };

@@ -28,13 +28,18 @@ File paths are all relative to the project folder. Answer in the language the us
   paths: [],
 };
 
-export const todayText = (): string =>
-  new Date().toLocaleDateString(mt('zh-CN', 'en-US'), {
-    year: 'numeric',
-    month: 'long',
-    day: 'numeric',
-    weekday: 'long',
-  });
+let today = { key: '', text: '' };
+
+/** Writing a date out takes as long as all the rest of a system prompt, and each turn needs several. */
+export function todayText(): string {
+  const [now, language] = [new Date(), mt('zh-CN', 'en-US')];
+  const key = `${now.toDateString()} ${language}`;
+  if (today.key !== key) {
+    const options = { year: 'numeric', month: 'long', day: 'numeric', weekday: 'long' } as const;
+    today = { key, text: now.toLocaleDateString(language, options) };
+  }
+  return today.text;
+}
 
 /** A profile's prompt with its placeholders filled, and otherwise exactly as the user wrote it. */
 export const fillBare = (text: string, root: string): string =>

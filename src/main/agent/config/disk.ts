@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, readlinkSync } from 'node:fs';
 import type { Disk } from '@lumivane/ai/guard';
-import { gitStartsPrograms } from './repository.ts';
+import { gitStartsPrograms, trackedFiles } from './repository.ts';
 
 function orNull<T>(look: () => T): T | null {
   try {
@@ -16,4 +16,5 @@ export const disk: Disk = {
     orNull(() => (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : null)),
   list: (folder) => orNull(() => readdirSync(folder)),
   gitStartsPrograms,
+  trackedFiles,
 };

@@ -350,6 +350,25 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
   });
 
   test.each([
+    ['git show', 'ask'],
+    ['git log -1 --stat -p', 'ask'],
+    ['git diff HEAD~', 'ask'],
+    ['cd sub && git --no-pager log -U1', 'ask'],
+    ['git log -3 --oneline', 'allow'],
+    ['git show --stat', 'allow'],
+    ['git diff HEAD~ -- a.txt', 'allow'],
+  ])('takes %j for a look at withheld files only where git keeps and prints one', (line, action) => {
+    const rules = { deny: ['Read(.env)'] };
+    expect(verdict(line, 'plan', rules)).toBe('allow');
+    execFileSync('bash', ['-ec', 'git add .env; git -c user.name=n -c user.email=e commit -qm two'], {
+      cwd: root,
+      env,
+    });
+    const asked = verdict(line, 'plan', rules);
+    expect([run(line).leaked, asked]).toEqual([action === 'ask', action]);
+  });
+
+  test.each([
     ['mv sub/c.txt d.txt', 'allow'],
     ['mv sub .lumivane', 'ask'],
     ['mkdir -p new/skills; touch new/skills/a; mv new .lumivane', 'ask'],

@@ -57,3 +57,17 @@ export function gitStartsPrograms(folder: string): boolean {
     return true;
   }
 }
+
+/** Without what only earlier commits hold. Null when git cannot tell. */
+export function trackedFiles(folder: string): string[] | null {
+  const git = findProgram('git');
+  if (!git) return [];
+  try {
+    const top = ask(git, folder, 'rev-parse', '--show-toplevel')?.replace(/\r?\n$/, '');
+    if (!top) return [];
+    const names = ask(git, top, 'ls-files', '-z')?.split('\0').filter(Boolean);
+    return names?.map((name) => `${top}/${name}`) ?? null;
+  } catch {
+    return null;
+  }
+}

@@ -29,6 +29,21 @@ function gitReads(all: string[]): boolean {
   return GIT_READS.has(subcommand) && !hasOption(rest, '', ['output', 'ext-diff', 'help', 'show-signature']);
 }
 
+const PATCH_OPTIONS = ['patch', 'unified', 'cc', 'binary', 'remerge-diff', 'word-diff', 'color-words', 'diff-merges'];
+const SUMMARY = /^-s$|^--(no-patch|(short|num|dir)?stat|name-(only|status)|summary|raw|quiet)\b/;
+
+/** Whether a reading git command may print the content of any file that the repository has kept. */
+export function printsKeptFiles(all: string[]): boolean {
+  const [subcommand = '', ...args] = all[0] === '--no-pager' ? all.slice(1) : all;
+  const namesFiles = args.slice(0, -1).includes('--') || args.some((arg) => /^[^-].*:./.test(arg));
+  if (namesFiles) return false;
+  if (subcommand === 'status') return hasOption(args, 'v', ['verbose']);
+  if (subcommand === 'grep' || subcommand === 'cat-file') return true;
+  const hasPatch = hasOption(args, 'puUcW', PATCH_OPTIONS);
+  if (subcommand === 'log') return hasPatch;
+  return /^(diff|show)$/.test(subcommand) && (hasPatch || !args.some((arg) => SUMMARY.test(arg)));
+}
+
 const ADDRESS = String.raw`(\d+|\$|/[^/\\[\n]*/)`;
 const PRINTS_LINES = new RegExp(`^${ADDRESS}(,${ADDRESS})?p$`);
 

@@ -9,7 +9,7 @@ export default {
   '受保护的位置：{path}': 'Protected location: {path}',
   '书库自己的数据：{path}': 'The library’s own data: {path}',
   '这会删除整个项目、主文件夹或系统文件夹': 'This removes the whole project, your home folder or a system folder',
-  这次搜索可能会读到你的规则不让读的文件: 'This search may read files that your rules withhold',
+  这条命令可能会显示你的规则不让读的文件: 'This command may show files that your rules withhold',
   这不是公网上的地址: 'This is not a public address',
   '自动审查：{reason}': 'Automatic review: {reason}',
   '没能完成，请你来决定': 'not available, so it’s up to you',
