@@ -23,7 +23,9 @@ async function control(window: AppWindow | null, action: WindowAction): Promise<
 export function registerWindows(): void {
   handle('win:new', () => void createWindow());
   handle('win:close', ({ window }) => window?.close());
-  handle('win:unsaved', ({ window }, unsaved) => void (window && reportUnsaved(window, unsaved === true)));
+  handle('win:unsaved', ({ window }, unsaved) => {
+    if (window) reportUnsaved(window, unsaved === 'asking' ? unsaved : unsaved === true);
+  });
   onApp('beforeQuit', askBeforeQuitting);
   handle('win:theme', (_, source) => {
     if (themes.includes(source)) setThemeSource(source);

@@ -16,9 +16,11 @@ function waitsFor(window: AppWindow, goOn: () => void): boolean {
   return true;
 }
 
-export function reportUnsaved(window: AppWindow, holdsWords: boolean): void {
+export function reportUnsaved(window: AppWindow, holdsWords: boolean | 'asking'): void {
   const asked = unsaved.get(window);
-  if (holdsWords) unsaved.set(window, null);
+  // The question has a button for closing anyway, so nobody need insist.
+  if (holdsWords === 'asking') asked && unsaved.set(window, { ...asked, since: Number.POSITIVE_INFINITY });
+  else if (holdsWords) unsaved.set(window, null);
   else if (unsaved.delete(window)) asked?.goOn();
 }
 

@@ -54,7 +54,7 @@ const shared = (kq: Api) => ({
   openFiles: () => kq.openFiles(),
   copyIn: kq.copyIn,
   closeWindow: kq.closeWindow,
-  reportUnsaved: (unsaved: boolean) => void kq.reportUnsaved?.(unsaved).catch(() => {}),
+  reportUnsaved: (unsaved: boolean | 'asking') => void kq.reportUnsaved?.(unsaved).catch(() => {}),
   onMenu: kq.onMenu,
   onVaultChanged: kq.onVaultChanged,
   windowButtons: kq.windowButtons,

@@ -6,8 +6,11 @@ export type MenuCommand =
 export interface WindowRequests {
   'win:new': () => void;
   'win:close': () => void;
-  /** Whether the page holds unsaved words. After `save-all` it is the answer: false lets the window go. */
-  'win:unsaved': (unsaved: boolean) => void;
+  /**
+   * Whether the page holds unsaved words. After `save-all` it is the answer: false lets the window go, and `asking`
+   * says that the user is being asked.
+   */
+  'win:unsaved': (unsaved: boolean | 'asking') => void;
   'win:theme': (source: ThemeSource) => void;
   'win:buttons': (visible: boolean) => void;
   'win:lights': (y: number) => void;

@@ -26,6 +26,11 @@ export function UnsavedNotice() {
     };
   }, [platform]);
 
+  const isAsked = asking && reason !== undefined;
+  useEffect(() => {
+    if (isAsked) platform?.reportUnsaved?.('asking');
+  }, [platform, isAsked]);
+
   if (!reason) return null;
   const notSaved = (reason: string) => tx('没能保存：{reason}', { reason });
   const copy = async () => {

@@ -76,7 +76,7 @@ export interface Platform {
 
   newWindow?: Api['newWindow'];
   closeWindow?: Api['closeWindow'];
-  reportUnsaved?(unsaved: boolean): void;
+  reportUnsaved?(unsaved: boolean | 'asking'): void;
   onMenu?: Api['onMenu'];
   winControls?: WinControls;
   windowButtons?: Api['windowButtons'];
