@@ -259,6 +259,10 @@ it(
     await page.locator('.hub-pill.warns').waitFor();
     await other.locator('.hub-pill.warns').waitFor(PATIENT);
     await other.close();
+    model.reply('Now it works.');
+    await page.locator('.vibe-pane').first().getByRole('button', { name: 'Try again', exact: true }).last().click();
+    await page.getByText('Now it works.').waitFor();
+    expect([history().split('And now?').length - 1, history().includes('Start the server')]).toEqual([1, true]);
 
     await page.evaluate(() => window.kq.extAgents.installCli());
     model.reply('From the shell.');

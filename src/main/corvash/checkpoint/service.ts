@@ -6,7 +6,7 @@ import { diffStat } from './restore/diff.ts';
 import { createRestores } from './restore/two-step.ts';
 import { changesBetween } from './restore/undo-point.ts';
 import { type CaptureFail, type CaptureRes, capture, DEFAULT_LIMITS, type Limits } from './snapshots/capture.ts';
-import { listCps, nextTurn, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
+import { lastTurn, listCps, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
 import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
 import { ownsWorktree } from './worktree.ts';
 
@@ -52,7 +52,7 @@ export function createCheckpoints(deps: CpDeps) {
   const limits = { ...DEFAULT_LIMITS, ...deps.limits };
   /** By chat, the turn in progress. It gets its name only when it has a snapshot from before. */
   const turns = new Map<string, { name?: string }>();
-  /** By chat, so that no number comes twice when the project's repository is removed or replaced. */
+  /** By chat. No number may come twice, also when the project's repository is removed or replaced. */
   const lastNumbers = new Map<string, number>();
   const slowRoots = new Map<string, number>();
 
@@ -85,10 +85,10 @@ export function createCheckpoints(deps: CpDeps) {
     if (isSlow(root)) return skip('too-many', 'folder was too slow to capture');
     const repo = await open(sid, root, true);
     if (!repo) return skip('no-git');
-    const next = await nextTurn({ ...repo.ctx, signal }, sid).catch(() => null);
-    if (!next) return skip('git');
+    const last = lastNumbers.get(sid) ?? (await lastTurn({ ...repo.ctx, signal }, sid).catch(() => null));
+    if (last === null) return skip('git');
 
-    const name = String(Math.max(Number(next), (lastNumbers.get(sid) ?? 0) + 1));
+    const name = String(last + 1);
     const result = await captureInTime(repo, sid, root, name, signal);
     if (!result) return skip('too-many', `capture over ${budgetMs}ms`);
     if (result.ok) {

@@ -137,7 +137,9 @@ describe.concurrent('a branch', { timeout: 180_000 }, () => {
       { tools: [{ name: 'EnterWorktree', args: { name: 'apart' } }] },
     );
     chat.model.always('Noted');
-    await chat.turn('ALPHA');
+    expect((await chat.turn('ALPHA')).of('ext_notify')).toMatchObject([
+      { text: expect.stringContaining('没有检查点') },
+    ]);
     expect((await chat.adapter.readHistory!(chat.deps, chat.target())).meta.turns).toBe(1);
     expect(await remembered(chat, await without(chat, await say(chat, 'BETA')))).toEqual(['ALPHA']);
   });

@@ -77,6 +77,11 @@ export async function runClaudeTurn(
   const send: Send = (event) => {
     result.failed ||= event.type === 'error';
     exit(event);
+    if (event.type === 'tool_end' && event.name === 'EnterWorktree' && !event.isError)
+      exit({
+        type: 'ext_notify',
+        text: tx('Claude Code 换到了自己的工作副本里。那里的改动没有检查点，回退时不会还原'),
+      });
     if (!wasAsked && hasRun(event)) stopUnchecked();
   };
   const mapper = createClaudeMapper(send, { tasks, onModel, strictResume: request.strictResume });

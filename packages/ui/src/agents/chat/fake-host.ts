@@ -83,6 +83,7 @@ export function fakeHost(file: object | string = SAVED) {
     corvash: {
       catchUp: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
       takeOver: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
+      rollback: vi.fn(async (_request: object) => ({ ok: true, session: 's2' })),
       asks: async () => [],
       privacyPending: async () => [],
     },

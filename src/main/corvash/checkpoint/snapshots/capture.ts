@@ -9,7 +9,7 @@ import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
 import { inBatches, serial } from './serial.ts';
 import { infoOf, LSTAT_BATCH, seedIndex, tempIndex, updateIndex } from './temp-index.ts';
 import { covering, messageOf } from './unknown.ts';
-import { addVerbatim } from './verbatim.ts';
+import { addVerbatim, layoutOf } from './verbatim.ts';
 
 export const DEFAULT_LIMITS = {
   /** Changed and deleted files in one capture; with more there is no snapshot. */
@@ -104,7 +104,13 @@ async function sortChanges(real: string, scan: Scan, limits: Limits) {
 }
 
 /** The scan, with the ignored ones among `written` in the index. */
-async function scanWith(repo: Repo, ctx: GitCtx, limits: Limits, written: string[]): Promise<Scan | null> {
+async function scanWith(
+  repo: Repo,
+  ctx: GitCtx,
+  layout: Promise<string>,
+  limits: Limits,
+  written: string[],
+): Promise<Scan | null> {
   const { scanMs, maxFileBytes } = limits;
   const scan = await scanProject(repo, ctx, scanMs);
   if (!scan || written.length === 0) return scan;
@@ -112,7 +118,7 @@ async function scanWith(repo: Repo, ctx: GitCtx, limits: Limits, written: string
   const hidden = written.filter((path) => ignored.has(path));
   const examined = await inBatches(hidden, LSTAT_BATCH, (path) => examine(repo.real, path));
   const present = examined.flatMap(({ path, info, canTake }) => (canTake && info!.size <= maxFileBytes ? path : []));
-  await addVerbatim(ctx, present);
+  await addVerbatim(ctx, await layout, present);
   return present.length > 0 ? scanProject(repo, ctx, scanMs) : scan;
 }
 
@@ -124,7 +130,9 @@ async function takeSnapshot(repo: Repo, index: string, ref: string, options: Cap
   const ctx = { ...repo.ctx, index, signal, settings, filters: await filterNames({ ...repo.ctx, signal }) };
   const tracked = repo.shadow || existsSync(index) ? [] : await seedIndex(repo, ctx, index);
 
-  const scan = await scanWith(repo, ctx, limits, [...tracked, ...written]);
+  const layout = layoutOf(ctx);
+  layout.catch(() => {});
+  const scan = await scanWith(repo, ctx, layout, limits, [...tracked, ...written]);
   if (!scan) return { ok: false, reason: 'too-many' };
   const count = scan.changed.length + scan.deleted.length;
   if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
@@ -136,7 +144,7 @@ async function takeSnapshot(repo: Repo, index: string, ref: string, options: Cap
   }
   await updateIndex(ctx, ['--force-remove'], [...oversize, ...unreadable, ...gone]);
   const adding = added.length < PACK_FROM ? ctx : { ...ctx, settings: [...settings, 'core.bigFileThreshold=1'] };
-  await addVerbatim(adding, added);
+  await addVerbatim(adding, await layout, added);
 
   const nested = [...skipped.flatMap(({ kind, path }) => (kind === 'nested' ? path : [])), ...scan.submodules];
   const unseen = new Set([...scan.ignored, ...unreadable, ...nested.map((path) => path.replace(/\/?$/, '/'))]);

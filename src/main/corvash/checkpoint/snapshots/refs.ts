@@ -62,9 +62,9 @@ export const listCps = (ctx: GitCtx, sid: string): Promise<CpInfo[]> => readCps(
 export const resolveRef = async (ctx: GitCtx, ref: string): Promise<string | null> =>
   (await gitOut(ctx, ['rev-parse', '-q', '--verify', `${ref}^{commit}`]))?.trim() ?? null;
 
-/** Throws when git fails: starting again at 1 would overwrite the first checkpoint. */
-export const nextTurn = async (ctx: GitCtx, sid: string): Promise<string> =>
-  String(Math.max(0, ...(await readCps(ctx, sid)).map(({ n }) => n)) + 1);
+/** The highest number in use. Throws when git fails: starting again at 1 would overwrite the first checkpoint. */
+export const lastTurn = async (ctx: GitCtx, sid: string): Promise<number> =>
+  Math.max(0, ...(await readCps(ctx, sid)).map(({ n }) => n));
 
 /** Removes the lock that a killed git left at a ref. Nothing else may be at work on that ref. */
 export async function unlockRef(ctx: GitCtx, ref: string): Promise<void> {

@@ -9,11 +9,15 @@ const NO_CONVERSION = '* -text -crlf -eol -ident -filter !working-tree-encoding\
 
 const quoted = (value: string) => `"${value.replace(/[\\"]/g, '\\$&')}"`;
 
+const QUESTIONS = ['--show-object-format', '--absolute-git-dir', '--git-common-dir', '--show-toplevel'];
+
+/** What `addVerbatim` must know of the repository. */
+export const layoutOf = (ctx: GitCtx): Promise<string> => gitLine(ctx, ['rev-parse', ...QUESTIONS]);
+
 /** Adds files with their bytes as they are, through a stand-in for the repository that shares its objects and settings. */
-export async function addVerbatim(ctx: GitCtx, paths: string[]): Promise<void> {
+export async function addVerbatim(ctx: GitCtx, layout: string, paths: string[]): Promise<void> {
   if (paths.length === 0) return;
-  const questions = ['--show-object-format', '--absolute-git-dir', '--git-common-dir', '--show-toplevel'];
-  const [format, gitDir, common = '', ...top] = (await gitLine(ctx, ['rev-parse', ...questions])).split('\n');
+  const [format, gitDir, common = '', ...top] = layout.split('\n');
   const own = (name: string) => resolve(ctx.cwd, common, name);
   const config = [
     '[core]\nrepositoryformatversion = 1',

@@ -67,6 +67,21 @@ it('binds positions to the message whose turn it is, past an interjection and a 
   expect([2, 6].map((at) => rewindTarget(page.session().messages, at))).toEqual([{ cp: '2' }, null]);
 });
 
+it.each([
+  [{ keep: 'h1' }, 's2', [user('one', { kvrHead: 'h1' }), answer('first')]],
+  [undefined, 's1', [user('one'), answer('first')]],
+  [undefined, undefined, []],
+])('tries a failed message again with %j, on the session %s', async (cut, session, messages) => {
+  const failed = [user('two', { kvrCp: '2' }), answer('', { error: 'Overloaded' })];
+  const host = fakeHost({ ...HUB, messages: [...messages, ...failed] });
+  const page = await host.openChat();
+  void page.retryTurn(KEY);
+  await vi.waitUntil(() => host.state.running);
+  const { harness, project: root } = HUB;
+  expect(host.agent.corvash.rollback.mock.calls).toEqual(cut ? [[{ sid: KEY, root, harness, ...cut }]] : []);
+  expect(host.agent.configure.mock.lastCall?.[1]).toMatchObject({ harness: { shell: 'any', session } });
+});
+
 it('goes back no further than a transfer', () => {
   const messages = [
     ...[user('a', { kvrHead: 'ha' }), user('b', { kvrCp: '2', kvrHead: 'hb' })],

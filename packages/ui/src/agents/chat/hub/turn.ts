@@ -13,6 +13,7 @@ import type { ChatMessage, ChatSession } from '../model/types.ts';
 import { sendConfig } from '../options/config.ts';
 import { recapText } from '../options/cut-transcript.ts';
 import { withAsks } from './asks.ts';
+import { rewindTarget } from './positions.ts';
 
 export const isHubChat = ({ engine }: { engine?: string }): boolean => engine === 'harness';
 
@@ -35,6 +36,24 @@ export function takeBack(session: ChatSession): [question: ChatMessage | undefin
   if (index < 0) return [undefined, {}];
   const title = index === 0 && session.title === deriveTitle(session) ? undefined : session.title;
   return [session.messages[index], { messages: session.messages.slice(0, index), title }];
+}
+
+/**
+ * Takes the unanswered message at `index` out of the shell's session too, so that the shell won't read it twice when it
+ * is sent again. Where that can't be told apart from what came before, the session stays as it is.
+ */
+export async function takeFromShell(key: string, index: number): Promise<void> {
+  const { messages, harness, project: root } = sessionOf(key);
+  if (!harness?.session || !root) return;
+  let session: string | undefined;
+  if (index > 0) {
+    const keep = rewindTarget(messages, index)?.keep;
+    if (!keep) return;
+    const result = await platform().agent.corvash.rollback({ sid: key, root, harness, keep });
+    if (!result.ok) return;
+    session = result.session || undefined;
+  }
+  patchSession(key, { harness: { ...harness, session } });
 }
 
 /** Given the session with its final answer. What is still queued stays, until the user lets it go on. */

@@ -5,7 +5,7 @@ import { handOverHistory } from '../files/history.ts';
 import { loadChat } from '../files/load.ts';
 import { saveChat } from '../files/save.ts';
 import { answerWithText } from '../hub/asks.ts';
-import { isHubChat, openHubTurn } from '../hub/turn.ts';
+import { isHubChat, openHubTurn, takeFromShell } from '../hub/turn.ts';
 import { publishChat, requestState, withoutPublishing } from '../mirror/publish.ts';
 import { sendContexts } from '../model/hooks.ts';
 import { openAnswer, withAssistantMessage } from '../model/messages.ts';
@@ -202,6 +202,7 @@ export async function retryTurn(key: string): Promise<void> {
   try {
     await whileRewinding(key, async () => {
       images = await imagesOf(key, question.cp, question);
+      if (engine === 'harness') await takeFromShell(key, index);
       await truncateChat(key, index);
     });
   } catch (error) {
