@@ -46,6 +46,7 @@ export default {
   '［图片］': '[picture]',
   '［思考］': '[thinking] ',
   思考: 'Thinking',
+  '思考了 {t}': 'Thought for {t}',
   '调用 {name}': 'Call of {name}',
   '{length} 个调用': '{length} calls',
   '{length} 个工具': 'Tools: {length}',

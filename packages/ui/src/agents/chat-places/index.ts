@@ -122,7 +122,6 @@ export type DraftContext = () => Promise<string | undefined>;
 export const chatPlaces = {
   views: { header: [], bar: [], control: [], sidebar: [] } as Record<ChatPlace, ChatView[]>,
   chatMenu: [] as ChatAction[],
-  attachMenu: [] as ChatAction[],
   slashCommands: [] as SlashCommand[],
   slashSources: [] as SlashSource[],
   draftContexts: [] as DraftContext[],
@@ -134,7 +133,6 @@ export const chatPlaces = {
 
 export const registerChatView = (place: ChatPlace, view: ChatView): void => void chatPlaces.views[place].push(view);
 export const registerChatMenuEntry = (entry: ChatAction): void => void chatPlaces.chatMenu.push(entry);
-export const registerAttachEntry = (entry: ChatAction): void => void chatPlaces.attachMenu.push(entry);
 export const registerSlashCommand = (command: SlashCommand): void => void chatPlaces.slashCommands.push(command);
 export const registerSlashSource = (source: SlashSource): void => void chatPlaces.slashSources.push(source);
 export const registerDraftContext = (context: DraftContext): void => void chatPlaces.draftContexts.push(context);

@@ -8,7 +8,6 @@ export {
   setProposals,
 } from './changes/review.ts';
 export { applyAgentEvent } from './events/apply.ts';
-export { type EventKinds, registerEventKinds } from './events/kinds.ts';
 export { type ToolKind, toolKindOf } from './events/tool-calls.ts';
 export { deleteChat } from './files/delete.ts';
 export { handOverHistory, readHistory } from './files/history.ts';

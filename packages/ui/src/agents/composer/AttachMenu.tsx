@@ -4,7 +4,7 @@ import { useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, useOutsideClick } from '../../kit/controls/index.ts';
 import { isVibeKey } from '../chat/index.ts';
-import { type ChatAction, chatPlaces, offeredFor } from '../chat-places/index.ts';
+import { type ChatAction, offeredFor } from '../chat-places/index.ts';
 import { attempt } from './attempt.ts';
 import { DialItem } from './Dial.tsx';
 
@@ -41,7 +41,6 @@ export function AttachMenu({ sessionKey, open, setOpen, onPick }: AttachMenuProp
       when: isVibeKey,
       run: () => onPick('file'),
     },
-    ...chatPlaces.attachMenu,
   ];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus where it is

@@ -1,6 +1,6 @@
 import type { AvailableModel, ModelRef } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { Brain, Settings } from 'lucide-react';
+import { Settings } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { isSendKey, openSettings } from '../../frame/app/index.ts';
 import { Segments } from '../../kit/controls/index.ts';
@@ -8,6 +8,7 @@ import { setChatOptions, useSession } from '../chat/index.ts';
 import { effortLabel, findModel, modelGroups, notePickedModel, useAiStatus } from '../models/index.ts';
 import { compactNumber } from '../thread/index.ts';
 import { Dial, DialItem } from './Dial.tsx';
+import { EffortDial } from './EffortDial.tsx';
 
 /** From so many models on, the menu has a field to search them. */
 const SEARCH_FROM = 9;
@@ -180,37 +181,20 @@ export function ModelPicker({ sessionKey }: { sessionKey: string }) {
   );
 }
 
-/** Shown for a model that offers more than one level. */
 export function EffortPicker({ sessionKey }: { sessionKey: string }) {
   const settings = useAiStatus()?.settings;
   const levels = useChatModel(sessionKey)?.levels ?? [];
   const effort = useSession(sessionKey, (session) => session.effort);
-  if (levels.length < 2) return null;
   const chosen = levels.find((level) => level === effort);
   const usual = levels.find((level) => level === (settings?.agentEffort ?? settings?.chatEffort));
   const shown = chosen ?? usual;
   return (
-    <Dial
-      name={tx('推理强度')}
+    <EffortDial
+      levels={levels}
+      chosen={chosen}
       value={shown ? effortLabel(shown) : tx('默认')}
-      detail={tx('推理强度：越高越慢、越贵，也越仔细')}
-      icon={Brain}
-      className="effort-dial"
-    >
-      {(close) =>
-        [undefined, ...levels].map((level) => (
-          <DialItem
-            key={level ?? ''}
-            label={level ? effortLabel(level) : tx('默认')}
-            aside={!level && usual ? effortLabel(usual) : undefined}
-            checked={level === chosen}
-            onPick={() => {
-              close();
-              void setChatOptions(sessionKey, { effort: level });
-            }}
-          />
-        ))
-      }
-    </Dial>
+      more={(level) => (!level && usual ? { aside: effortLabel(usual) } : undefined)}
+      onPick={(level) => void setChatOptions(sessionKey, { effort: level })}
+    />
   );
 }

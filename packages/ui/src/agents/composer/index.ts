@@ -21,6 +21,7 @@ export {
   takeDraft,
   useDraft,
 } from './drafts.ts';
+export { EffortDial } from './EffortDial.tsx';
 export { EnginePicker, useChatEngine } from './EnginePicker.tsx';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
 export type { SendMode } from './keys.ts';

@@ -1,23 +1,12 @@
 // Shell, model, effort and options: all from the catalog's descriptors and the shell's own list.
 import type { CatalogShell, Harness, OptDescriptor, OptIcon, ShellModels } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import {
-  Brain,
-  Gauge,
-  Globe,
-  ScrollText,
-  Settings,
-  Shield,
-  SlidersHorizontal,
-  Sparkles,
-  Type,
-  Zap,
-} from 'lucide-react';
+import { Gauge, Globe, ScrollText, Settings, Shield, SlidersHorizontal, Sparkles, Type, Zap } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { cleanErrorText, type Icon, isSendKey, openSettings, useAppStore } from '../../frame/app/index.ts';
 import { Picker } from '../../kit/controls/index.ts';
 import { useSession } from '../chat/index.ts';
-import { attempt, Dial, DialItem } from '../composer/index.ts';
+import { attempt, Dial, DialItem, EffortDial } from '../composer/index.ts';
 import { NO_TIER, offeredModels, shownChoice, stateMark, tierChoices, tierLabels, useHub } from '../hub/index.ts';
 import { effortLabel } from '../models/index.ts';
 import { chooseHubShell, isMet, modelChoice, modelOf, resolveShellModel, useShell, useShellModels } from './choice.ts';
@@ -155,36 +144,21 @@ function ModelMenu(props: DialsProps & Pick<ShellChoiceProps, 'sessionKey' | 'cl
   );
 }
 
-function EffortDial({ shell, harness, list, choose }: DialsProps) {
+function ShellEffort({ shell, harness, list, choose }: DialsProps) {
   const levels = modelOf(list, harness.model)?.efforts ?? [];
   const { ultra, topCost } = shell.effort;
-  if (levels.length < 2) return null;
   const isReplaced = ultra === 'replaces' && harness.ultra;
   const chosen = levels.find((level) => level === harness.effort);
-  const costOf = (level?: string) => (level === levels.at(-1) ? topCost : undefined);
+  const costOf = (level?: string) => (level && level === levels.at(-1) ? topCost : undefined);
   return (
-    <Dial
-      name={tx('推理强度')}
+    <EffortDial
+      levels={levels}
+      chosen={isReplaced ? null : chosen}
       value={isReplaced ? 'Ultra' : chosen ? effortLabel(chosen) : tx('默认')}
-      detail={costOf(chosen) ? tx(topCost!.label) : tx('推理强度：越高越慢、越贵，也越仔细')}
-      icon={Brain}
-      className="effort-dial"
-    >
-      {(close) =>
-        [undefined, ...levels].map((level) => (
-          <DialItem
-            key={level ?? ''}
-            label={level ? effortLabel(level) : tx('默认')}
-            note={costOf(level) && tx(topCost!.note)}
-            checked={!isReplaced && level === chosen}
-            onPick={() => {
-              close();
-              choose({ effort: level, ...(isReplaced && { ultra: undefined }) });
-            }}
-          />
-        ))
-      }
-    </Dial>
+      detail={costOf(chosen) && tx(topCost!.label)}
+      more={(level) => (costOf(level) ? { note: tx(topCost!.note) } : undefined)}
+      onPick={(level) => choose({ effort: level, ...(isReplaced && { ultra: undefined }) })}
+    />
   );
 }
 
@@ -287,7 +261,7 @@ export function HubDials({ sessionKey }: { sessionKey: string }) {
       >
         {(close) => <ModelMenu {...props} sessionKey={sessionKey} close={close} />}
       </Dial>
-      <EffortDial {...props} />
+      <ShellEffort {...props} />
       <OptionsDial {...props} />
     </>
   );

@@ -8,7 +8,7 @@ import type { ChatSession } from '../model/types.ts';
 import { delegationKinds } from '../runs/delegation.ts';
 import { answerKinds } from './answer.ts';
 import { extensionKinds } from './extensions.ts';
-import { addedKinds, type ChatEvent, type EventKind, type Outcome } from './kinds.ts';
+import type { ChatEvent, EventKind, Outcome } from './kinds.ts';
 import { progressKinds } from './progress.ts';
 import { joinTurn } from './turn-end.ts';
 
@@ -23,12 +23,9 @@ const batches = new Map<string, { piece?: Piece; timer: ReturnType<typeof setTim
 export const isPiece = (event: ChatEvent): event is Piece => event.type === 'delta' || event.type === 'thinking_delta';
 
 const kindOf = ({ type }: ChatEvent) =>
-  (answerKinds[type] ??
-    progressKinds[type] ??
-    delegationKinds[type] ??
-    extensionKinds[type] ??
-    hubKinds[type] ??
-    addedKinds[type]) as EventKind | undefined;
+  (answerKinds[type] ?? progressKinds[type] ?? delegationKinds[type] ?? extensionKinds[type] ?? hubKinds[type]) as
+    | EventKind
+    | undefined;
 
 export const belongsToTurn = (event: ChatEvent): boolean => 'inTurn' in (kindOf(event) ?? {});
 

@@ -19,10 +19,3 @@ export type EventKind<E extends ChatEvent = ChatEvent> =
   | { anyTime(session: ChatSession, event: E): Outcome };
 
 export type EventKinds = { [E in ChatEvent as E['type']]?: EventKind<E> };
-
-export const addedKinds: EventKinds = {};
-
-/** Teaches the page further kinds of events, once they stand in `AgentEvent`. */
-export function registerEventKinds(kinds: EventKinds): void {
-  Object.assign(addedKinds, kinds);
-}

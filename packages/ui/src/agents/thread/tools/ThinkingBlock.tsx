@@ -13,11 +13,11 @@ export interface ThinkingBlockProps {
 
 export function ThinkingBlock({ text, ms, running = false }: ThinkingBlockProps) {
   const [open, setOpen] = useState(false);
+  const took = !running && ms !== undefined && ms >= 1000;
   const head = (
     <>
       {running ? <Spinner /> : <Lightbulb size={14} aria-hidden />}
-      <span className="chip-label">{tx('思考')}</span>
-      {!running && ms !== undefined && ms >= 1000 && <span className="chip-timing">{fmtDuration(ms)}</span>}
+      <span className="chip-label">{took ? tx('思考了 {t}', { t: fmtDuration(ms) }) : tx('思考')}</span>
     </>
   );
   return (
