@@ -34,15 +34,27 @@ export const texOptions = {
   maxSize: 40,
 } satisfies KatexOptions;
 
+const MOST_KEPT = 300;
+/** The latest formulas as HTML: a text that grows or is edited shows most of its formulas as before. */
+const kept = new Map<string, string>();
+
+function setOnce(typesetter: Typesetter, tex: string, display: boolean, macros = {}): string {
+  const key = JSON.stringify([tex, display, macros]);
+  const known = kept.get(key);
+  if (known !== undefined) return known;
+  const html = typesetter.renderToString(tex, { ...texOptions, displayMode: display, macros: { ...macros } });
+  if (kept.size >= MOST_KEPT) kept.delete(kept.keys().next().value!);
+  kept.set(key, html);
+  return html;
+}
+
 /**
  * The formula as HTML with its TeX source in an `annotation` element; errors are shown in place. Until the typesetter
  * has been loaded, it is an element with the source, which fills itself.
  */
 export function renderTex(tex: string, display: boolean, macros?: Record<string, string>): string {
   const typesetter = katex.loaded();
-  if (typesetter) {
-    return typesetter.renderToString(tex, { ...texOptions, displayMode: display, macros: { ...macros } });
-  }
+  if (typesetter) return setOnce(typesetter, tex, display, macros);
   katex.fillWaiting();
   const own = macros && Object.keys(macros).length > 0 ? ` data-macros="${escapeHtml(JSON.stringify(macros))}"` : '';
   return `<span class="${display ? 'katex-display ' : ''}${waiting}"${own}>${escapeHtml(tex)}</span>`;

@@ -130,6 +130,13 @@ test('a sign that opens no formula hides the words after it only for a moment', 
   expect(shown(`it costs $$ and more.\n\n${'Words follow. '.repeat(40)}`)).toContain('Words follow');
 });
 
+test('each formula of a growing text is typeset once', async () => {
+  const typesetting = vi.spyOn(await loadTypesetter(), 'renderToString');
+  const text = Array.from({ length: 12 }, (_, at) => `With $a_{${at}}$ and $$b^{${at}}$$ as before,`).join('\n');
+  grow(text, random(1), 8);
+  expect(typesetting).toHaveBeenCalledTimes(24);
+});
+
 test('links find their addresses wherever those stand', () => {
   const update = streamMarkdown();
   const text = 'see [the note][n]\n\nother\n\nthird\n\n';
