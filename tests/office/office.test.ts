@@ -56,6 +56,38 @@ it('shows Word files with their structure', async () => {
   await soon(() => boxInSight(page, 'Measured at one metre')).not.toBeNull();
 });
 
+it('shows the automatic numbers of a Word file, which are no part of its text', async () => {
+  const { page } = await startWith({ 'paper.docx': fixture('paper.docx') });
+  await openSource(page, 'paper');
+  const numbered = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('.doc-inner .word-number')].map((element) => [
+        getComputedStyle(element, '::before').content.slice(1, -2),
+        element.firstChild?.textContent,
+      ]),
+    );
+  await soon(numbered).toEqual([
+    ['1.', 'Introduction'],
+    ['2.', 'Methods'],
+    ['2.1', 'Rowing'],
+    ['(a)', 'first clause'],
+    ['i.', 'sub one'],
+    ['ii.', 'sub two'],
+    ['(b)', 'second clause'],
+    ['(c)', 'third clause, continuing'],
+    ['2.2', 'Sailing'],
+    ['2.2.1', 'With wind'],
+    ['第一条', '船只应当靠右行驶。'],
+    ['第二条', '夜间应当点灯。'],
+    ['1.', 'one'],
+    ['2.', 'two'],
+    ['3.', 'three'],
+    ['3.', 'Results'],
+  ]);
+  await page.getByRole('button', { name: '目录 / 大纲' }).click();
+  await page.getByRole('complementary').getByRole('button', { name: '2.2 Sailing', exact: true }).waitFor();
+});
+
 it('shows the sheets of every format, and the markup in a cell as text', async () => {
   const formats = ['xlsx', 'xls', 'ods', 'csv'];
   const { page } = await startWith(

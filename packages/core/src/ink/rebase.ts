@@ -14,7 +14,8 @@ const hasGained = (former: JsonRecord, holder: JsonRecord): boolean =>
     return elements(holder[key]).some(({ id }) => !had.has(id));
   });
 
-function rebaseList(baseList: unknown, editedList: unknown, ontoList: unknown): JsonRecord[] {
+function rebaseList(baseList: unknown, editedList: unknown, ontoList: unknown): unknown[] {
+  if (baseList === ontoList && Array.isArray(editedList)) return editedList;
   const [base, edited, onto] = [byId(baseList), byId(editedList), byId(ontoList)];
   // What the edit brought, by the element that it follows; what it put last stays last.
   const added = new Map<unknown, JsonRecord[]>();

@@ -7,7 +7,7 @@ const TABLE: [selector: string, kind: LensKind][] = [
   ['.modal, .settings, .search-box, .sheet-group, .approval-dock', 'sheet'],
   ['.menu, .composer-popup, .typography-popover, .web-choices, .sheet-cancel, .read-drawer, .board-tray', 'panel'],
   ['.export, .picked-bar, .ink-problem, .pdf-hint, .pdf-translation-status, .lg-label', 'panel'],
-  ['.update-banner, .cm-math-preview', 'panel'],
+  ['.toast, .unsaved-notice, .update-banner, .cm-math-preview', 'panel'],
   ['.composer', 'dock'],
   ['.map-bar, .card-bar, .board-tools, .ink-group, .image-viewer-bar, .excerpt-popup, .md-format-bar', 'pill'],
   ['.zoom-bar:not(.ink-reader *), .chat-to-end, .lg-pill', 'pill'],

@@ -2,10 +2,14 @@ import { tx } from '@lumivane/core/i18n';
 import { readableText } from '../../quotes/index.ts';
 import type { TocItem } from '../document/source-doc.ts';
 
+/** The number that the style sheet draws before a heading. */
+const drawnNumber = (heading: Element): string =>
+  heading instanceof HTMLElement ? heading.style.getPropertyValue('--number').slice(1, -1) : '';
+
 /** What a heading says, on one line. */
 export const headingTitle = (heading: Element): string => {
   const text = heading.querySelector('.katex, math') ? readableText(heading).text : heading.textContent;
-  return text.replace(/\s+/g, ' ').trim() || tx('（无标题）');
+  return (drawnNumber(heading) + text).replace(/\s+/g, ' ').trim() || tx('（无标题）');
 };
 
 /** Puts each entry below the nearest one before it that has a lower level. */

@@ -52,8 +52,8 @@ export class InkFile<T extends InkDoc> {
   private readonly ports: InkFilePorts;
   /** The file as last read or written; without a text when there is none that an edit could replace. */
   private saved: { doc: T; text: string | null } | undefined;
-  /** The text that was last written from here, which need not be parsed when it comes back. */
-  private lastMade: { doc: T; text: string } | undefined;
+  /** What was last written from here: it need not be parsed when it comes back, nor merged with what it was made of. */
+  private lastMade: { doc: T; text: string; onto?: T } | undefined;
   private readonly pendingEdits: Edit<T>[] = [];
   /** The source's version that `saved` stands for. */
   private version = -1;
@@ -117,7 +117,8 @@ export class InkFile<T extends InkDoc> {
     this.failure = undefined;
     this.unreadable = this.isUnreadable(text);
     if (!text?.trim() || this.unreadable) return this.show({ doc: known ?? found, text: null });
-    if (!known) return this.show({ doc: found, text });
+    if (!known || (found === this.lastMade?.doc && known === this.lastMade.onto))
+      return this.show({ doc: found, text });
     const merged = (mergeInkDoc(path, known, found, true) ?? found) as T;
     // What stayed the same stays the same object, and is not drawn again.
     const doc = rebaseInk(known, merged, known);
@@ -194,7 +195,7 @@ export class InkFile<T extends InkDoc> {
     }
     const onto = text?.trim() && !unreadable ? this.docOf(text) : before;
     const doc = reconcileInk(onto, rebaseInk(before, after, onto));
-    this.lastMade = { doc, text: fileText(doc) };
+    this.lastMade = { doc, text: fileText(doc), onto };
     return this.lastMade.text;
   }
 

@@ -1,21 +1,34 @@
 import { tx } from '@lumivane/core/i18n';
 import mammoth from 'mammoth';
-import { checkPackage, openPackage } from '../../office-files/index.ts';
+import { checkPackage, openPackage, type Package } from '../../office-files/index.ts';
+import { colorStyles, markColors } from './colors.ts';
 import { extractDocxMath } from './math.ts';
+import { markParagraphs, styleMarkedParagraphs } from './paragraph-marks.ts';
 import type { WordHtml } from './placeholders.ts';
 
-const styleMap = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh", 'u => u'];
+const basicStyles = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh", 'u => u'];
 /** Some thousand pages. The converter needs thirty times as much memory. */
 const MOST_XML = 64 * 2 ** 20;
+
+/** A damaged list of styles costs the look, not the text. */
+function markLook(xml: string, archive: Package, colors: Set<string>): string {
+  try {
+    return markColors(markParagraphs(xml, archive), colors);
+  } catch {
+    return xml;
+  }
+}
 
 /** A .docx file as HTML, with its pictures as data addresses and placeholders for its formulas. */
 export async function docxToHtml(file: Uint8Array): Promise<WordHtml> {
   const archive = openPackage(file, { keepsXml: true });
   if (!archive.names.some((name) => /^word\//i.test(name))) throw new Error(tx('不是 Word 文档'));
   checkPackage(archive, MOST_XML);
-  const { bytes, formulas } = extractDocxMath(file, archive);
+  const colors = new Set<string>();
+  const { bytes, formulas } = extractDocxMath(file, archive, (xml) => markLook(xml, archive, colors));
   // The converter's build for pages reads the first, that for Node the second.
   const input = { arrayBuffer: bytes, buffer: bytes } as unknown as { arrayBuffer: ArrayBuffer };
+  const styleMap = [...basicStyles, ...colorStyles(colors)];
   const { value } = await mammoth.convertToHtml(input, { styleMap, convertImage: mammoth.images.dataUri });
-  return { html: value, formulas };
+  return { html: styleMarkedParagraphs(value), formulas };
 }

@@ -35,19 +35,28 @@ function liftFormulas(xml: string, formulas: Formula[]): string {
   return lifted + xml.slice(copied);
 }
 
-/** Puts placeholders where a Word file has formulas, which the converter would drop. Other files pass unchanged. */
-export function extractDocxMath(bytes: Uint8Array, archive: Package): { bytes: Uint8Array; formulas: Formula[] } {
+/**
+ * Puts placeholders where a Word file has formulas, which the converter would drop, and has its main text marked.
+ * Files without either pass unchanged.
+ */
+export function extractDocxMath(
+  bytes: Uint8Array,
+  archive: Package,
+  mark = (xml: string) => xml,
+): { bytes: Uint8Array; formulas: Formula[] } {
   const formulas: Formula[] = [];
   const changed = new Map<string, Uint8Array>();
   try {
     for (const name of TEXT_PARTS) {
-      const xml = archive.text(name);
-      if (xml?.includes('oMath')) changed.set(name, strToU8(liftFormulas(xml, formulas)));
+      const xml = archive.text(name) ?? '';
+      const lifted = xml.includes('oMath') ? liftFormulas(xml, formulas) : xml;
+      const marked = name === TEXT_PARTS[0] ? mark(lifted) : lifted;
+      if (marked !== xml) changed.set(name, strToU8(marked));
     }
   } catch {
     return { bytes, formulas: [] };
   }
-  if (formulas.length === 0) return { bytes, formulas };
+  if (changed.size === 0) return { bytes, formulas };
   const entries = archive.names.map((name) => [name, changed.get(name) ?? archive.read(name)]);
   return { bytes: zipSync(Object.fromEntries(entries), { level: 0 }), formulas };
 }

@@ -1,3 +1,4 @@
+import { letterNumber, romanNumber } from '../../office-files/index.ts';
 import { attribute, child, defined, flagOf, type Maybe, numberOf } from '../deck/xml.ts';
 import { pptxColor } from './color.ts';
 import type { Theme } from './theme.ts';
@@ -109,36 +110,6 @@ export function inheritParaProps(inherited: ParaProps, own: ParaProps): ParaProp
   return merged;
 }
 
-const NUMERALS = Object.entries({
-  m: 1000,
-  cm: 900,
-  d: 500,
-  cd: 400,
-  c: 100,
-  xc: 90,
-  l: 50,
-  xl: 40,
-  x: 10,
-  ix: 9,
-  v: 5,
-  iv: 4,
-  i: 1,
-});
-
-function roman(number: number): string {
-  let rest = number;
-  let written = '';
-  for (const [numeral, value] of NUMERALS) {
-    written += numeral.repeat(Math.floor(rest / value));
-    rest %= value;
-  }
-  return written;
-}
-
-/** After z comes aa, then bb. */
-const letters = (number: number): string =>
-  String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
-
 /** The text of a paragraph's bullet. `num` holds the last number of each level, and is counted on. */
 export function pptxBulletText(
   { bu }: ParaProps,
@@ -151,8 +122,8 @@ export function pptxBulletText(
   const number = (num.get(level) ?? start - 1) + 1;
   num.set(level, number);
   let text = String(number);
-  if (/^alpha[LU]c/.test(scheme)) text = letters(number);
-  else if (/^roman[LU]c/.test(scheme)) text = roman(number);
+  if (/^alpha[LU]c/.test(scheme)) text = letterNumber(number);
+  else if (/^roman[LU]c/.test(scheme)) text = romanNumber(number);
   if (/^(?:alpha|roman)Uc/.test(scheme)) text = text.toUpperCase();
   if (scheme.endsWith('ParenBoth')) return `(${text})`;
   if (scheme.endsWith('ParenR')) return `${text})`;
