@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { text } from 'node:stream/consumers';
 import { FiltersEngine } from '@ghostery/adblocker';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -115,6 +116,60 @@ it('browses with tabs, find, zoom, bookmarks and history, and has them all after
   await button(page, '清除浏览记录').click();
   await button(page, '清除').click();
   await page.getByText('还没有浏览记录').waitFor();
+});
+
+it('brings into a new tab what no address could: a sent form, a page made by script, and a file in answer', async () => {
+  const site = await startSite({
+    '/': `<title>首页</title><form method=post action=/answer target=_blank><input name=q value=1><button ${at(0)}></button></form>
+      <form method=post action=/file target=_blank><button ${at(50)}></button></form><a id=made target=_blank ${at(100)}>made</a>
+      <button onclick="const tab = window.open(''); tab.document.write('<title>写的</title>')" ${at(150)}></button>
+      <script>made.href = URL.createObjectURL(new Blob(['<title>做的</title>'], { type: 'text/html;charset=utf-8' }))</script>`,
+    '/answer': async (request, response) => response.end(`<title>${request.method} ${await text(request)}</title>`),
+    '/file': ({ method }, response) =>
+      response.writeHead(200, { 'Content-Disposition': `attachment; filename=${method}.csv` }).end('1'),
+  });
+  let application = await startApplication({ env: SITE_HOSTS, files: FILES });
+  const { page } = application;
+  await visit(page, site.url());
+  const expected = ['首页'];
+  for (const [y, title] of [
+    [20, 'POST q=1'],
+    [120, '做的'],
+    [170, '写的'],
+  ] as const) {
+    await page.getByRole('tab', { name: '首页' }).click();
+    await site.run('/', '1');
+    await clickAt(page, y);
+    expected.push(title);
+    await tabs(page).toEqual(expected);
+  }
+  await page.getByRole('tab', { name: '首页' }).click();
+  await clickAt(page, 70);
+  await page.getByText('「POST.csv」下载好了').waitFor();
+  await tabs(page).toEqual(expected);
+  application = await application.restart();
+  await button(application.page, '浏览器').click();
+  await tabs(application.page).toEqual(['首页', 'POST q=1']);
+});
+
+it('asks before a page downloads on and on, and prints as a PDF without a display', async () => {
+  const site = await startSite({
+    '/': `<title>首页</title><iframe srcdoc="<p>1" onload="this.onload = null; contentWindow.print()"></iframe>
+      <script>const take = (name) => Object.assign(document.createElement('a'), { href: '/file', download: name }).click()</script>`,
+    '/file': (_, response) => response.end('1'),
+  });
+  const { page, sandbox } = await startApplication({ env: SITE_HOSTS, files: FILES });
+  const files = () => soon(() => readdirSync(sandbox.path('data/Downloads')).sort().join());
+  await visit(page, site.url());
+  await page.getByText('「首页.pdf」下载好了').waitFor();
+  for (const name of ['a.txt', 'b.txt']) await site.run('/', `take('${name}')`);
+  await files().toBe('a.txt,b.txt,首页.pdf');
+  await site.run('/', `take('c.txt')`);
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
+  await site.run('/', `take('d.txt')`);
+  await clickAt(page, 300);
+  await site.run('/', `take('e.txt')`);
+  await files().toBe('a.txt,b.txt,e.txt,首页.pdf');
 });
 
 it('shows popups, extensions, downloads and videos', async () => {

@@ -13,6 +13,7 @@ import { keepSessionCookies } from './cookies.ts';
 import { createExtensions } from './extensions.ts';
 import { PARTITION, sessionSetUps } from './partition.ts';
 import { isAuthUrl, popupSize } from './popups.ts';
+import { printAsPdf } from './print.ts';
 import { browserCfg, changeBrowserCfg } from './settings.ts';
 
 const LEGACY_TRANSLATE_EXT = 'bpoadfkcbjbfhfodiogcnhhhpibjhbnh';
@@ -25,6 +26,7 @@ let started: Promise<GuestSession> | undefined;
 export const adblock = createAdblock(inData('adblock-engine.bin'));
 export const extensions = createExtensions({ folder: inData('extensions'), session: browserSession, fetch });
 
+const mayDownload = async (guest?: Guest) => (guest && (await viewOf(guest.id)?.mayDownload())) ?? true;
 const hostOf = ({ opener }: GuestPopup) => (opener && viewOf(opener.id)?.window) ?? focusedWindow();
 
 function showInWindow(guest: Guest, window: AppWindow, look: Omit<GuestWindow, 'guest'>): void {
@@ -43,12 +45,15 @@ function followPopups(session: GuestSession): void {
     if (window) showInWindow(guest, window, { title: tx('登录'), ...popupSize(popup.features) });
     else void guest.close();
   });
-  session.on('newTab', (popup) => {
+  session.on('newTab', (popup, guest) => {
     const clicked = wantsBackgroundTab();
     const { url, opener = clicked } = popup;
     const window = hostOf({ url, opener });
     const background = clicked !== undefined && clicked === opener;
-    if (window && /^https?:/.test(url)) sendTo(window, 'browser:popup', url, opener?.id, background);
+    if (window && guest) hostGuest(guest, window);
+    if (window && (guest || /^https?:/.test(url)))
+      sendTo(window, 'browser:popup', url, opener?.id, background, guest?.id);
+    else void guest?.close();
   });
 }
 
@@ -74,9 +79,10 @@ async function start(): Promise<GuestSession> {
   });
   const keepCookies = keepSessionCookies(session, () => browserCfg().keepSessions !== false);
   session.on('ended', () => (started = undefined));
-  session.on('download', takeDownload);
+  session.on('download', (download) => takeDownload(download, mayDownload(download.guest)));
   session.on('guest', sniff);
   prepareViews(session);
+  printAsPdf(session, downloads, mayDownload);
   followPopups(session);
   const steps = [adblock.attach, loadExtensions, ...sessionSetUps];
   await Promise.all(steps.map((step) => Promise.try(step, session).catch(console.error)));

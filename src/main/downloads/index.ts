@@ -27,11 +27,12 @@ export function downloads(): Promise<DownloadList> {
   return loading;
 }
 
-export function takeDownload(download: GuestDownload): void {
+/** Lists it once it is allowed. Until then it runs unseen. */
+export function takeDownload(download: GuestDownload, allowed: Promise<boolean>): void {
   // Claims it: the list takes over a moment later.
   download.onProgress = () => {};
-  downloads()
-    .then((list) => list.take(download))
+  Promise.all([downloads(), allowed])
+    .then(([list, isAllowed]) => (isAllowed ? list.take(download) : list.refuse(download)))
     .catch(console.error);
 }
 

@@ -151,6 +151,13 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
     /** For a download that another module carries out. */
     externalDownload: (url: string, filename: string, cancel: () => void) => begin('x', { url, filename }, cancel),
 
+    /** Leaves nothing of it. */
+    async refuse({ file, cancel, ended }: GuestDownload): Promise<void> {
+      cancel();
+      await ended;
+      await rm(file, { force: true });
+    },
+
     /** Follows a download of the browser to its end. */
     async take(download: GuestDownload): Promise<void> {
       const { url, name, file: staged, cancel } = download;

@@ -84,6 +84,7 @@ const bitsOf = (mods: KeyMod[] = []) => mods.reduce((bits, mod) => bits | MOD_BI
 
 function createInput(guest: Guest) {
   let buttons = 0;
+  let acts = 0;
 
   /** `isOwner`: the person at this computer, whose middle button may paste. */
   async function mouse(event: CdpMouse, isOwner = false): Promise<void> {
@@ -94,6 +95,7 @@ function createInput(guest: Guest) {
     else if (kind === 'move' || (!isOwner && middlePaste(button)))
       await send('mouseMoved', { button: Object.entries(BUTTON_BITS).find(([, bit]) => buttons & bit)?.[0] ?? 'none' });
     else {
+      if (kind === 'down') acts++;
       buttons = kind === 'down' ? buttons | BUTTON_BITS[button] : buttons & ~BUTTON_BITS[button];
       await send(kind === 'down' ? 'mousePressed' : 'mouseReleased', { button, clickCount: Math.max(1, clicks) });
     }
@@ -102,6 +104,7 @@ function createInput(guest: Guest) {
   /** Without a native key code, what the page leaves over does not become a command of its browser. */
   async function sendKey({ kind, key, code: given, mods = [] }: CdpKey, isChord: boolean): Promise<void> {
     if (hostPaste(key, given, mods)) return;
+    if (kind === 'down') acts++;
     const { code, virtualKey, text } = describeKey(key, given);
     const send = (type: string, more?: object) => {
       const fields = { key, code, windowsVirtualKeyCode: virtualKey, modifiers: bitsOf(mods) };
@@ -117,6 +120,8 @@ function createInput(guest: Guest) {
 
   return {
     mouse,
+    /** How many keys and buttons have been pressed. */
+    acts: () => acts,
     keyEvent: (event: CdpKey) => sendKey(event, false),
     text: async (text: string) => void (await cdpSend(guest, 'Input.insertText', { text })),
 

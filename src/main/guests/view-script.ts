@@ -113,5 +113,11 @@ export const viewScript = (canDock: boolean): string => `(() => {
     if (isLeft && element.isContentEditable) document.execCommand('insertImage', false, 'data:' + type + ';base64,' + base64);
   };
 
+  on('keydown', (event) => {
+    if (event.defaultPrevented || event.code !== 'KeyP' || event.altKey || event.shiftKey || event.ctrlKey === event.metaKey) return;
+    event.preventDefault();
+    print();
+  }, false);
+
   if (self === top) on('fullscreenchange', () => say({ fullScreen: document.fullscreenElement !== null }));
 })()`;

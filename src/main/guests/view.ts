@@ -15,6 +15,8 @@ const COPY_DELAYS = [30, 600];
 /** For how long a new tab is taken for the answer to a click. */
 const CLICK_ECHO = 3000;
 const DRAG_COPY = 1;
+/** So many files may follow one act of the user. */
+const FREE_DOWNLOADS = 3;
 const NOTHING: Clipping = { text: '', html: '' };
 
 let clipboardFree: Promise<unknown> = Promise.resolve();
@@ -45,13 +47,31 @@ export function createView(guest: Guest, window: AppWindow) {
   let choiceFrame: GuestFrame | undefined;
   let caretFrame: GuestFrame | undefined;
   let backgroundClickAt = 0;
+  let downloads = { acts: 0, count: 0 };
+  let moreDownloads: Promise<boolean> | undefined;
+  let answerDownloads: ((accepted: boolean) => void) | undefined;
 
   function status(): GuestStatus {
     const [first] = dialogs;
-    const question = first ? { kind: first.kind, url: first.url, message: first.message, preset: first.preset } : null;
+    const question = first
+      ? { kind: first.kind, url: first.url, message: first.message, preset: first.preset }
+      : answerDownloads
+        ? { kind: 'downloads' as const, url: guest.state.url, message: '', preset: '' }
+        : null;
     return { ...guest.state, fullScreen, question };
   }
   const tellStatus = () => tell({ status: status() });
+
+  function askForDownloads(): Promise<boolean> {
+    return new Promise((resolve) => {
+      answerDownloads = (accepted) => {
+        answerDownloads = undefined;
+        tellStatus();
+        resolve(accepted);
+      };
+      tellStatus();
+    });
+  }
 
   function paint(jpeg: Uint8Array): Promise<void> {
     sendTo(window, 'guest:frame', guest.id, jpeg);
@@ -182,8 +202,11 @@ export function createView(guest: Guest, window: AppWindow) {
     else if ('reload' in given) await guest.reload(given.reload.ignoreCache);
     else if ('stop' in given) await guest.stop();
     else if ('zoom' in given) await guest.setZoom(given.zoom);
-    else if ('answer' in given) dialogs[0]?.answer(given.answer.accepted, given.answer.text, given.answer.password);
-    else await guest.close();
+    else if ('answer' in given) {
+      const { accepted, text, password } = given.answer;
+      if (dialogs[0]) dialogs[0].answer(accepted, text, password);
+      else answerDownloads?.(accepted);
+    } else await guest.close();
   }
 
   function setFullScreen(on: boolean): void {
@@ -194,7 +217,10 @@ export function createView(guest: Guest, window: AppWindow) {
   }
 
   guest.on('state', tellStatus);
-  guest.on('navigated', () => setFullScreen(false));
+  guest.on('navigated', () => {
+    setFullScreen(false);
+    if (!answerDownloads) moreDownloads = undefined;
+  });
   guest.on('dialog', (dialog) => {
     dialogs.push(dialog);
     tellStatus();
@@ -209,6 +235,7 @@ export function createView(guest: Guest, window: AppWindow) {
   });
   guest.on('closed', (lost) => {
     endStream();
+    answerDownloads?.(false);
     tell({ closed: { lost } });
   });
 
@@ -222,6 +249,14 @@ export function createView(guest: Guest, window: AppWindow) {
     input: (given: GuestInput) => input(given).catch(() => {}),
     painted: () => unpainted.shift()?.(),
     wantsBackgroundTab: (): boolean => Date.now() - backgroundClickAt < CLICK_ECHO,
+    /** A page that goes on downloading by itself has to ask, once for each document. */
+    async mayDownload(): Promise<boolean> {
+      const acts = cdpInput(guest).acts();
+      downloads = { acts, count: acts === downloads.acts ? downloads.count + 1 : 1 };
+      if (downloads.count <= FREE_DOWNLOADS) return true;
+      moreDownloads ??= askForDownloads();
+      return moreDownloads;
+    },
     /** The one that the page waits on. */
     dialog: (): GuestDialog | undefined => dialogs[0],
 

@@ -126,8 +126,8 @@ export interface BrowserRequests {
 }
 
 export interface BrowserEvents {
-  /** A page wants a new tab; `background` after a click that asks for that. */
-  'browser:popup': [url: string, opener?: number, background?: boolean];
+  /** A page wants a new tab; `background` after a click that asks for that. `guest` is open already. */
+  'browser:popup': [url: string, opener?: number, background?: boolean, guest?: number];
   'browser:window': [window: GuestWindow];
   'browser:chromeLoginStatus': [status: string];
   /** With the record of a download that has just started, and those that run or have just ended without a record. */

@@ -68,7 +68,7 @@ export interface GuestRoom {
 }
 
 export interface GuestQuestion {
-  kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'login';
+  kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'login' | 'downloads';
   url: string;
   message: string;
   preset: string;

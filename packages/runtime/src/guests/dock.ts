@@ -36,6 +36,9 @@ export interface DockedWindow {
   dispose(): void;
 }
 
+/** Milliseconds; a page that finds no window to dock in is shown as a picture. */
+const HOST_PATIENCE = 5000;
+
 export type Dock = Awaited<ReturnType<typeof openDock>>;
 
 export const insetsOf = (outer: { width: number; height: number }, width: number, height: number): Insets => {
@@ -60,10 +63,11 @@ export async function openDock() {
     const page = await (window as OwnWindow).page;
     const mark = Array.from(randomBytes(24), (byte) => (byte & 1 ? '\u200b' : '\u2060')).join('');
     try {
-      return await until('the window on the desktop', async () => {
+      const find = async () => {
         await page.evaluate(`if (!document.title.endsWith('${mark}')) document.title += '${mark}'`);
         return findWindow(x11, mark);
-      });
+      };
+      return await until('the window on the desktop', find, HOST_PATIENCE);
     } catch (error) {
       hosts.delete(window);
       throw error;

@@ -27,19 +27,26 @@ export const isBlank = (url: string): boolean => url === '' || url.startsWith('a
 
 export type OwnGuest = ReturnType<typeof createGuest>;
 
-/** Takes over a page that still stands before its first request. */
-export function createGuest(around: Surroundings, targetId: string, sessionId: string, housed: Promise<Housing>) {
+/** Takes over a page before its first document from the web. */
+export function createGuest(
+  around: Surroundings,
+  targetId: string,
+  sessionId: string,
+  housed: Promise<Housing>,
+  begun: Pick<GuestState, 'url' | 'loading'> = { url: '', loading: false },
+) {
   const { browser, helper } = around;
   const { tell, on } = createEmitter<GuestEvents>();
   const send: Guest['send'] = (method, params) => browser.send(method, params, sessionId);
   const { surface, hearFrame } = createSurface(browser, send, housed, around.housing.frame);
   const parts = new Set<string>();
   const state: GuestState = {
-    ...{ url: '', title: '', icon: '', error: '', zoom: 1 },
-    ...{ loading: false, canBack: false, canForward: false, crashed: false },
+    ...{ title: '', icon: '', error: '', zoom: 1 },
+    ...{ canBack: false, canForward: false, crashed: false },
+    ...begun,
   };
   let isDestroyed = false;
-  let hasLoaded = false;
+  let hasLoaded = begun.url !== '';
   let failure = '';
   let iconUrl = '';
   let isTabDue = false;
@@ -122,6 +129,9 @@ export function createGuest(around: Surroundings, targetId: string, sessionId: s
       browser.send('Page.setInterceptFileChooserDialog', { enabled: true }, part),
       browser.send('Target.setAutoAttach', attach, part),
       part === sessionId && send('Inspector.enable'),
+      ...Array.from(around.scripts, ({ world: worldName, early: source }) => {
+        return source && browser.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName }, part);
+      }),
       browser.send('Runtime.runIfWaitingForDebugger', {}, part),
     ]);
   }

@@ -110,9 +110,16 @@ export function ownClipboard(browser: Instance, helper: Helper): NonNullable<Gue
   return { read: () => run('read()'), write: (content) => run(`write(${JSON.stringify(content)})`) };
 }
 
-/** Asks until there is an answer, for five seconds at most. */
-export async function until<T>(what: string, find: () => Promise<T | undefined | false>): Promise<T> {
-  for (const end = Date.now() + 5000; Date.now() < end; await sleep(10)) {
+/** Milliseconds: enough for a machine that is busy with other work. */
+const PATIENCE = 30_000;
+
+/** Asks until there is an answer. */
+export async function until<T>(
+  what: string,
+  find: () => Promise<T | undefined | false>,
+  patience = PATIENCE,
+): Promise<T> {
+  for (const end = Date.now() + patience; Date.now() < end; await sleep(10)) {
     const found = await find();
     if (found) return found;
   }

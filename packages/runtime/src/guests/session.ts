@@ -10,11 +10,14 @@ import { type Dock, openDock } from './dock.ts';
 import { createGuest, isBlank, type OwnGuest, type Surroundings } from './guest.ts';
 import { guestHelper, launchGuestBrowser, ownClipboard } from './launch.ts';
 import { createHousing, type Housing } from './surface.ts';
-import { cookieFromHelper, cookieToSet, followDownloads, followRequests } from './traffic.ts';
+import { cookieFromHelper, cookieToSet, followDownloads, followRequests, type Stranger } from './traffic.ts';
 import type { GuestPopup, GuestScript, GuestSession, GuestSessionEvents, GuestSessionOptions } from './types.ts';
 
 /** For how long a blank page that a script opened may wait for its address. */
 const BLANK_POPUP_TIME = 30_000;
+const ANNOUNCED_WITHIN = 1000;
+/** Not the hundreds of files of the browser's own pages, such as its PDF viewer. */
+const PAUSED = [{ urlPattern: 'http*' }, { urlPattern: '*', resourceType: 'Document' }];
 
 /** Starts the browser of one partition. It ends with the application. */
 export async function startGuests(options: GuestSessionOptions): Promise<GuestSession> {
@@ -49,8 +52,8 @@ async function createSession(
   const ofFrame = (id: string) => find(({ targetId, frames }) => targetId === id || frames.has(id));
   /** By address, what takes over the pages that were asked for. */
   const expected = new Map<string, (targetId: string, sessionId: string) => void>();
-  /** By target, the pages that are closed as soon as it is known where they lead. */
-  const refused = new Map<string, (url: string) => void>();
+  /** By target. */
+  const strangers = new Map<string, Stranger>();
   /** What guests have said that they open. */
   const announced = new WeakMap<OwnGuest, GuestPopup>();
 
@@ -59,12 +62,12 @@ async function createSession(
     if (name === 'cookie') tell('cookie', cookieFromHelper(fields.cookie), fields.removed);
     else find(({ tabId }) => tabId === fields.tabId)?.hearHelper(name, fields);
   };
-  const requests = followRequests(browser, options, ofFrame, refused);
+  const requests = followRequests(browser, options, ofFrame, strangers);
   const downloads = followDownloads(browser, options.downloads, ofFrame, (download) => tell('download', download));
   // Set before the first page: later it would miss those that are open.
   const [helper] = await Promise.all([
     loadHelper(browser, options.profile, news, guestHelper),
-    browser.send('Fetch.enable', { handleAuthRequests: true }),
+    browser.send('Fetch.enable', { handleAuthRequests: true, patterns: PAUSED }),
     browser.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
       downloadPath: options.downloads,
@@ -73,8 +76,13 @@ async function createSession(
   ]);
   const housing = createHousing(browser, helper, dock);
 
-  function add(targetId: string, sessionId: string, housed: Promise<Housing>) {
-    const own = createGuest(around, targetId, sessionId, housed);
+  function add(
+    targetId: string,
+    sessionId: string,
+    housed: Promise<Housing>,
+    begun?: Parameters<typeof createGuest>[4],
+  ) {
+    const own = createGuest(around, targetId, sessionId, housed, begun);
     guests.add(own);
     tell('guest', own.guest);
     return { own, started: own.start() };
@@ -84,24 +92,39 @@ async function createSession(
 
   async function greetStranger({ targetId, openerId, url }: Fields, sessionId: string): Promise<void> {
     const opener = find((own) => own.targetId === openerId);
-    // The opener's word comes over another connection, and may be a moment late.
-    if (opener && !announced.has(opener)) await sleep(50);
+    // The opener's word comes over another connection, and may be late.
+    for (const end = Date.now() + ANNOUNCED_WITHIN; opener && !announced.has(opener) && Date.now() < end; )
+      await sleep(10);
     const popup = (opener && announced.get(opener)) ?? { url, opener: opener?.guest };
     if (opener) announced.delete(opener);
     if (opener && options.keepsOpener?.(popup))
       return tell('popup', add(targetId, sessionId, housing.adopt(targetId)).own.guest, popup);
 
-    const timer = setTimeout(refuse, BLANK_POPUP_TIME, '').unref();
-    function refuse(url: string): void {
+    async function keep(url: string, loading = false): Promise<void> {
+      const begun = { url: loading ? '' : url, loading };
+      const { own, started } = add(targetId, sessionId, housing.adopt(targetId), begun);
+      // A page that has no document yet answers only when it gets one.
+      await Promise.race([started, sleep(200)]);
+      tell('newTab', { ...popup, url }, own.guest);
+    }
+    // Only this page has what its opener writes into it or has made for it.
+    if (opener && isBlank(popup.url)) return keep('about:blank');
+    if (popup.url.startsWith('blob:')) return keep(popup.url);
+
+    const timer = setTimeout(meet, BLANK_POPUP_TIME, '').unref();
+    async function meet(url: string, method = 'GET'): Promise<boolean> {
       clearTimeout(timer);
-      refused.delete(targetId);
+      strangers.delete(targetId);
+      // The address alone would not send the form again.
+      if (url && method !== 'GET') return keep(url, true).then(() => true);
       browser.send('Target.closeTarget', { targetId }).catch(() => {});
       if (url) tell('newTab', { ...popup, url });
+      return false;
     }
-    refused.set(targetId, refuse);
+    strangers.set(targetId, meet);
     await run(sessionId);
     // A web address shows in its first request, which is stopped there.
-    if (!isBlank(popup.url) && !/^https?:/.test(popup.url)) refuse(popup.url);
+    if (!isBlank(popup.url) && !/^https?:/.test(popup.url)) await meet(popup.url);
   }
 
   function hearBrowser({ method, params }: ProtocolEvent): void {

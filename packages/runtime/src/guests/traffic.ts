@@ -6,20 +6,22 @@ import type { GuestCookie, GuestDialog, GuestDownload, GuestSessionOptions, Gues
 
 type OfFrame = (frameId: string) => OwnGuest | undefined;
 
-/** Answers every paused request. The first one of a `refused` page only tells where that page was going. */
+/** Hears where a page that nobody has asked for is going, and whether it may. Without an address it goes nowhere. */
+export type Stranger = (url: string, method: string) => Promise<boolean>;
+
+/** Answers every paused request. The first one of a stranger waits for its verdict. */
 export function followRequests(
   browser: Instance,
   { judge }: GuestSessionOptions,
   ofFrame: OfFrame,
-  refused: ReadonlyMap<string, (url: string) => void>,
+  strangers: ReadonlyMap<string, Stranger>,
 ) {
   const send = (method: string, params: Fields) => void browser.send(method, params).catch(() => {});
 
   async function verdictOn({ request, frameId, resourceType: type }: Fields): Promise<GuestVerdict> {
     const { url, urlFragment = '', method, headers } = request;
-    const refuse = refused.get(frameId);
-    refuse?.(type === 'Document' ? url + urlFragment : '');
-    if (refuse) return false;
+    const meet = strangers.get(frameId);
+    if (meet && !(await meet(type === 'Document' ? url + urlFragment : '', method))) return false;
     if (!judge || !/^https?:/.test(url)) return true;
     const own = ofFrame(frameId);
     const isMainFrame = type === 'Document' && own?.targetId === frameId;

@@ -105,6 +105,8 @@ export interface GuestFrame {
 /** Runs in every frame as soon as it has a new document, unseen by the page. */
 export interface GuestScript {
   world: string;
+  /** Runs there before the page's own scripts, while there is no `post` yet. */
+  early?: string;
   /** May call `post(text)`. Null leaves the frame out. */
   source(frame: GuestFrame): string | null;
   onMessage?(text: string, frame: GuestFrame): void;
@@ -165,8 +167,8 @@ export interface GuestSessionEvents {
   guest: [guest: Guest];
   /** A popup that `keepsOpener` has let live; it wants a place to be shown. */
   popup: [guest: Guest, popup: GuestPopup];
-  /** A page wanted a new tab, and got none. */
-  newTab: [popup: GuestPopup];
+  /** A page wants a new tab. It gets the guest if that can't be loaded from its address alone. */
+  newTab: [popup: GuestPopup, guest?: Guest];
   /** A download without a listener for its progress is cancelled. */
   download: [download: GuestDownload];
   cookie: [cookie: GuestCookie, removed: boolean];

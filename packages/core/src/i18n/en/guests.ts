@@ -9,6 +9,10 @@ export default {
   '{host} 说': '{host} says',
   '要离开这个网页吗？': 'Leave this page?',
   '填写的内容可能还没保存。': 'What you entered may not be saved.',
+  '让 {host} 继续下载吗？': 'Let {host} go on downloading?',
+  '这个网页自己接连下载了好几个文件，还想下载更多。':
+    'This page has downloaded several files by itself and wants more.',
+  继续下载: 'Go on',
   确定: 'OK',
   网址: 'Address',
   离开: 'Leave',

@@ -10,8 +10,24 @@ const hostOf = (url: string) => URL.parse(url)?.host || url.slice(0, 60);
 export function Question({ page, question }: { page: GuestPage; question: GuestQuestion }) {
   const { kind, url, message, preset } = question;
   const host = hostOf(url);
-  const titles = { login: tx('登录 {host}', { host }), beforeunload: tx('要离开这个网页吗？') };
-  const title = kind === 'login' || kind === 'beforeunload' ? titles[kind] : tx('{host} 说', { host });
+  const texts: Partial<Record<typeof kind, { title: string; message?: string; accept?: string }>> = {
+    login: { title: tx('登录 {host}', { host }) },
+    beforeunload: {
+      title: tx('要离开这个网页吗？'),
+      message: tx('填写的内容可能还没保存。'),
+      accept: tx('离开'),
+    },
+    downloads: {
+      title: tx('让 {host} 继续下载吗？', { host }),
+      message: tx('这个网页自己接连下载了好几个文件，还想下载更多。'),
+      accept: tx('继续下载'),
+    },
+  };
+  const {
+    title,
+    message: text = message,
+    accept: label = tx('确定'),
+  } = texts[kind] ?? { title: tx('{host} 说', { host }) };
   const refuse = () => void page.order({ answer: { accepted: false } });
   function accept(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
@@ -41,7 +57,7 @@ export function Question({ page, question }: { page: GuestPage; question: GuestQ
         }}
       >
         <h2 className="modal-title">{title}</h2>
-        <p>{kind === 'beforeunload' ? tx('填写的内容可能还没保存。') : message}</p>
+        <p>{text}</p>
         {takesText && (
           <input
             ref={focus}
@@ -69,7 +85,7 @@ export function Question({ page, question }: { page: GuestPage; question: GuestQ
             </button>
           )}
           <button ref={takesText ? undefined : focus} type="submit" className="btn p">
-            {kind === 'beforeunload' ? tx('离开') : tx('确定')}
+            {label}
           </button>
         </div>
       </form>

@@ -4,7 +4,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, 
 import { useStore } from 'zustand';
 import { shortUrl } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
-import { addressOrSearch, searchEngine, webAddress } from '../addresses/index.ts';
+import { addressOrSearch, isWebAddress, searchEngine, webAddress } from '../addresses/index.ts';
 import { say } from '../controls/index.ts';
 import { suggestUrls } from '../history/index.ts';
 import { type BrowserTab, loadInTab, openTab, pageOf } from '../tabs/index.ts';
@@ -57,7 +57,9 @@ export function AddressBar({ tab, children }: { tab: BrowserTab; children: React
   const [at, setAt] = useState(0);
   const choices = useMemo(() => (hasFocus ? choicesFor(typed ?? '') : []), [typed, hasFocus]);
   // Only a page that has really come from the address vouches for it.
-  const isShown = useStore(pageOf(tab.id).store, ({ url, error, title }) => url === tab.url && !error && title !== '');
+  const isShown = useStore(pageOf(tab.id).store, ({ url, error, title }) => {
+    return isWebAddress(url) && url === tab.url && !error && title !== '';
+  });
   useEffect(
     () =>
       onFocusWanted('address', () => {

@@ -44,7 +44,8 @@ export interface Action {
 const ZOOMS = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
 
 const stateOf = ({ id }: BrowserTab) => pageOf(id).store.getState();
-const hasPage = ({ url }: BrowserTab) => isWebAddress(url);
+const hasPage = ({ url }: BrowserTab) => url !== '';
+const hasAddress = ({ url }: BrowserTab) => isWebAddress(url);
 
 function zoom(label: () => string, icon: Icon, next: (now: number) => number | undefined): Action {
   const wanted = (tab: BrowserTab) => next(stateOf(tab).zoom);
@@ -90,7 +91,7 @@ const actions = {
     run: ({ id }) => useViewStore.setState({ finding: id, focus: { on: 'find' } }),
   },
   bookmark: {
-    ...{ label: () => tx('收藏网页'), icon: Star, shortcut: 'web.bookmark', can: hasPage },
+    ...{ label: () => tx('收藏网页'), icon: Star, shortcut: 'web.bookmark', can: hasAddress },
     run({ url, title }) {
       const { added } = addBookmarks([{ url, title: isLoadingTitle(title) ? '' : title }]);
       useViewStore.setState({ dialog: { edited: { bookmark: url, isNew: added > 0 } } });
@@ -102,15 +103,15 @@ const actions = {
     run: ({ id }) => toggleTranslation(pageOf(id)),
   },
   addToSet: {
-    ...{ label: () => tx('加入集合'), icon: BookPlus, can: hasPage },
+    ...{ label: () => tx('加入集合'), icon: BookPlus, can: hasAddress },
     run: ({ url, title }) => useViewStore.setState({ dialog: { page: { url, title } } }),
   },
   copyLink: {
-    ...{ label: () => tx('复制链接'), icon: Link, can: hasPage },
+    ...{ label: () => tx('复制链接'), icon: Link, can: hasAddress },
     run: async ({ url }) => (await copyText(url)) && say(tx('已复制')),
   },
   openOutside: {
-    ...{ label: () => tx('用系统浏览器打开'), icon: ExternalLink, can: hasPage },
+    ...{ label: () => tx('用系统浏览器打开'), icon: ExternalLink, can: hasAddress },
     run: ({ url }) => window.open(url, '_blank', 'noopener'),
   },
   zoomIn: zoom(

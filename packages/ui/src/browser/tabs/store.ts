@@ -113,9 +113,11 @@ function save({ tabs, active, groups }: TabState): void {
     ({ id }) => foreign.some(({ group }) => group === id) && !groups.some((own) => own.id === id),
   );
   try {
+    // What another page has made for a tab can't be loaded again.
+    const lasting = tabs.filter(({ url }) => url === '' || isWebAddress(url));
     localStorage.setItem(
       KEY,
-      JSON.stringify([...tabs, ...foreign], ['id', 'url', 'title', 'desktop', 'group', 'owner']),
+      JSON.stringify([...lasting, ...foreign], ['id', 'url', 'title', 'desktop', 'group', 'owner']),
     );
     localStorage.setItem(`${KEY}-active`, active);
     localStorage.setItem(`${KEY}-groups`, JSON.stringify([...groups, ...foreignGroups]));

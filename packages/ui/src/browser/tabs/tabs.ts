@@ -41,12 +41,15 @@ function follow(id: string, status: GuestStatus): void {
   if (!hasMoved && !loading) rememberIcon(url, icon);
 }
 
-/** The tab's page, which loads when it is first shown or asked to be ready. */
-export function pageOf(id: string): GuestPage {
+/** The tab's page, which loads when it is first shown or asked to be ready. `guest` is one that is open already. */
+export function pageOf(id: string, guest?: number): GuestPage {
   const known = live.get(id);
   if (known) return known.page;
   const guests = useAppStore.getState().platform!.guests!;
-  const page = createGuestPage(guests, { url: tabById(id)?.url, onClosed: () => closeBrowserTab(id) });
+  const page = createGuestPage(guests, {
+    ...{ id: guest, url: tabById(id)?.url },
+    onClosed: () => closeBrowserTab(id),
+  });
   live.set(id, { page, shown: { url: '', title: '' } });
   page.onNews((news) => 'status' in news && follow(id, news.status));
   page.store.subscribe(({ loading }, before) => {
@@ -81,36 +84,39 @@ export interface NewTab extends Pick<BrowserTab, 'group' | 'owner' | 'ai'> {
   background?: boolean;
   /** Its place in the strip; the end when left out. */
   at?: number;
+  /** Shows its page, which is open already. */
+  guest?: number;
 }
 
 /** Gives the new tab's id. One in the background starts to load at once. */
-export function openTab(url = '', { background, at, title, ...fields }: NewTab = {}): string {
+export function openTab(url = '', { background, at, title, guest, ...fields }: NewTab = {}): string {
   const { tabs } = useTabs.getState();
   const id = newId();
   const tab = { id, url, title: title || (url && loadingTitle()), ...fields };
   commitTabs({ tabs: tabs.toSpliced(at ?? tabs.length, 0, tab) });
+  if (guest !== undefined) pageOf(id, guest);
   if (!background) activateTab(id);
   else if (url) void pageOf(id).ready();
   return id;
 }
 
 /** After the tab that asks for it and the others that this has opened, in its group and its conversation. */
-export function openFrom(opener: BrowserTab, url: string, background: boolean): string {
+export function openFrom(opener: BrowserTab, url: string, background: boolean, guest?: number): string {
   const { tabs } = useTabs.getState();
   let at = tabs.findIndex(({ id }) => id === opener.id) + 1;
   while (openers.get(tabs[at]?.id ?? '') === opener.id) at++;
   const { group, owner, ai } = opener;
-  const id = openTab(url, { at, background, group, owner, ai });
+  const id = openTab(url, { at, background, guest, group, owner, ai });
   openers.set(id, opener.id);
   return id;
 }
 
 /** A page's wish for a new tab. It comes to the front only when the user is looking at that page. */
-export function openPopup(url: string, guest?: number, background = false): void {
-  const opener = tabOfGuest(guest);
-  if (!opener) return void openTab(url, { background });
+export function openPopup(url: string, from?: number, background = false, guest?: number): void {
+  const opener = tabOfGuest(from);
+  if (!opener) return void openTab(url, { background, guest });
   const isInBrowser = useAppStore.getState().mode === 'browser';
-  const id = openFrom(opener, url, background || !isInBrowser || opener.id !== useTabs.getState().active);
+  const id = openFrom(opener, url, background || !isInBrowser || opener.id !== useTabs.getState().active, guest);
   if (!isInBrowser && opener.owner) paneLinks.show(opener.owner, `tab:${id}`);
 }
 
