@@ -14,7 +14,9 @@ const FORM = `<title>表单</title><link rel=icon href=/icon.svg><body style="ma
 <input id=day type=date ${at(0, 400)}><a href=/other ${at(0, 450)}>link</a>
 <div style="position:fixed;inset:299px auto auto 299px;width:6px;height:6px;background:#f00"></div>`;
 const FRAME = `<select id=list ${at(0, 0)}><option>一<option>二</select>`;
-const patiently = { timeout: 20_000 };
+/** Milliseconds. On a busy machine a browser alone may take half a minute to start, and a test starts up to four. */
+const patiently = { timeout: 60_000 };
+const wholeTest = { timeout: 300_000 };
 
 async function visit(page: Page, url: string): Promise<void> {
   const address = page.getByLabel('网址', { exact: true });
@@ -85,7 +87,7 @@ async function start(context: TestContext, way: string, options: ApplicationOpti
   return { application, page, site, desktop, inGuest, click, sees };
 }
 
-describe.for(['picture', 'docked'])('a web page, %s', (way) => {
+describe.for(['picture', 'docked'])('a web page, %s', wholeTest, (way) => {
   it('takes keys, compositions, the clipboard, lists, dialogs and files, below the application’s menus', async (context) => {
     const options = { files: { 'home/表.txt': 'x' } };
     const { application, page, site, desktop, inGuest, click, sees } = await start(context, way, options);
