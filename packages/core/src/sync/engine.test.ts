@@ -150,6 +150,25 @@ it.each([
   expect([inSet(one).length, inSet(other).length]).toEqual([left, left]);
 });
 
+it.each([0, 1])('keeps a source that one device renamed while the other wrote over it', async (first) => {
+  const { one, other } = await inStep();
+  const writing = (text: string) => JSON.stringify({ texts: [{ id: 't', text }] });
+  one.save('A/sources/x.pdf', 'pages');
+  one.save('A/sources/.x.pdf.ink', writing('old'));
+  for (const device of [one, other]) await device.sync();
+  for (const name of ['x.pdf', '.x.pdf.ink']) one.files.delete(`A/sources/${name}`);
+  one.save('A/sources/y.pdf', 'pages');
+  one.save('A/sources/.y.pdf.ink', writing('old'));
+  other.save('A/sources/.x.pdf.ink', writing('new'));
+  for (const device of first ? [one, other, one] : [other, one, other]) await device.sync();
+  expect(one.texts()).toEqual(other.texts());
+  expect(one.texts()).toMatchObject({
+    'A/sources/x.pdf': 'pages',
+    'A/sources/y.pdf': 'pages',
+    'A/sources/.x.pdf.ink': writing('new'),
+  });
+});
+
 it('keeps a copy of the words typed into a note on a board that the other device has deleted', async () => {
   const { one, other } = await inStep();
   const board = (text: string) => JSON.stringify({ ink: [], items: [{ id: 'n', data: { text } }] });

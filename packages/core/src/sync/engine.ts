@@ -5,6 +5,7 @@ import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { isMap } from './merge.ts';
 import { isShard } from './paths.ts';
 import {
+  annotatedMeanwhile,
   deletedSets,
   type Entry,
   guardFor,
@@ -44,6 +45,7 @@ const MOST_REFUSALS = 20;
 const LARGE_AT_ONCE = 3;
 const TOO_LARGE = 413;
 
+const keptInPlace = () => tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置');
 const sizeOf = ({ local, remote }: Entry) => Math.max(local?.stat.size ?? 0, remote?.stat.size ?? 0);
 
 /** A name that is refused or a file that is too large keeps no other file from being synced. */
@@ -144,8 +146,8 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     return entries;
   }
 
-  /** A set stays or goes whole: a card that outlived it would be shown nowhere. */
-  async function settleDeletedSets(entries: Entry[]): Promise<void> {
+  /** A set stays or goes whole, and so does a source with what is written over it. */
+  async function settleDeletions(entries: Entry[]): Promise<void> {
     const sets = deletedSets(entries);
     for (const { name, side, remaining, isInUse } of sets) {
       if (isInUse) report(`${name} — ${tx('一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了')}`);
@@ -153,7 +155,12 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
         if (isInUse) forget(entry);
         else entry[side]!.changed = false;
     }
-    if (sets.some(({ isInUse }) => isInUse)) await checkpoint();
+    const sources = annotatedMeanwhile(entries);
+    for (const source of sources) {
+      report(`${source.key} — ${keptInPlace()}`);
+      forget(source);
+    }
+    if (sources.length > 0 || sets.some(({ isInUse }) => isInUse)) await checkpoint();
   }
 
   async function guardedPlan(entries: Entry[]): Promise<Plan> {
@@ -170,7 +177,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
     );
     if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!);
-    await settleDeletedSets(entries);
+    await settleDeletions(entries);
     const settled = planFor(entries);
     for (const { where } of open) settled.deletions[where] = [];
     return settled;
@@ -195,7 +202,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       else await steps[actions.get(entry)!](entry);
       if (!record || (local && remote) || isShard(key)) return;
       revived.add(key);
-      report(`${key} — ${tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置')}`);
+      report(`${key} — ${keptInPlace()}`);
     }
     await transfer(rest, copy);
     await transfer(maps, copy);

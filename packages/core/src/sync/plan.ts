@@ -1,6 +1,6 @@
 import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
-import { baseName, parentOf } from '../library/index.ts';
+import { annotationPath, baseName, parentOf } from '../library/index.ts';
 import type { LocalStat } from './local.ts';
 import { isSetFile } from './merge.ts';
 import { ignored, isConfined, isConflictCopy, isShard } from './paths.ts';
@@ -102,6 +102,16 @@ export function deletedSets(entries: readonly Entry[]): DeletedSet[] {
     const isWritten = (entry: Entry) => entry[side]?.changed && entry.key !== key && !isShard(entry.key);
     const [remaining, isInUse] = [files.filter((entry) => !(entry.local && entry.remote)), files.some(isWritten)];
     return isInUse || remaining.length === files.length ? { name, side, remaining, isInUse } : [];
+  });
+}
+
+/** Sources that one side has deleted or moved while the other wrote over them. Alone, that writing is shown nowhere. */
+export function annotatedMeanwhile(entries: readonly Entry[]): Entry[] {
+  const byKey = new Map(entries.map((entry) => [entry.key, entry]));
+  return entries.filter(({ key, record, local, remote }) => {
+    if (!record || !local === !remote) return false;
+    const writing = byKey.get(annotationPath(key));
+    return writing && !(writing.local && writing.remote) && writing[local ? 'local' : 'remote']?.changed;
   });
 }
 
