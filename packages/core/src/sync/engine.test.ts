@@ -169,6 +169,18 @@ it.each([0, 1])('keeps a source that one device renamed while the other wrote ov
   });
 });
 
+it('keeps two canvases apart that two devices made under one name', async () => {
+  const { one, other } = await inStep();
+  const drawn = (id: string) => `${JSON.stringify({ ink: [{ id, pts: [0, 0, 1, 1] }] })}\n`;
+  for (const [id, device] of Object.entries({ one, other })) device.save('A/sources/画布.inkcanvas', drawn(id));
+  for (const device of [one, other, one]) await device.sync();
+  const canvases = Object.entries(one.texts()).filter(([path]) => path.startsWith('A/sources/画布'));
+  expect(new Map(canvases.map(([path, text]) => [text, path])).keys().toArray().sort()).toEqual(
+    ['one', 'other'].map(drawn),
+  );
+  expect(one.texts()).toEqual(other.texts());
+});
+
 it('keeps a copy of the words typed into a note on a board that the other device has deleted', async () => {
   const { one, other } = await inStep();
   const board = (text: string) => JSON.stringify({ ink: [], items: [{ id: 'n', data: { text } }] });

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, parseJson } from '../formats/index.ts';
 import { inkText, mergeInkDoc } from '../ink/index.ts';
 import { mergeTexts } from '../text/index.ts';
+import { isCanvas } from './paths.ts';
 
 /** A text box, or a board's item whose `data` holds the text. */
 interface Typed {
@@ -18,8 +19,26 @@ function typedIn(value: unknown, found = new Map<unknown, Typed>()): Map<unknown
   return found;
 }
 
-/** Strokes merge without a base; only typed text needs one. */
-export const holdsTypedText = (ink: Uint8Array): boolean => new TextDecoder().decode(ink).includes('"text"');
+function elementIds(value: unknown, found = new Set<unknown>()): Set<unknown> {
+  if (!isRecord(value)) return found;
+  if (value.id) found.add(value.id);
+  if (isRecord(value.deleted)) for (const id of Object.keys(value.deleted)) found.add(id);
+  for (const list of [value.ink, value.texts, value.items])
+    if (Array.isArray(list)) for (const element of list) elementIds(element, found);
+  return found;
+}
+
+/** Two canvases that only share a name. One drawn over the other, neither could be read any more. */
+export function areSeparateCanvases(path: string, mine: unknown, theirs: unknown): boolean {
+  const [own, others] = [elementIds(mine), elementIds(theirs)];
+  return isCanvas(path) && own.size > 0 && others.size > 0 && own.isDisjointFrom(others);
+}
+
+/** Strokes merge without a base. Typed text needs one, and so does what two devices draw on an empty canvas. */
+export function needsInkBase(path: string, ink: Uint8Array): boolean {
+  const text = new TextDecoder().decode(ink);
+  return text.includes('"text"') || (isCanvas(path) && !text.includes('"id"'));
+}
 
 /**
  * Of an element that both sides have, the ink merge takes the later version whole. Here the words typed into the other
@@ -27,6 +46,7 @@ export const holdsTypedText = (ink: Uint8Array): boolean => new TextDecoder().de
  */
 export function mergeInk(path: string, texts: [base: string, mine: string, theirs: string], preferTheirs: boolean) {
   const [base, mine, theirs] = texts.map((text) => parseJson(text));
+  if (!base && areSeparateCanvases(path, mine, theirs)) return null;
   const merged = mergeInkDoc(path, mine, theirs, preferTheirs);
   if (!merged) return null;
   const [was, own, other, kept] = [typedIn(base), typedIn(mine), typedIn(theirs), typedIn(merged)];

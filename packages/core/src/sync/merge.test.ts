@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { mergeSyncedFile } from './merge.ts';
+import { mergeSyncedFile, needsBase } from './merge.ts';
 
 const bytes = (content: string | object) =>
   content instanceof Uint8Array
@@ -82,6 +82,21 @@ it.each([
   const board = (text: string, updatedAt: number) => ({ ink: [], items: [{ id: 'n', updatedAt, data: { text } }] });
   const merged = merge('S/b.inkcanvas', board('one two', 1), board(mine, 2), board(theirs, 3));
   expect(JSON.parse(merged as string).items).toEqual(board(both, 4).items);
+});
+
+it('joins what two devices drew on one canvas, empty or not, but not two canvases of one name', () => {
+  const canvas = (...ids: string[]) => ({ ink: ids.map((id) => ({ id, pts: [0, 0, 1, 1] })) });
+  const ids = (merged: unknown) =>
+    merged &&
+    JSON.parse(merged as string)
+      .ink.map(({ id }: { id: string }) => id)
+      .sort();
+  const path = 'S/c.inkcanvas';
+  expect(needsBase(path, bytes(canvas()))).toBe(true);
+  expect(ids(merge(path, canvas(), canvas('a'), canvas('b')))).toEqual(['a', 'b']);
+  expect(ids(merge(path, null, canvas('x', 'a'), canvas('x', 'b')))).toEqual(['a', 'b', 'x']);
+  expect(ids(merge(path, null, canvas('x'), { ...canvas('b'), deleted: { x: 1 } }))).toEqual(['b']);
+  expect(merge(path, null, canvas('a'), canvas('b'))).toBeNull();
 });
 
 it('keeps the nesting of sets from both devices, also at a first sync', () => {

@@ -15,7 +15,7 @@ import { mergeableInk } from '../ink/index.ts';
 import { baseName, mergeMap3, parentOf, withNodesOf } from '../library/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { isChat, mergeChat } from './merge-chat.ts';
-import { holdsTypedText, mergeInk } from './merge-ink.ts';
+import { mergeInk, needsInkBase } from './merge-ink.ts';
 import { textMergeable } from './paths.ts';
 
 /**
@@ -34,7 +34,7 @@ export const isSetFile = (path: string) => path.endsWith(`/${SET_FILE}`);
 
 /** The paths whose last agreed version a merge may need; with that version, whether it does. */
 export function needsBase(path: string, agreed?: Uint8Array): boolean {
-  if (mergeableInk(path)) return !agreed || holdsTypedText(agreed);
+  if (mergeableInk(path)) return !agreed || needsInkBase(path, agreed);
   return textMergeable(path) || isMap(path) || isSetFile(path) || isChat(path) || path === LIB_FILE;
 }
 

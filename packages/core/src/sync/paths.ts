@@ -29,6 +29,8 @@ export const hasOneWriter = (path: string): boolean => isShard(path) || path.sta
 
 export const isConflictCopy = (path: string): boolean => path.startsWith(`${CONFLICTS}/`);
 
+export const isCanvas = (path: string): boolean => extOf(path) === 'inkcanvas';
+
 const timeName = (time: number): string => new Date(time).toISOString().replace(/[:.]/g, '-');
 
 /** Where a file goes that a run deletes or replaces at this time. */
@@ -41,10 +43,15 @@ export function syncTrashAge(name: string, now: number): number {
 }
 
 /** The same version always gets the same name, so a repeated run makes no second copy. */
-export function conflictPath(path: string, mtime: number, hash: string): string {
+export function conflictPath(
+  path: string,
+  mtime: number,
+  hash: string,
+  folder = isConflictCopy(path) ? '' : CONFLICTS,
+): string {
   const name = baseName(path);
   const extension = /(?<=.)\.\w{1,12}$/.exec(name)?.[0] ?? '';
   const stem = [...name.slice(0, name.length - extension.length)].slice(0, 50).join('');
   const copy = `${stem} (${timeName(mtime).slice(0, 10)} ${hash.slice(0, 8)})${extension}`;
-  return joinPath(isConflictCopy(path) ? '' : CONFLICTS, parentOf(path), copy);
+  return joinPath(folder, parentOf(path), copy);
 }
