@@ -173,9 +173,9 @@ export default function SearchBox() {
             {tx('没能搜索：{reason}', { reason: error })}
           </p>
         )}
-        {answer && rows.length === 0 && (
+        {found.query && !error && rows.length === 0 && (
           <p className="search-empty">
-            {found.more || answer.partial ? tx('正在搜索…') : tx('没有找到「{query}」', { query: found.query })}
+            {found.more || answer?.partial ? tx('正在搜索…') : tx('没有找到「{query}」', { query: found.query })}
           </p>
         )}
         <Remarks {...found} />

@@ -49,6 +49,8 @@ export function useSearch(query: string, mode: SearchMode, set: string | undefin
   useEffect(() => {
     let wanted = true;
     async function search(): Promise<void> {
+      // The first answer may wait for the library to be read; what has the words in its name is known at once.
+      setFound((former) => (former.answer ? former : { query, more: true }));
       for await (const step of answers(query, mode, set, () => wanted)) {
         if (!wanted) return;
         setFound({ query, ...step });
