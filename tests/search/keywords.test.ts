@@ -66,8 +66,11 @@ it('finds words in every kind of source, leads to their place, and says what it 
   rmSync(application.sandbox.path('data/semantic'), { recursive: true });
   application = await application.restart();
   ({ page } = application);
-  const { hits } = await page.evaluate(() => window.kq.semantic.search('hoopoe'));
-  expect(hits.map(({ item }) => item.source)).toEqual(['sources/deep/page.html']);
+  // A search waits 20 s for documents that are not read yet, and then answers without them.
+  const found = async () => (await page.evaluate(() => window.kq.semantic.search('hoopoe'))).hits;
+  await expect
+    .poll(async () => (await found()).map(({ item }) => item.source), { timeout: 120_000 })
+    .toEqual(['sources/deep/page.html']);
 }, 300_000);
 
 it('opens from a composer, follows edits, and searches the translation too', async () => {
