@@ -67,9 +67,9 @@ it('finds words in every kind of source, leads to their place, and says what it 
   application = await application.restart();
   ({ page } = application);
   // A search waits 20 s for documents that are not read yet, and then answers without them.
-  const found = async () => (await page.evaluate(() => window.kq.semantic.search('hoopoe'))).hits;
+  const hits = async () => (await page.evaluate(() => window.kq.semantic.search('hoopoe'))).hits;
   await expect
-    .poll(async () => (await found()).map(({ item }) => item.source), { timeout: 120_000 })
+    .poll(async () => (await hits()).map(({ item }) => item.source), { timeout: 120_000 })
     .toEqual(['sources/deep/page.html']);
 }, 300_000);
 
