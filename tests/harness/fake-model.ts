@@ -232,8 +232,8 @@ export async function startFakeModel(standing?: Scripted) {
     requests,
     /** Queues one reply for each of the next requests. */
     reply: (...replies: Scripted[]): void => void queue.push(...replies),
-    /** Sets what is answered whenever the queue is empty. */
-    always(script: Scripted): void {
+    /** Sets what is answered whenever the queue is empty; without a script, nothing is. */
+    always(script: Scripted | undefined): void {
       standing = script;
     },
     /** Sets the title that conversations get. Requests for one are not recorded; without it they keep their first words. */

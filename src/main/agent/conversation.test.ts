@@ -32,8 +32,13 @@ wrapHandlers((channel, handler) => {
 });
 registerAgent();
 
+/** A limit that is short only where a request stalls, so that no other one runs into it on a busy machine. */
+const limitSilence = ({ after, end }: Reply, ms: number) =>
+  vi.stubEnv('KQ_STREAM_IDLE_MS', String(after || end === 'stall' ? ms : 4000));
+
 afterEach(() => {
   setUp.waitsFor = undefined;
+  model.always(undefined);
   model.requests.length = 0;
   vi.stubEnv('KQ_STREAM_IDLE_MS', '');
   vi.stubEnv('KQ_STREAM_GUARD', '');
@@ -223,7 +228,7 @@ describe('a request that goes wrong', () => {
     ['ends in the middle of a tool call', { text: 'Half an', ...write('a.txt', 'x'), end: 'cut' }],
     ['is refused for the moment', { error: { status: 503 } }],
   ])('is sent again when it %s, and leaves no trace', async (_, failure) => {
-    vi.stubEnv('KQ_STREAM_IDLE_MS', '700');
+    limitSilence(failure, 700);
     const chat = await openChat();
     model.reply(failure, 'A whole answer', 'next');
     await chat.say('hi');
@@ -241,15 +246,16 @@ describe('a request that goes wrong', () => {
     ['has a wrong key', { error: { status: 401 } }, 1, 'API key'],
     ['is to wait an hour', { error: { status: 429, headers: { 'retry-after': '3600' } } }, 1, '限流'],
   ])('ends in one error when it %s', async (_, failure, requests, message) => {
-    vi.stubEnv('KQ_STREAM_IDLE_MS', '400');
+    limitSilence(failure, 400);
     const chat = await openChat();
-    model.reply(...Array(requests).fill(failure), 'Back again');
+    model.reply(...Array(requests).fill(failure));
     await chat.say('hi');
 
     expect(chat.kinds().slice(-3)).toEqual(['error', 'run_metrics', 'done']);
     expect(chat.all('error')).toMatchObject([{ message: expect.stringContaining(message) }]);
     expect(model.requests).toHaveLength(requests);
     if (failure.end === 'stall') await vi.waitUntil(() => model.requests.every((request) => request.aborted));
+    model.always('Back again');
     await chat.say('again');
     expect(chat.shown()).toMatch(/^(Half)?Back again$/);
   });

@@ -68,11 +68,15 @@ export function ownGroup<Child extends ChildProcess>(spawn: () => Child): { chil
   return { child, kill };
 }
 
+/** Throws when a working folder was moved or deleted. */
+export function requireFolder(folder: string): void {
+  if (existsSync(folder)) return;
+  const message = mt(`工作文件夹不在了：${folder}`, `The working folder is gone: ${folder}`);
+  throw Object.assign(new Error(message), { code: 'ENOENT' });
+}
+
 function launch({ line, folder, sandbox }: Command) {
-  if (!existsSync(folder)) {
-    const message = mt(`工作文件夹不在了：${folder}`, `The working folder is gone: ${folder}`);
-    throw Object.assign(new Error(message), { code: 'ENOENT' });
-  }
+  requireFolder(folder);
   return startGroup(() =>
     spawn(...shellArgs(commandShell(), line, folder, sandbox), {
       cwd: folder,

@@ -160,6 +160,7 @@ describe('searching', () => {
     expect(await grepTool('--needle', root, { path: 'src', ignoreCase: true })).toBe('./src/-a.py:2:--Needle');
     expect(await grepTool('x', root, { path: 'src/-a.py' })).toBe('./src/-a.py:1:x');
     expect(await grepTool('eedle', root, { glob: '*.md', filesOnly: true })).toBe('./b.md');
+    expect(await grepTool('^one$', folderWith({ a: 'one\r\ntwo' }))).toBe('./a:1:one');
     expect(await grepTool('nothing', root)).toBe('No matches');
     expect(await grepTool('(', root)).toMatch(/^Search error: .*regex/s);
   });

@@ -136,7 +136,7 @@ async function hitsIn(output: string, folder: string, { filesOnly, isWithheld }:
   const isNotice = /(?<=^|\n)[^\0\n]*: WARNING: stopped searching binary file [^\n]*\n/g;
   const records = filesOnly
     ? output.matchAll(/([^\0]+)\0/gy)
-    : output.replace(isNotice, '').matchAll(/([^\0]+)\0(.*?)\n/gsy);
+    : output.replace(isNotice, '').matchAll(/([^\0]+)\0(.*?)\r?\n/gsy);
   for (const [, name, line] of records) {
     if (!files.has(name)) {
       const file = Buffer.from(name, 'latin1').toString();
@@ -174,7 +174,7 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
 
   const folder = stats.isDirectory() ? base : dirname(base);
   const only = stats.isDirectory() ? undefined : `./${basename(base)}`;
-  const args = ['--color=never', '--max-columns=300', '--max-count=50', options.filesOnly ? '-l' : '-n'];
+  const args = ['--color=never', '--crlf', '--max-columns=300', '--max-count=50', options.filesOnly ? '-l' : '-n'];
   if (options.ignoreCase) args.push('-i');
   if (options.glob) args.push('-g', options.glob);
   const target = ['-e', pattern, ...(only ? ['--no-filename', only] : ['--null', '.'])];
@@ -182,7 +182,7 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
   async function search(...encoding: string[]): Promise<Found & { hits: Hit[] }> {
     const found = await ripgrep(program!, [...args, ...encoding, ...target], folder, options.signal);
     options.signal?.throwIfAborted();
-    const lines = () => found.output.split('\n').filter(Boolean);
+    const lines = () => found.output.split(/\r?\n/).filter(Boolean);
     const hits = only ? lines().map((line) => ({ file: only, line })) : await hitsIn(found.output, folder, options);
     return { ...found, hits };
   }

@@ -1,10 +1,14 @@
+import { mkdirSync } from 'node:fs';
+import { resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { isVibeSid, mainToolOn, type SystemPlanInput } from '@lumivane/ai/plan';
 import { mt, tx } from '@lumivane/core/i18n';
-import { sandboxSettings } from '../../commands/index.ts';
+import { requireFolder, sandboxSettings } from '../../commands/index.ts';
 import { safeImage } from '../../images/index.ts';
+import { isInside } from '../../workspace/index.ts';
 import { askDecision } from '../approvals/index.ts';
 import { approveCall, argumentsText, permGuard } from '../config/index.ts';
+import { quickRoot } from '../prompts/index.ts';
 import { commandTools } from './commands.ts';
 import { fileTools } from './files.ts';
 import { guideTools } from './guide.ts';
@@ -91,6 +95,13 @@ const noRoot = (sid: string) =>
     ? mt('这段对话还没有选项目文件夹', 'No project folder has been chosen for this conversation yet')
     : mt('还没有工作区', 'There is no workspace yet');
 
+/** A write would make a moved project's folder anew, and put the file where nobody looks for it. */
+function requireWorkingFolder(root: string): void {
+  // A chat's own folder is not synced, so on another computer it begins empty.
+  if (isInside(resolve(root), quickRoot())) mkdirSync(root, { recursive: true });
+  requireFolder(root);
+}
+
 /** A main tool as the agent loop takes it: every call passes the permission guard. */
 export function guarded(tool: MainTool, scope: ToolScope): AgentTool {
   const { name, label, description, parameters } = tool;
@@ -102,7 +113,10 @@ export function guarded(tool: MainTool, scope: ToolScope): AgentTool {
     async execute(_id, args, signal) {
       const context = { ...scope, root: scope.root(), signal };
       if (tool.needsRoot && !context.root) throw new Error(noRoot(scope.sid));
-      if (tool.needsRoot) refuseStrayPlace(tool, args as Args);
+      if (tool.needsRoot) {
+        requireWorkingFolder(context.root);
+        refuseStrayPlace(tool, args as Args);
+      }
       const sandbox = await admit(tool, args as Args, context);
       signal?.throwIfAborted();
       const run = async () => tool.run(args as Args, { ...context, sandbox });

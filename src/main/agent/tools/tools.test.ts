@@ -129,6 +129,10 @@ describe('a call', () => {
 
   it('needs a folder, unless the tool does not', async () => {
     await expect(chat({}).call('list_dir', {})).rejects.toThrow('No project folder');
+    const moved = join(folderWith(), 'project');
+    const writing = chat({ root: moved, perm: 'edits' }).call('write_file', { path: 'a', content: '' });
+    await expect(writing).rejects.toThrow(`folder is gone: ${moved}`);
+    expect(fs.existsSync(moved)).toBe(false);
     const { call } = chat({}, [], 'set::a');
     await expect(call('read_file', { path: 'a' })).rejects.toThrow('no workspace');
     expect(JSON.stringify(await call('read_app_guide', { section: 'formulas' }))).toContain('dollar signs');
