@@ -113,7 +113,7 @@ function MemoryRow({ status: { memory } }: Props) {
     tx('模型最多可用 {size}', { size: bytesText(gpuLimit) }),
   );
   return (
-    <div>
+    <div className="local-row">
       <Row label={tx('内存')} note={note}>
         {pressure !== 'normal' && <span className="local-tag warn">{tx('内存吃紧')}</span>}
       </Row>
