@@ -34,6 +34,7 @@ export function createAcpAdapter(meta: ShellMeta, spec: AcpSpec, memory: AcpMemo
     meta,
     runTurn: (...turn) => runAcpTurn(agent, ...turn),
     isResident: true,
+    startsEarly: true,
     stop: conns.stop,
     stopAll: conns.stopAll,
     stopBg: (sid) => acpStopBg(conns.get(sid)),

@@ -79,6 +79,8 @@ export function runAcpTurn(
   /** In the order in which their prompts were sent, which need not be that of their arrival. */
   const answers: (JsonRecord | undefined)[] = [];
   let isClosed = false;
+  /** The session is open, and in the right mode. */
+  let isReady = false;
   let endCommands: (() => void) | undefined;
   let unwatch: (() => void) | undefined;
   let grace: NodeJS.Timeout | undefined;
@@ -168,8 +170,10 @@ export function runAcpTurn(
     const session = conn.session ?? (await openSession(conn, request, emit));
     const marking = conn.markTurn();
     await sync(conn, session, request, level);
-    endCommands = await marking;
+    isReady = true;
+    const [end] = await Promise.all([marking, request.checkpoint]);
     if (isClosed) return;
+    endCommands = end;
     unwatch = watchGarbage(conn, {
       waitsForUser: () => openRequests > 0,
       runsTool: () => mapper.open() > 0,
@@ -197,7 +201,8 @@ export function runAcpTurn(
     result.aborted = true;
     approvals.abort();
     conn.log('acp-abort', endCommands ? 'in-turn' : conn.init ? 'session-setup' : 'handshake');
-    if (!endCommands || !conn.session) return stopNow();
+    if (!isReady || !conn.session) return stopNow();
+    if (!endCommands) return finish(() => mapper.finish('cancelled'));
     endCommands();
     client.cancel(conn.session.id);
     grace = setTimeout(stopNow, STOP_GRACE_MS).unref();

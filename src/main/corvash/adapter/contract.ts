@@ -10,7 +10,7 @@ import type {
 } from '@lumivane/core/channels';
 import type { ShellMeta } from '../catalog/index.ts';
 import type { HistoryItem, HistoryRead } from '../history/index.ts';
-import type { KvDeps, McpAttachment, McpServerSpec, RunTurn, TurnRequest } from './turn.ts';
+import type { KvDeps, McpAttachment, McpServerSpec, RunTurn } from './turn.ts';
 
 export type ProbeResult = { ok: boolean; state?: ShellState } & Pick<ShellInfo, 'extra' | 'badges'>;
 
@@ -61,8 +61,6 @@ export interface ShellImpl {
   startsEarly?: boolean;
   /** Its process stays between turns, and knows only the token that it was given first. */
   isResident?: boolean;
-  /** Starts the shell while the turn's checkpoint is taken. It must not touch the project, and the turn may never come. */
-  warmUp?(deps: KvDeps, request: Pick<TurnRequest, 'sid' | 'root' | 'info' | 'mcp' | 'cfg'>): void;
   /** Ends what is kept for a conversation between its turns. */
   stop?(sid: string): unknown;
   stopAll?(): unknown;

@@ -79,7 +79,7 @@ function connect(resident: Resident): Conn {
 }
 
 /** A loaded thread takes no other endpoint or options, and a running server no other configuration or login. */
-function openingKey({ env }: KvDeps, { info, mcp, cfg }: Attached): string {
+export function openingKey({ env }: KvDeps, { info, mcp, cfg }: Attached): string {
   const files = ['config.toml', 'auth.json'].map((name) => statOf(join(codexHome(env), name))?.mtimeMs);
   return attachKey({ config: { ...codexThreadOpts(cfg, mcp), program: [info.path, info.version], files } });
 }
@@ -110,10 +110,6 @@ export function createConnections() {
 
   return {
     takeForTurn,
-    /** Only the handshake: an open thread would run the user's hooks and servers, or an active goal. */
-    warmUp(deps: KvDeps, turn: Attached): void {
-      takeForTurn(deps, turn).armIdle();
-    },
     async withCodexConn<Result>(deps: KvDeps, chat: Chat, use: (conn: Borrowed) => Promise<Result>): Promise<Result> {
       const { sid, root } = chat;
       const conn = conns.take(deps, sid, launchOf(chat));

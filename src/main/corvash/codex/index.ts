@@ -20,7 +20,7 @@ export function createCodexAdapter(meta: ShellMeta): ShellAdapter {
     meta,
     runTurn,
     isResident: true,
-    warmUp: conns.warmUp,
+    startsEarly: true,
     goal: runTurn,
     compact: (deps, request, ctl, send) => runCodexTurn(deps, context, { ...request, compact: true }, ctl, send),
     mcpAttach: codexAttach,

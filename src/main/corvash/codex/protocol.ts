@@ -33,6 +33,7 @@ const TIME_LIMITS = {
   'turn/steer': 15_000,
   'turn/interrupt': 5000,
   'mcpServerStatus/list': 10_000,
+  'hooks/list': 5000,
 };
 
 export type CodexMethod = keyof typeof TIME_LIMITS;

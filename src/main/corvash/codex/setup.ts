@@ -8,7 +8,7 @@ import { redactOutput } from '../secrets/index.ts';
 import { isRpcTimeout } from '../streams/index.ts';
 import { type Conn, handshakeLimit } from './connection.ts';
 import { codexThreadBase, codexThreadOpts, modelOf, type Policy } from './params.ts';
-import type { OpenedThread } from './protocol.ts';
+import type { Call, OpenedThread } from './protocol.ts';
 import { ResumeError, resumeFailStreak, resumeThread } from './resume.ts';
 import { codexError } from './stream/index.ts';
 
@@ -29,6 +29,12 @@ async function checkMcpName(conn: Conn, threadId: string, mcp: McpAttachment): P
   if (isForeign) conn.log('mcp-name-conflict');
   return isForeign;
 }
+
+/** Whether the opening of a thread runs a program of the user's, which may change the project. */
+export const hasStartHook = (call: Call, root: string): Promise<boolean> =>
+  call<{ data: { hooks: { eventName: string }[] }[] }>('hooks/list', { cwds: [root] })
+    .then(({ data }) => data.some(({ hooks }) => hooks.some(({ eventName }) => eventName === 'sessionStart')))
+    .catch(() => false);
 
 /** A thread stays loaded on its process, and its own settings are not sent again. */
 export async function openThread(conn: Conn, { root, session, strictResume, cfg, mcp }: TurnRequest, policy: Policy) {

@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { KvEvent } from '@lumivane/core/channels';
 import { describe, expect, it, vi } from 'vitest';
 import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
@@ -36,14 +37,26 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     expect(judged.toSorted()).toEqual(TRICKY.toSorted());
   });
 
-  it('takes the turn on the process that was started for it', async (test) => {
-    const { adapter, deps, model, target, turn, processes } = await openShellChat(test, codex);
-    model.reply('Hi');
-    const servers = async () => (await processes()).filter(({ command }) => /vendor.* app-server$/.test(command));
-    adapter.warmUp!(deps, { ...target(), cfg: {} });
-    const [early] = await until(async () => (await servers()).length > 0 && servers());
-    expect((await turn('Hello')).result).toEqual(WELL);
-    expect(await servers()).toContainEqual(early);
+  it('opens its thread during the checkpoint, says nothing before its end, and stays if it is stopped then', async (test) => {
+    const chat = await openShellChat(test, codex);
+    chat.model.always('Hi');
+    const servers = async () => (await chat.processes()).filter(({ command }) => /vendor.* app-server$/.test(command));
+    const [checkpoint, never] = [gate(), gate()];
+    const turn = chat.send('Hello', { checkpoint });
+    await until(async () => (await servers()).length > 0);
+    await sleep(5000);
+    expect([chat.model.requests, turn.of('delta')]).toEqual([[], []]);
+    checkpoint.open();
+    expect([await turn.ended, turn.said()]).toEqual([WELL, 'Hi']);
+
+    const before = await servers();
+    const stopped = chat.send('Stopped', { checkpoint: never });
+    await sleep(1000);
+    stopped.ctl.abort!();
+    expect(await stopped.ended).toEqual({ aborted: true, failed: false });
+    never.open();
+    expect((await chat.turn('Go on')).result).toEqual(WELL);
+    expect([await servers(), chat.model.requests.length]).toEqual([before, 2]);
   });
 
   it('asks before a move to a protected file', async (test) => {

@@ -6,7 +6,7 @@ import type { KvDeps, Send, TurnCtl, TurnRequest, TurnResult } from '../adapter/
 import { errName } from '../processes/index.ts';
 import { isRpcTimeout, type Notification } from '../streams/index.ts';
 import { createApprovals } from './approvals.ts';
-import type { Connections } from './connection.ts';
+import { type Connections, openingKey } from './connection.ts';
 import { createFeed, subThreadOf } from './feed.ts';
 import { codexGoalSet, restGoal } from './goals.ts';
 import { createInputs, createSteering } from './input.ts';
@@ -21,7 +21,7 @@ import {
 } from './params.ts';
 import type { TerminateBackground } from './reclaim.ts';
 import { resumeFailStreak } from './resume.ts';
-import { crashOf, openThread, setupFailure, strangeAnswer } from './setup.ts';
+import { crashOf, hasStartHook, openThread, setupFailure, strangeAnswer } from './setup.ts';
 
 /** For Codex to end a stopped turn itself, before its process is ended. */
 const STOP_GRACE_MS = 1500;
@@ -63,6 +63,8 @@ export async function runCodexTurn(
   let { session } = turn;
   let isClosed = false;
   let isSettingGoal = false;
+  /** Codex has been asked for the turn. */
+  let isAsked = false;
   let endCommands: Awaited<ReturnType<typeof conn.markTurn>> | undefined;
   let goalHold: NodeJS.Timeout | undefined;
   let fallback: NodeJS.Timeout | undefined;
@@ -154,6 +156,7 @@ export async function runCodexTurn(
     if (result.aborted || isClosed) return;
     result.aborted = true;
     cards.abort();
+    if (conn.thread && !isAsked) return fail(() => []);
     const [threadId, commands] = [conn.thread?.id, mapper.openCommands()];
     const hasGoal = mapper.goalActive || isSettingGoal;
     void (threadId && commands.length > 0 ? reclaim(threadId, commands) : endCommands?.());
@@ -193,11 +196,16 @@ export async function runCodexTurn(
     cards.signal.throwIfAborted();
     const policy = policyOf(deps, sid, root);
     const cfg = codexClean(turn.cfg, codexModelInfo(turn.info.path ?? '', turn.cfg.model));
+    if (!conn.thread && (await hasStartHook(conn.call, root))) await turn.checkpoint;
+    cards.signal.throwIfAborted();
     const cutOff = turn.session && conn.thread?.id !== turn.session && (await restGoal(conn.call, turn.session));
     if (cutOff && !turn.goal) send({ type: 'goal', goal: cutOff });
     const thread = await openThread(conn, { ...turn, cfg }, policy);
-    endCommands = await conn.markTurn();
+    // Codex may have noted the project in its configuration.
+    conn.mcpKey = openingKey(deps, turn);
+    [endCommands] = await Promise.all([conn.markTurn(), turn.checkpoint]);
     cards.signal.throwIfAborted();
+    isAsked = true;
 
     const model = chosenModel(cfg.model) ?? thread.model;
     if (model) send({ type: 'harness_model', model });

@@ -157,7 +157,6 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
     const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
     if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
     if (message.src === 'prompt') live.opts.onPassed?.();
-    if (checkpoints) adapter.warmUp?.(run.ports, { sid, root, info, mcp, cfg: cfgOf(harness) });
     checkpoint = checkpoints?.begin();
     if (!adapter.startsEarly) await checkpoint;
     if (isStopped(live)) return undefined;
