@@ -32,10 +32,14 @@ const isCard = (path: string) => /\/cards\/[^/]+\.md$/.test(path);
 export const isMap = (path: string): boolean => /\/maps\/[^/]+\.map\.json$/.test(path);
 export const isSetFile = (path: string) => path.endsWith(`/${SET_FILE}`);
 
+/** A conversation grows with each turn, and every version of it that was synced is kept for a while. */
+const LARGEST_CHAT = 2 * 2 ** 20;
+
 /** The paths whose last agreed version a merge may need; with that version, whether it does. */
 export function needsBase(path: string, agreed?: Uint8Array): boolean {
   if (mergeableInk(path)) return !agreed || needsInkBase(path, agreed);
-  return textMergeable(path) || isMap(path) || isSetFile(path) || isChat(path) || path === LIB_FILE;
+  if (isChat(path)) return !agreed || agreed.length <= LARGEST_CHAT;
+  return textMergeable(path) || isMap(path) || isSetFile(path) || path === LIB_FILE;
 }
 
 /** Null for another encoding, which decoding would destroy. A byte-order mark stays. */
