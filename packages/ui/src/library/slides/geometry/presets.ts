@@ -115,6 +115,23 @@ const PRESETS: Record<string, Preset> = {
     );
     return withText(`${path`M${at(0)[0]} ${at(0)[1]}`}${puffs.join('')}Z`, ...[h, w, h, w].map((side) => 0.15 * side));
   },
+  moon: ({ w, h, adj }) =>
+    path`M${w} ${h}A${w} ${h / 2} 0 0 1 ${w} 0A${w * (1 - adj(1, 0.5))} ${h / 2} 0 0 0 ${w} ${h}Z`,
+  lightningBolt: ({ w, h }) =>
+    polygon(
+      ...[39, 0, 60, 28, 51, 31, 77, 56, 68, 60, 100, 100, 46, 69, 57, 65, 23, 45, 35, 39, 0, 18].map(
+        (at, index) => (at * (index % 2 ? h : w)) / 100,
+      ),
+    ),
+  halfFrame({ w, h, ss, adj }) {
+    const [x, y] = [ss * adj(2, 0.333), ss * adj(1, 0.333)];
+    return polygon(0, 0, w, 0, w - (y * w) / h, y, x, y, x, h - (x * h) / w, 0, h);
+  },
+  diagStripe: ({ w, h, adj }) => polygon(0, h * adj(1, 0.5), w * adj(1, 0.5), 0, w, 0, 0, h),
+  wave({ w, h, adj }) {
+    const [top, bottom, swing] = [h * adj(1, 0.125), h * (1 - adj(1, 0.125)), 3.33 * h * adj(1, 0.125)];
+    return path`M0 ${top}C${w / 3} ${top - swing} ${(2 * w) / 3} ${top + swing} ${w} ${top}V${bottom}C${(2 * w) / 3} ${bottom + swing} ${w / 3} ${bottom - swing} 0 ${bottom}Z`;
+  },
   can: ({ w, h, ss, adj }) => cylinder(w, h, (ss * adj(1, 0.25)) / 2),
   cube({ w, h, ss, adj }) {
     const t = ss * adj(1, 0.25);
@@ -127,6 +144,21 @@ const PRESETS: Record<string, Preset> = {
   upArrow: (size) => arrow(size.h, size.w, size, (x, y) => [y, size.h - x]),
   leftRightArrow: (size) => arrow(size.w, size.h, size, (x, y) => [x, y], true),
   upDownArrow: (size) => arrow(size.h, size.w, size, (x, y) => [y, x], true),
+  quadArrow({ w, h, ss, adj }) {
+    const [shaft, side, head] = [(ss * adj(1, 0.225)) / 2, ss * adj(2, 0.225), ss * adj(3, 0.225)];
+    const [x, y] = [w / 2, h / 2];
+    const quarter = (sx: number, sy: number) => [
+      [x + sx * x, y],
+      [x + sx * (x - head), y + sy * side],
+      [x + sx * (x - head), y + sy * shaft],
+      [x + sx * shaft, y + sy * shaft],
+      [x + sx * shaft, y + sy * (y - head)],
+      [x + sx * side, y + sy * (y - head)],
+      [x, y + sy * y],
+    ];
+    const around = [quarter(-1, -1), quarter(1, -1).reverse(), quarter(1, 1), quarter(-1, 1).reverse()];
+    return polygon(...around.flat(2));
+  },
   bentArrow({ w, h, ss }) {
     const t = ss / 4;
     return path`M0 ${h}V${2 * t}Q0 ${t / 2} ${1.5 * t} ${t / 2}H${w - t}V0L${w} ${t} ${w - t} ${2 * t}V${1.5 * t}H${1.5 * t}Q${t} ${1.5 * t} ${t} ${2 * t}V${h}Z`;
@@ -178,9 +210,20 @@ const PRESETS: Record<string, Preset> = {
     const d = `${path`M${w / 2 + dx} ${h / 2 + dy}L${w / 2 + x} ${h / 2 + y}`}${arc(w / 2, h / 2, w / 2, h / 2, start, 338)}Z`;
     return withText(d, ...[h, w, h, w].map((side) => 0.146 * side));
   },
+  borderCallout1: ({ w, h, adj }) =>
+    detailed(
+      cornered(w, h, [0]),
+      path`M${w * adj(2, -0.083)} ${h * adj(1, 0.188)}L${w * adj(4, -0.383)} ${h * adj(3, 1.125)}`,
+    ),
   mathPlus: ({ w, h, ss, adj }) => cross(w, h, 0.13 * w, 0.13 * h, (ss * adj(1, 0.235)) / 2),
   mathMinus: ({ w, h, adj }) => bar(w, h / 2, h * adj(1, 0.235)),
   mathEqual: ({ w, h, adj }) => bar(w, 0.32 * h, h * adj(1, 0.235)) + bar(w, 0.68 * h, h * adj(1, 0.235)),
+  mathNotEqual: ({ w, h, adj }) => ({
+    paths: [
+      { d: bar(w, 0.32 * h, h * adj(1, 0.235)) + bar(w, 0.68 * h, h * adj(1, 0.235)) },
+      { d: polygon(0.52 * w, 0.02 * h, 0.65 * w, 0.08 * h, 0.48 * w, 0.98 * h, 0.35 * w, 0.92 * h) },
+    ],
+  }),
   mathMultiply: ({ w, h }) =>
     polygon(
       ...[16, 32, 32, 16, 50, 33, 68, 16, 84, 32, 67, 50, 84, 68, 68, 84, 50, 67, 32, 84, 16, 68, 33, 50].map(
@@ -195,6 +238,10 @@ const PRESETS: Record<string, Preset> = {
   flowChartManualInput: ({ w, h }) => polygon(0, h / 5, w, 0, w, h, 0, h),
   flowChartManualOperation: ({ w, h }) => polygon(0, 0, w, 0, 0.8 * w, h, w / 5, h),
   flowChartOffpageConnector: ({ w, h }) => polygon(0, 0, w, 0, w, 0.8 * h, w / 2, h, 0, 0.8 * h),
+  flowChartPunchedCard: ({ w, h }) => polygon(w / 5, 0, w, 0, w, h, 0, h, 0, h / 5),
+  flowChartCollate: ({ w, h }) => polygon(0, 0, w, 0, w / 2, h / 2, w, h, 0, h, w / 2, h / 2),
+  flowChartDisplay: ({ w, h }) =>
+    path`M0 ${h / 2}L${w / 6} 0H${(5 * w) / 6}A${w / 6} ${h / 2} 0 0 1 ${(5 * w) / 6} ${h}H${w / 6}Z`,
   flowChartMerge: ({ w, h }) => polygon(0, 0, w, 0, w / 2, h),
   flowChartDelay: ({ w, h }) => path`M0 0H${w / 2}A${w / 2} ${h / 2} 0 0 1 ${w / 2} ${h}H0Z`,
   flowChartDocument: ({ w, h }) => path`M0 0H${w}V${0.8 * h}C${w / 2} ${0.8 * h} ${w / 2} ${1.1 * h} 0 ${0.93 * h}Z`,
@@ -208,6 +255,11 @@ const ALIKE: Record<string, string> = {
   curvedConnector4: 'bentConnector4',
   curvedConnector5: 'bentConnector5',
   snipRoundRect: 'snip2SameRect',
+  nonIsoscelesTrapezoid: 'trapezoid',
+  doubleWave: 'wave',
+  accentCallout1: 'borderCallout1',
+  accentBorderCallout1: 'borderCallout1',
+  flowChartPunchedTape: 'wave',
   plaque: 'roundRect',
   bracePair: 'bracketPair',
   notchedRightArrow: 'rightArrow',
