@@ -107,7 +107,9 @@ it('sends no word that is being composed, shrinks a photo, uploads a file, and c
     'Add a picture',
     { name: 'photo.png', mimeType: 'image/png', buffer: await png(4000, 3000) },
     { name: 'small.png', mimeType: 'image/png', buffer: small },
+    { name: 'broken.png', mimeType: 'image/png', buffer: small.subarray(0, 60) },
   );
+  await page.getByText('broken.png can’t be opened').waitFor();
   await attach('Upload a file', { name: 'sales.csv', mimeType: 'text/csv', buffer: Buffer.from('a,b') });
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');

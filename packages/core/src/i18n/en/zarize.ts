@@ -8,6 +8,7 @@ export default {
   '上传图片、文件': 'Add pictures or files',
   '去掉 {name}': 'Remove {name}',
   '{name} 看不了图片，换一个模型吧': '{name} can’t see pictures: choose another model',
+  '{name} 打不开：它不是图片，或者已经损坏': '{name} can’t be opened: it is no picture, or it is damaged',
   '文件夹不能当附件，可以把它选作项目': 'A folder can’t be attached, but it can be chosen as the project',
   消息: 'Message',
   '停止（Esc）': 'Stop (Esc)',

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { FileText, NotebookPen, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { useAssetUrl } from '../../text/markdown/index.ts';
 import { splitKey } from '../chat/index.ts';
 import { type Attachment, removeAttachment, useDraft } from './drafts.ts';
@@ -15,7 +16,11 @@ function Thumbnail({ sessionKey, picture }: { sessionKey: string; picture: Attac
     setPicked(url);
     return () => URL.revokeObjectURL(url);
   }, [picture.file]);
-  return <img src={picked ?? stored ?? undefined} alt={picture.name} />;
+  const refuse = () => {
+    removeAttachment(sessionKey, picture.id);
+    useAppStore.getState().showToast(tx('{name} 打不开：它不是图片，或者已经损坏', { name: picture.name }));
+  };
+  return <img src={picked ?? stored ?? undefined} alt={picture.name} onError={picked ? refuse : undefined} />;
 }
 
 /** What goes out with the message. */
