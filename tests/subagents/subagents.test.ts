@@ -202,7 +202,7 @@ it('shows work as interrupted after a kill, and continues a workflow where it wa
   await openGarden(again);
   await subagent(again, 'Dawdle').getByText('It was interrupted').waitFor();
   await subagent(again, 'Dawdle')
-    .getByText(/working copy is still at .*worktrees/)
+    .getByText(/in its working copy .*worktrees/)
     .waitFor();
   await workflow(again, 'interrupted')
     .getByText(/^lumivane\/sub-/)

@@ -116,7 +116,8 @@ export default {
   '对书库的改动不会跟着回退；请用撤销按钮。': 'Changes to the library are not rewound; use the Undo button for those.',
   '还没应用的 {n} 项提议会全部放弃。': 'All proposals that still wait ({n}) are discarded.',
   '{done}（仅提议）': '{done}',
-  '它的工作副本还留在 {root}，分支 {branch}': 'Its working copy is still at {root}, on the branch {branch}',
+  '它要是改过文件，改动在工作副本 {root}，分支 {branch}':
+    'If it changed any files, they are in its working copy {root}, on the branch {branch}',
   正在生成图片: 'Generating a picture',
   '正在搜索网页：{q}': 'Searching the web: {q}',
   正在搜索网页: 'Searching the web',

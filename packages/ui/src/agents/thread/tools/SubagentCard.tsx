@@ -60,7 +60,7 @@ export function SubagentCard({ call, sessionKey }: ToolViewProps) {
       )}
       {error && <div className="chip-failed subagent-error">{error}</div>}
       {copy && !running && (
-        <div className="subagent-error">{tx('它的工作副本还留在 {root}，分支 {branch}', { ...copy })}</div>
+        <div className="subagent-error">{tx('它要是改过文件，改动在工作副本 {root}，分支 {branch}', { ...copy })}</div>
       )}
     </div>
   );
