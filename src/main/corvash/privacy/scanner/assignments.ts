@@ -17,6 +17,9 @@ const IN_CODE = /(?:(?:^|\n|export | {2}|\t)(?:const|let|var)|\S \?) $/;
 const TYPE_ALIAS = /(?:^|\n|export )type $/;
 /** The start of an interface text, in Chinese or with a blank to fill. */
 const PHRASE = /[\u4e00-\u9fff}][^"'\n]* $/;
+/** Keys that name an entry of a store or a list, and hold words. */
+const ENTRY_KEY = /^(?:[\w-]*(?:storage|cache|query)[_-]?)?keys?$/i;
+const WORDS = /^[a-z]+(?:[-_.:/+ ][a-z]+)*$/i;
 const LOOK_BACK = 16;
 
 export const isPlaceholder = (value: string): boolean => PLACEHOLDER.test(value) || /^(.)\1+$/s.test(value);
@@ -72,6 +75,7 @@ function scanDelimiter(sink: Sink, delimiter: '=' | ':'): void {
     if (end - start < (delimiter === ':' && !isQuoted ? 16 : 8)) return end;
     const value = text.slice(start, end);
     const { name, nameAt } = named;
+    if (isQuoted && ENTRY_KEY.test(name) && WORDS.test(value)) return end;
     const before = text.slice(Math.max(0, nameAt - LOOK_BACK), nameAt);
     // Else every call and identifier that code assigns would be one.
     const isLiteral = isQuoted
