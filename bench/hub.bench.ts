@@ -47,8 +47,8 @@ const throughHub = ({ page }: Application, sid: string, root: string) =>
       await agent.configure(sid, { root, engine: 'harness', harness: { shell: 'claude' } });
       await agent.prompt(sid, 'Hello');
       stop();
-      if (!(times.checkpoint! < times.delta!)) throw new Error('The turn had no checkpoint, or no text');
-      return times.delta!;
+      if (!times.checkpoint || !times.delta) throw new Error('The turn had no checkpoint, or no text');
+      return times.delta;
     },
     { sid, root },
   );

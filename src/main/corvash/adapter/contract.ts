@@ -57,7 +57,7 @@ type SessionOp<Options, Result> = (
 /** One conversation never has two of these under way. Positions come from `harness_head` events. */
 export interface ShellImpl {
   runTurn: RunTurn;
-  /** `runTurn` is called while the turn's checkpoint is still being taken, and awaits `checkpoint` itself. */
+  /** `runTurn` is called while the turn's checkpoint is still being taken, and lets nothing be written before its end. */
   startsEarly?: boolean;
   /** Its process stays between turns, and knows only the token that it was given first. */
   isResident?: boolean;

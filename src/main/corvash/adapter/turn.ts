@@ -121,7 +121,7 @@ export interface TurnRequest {
   trust: 'trusted' | 'plain';
   mcp?: McpAttachment;
   goal?: { op: 'set' | 'resume'; tokenBudget?: number };
-  /** Settles when the project may be touched. Only a shell that starts early has to wait for it. */
+  /** Settles when the project may be written to. Only a shell that starts early has to wait for it. */
   checkpoint?: Promise<unknown>;
 }
 

@@ -73,9 +73,12 @@ export function hookEnv(env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root
   return { ...direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
 }
 
-/** Whether a hook of the user's runs as soon as the shell starts. It may write into the project. */
-export const hasStartHook = (env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root' | 'trust'>): boolean =>
-  settingsOf(env, request).some(({ hooks }) => 'SessionStart' in Object(hooks));
+/** Whether a command or hook of the user's may write into the project before the first tool call, which we hear of. */
+export const writesUnasked = (env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root' | 'trust' | 'text'>): boolean =>
+  request.text.trimStart().startsWith('/') ||
+  settingsOf(env, request).some(({ hooks }) =>
+    ['SessionStart', 'UserPromptSubmit'].some((name) => name in Object(hooks)),
+  );
 
 /** Said by a hook of ours as the session starts. What is said on the error output does not reach the model. */
 const HOOKS_ON = 'lumivane-hooks-on';

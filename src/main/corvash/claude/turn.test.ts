@@ -1,5 +1,5 @@
 // The real Claude Code judges; a stand-in does what it can't be made to do.
-import { writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it, vi } from 'vitest';
@@ -130,27 +130,26 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
   });
 
   it.for([
-    [true, {}],
-    [false, { SessionStart: [{ hooks: [{ type: 'command', command: 'true' }] }] }],
-  ] as const)('starts during the checkpoint (%s), and says nothing before its end', async ([isEarly, hooks], test) => {
-    const files = { 'home/.claude/settings.json': JSON.stringify({ hooks }) };
-    const chat = await openShellChat(test, claudeCode, { files });
-    chat.model.reply('Hi');
-    const [checkpoint, never] = [gate(), gate()];
-    const stopped = chat.send('Stopped', { checkpoint: never });
-    await (isEarly ? until(async () => (await chat.processes()).length) : sleep(1000));
-    expect([(await chat.processes()).length > 0, chat.model.requests.length]).toEqual([isEarly, 0]);
-    stopped.ctl.abort!();
-    never.open();
-    expect(await stopped.ended).toEqual({ aborted: true, failed: false });
-    expect([await chat.processes(), chat.state.session]).toEqual([[], '']);
-
-    const turn = chat.send('Hello', { checkpoint });
-    await sleep(5000);
-    expect(chat.model.requests).toEqual([]);
-    checkpoint.open();
-    expect([await turn.ended, turn.said()]).toEqual([WELL, 'Hi']);
-  });
+    ['Hello', {}, 1],
+    ['/hello', {}, 0],
+    ['Hello', { UserPromptSubmit: [{ hooks: [{ type: 'command', command: 'true' }] }] }, 0],
+  ] as const)(
+    'runs nothing before the checkpoint is taken: %s, with the hooks %j',
+    async ([text, hooks, asked], test) => {
+      const settings = JSON.stringify({ hooks });
+      const files = { 'home/.claude/settings.json': settings, 'home/.claude/commands/hello.md': 'Say hello' };
+      const chat = await openShellChat(test, claudeCode, { files, level: 'bypass' });
+      const checkpoint = gate();
+      chat.model.reply(claudeCode.run('touch made'), 'Done');
+      const turn = chat.send(text, { checkpoint });
+      await (asked ? until(() => turn.of('tool_start').length) : sleep(1000));
+      await sleep(1000);
+      expect([chat.model.requests.length, (await chat.processes()).length > 0]).toEqual([asked, asked > 0]);
+      expect(readdirSync(chat.root)).toEqual([]);
+      checkpoint.open();
+      expect([await turn.ended, turn.said(), readdirSync(chat.root)]).toEqual([WELL, 'Done', ['made']]);
+    },
+  );
 
   it('fails with the reason when a hook of the user’s blocks its message', async (test) => {
     const hooks = { UserPromptSubmit: [{ hooks: [{ type: 'command', command: 'echo Not now >&2; exit 2' }] }] };

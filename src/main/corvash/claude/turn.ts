@@ -15,7 +15,7 @@ import { devSwitch, hookUrl, turnFiles } from './files.ts';
 import { type HookServer, messageOf, withDeadline } from './hook.ts';
 import { createSteering, inputLine } from './input.ts';
 import { guardInstructions } from './instructions.ts';
-import { claudeLaunchArgs, claudeReplayOk, hasStartHook, hookEnv, watchHooks } from './launch.ts';
+import { claudeLaunchArgs, claudeReplayOk, hookEnv, watchHooks, writesUnasked } from './launch.ts';
 import { watchSkills } from './skills.ts';
 import { claudeSessionLost, createClaudeMapper, lostSession, type TaskReducer } from './stream/index.ts';
 
@@ -68,8 +68,6 @@ export async function runClaudeTurn(
   let child: ClaudeChild | undefined;
   /** The process is being ended, or has ended. */
   let isEnding = false;
-  /** It has the message. */
-  let isAsked = false;
   let awaitsEcho = false;
   let wasAsked = false;
 
@@ -97,6 +95,7 @@ export async function runClaudeTurn(
   const approve = createApproval(deps, request, state, send);
   const { token, revoke } = hooks.register(async (body, parent) => {
     wasAsked = true;
+    await request.checkpoint;
     const decision = await withDeadline((signal) => approve(body, signal), parent);
     // An answer that came before our signal would send it on to the model, with the interjections that wait.
     if (isEnding) await child?.ended;
@@ -184,16 +183,12 @@ export async function runClaudeTurn(
     const env = hookEnv(deps.env, request);
     await files.write(request, { url: await hookUrl(deps, hooks), token, env, excludes }, defaultModel);
     const first = await inputLine(log, request.text, request.images);
-    if (hasStartHook(deps.env, request)) await request.checkpoint;
+    if (writesUnasked(deps.env, request)) await request.checkpoint;
     if (result.aborted) return;
     const args = claudeLaunchArgs(request, deps.getPerm(sid), files.settings, files.mcp);
     log('claude-spawn', args.filter((arg) => arg !== files.settings && arg !== files.mcp).join(' '));
     child = startChild(info.path ?? '', args, spawnOpts(root, { ...deps.env, ...env }, deps.loginPath), hear);
-    await Promise.race([request.checkpoint, child.ended]);
-    if (!isEnding && child.isWritable()) {
-      isAsked = true;
-      void child.write(first);
-    }
+    if (child.isWritable()) void child.write(first);
     launched.resolve();
 
     const failure = await child.ended;
@@ -211,8 +206,7 @@ export async function runClaudeTurn(
     if (result.aborted) return;
     result.aborted = true;
     beginEnding(tx('已中止'));
-    if (isAsked) child?.interrupt();
-    else child?.kill();
+    child?.interrupt();
   };
   ctl.stopBg = () => mapper.phase() === 'held' && mapper.bgCount() > 0 && stopBackground();
   // An instruction file can be left out only at the start of a turn.
