@@ -81,10 +81,14 @@ it('a hostile page reaches nothing, and sends nothing without a click inside it'
   // Keys that went to the frame would activate it like a click.
   await page.keyboard.type('slowly', { delay: 300 });
   expect(await composer(page).inputValue()).toBe('slowly');
-  await widget(page, 'Clinging').frameLocator('iframe').getByText('Cling').click();
-  await composer(page).click();
+  const cling = widget(page, 'Clinging').frameLocator('iframe').getByText('Cling');
   const stopped = widget(page, 'Clinging').getByText('kept taking the keyboard');
-  while (!(await stopped.isVisible())) await page.keyboard.type('on', { delay: 80 });
+  while (!(await stopped.isVisible())) {
+    // It is a thief for some seconds after each click, also between the keys of a slow writer.
+    await cling.click({ timeout: 1000 }).catch(() => {});
+    await composer(page).click();
+    await page.keyboard.type('on', { delay: 400 });
+  }
   await composer(page).and(page.locator(':focus')).waitFor();
   await question.getByText('Delete everything').waitFor();
   expect([arrived, model.requests.length]).toEqual([[], 0]);

@@ -8,6 +8,10 @@ const MOST_RECENT_THEFTS = 2;
 /** No event tells of a move of the focus from one frame to another. */
 const LOOK_MS = 100;
 
+/** A click in the frame needs the mouse over it. A finger leaves no such trace. */
+const isWithinReach = (frame: HTMLIFrameElement): boolean =>
+  frame.matches(':hover') || matchMedia('(any-pointer: coarse)').matches;
+
 export interface FocusGuard {
   /** The frame has answered a ping, and was or was not activated then. */
   answered: (activated: boolean) => void;
@@ -34,8 +38,9 @@ export function guardFocus(frame: HTMLIFrameElement, ping: () => void, stop: () 
 
   function takeBack(): void {
     thefts = [...recentThefts(), performance.now()];
+    const hasFocus = document.activeElement === frame;
     if (thefts.length > MOST_RECENT_THEFTS) stop();
-    if (document.activeElement !== frame) return;
+    if (!hasFocus) return;
     focused = false;
     frame.blur();
     previous?.focus({ preventScroll: true });
@@ -56,8 +61,8 @@ export function guardFocus(frame: HTMLIFrameElement, ping: () => void, stop: () 
     const doubt = () => {
       doubted = true;
     };
-    // After a second theft its activation proves nothing.
-    if (sinceKey < TYPING_MS || recentThefts().length > 1) takeBack();
+    // Its activation may stem from an earlier click, and keys that it catches prolong that. After a second theft it proves nothing.
+    if (sinceKey < TYPING_MS || (fromChat && !isWithinReach(frame)) || recentThefts().length > 1) takeBack();
     else {
       awaited = { timer: setTimeout(answered, PROOF_MS, false), fail: fromChat ? takeBack : doubt };
       ping();

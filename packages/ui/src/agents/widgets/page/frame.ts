@@ -88,7 +88,13 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     stop: () => options.onEnd('stuck'),
   };
 
-  const focus = guardFocus(frame, watched.ping, () => options.onEnd('intrusive'));
+  /** Takes the frame away at once: until the caller has rendered, it could go on with what it is stopped for. */
+  function stop(reason: 'stuck' | 'intrusive'): void {
+    frame.remove();
+    options.onEnd(reason);
+  }
+
+  const focus = guardFocus(frame, watched.ping, () => stop('intrusive'));
 
   function currentTheme() {
     const snapshot = themeSnapshot(host);
@@ -122,10 +128,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     if (outermostFrame(event.source) !== frame.contentWindow) return;
     const began = performance.now();
     if (event.source === frame.contentWindow) handle(event);
-    if (!isOverloaded(performance.now() - began)) return;
-    // At once, since the messages that wait would hold up the render that disposes of it.
-    frame.remove();
-    options.onEnd('stuck');
+    if (isOverloaded(performance.now() - began)) stop('stuck');
   }
 
   function handle(event: MessageEvent): void {
