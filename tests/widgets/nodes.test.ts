@@ -89,6 +89,28 @@ it('an endless expression ends in the fallback, from which a reset leads back', 
   expect(await saved()).toEqual({ n: 4 });
 });
 
+it('a picture of the web, whose address can carry a value out, loads only when the user says so', async () => {
+  const children = [
+    { type: 'number', bind: 'n' },
+    { type: 'text', md: 'Sum {n} ![Map](http://pictures.test/{n}.svg)' },
+  ];
+  const { page } = await show({ v: 1, state: { n: 4 }, layout: { type: 'stack', children } });
+  const asked: string[] = [];
+  await page.route('http://pictures.test/**', (route) => {
+    asked.push(route.request().url());
+    return route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' });
+  });
+  const load = page.getByRole('button', { name: 'Load picture from pictures.test' });
+  await load.click();
+  await page.getByRole('img', { name: 'Map' }).waitFor();
+  await expect.poll(() => asked, soon).toEqual(['http://pictures.test/4.svg']);
+  await page.getByRole('spinbutton').fill('5');
+  await page.getByRole('spinbutton').press('Enter');
+  await page.getByText('Sum 5').waitFor();
+  await load.waitFor();
+  expect(asked).toHaveLength(1);
+});
+
 it('a swipe turns the step', async () => {
   const { page } = await show(drawings, 420);
   const touch = await page.context().newCDPSession(page);

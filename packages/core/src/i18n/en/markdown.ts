@@ -2,6 +2,7 @@ export default {
   复制: 'Copy',
   复制图片: 'Copy image',
   '原图 {name}': 'Original: {name}',
+  '加载来自 {host} 的图片': 'Load picture from {host}',
   重要: 'Important',
   注意: 'Caution',
   摘要: 'Summary',

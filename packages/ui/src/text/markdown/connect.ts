@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { openSourceByName } from '../../frame/app/index.ts';
 import { copyText } from '../../kit/controls/index.ts';
 import { colourCode } from '../../kit/typeset/index.ts';
@@ -14,13 +15,34 @@ import { copyCodeButton } from './image-html.ts';
 export interface MarkdownPlace {
   /** Id of the set whose pictures the text names. */
   set?: string;
+  /** Pictures of the web load only when the user says so: their addresses may carry something out. */
+  askForImages?: boolean;
+}
+
+/** Addresses that the user has loaded already. */
+const askedFor = new Set<string>();
+
+function holdBack(image: HTMLImageElement, source: string): void {
+  const framed = image.closest('.md-img-wrap') ?? image;
+  const host = URL.parse(source)?.host ?? source;
+  const button = Object.assign(document.createElement('button'), { type: 'button', className: 'btn s', title: source });
+  button.textContent = tx('加载来自 {host} 的图片', { host });
+  button.addEventListener('click', (event) => {
+    event.preventDefault();
+    event.stopPropagation();
+    askedFor.add(source);
+    image.src = source;
+    button.replaceWith(framed);
+  });
+  framed.replaceWith(button);
 }
 
 /** Gives the images below `root` their addresses, library pictures as soon as they are read. */
-export function loadImages(root: ParentNode, set?: string): void {
+export function loadImages(root: ParentNode, { set, askForImages }: MarkdownPlace): void {
   for (const image of root.querySelectorAll<HTMLImageElement>('img[data-src]')) {
     const source = image.dataset.src as string;
-    if (isWholeAddress(source)) image.src = source;
+    if (askForImages && /^http/i.test(source) && !askedFor.has(source)) holdBack(image, source);
+    else if (isWholeAddress(source)) image.src = source;
     else if (set) {
       void writtenAssetUrl(set, source).then((url) => {
         if (url && image.dataset.src === source) image.src = url;
@@ -96,8 +118,8 @@ export function answerClicks(root: HTMLElement, { set }: MarkdownPlace): () => v
 }
 
 /** Loads the images, colours the code and marks the Japanese words of HTML that need not be in the page yet. */
-export function dressMarkdown(root: Element | DocumentFragment, { set }: MarkdownPlace, longestCode?: number): void {
-  loadImages(root, set);
+export function dressMarkdown(root: Element | DocumentFragment, place: MarkdownPlace, longestCode?: number): void {
+  loadImages(root, place);
   dressCode(root, longestCode);
   tagHanLang(root);
 }

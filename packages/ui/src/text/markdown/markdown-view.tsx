@@ -1,15 +1,13 @@
 import { type ReactElement, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
-import { answerClicks } from './connect.ts';
+import { answerClicks, type MarkdownPlace } from './connect.ts';
 import { htmlOrSource } from './html-or-source.ts';
 import { mdToHtml } from './render.ts';
 import { blockWriter, streamMarkdown } from './streaming/index.ts';
 import { useMarkdownHtml } from './use-html.ts';
 
-export interface MarkdownViewProps {
+export interface MarkdownViewProps extends MarkdownPlace {
   text: string;
   className?: string;
-  /** Id of the set whose pictures the text names. */
-  set?: string;
   /** Renders as in a conversation. */
   chat?: boolean;
   /** The text is still being written: each update draws only what it changes, and marks left open are closed. */
@@ -28,30 +26,30 @@ export function MarkdownView(props: MarkdownViewProps): ReactElement {
   return grew.current ? <GrowingMarkdown key={place} {...props} /> : <WholeMarkdown {...props} />;
 }
 
-function WholeMarkdown({ text, className, set, chat = false, onWrite }: MarkdownViewProps): ReactElement {
+function WholeMarkdown({ text, className, chat = false, onWrite, ...place }: MarkdownViewProps): ReactElement {
   const html = useMemo(() => htmlOrSource(text, (source) => mdToHtml(source, { chat })), [text, chat]);
-  const reference = useMarkdownHtml(html, { set });
+  const reference = useMarkdownHtml(html, place);
   const written = useEffectEvent((root: Element) => onWrite?.([...root.children], root));
   useLayoutEffect(() => void (html && reference.current && written(reference.current)), [html, reference]);
   return <div ref={reference} className={classes(className)} />;
 }
 
 function GrowingMarkdown(props: MarkdownViewProps): ReactElement {
-  const { text, className, set, chat = false, growing = false, onWrite } = props;
+  const { text, className, set, askForImages, chat = false, growing = false, onWrite } = props;
   const written = useEffectEvent((elements: Element[], root: Element) => onWrite?.(elements, root));
   const reference = useRef<HTMLDivElement>(null);
   const show = useRef<(text: string, done: boolean) => void>(null);
   useLayoutEffect(() => {
     const root = reference.current as HTMLDivElement;
     const update = streamMarkdown({ chat });
-    const write = blockWriter(root, { set });
+    const write = blockWriter(root, { set, askForImages });
     show.current = (now, done) => written(write(update(now, done)), root);
     const stop = answerClicks(root, { set });
     return () => {
       stop();
       root.replaceChildren();
     };
-  }, [chat, set]);
+  }, [chat, set, askForImages]);
   useLayoutEffect(() => show.current?.(text, !growing), [text, growing]);
   return <div ref={reference} className={classes(className)} />;
 }

@@ -65,7 +65,7 @@ export function InlineMarkdown({ text, className, set }: InlineMarkdownProps): R
   useLayoutEffect(() => {
     if (!reference.current) return;
     reference.current.innerHTML = html;
-    loadImages(reference.current, set);
+    loadImages(reference.current, { set });
   }, [html, set]);
   return <span ref={reference} className={className} />;
 }
