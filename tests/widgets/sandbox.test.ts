@@ -148,6 +148,7 @@ it('a flood of messages stops its page, and neither a loop of saves nor a link d
   await openChat(page, 'Busy');
   await widget(page, 'Flood').getByText('Flood in words').waitFor();
   await widget(page, 'Saver').frameLocator('iframe').getByText('Source').click();
+  await widget(page, 'Saver').getByRole('link', { name: 'Open' }).and(page.locator('[href="https://example.com/"]')).waitFor();
   const stored = () => readFileSync(sandbox.path('data/Library/.vibe/.ai/chats/Busy.json'), 'utf8');
   await expect.poll(stored, { timeout: 30_000 }).toMatch(/"alive": ?50000/);
 });

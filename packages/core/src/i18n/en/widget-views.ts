@@ -14,5 +14,6 @@ export default {
   '组件反复抢走键盘输入，已停止运行': 'Stopped, because the widget kept taking the keyboard',
   重新运行: 'Run again',
   组件想以你的名义发送这条消息: 'The widget wants to send this message in your name',
+  '打开组件里的这个链接？': 'Open this link from the widget?',
   不发送: "Don't send",
 };

@@ -44,6 +44,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
   const [height, setHeight] = useState(frameHeight(Number(record.h) || FIRST_HEIGHT));
   const [errors, setErrors] = useState<string[]>([]);
   const [question, setQuestion] = useState<string>();
+  const [link, setLink] = useState<string>();
   if (near && phase === 'idle') setPhase('running');
 
   const savedState = useEffectEvent(() => record.state);
@@ -70,6 +71,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
       },
       onState: (state) => keep({ state }),
       onPrompt: prompt,
+      onLink: setLink,
       onError: (message) =>
         setErrors((known) =>
           known.length >= MOST_ERRORS_SHOWN || known.includes(message) ? known : [...known, message],
@@ -134,6 +136,18 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
           </button>
           <button type="button" className="btn s" onClick={() => answer(false)}>
             {tx('不发送')}
+          </button>
+        </div>
+      )}
+      {link && (
+        <div className="gw-question" role="alert">
+          <b>{tx('打开组件里的这个链接？')}</b>
+          <p>{link}</p>
+          <a className="btn s p" href={link} target="_blank" rel="noreferrer" onClick={() => setLink(undefined)}>
+            {tx('打开')}
+          </a>
+          <button type="button" className="btn s" onClick={() => setLink(undefined)}>
+            {tx('取消')}
           </button>
         </div>
       )}

@@ -5,7 +5,10 @@ export type HostMessage =
   | { t: 'height'; h: number }
   | { t: 'state'; data: Record<string, unknown> }
   | { t: 'prompt'; text: string }
+  | { t: 'link'; url: string }
   | { t: 'error'; message: string };
+
+const MAX_ADDRESS = 2000;
 
 export const frameHeight = (wanted: number): number => Math.min(1600, Math.max(40, Math.ceil(wanted)));
 
@@ -42,6 +45,10 @@ export function parseHostMessage(message: unknown, nonce: string): HostMessage |
     case 'prompt': {
       const text = sanitizeWidgetPrompt(message.text);
       return text ? { t, text } : undefined;
+    }
+    case 'link': {
+      const url = typeof message.url === 'string' && message.url.length <= MAX_ADDRESS && URL.parse(message.url);
+      return url && /^https?:$/.test(url.protocol) ? { t, url: url.href } : undefined;
     }
     case 'error':
       if (typeof message.message !== 'string') return undefined;

@@ -54,6 +54,12 @@ it.each([
     { t: 'state', data: { a: 'x'.repeat(8184) } },
   ],
   [{ t: 'prompt', text: ' ' }, undefined],
+  [{ t: 'link', url: 'file:///etc/passwd' }, undefined],
+  [{ t: 'link', url: 'notes' }, undefined],
+  [
+    { t: 'link', url: ' HTTPS://a.test' },
+    { t: 'link', url: 'https://a.test/' },
+  ],
   [
     { t: 'error', message: 'a\0\tb' },
     { t: 'error', message: 'a\tb' },
