@@ -107,12 +107,12 @@ it('a hostile page reaches nothing, and sends nothing without a click inside it'
   expect(arrived).toEqual([]);
 });
 
-it('an endless loop is stopped; a stuck page stops all pages, which then start again', async () => {
+it('an endless loop is stopped, and a stuck page, while the others go on', async () => {
   const model = await startFakeModel();
   onTestFinished(model.close);
   const widgets = {
     Loop: { html: '<script>while (true);</script>' },
-    Calm: { html: '<p>Calm and alive</p>' },
+    Calm: { html: '<button onclick="this.append(\' again\')">Calm</button>' },
     Stuck: {
       html: '<button onclick="hang()">Hang</button><script>async function hang() { await new Promise((go) => setTimeout(go, 300)); for (;;) await 0; }</script>',
     },
@@ -120,16 +120,17 @@ it('an endless loop is stopped; a stuck page stops all pages, which then start a
   const { page } = await startWithWidgets({ Loops: widgets }, { env: model.env, expectedErrors: /Loop stopped/ });
   await openChat(page, 'Loops');
   await widget(page, 'Loop').getByText('Loop stopped: ran over 2 s without yielding').waitFor();
-  await widget(page, 'Stuck').frameLocator('iframe').getByText('Hang').click();
+  const [stuck, calm] = ['Stuck', 'Calm'].map((title) => widget(page, title));
+  await stuck!.frameLocator('iframe').getByText('Hang').click();
 
   model.reply('Still here.');
   await say(page, 'Are you there?');
   await answered(page, 'Still here.');
-  await widget(page, 'Calm').getByText('Calm in words').waitFor();
-  expect(await page.locator('.gw iframe').count()).toBe(0);
-  await widget(page, 'Calm').getByRole('button', { name: 'Run again' }).click();
-  await widget(page, 'Calm').locator('[data-ready=true]').waitFor();
-  await widget(page, 'Calm').frameLocator('iframe').getByText('Calm and alive').waitFor();
+  await stuck!.getByText('Stuck in words').waitFor();
+  await calm!.frameLocator('iframe').getByText('Calm').click();
+  await calm!.frameLocator('iframe').getByText('Calm again').waitFor();
+  await stuck!.getByRole('button', { name: 'Run again' }).click();
+  await stuck!.frameLocator('iframe').getByText('Hang').waitFor();
 });
 
 it('a flood of messages stops its page, and neither a loop of saves nor a link does', async () => {
@@ -148,7 +149,10 @@ it('a flood of messages stops its page, and neither a loop of saves nor a link d
   await openChat(page, 'Busy');
   await widget(page, 'Flood').getByText('Flood in words').waitFor();
   await widget(page, 'Saver').frameLocator('iframe').getByText('Source').click();
-  await widget(page, 'Saver').getByRole('link', { name: 'Open' }).and(page.locator('[href="https://example.com/"]')).waitFor();
+  await widget(page, 'Saver')
+    .getByRole('link', { name: 'Open' })
+    .and(page.locator('[href="https://example.com/"]'))
+    .waitFor();
   const stored = () => readFileSync(sandbox.path('data/Library/.vibe/.ai/chats/Busy.json'), 'utf8');
   await expect.poll(stored, { timeout: 30_000 }).toMatch(/"alive": ?50000/);
 });

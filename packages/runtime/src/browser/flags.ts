@@ -49,6 +49,9 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--disable-blink-features=AutomationControlled',
     // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it.
     '--enable-blink-features=BlockingFocusWithoutUserActivation',
+    // A stuck widget would otherwise hold up all others, in the process that they share.
+    '--enable-features=IsolateSandboxedIframes:grouping/per-document',
+    // A stuck widget would otherwise hold up all others, in the process that they share.
     ...(language ? [`--accept-lang=${language}`] : []),
     // Nothing here calls out to the network by itself.
     '--disable-background-networking',

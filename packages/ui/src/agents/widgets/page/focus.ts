@@ -61,11 +61,18 @@ export function guardFocus(frame: HTMLIFrameElement, ping: () => void, stop: () 
     const doubt = () => {
       doubted = true;
     };
-    // Its activation may stem from an earlier click, and keys that it catches prolong that. After a second theft it proves nothing.
-    if (sinceKey < TYPING_MS || (fromChat && !isWithinReach(frame)) || recentThefts().length > 1) takeBack();
+    // After a second theft its activation proves nothing.
+    if (sinceKey < TYPING_MS || recentThefts().length > 1) takeBack();
     else {
       awaited = { timer: setTimeout(answered, PROOF_MS, false), fail: fromChat ? takeBack : doubt };
-      ping();
+      // Its activation may stem from an earlier click, and keys that it catches prolong that. The mouse's latest move is
+      // known only with the next frame.
+      requestAnimationFrame(() => {
+        if (listening.signal.aborted) return;
+        if (!fromChat || isWithinReach(frame)) return ping();
+        answered(true);
+        takeBack();
+      });
     }
   }
 

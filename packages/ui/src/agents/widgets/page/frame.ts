@@ -8,6 +8,7 @@ import { injectLoopGuard } from './loop-guard.ts';
 import { parseHostMessage } from './messages.ts';
 import {
   createLoadMeter,
+  PINGS_BEFORE_START,
   type RunningFrame,
   recoveryDelay,
   type WatchedFrame,
@@ -85,7 +86,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   const post = (message: object) => frame.contentWindow?.postMessage({ ...message, nonce }, '*');
   const running: RunningFrame = { visible: true, seen: performance.now(), evict: () => options.onEnd('evicted') };
   const watched: WatchedFrame = {
-    missedPings: 0,
+    missedPings: PINGS_BEFORE_START,
     ping: () => post({ t: 'ping', n: ++pings }),
     stop: () => options.onEnd('stuck'),
   };
@@ -140,6 +141,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     if (!message) return;
     switch (message.t) {
       case 'hello':
+        watched.missedPings = 0;
         if (!greeting) greet();
         break;
       case 'ready':

@@ -44,6 +44,8 @@ export interface WatchedFrame {
 const PING_MS = 1000;
 /** Well over the two seconds that the loop guard allows. Counted, not timed, since the computer may sleep. */
 const MOST_MISSED_PINGS = 8;
+/** What `missedPings` starts from: on a busy computer it takes long until a frame's process can answer at all. */
+export const PINGS_BEFORE_START = -22;
 /** A frame that starts before the browser has ended the stuck process would join it. */
 const RECOVERY_MS = 2000;
 
@@ -55,8 +57,8 @@ function pingAll(): void {
   if (document.hidden) return;
   const frames = [...watched];
   const silent = frames.filter(({ missedPings }) => missedPings >= MOST_MISSED_PINGS);
-  // All frames share one process: when none answers, it is stuck, and ends only with the last of them.
-  const stuck = silent.length > 0 && frames.every(({ missedPings }) => missedPings > 0);
+  // A browser short of memory has frames share a process: when none answers, it is stuck, and ends only with the last.
+  const stuck = silent.length > 0 && frames.every(({ missedPings }) => missedPings !== 0);
   if (stuck) recoveredAt = performance.now() + RECOVERY_MS;
   for (const frame of frames) {
     if (stuck || silent.includes(frame)) frame.stop();
