@@ -71,7 +71,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
       },
       onState: (state) => keep({ state }),
       onPrompt: prompt,
-      onLink: setLink,
+      onLink: (url) => setLink((asked) => asked ?? url),
       onError: (message) =>
         setErrors((known) =>
           known.length >= MOST_ERRORS_SHOWN || known.includes(message) ? known : [...known, message],

@@ -1,5 +1,5 @@
-/** No hand gets from a key to a click as fast as this. */
-const TYPING_MS = 200;
+/** No hand gets from a key or a click in the chat to a click in the frame as fast as this. */
+const HAND_MS = 200;
 /** So long a frame that got the focus has to show that it was clicked. */
 const PROOF_MS = 600;
 /** So long the browser counts a click or a key as recent. */
@@ -7,10 +7,6 @@ export const ACTIVATION_MS = 5000;
 const MOST_RECENT_THEFTS = 2;
 /** No event tells of a move of the focus from one frame to another. */
 const LOOK_MS = 100;
-
-/** A click in the frame needs the mouse over it. A finger leaves no such trace. */
-const isWithinReach = (frame: HTMLIFrameElement): boolean =>
-  frame.matches(':hover') || matchMedia('(any-pointer: coarse)').matches;
 
 export interface FocusGuard {
   /** The frame has answered a ping, and was or was not activated then. */
@@ -28,6 +24,7 @@ export function guardFocus(frame: HTMLIFrameElement, ping: () => void, stop: () 
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   let lastKey = { key: '', at: Number.NEGATIVE_INFINITY };
+  let lastClick = Number.NEGATIVE_INFINITY;
   let previous: HTMLElement | undefined;
   let focused = false;
   let doubted = false;
@@ -61,18 +58,12 @@ export function guardFocus(frame: HTMLIFrameElement, ping: () => void, stop: () 
     const doubt = () => {
       doubted = true;
     };
-    // After a second theft its activation proves nothing.
-    if (sinceKey < TYPING_MS || recentThefts().length > 1) takeBack();
+    // Its activation may stem from an earlier click, and keys that it catches prolong that.
+    const lastInChat = Math.max(lastKey.at, lastClick, thefts.at(-1) ?? lastClick);
+    if (performance.now() - lastInChat < HAND_MS || recentThefts().length > 1) takeBack();
     else {
       awaited = { timer: setTimeout(answered, PROOF_MS, false), fail: fromChat ? takeBack : doubt };
-      // Its activation may stem from an earlier click, and keys that it catches prolong that. The mouse's latest move is
-      // known only with the next frame.
-      requestAnimationFrame(() => {
-        if (listening.signal.aborted) return;
-        if (!fromChat || isWithinReach(frame)) return ping();
-        answered(true);
-        takeBack();
-      });
+      ping();
     }
   }
 
@@ -98,6 +89,13 @@ export function guardFocus(frame: HTMLIFrameElement, ping: () => void, stop: () 
 
   window.addEventListener('blur', onBlur, options);
   window.addEventListener('keydown', onKey, options);
+  window.addEventListener(
+    'pointerdown',
+    () => {
+      lastClick = performance.now();
+    },
+    options,
+  );
   look(false);
 
   return {

@@ -27,7 +27,7 @@ export interface FrameOptions {
   onState: (state: Record<string, unknown>) => void;
   /** `clicked`: it follows a click of the user inside this frame. */
   onPrompt: (text: string, clicked: boolean) => void;
-  /** The user has clicked a link of the page. */
+  /** A link of the page was clicked, as far as a recent click can show. */
   onLink: (url: string) => void;
   onError: (message: string) => void;
   /** The caller is to dispose of the frame. */
@@ -134,8 +134,6 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     if (isOverloaded(performance.now() - began)) stop('stuck');
   }
 
-  const isClicked = (event: MessageEvent) => isActivated(event) && focus.hasEarnedFocus();
-
   function handle(event: MessageEvent): void {
     const message = parseHostMessage(event.data, nonce);
     if (!message) return;
@@ -161,10 +159,10 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
         options.onState(message.data);
         break;
       case 'prompt':
-        options.onPrompt(message.text, isClicked(event));
+        options.onPrompt(message.text, isActivated(event) && focus.hasEarnedFocus());
         break;
       case 'link':
-        if (isClicked(event)) options.onLink(message.url);
+        if (isActivated(event)) options.onLink(message.url);
         break;
       case 'error':
         options.onError(message.message);
