@@ -123,6 +123,7 @@ it('brings into a new tab what no address could: a sent form, a page made by scr
     '/': `<title>首页</title><form method=post action=/answer target=_blank><input name=q value=1><button ${at(0)}></button></form>
       <form method=post action=/file target=_blank><button ${at(50)}></button></form><a id=made target=_blank ${at(100)}>made</a>
       <button onclick="const tab = window.open(''); tab.document.write('<title>写的</title>')" ${at(150)}></button>
+      <button onclick="const tab = window.open(''); setTimeout(() => (tab.location = '/file'), 100)" ${at(200)}></button>
       <script>made.href = URL.createObjectURL(new Blob(['<title>做的</title>'], { type: 'text/html;charset=utf-8' }))</script>`,
     '/answer': async (request, response) => response.end(`<title>${request.method} ${await text(request)}</title>`),
     '/file': ({ method }, response) =>
@@ -143,10 +144,15 @@ it('brings into a new tab what no address could: a sent form, a page made by scr
     expected.push(title);
     await tabs(page).toEqual(expected);
   }
-  await page.getByRole('tab', { name: '首页' }).click();
-  await clickAt(page, 70);
-  await page.getByText('「POST.csv」下载好了').waitFor();
-  await tabs(page).toEqual(expected);
+  for (const [y, method] of [
+    [70, 'POST'],
+    [220, 'GET'],
+  ] as const) {
+    await page.getByRole('tab', { name: '首页' }).click();
+    await clickAt(page, y);
+    await page.getByText(`「${method}.csv」下载好了`).waitFor();
+    await tabs(page).toEqual(expected);
+  }
   application = await application.restart();
   await button(application.page, '浏览器').click();
   await tabs(application.page).toEqual(['首页', 'POST q=1']);

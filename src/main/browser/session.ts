@@ -57,6 +57,12 @@ function followPopups(session: GuestSession): void {
   });
 }
 
+/** A page often opens an empty tab only to send it to a file. */
+async function closeUnused(guest?: Guest): Promise<void> {
+  if (guest?.state.url !== 'about:blank') return;
+  if (await guest.evaluate('!document.body?.hasChildNodes()', { world: 'download' })) await guest.close();
+}
+
 async function loadExtensions(session: GuestSession): Promise<void> {
   if (!browserCfg().legacyTranslateRemoved) {
     await extensions.remove(LEGACY_TRANSLATE_EXT).catch((error) => console.error('卸载旧翻译插件失败：', error));
@@ -79,7 +85,10 @@ async function start(): Promise<GuestSession> {
   });
   const keepCookies = keepSessionCookies(session, () => browserCfg().keepSessions !== false);
   session.on('ended', () => (started = undefined));
-  session.on('download', (download) => takeDownload(download, mayDownload(download.guest)));
+  session.on('download', (download) => {
+    takeDownload(download, mayDownload(download.guest));
+    closeUnused(download.guest).catch(() => {});
+  });
   session.on('guest', sniff);
   prepareViews(session);
   printAsPdf(session, downloads, mayDownload);
