@@ -179,7 +179,9 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
       await rm(staged, { force: true });
       if (state === 'interrupted' && (await lacksRoom(dirname(staged), size))) note = tx('磁盘满了，请腾出一些空间');
       if (note) state = 'interrupted';
-      entry.finish(state, state === 'completed' ? { received: statSync(path).size } : { path: undefined, note });
+      // A virus scanner may have taken it away at once.
+      const received = path && (statSync(path, { throwIfNoEntry: false })?.size ?? size);
+      entry.finish(state, state === 'completed' ? { received } : { path: undefined, note });
     },
 
     async trash(id: string): Promise<void> {

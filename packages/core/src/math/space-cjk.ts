@@ -35,6 +35,8 @@ export function spaceCjk(text: string, { math = false, atom }: CjkSpacing = {}):
   }));
   let previous = -1;
   tokens.forEach((current, index) => {
+    // Every line by itself: its end and its indent mean something in Markdown.
+    if (current.text === '\n') previous = -1;
     if (current.kind === 'space' || current.kind === 'tag') return;
     const before = tokens[previous];
     if (before) {

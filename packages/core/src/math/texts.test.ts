@@ -10,6 +10,7 @@ test.each([
   ['中<g0>abc</g0>文', '中 <g0>abc</g0> 文'],
   ['面积$x^2$见<x0/>图', '面积$x^2$见<x0/>图'],
   ['two  blanks', 'two  blanks'],
+  ['一。 \n\n  - 二abc\n三', '一。 \n\n  - 二 abc\n三'],
 ])('%s is spaced as %s', (text, spaced) => {
   expect(spaceCjk(text)).toBe(spaced);
 });
