@@ -66,7 +66,10 @@ export async function unpackTo(zip: Uint8Array, dir: string): Promise<void> {
     }
     if (!(await readJson(join(fresh, 'manifest.json')))) throw new Error(tx('读不到 manifest.json'));
     await rename(dir, old).catch(() => {});
-    await rename(fresh, dir);
+    await rename(fresh, dir).catch(async (error) => {
+      await rename(old, dir).catch(() => {});
+      throw error;
+    });
   } finally {
     await clear();
   }

@@ -8,6 +8,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
 import { proxyClose, proxyRoute } from './proxy.ts';
 import { installRuntime, type PiPack } from './runtime.ts';
+import { createTurn, type ProHooks } from './turn.ts';
 
 async function serve(listener: RequestListener): Promise<string> {
   const server = createServer(listener).listen(0, '127.0.0.1');
@@ -33,6 +34,15 @@ it('lets no answer of the vendor bring the real key back', async () => {
   expect((await post(`${baseUrl}/away?key=${key}`)).headers.get('location')).toBe(`/elsewhere/v1/away?key=${key}`);
   expect((await post(baseUrl.replace(/[^/]+$/, 'other.example'))).status).toBe(404);
   expect(seen).toEqual([`/v1/${key}?key=real%2Fkey%2B1 Bearer ${real}`, `/v1/away?key=real%2Fkey%2B1 Bearer ${real}`]);
+});
+
+it('takes back the card of a question for which the extension waits no longer', async () => {
+  const approve = (_: unknown, signal: AbortSignal) => once(signal, 'abort').then(() => false);
+  const turn = createTurn({ approve } as unknown as ProHooks, [], new AbortController().signal);
+  const answer = new Promise((write) =>
+    turn.hear({ type: 'extension_ui_request', id: '1', method: 'confirm', timeout: 20 }, { write } as never),
+  );
+  expect(await answer).toMatchObject({ id: '1', confirmed: false });
 });
 
 it('installs a pack that runs by itself, and nothing of one that was altered', { timeout: 120_000 }, async () => {

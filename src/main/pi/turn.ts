@@ -63,7 +63,9 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
   async function dialog(asked: PiRecord, from: PiProc): Promise<void> {
     dialogs++;
     clearTimeout(settling);
-    const answered = signal.aborted ? withdrawn : answerDialog(asked, hooks, tools, signal).catch(() => {});
+    // Pi waits no longer than the extension has asked it to, so neither does the card.
+    const shown = asked.timeout > 0 ? AbortSignal.any([signal, AbortSignal.timeout(asked.timeout)]) : signal;
+    const answered = signal.aborted ? withdrawn : answerDialog(asked, hooks, tools, shown).catch(() => {});
     const answer = await Promise.race([answered, withdrawn]);
     from.write({
       type: 'extension_ui_response',
