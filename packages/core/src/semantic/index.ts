@@ -1,6 +1,7 @@
 export { type Pace, type RelatedTarget, type SearchMode, SemanticEngine, type SemHit } from './engine.ts';
 export { type ImageRequest, indexSet } from './index-set.ts';
 export {
+  cardImageItems,
   cardItems,
   type IndexItem,
   isNoteLike,

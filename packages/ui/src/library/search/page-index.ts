@@ -2,6 +2,7 @@ import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry, Vault } from '@lumivane/core/library';
 import {
+  cardImageItems,
   cardItems,
   type IndexItem,
   isNoteLike,
@@ -20,6 +21,7 @@ import { onFilesChanged } from '../../frame/app/index.ts';
 
 interface IndexedSet {
   cardSig?: string;
+  /** The pictures among them are found by the computer's vectors alone. */
   cardChunks: IndexItem[];
   noteSig?: string;
   noteChunks: IndexItem[];
@@ -60,7 +62,8 @@ async function updateSet(
     ? notes.map(({ path }) => `${path}@${vault.sourceVersion(set.id, path)}`).join()
     : state.noteSig;
   if (cardSig === state.cardSig && noteSig === state.noteSig && state.shard !== undefined) return;
-  if (cardSig !== state.cardSig) state.cardChunks = cards.flatMap(cardItems);
+  if (cardSig !== state.cardSig)
+    state.cardChunks = cards.flatMap((card) => [...cardItems(card), ...cardImageItems(card)]);
   if (noteSig !== state.noteSig) {
     const read = notes.map(async (source) => {
       const bytes = await vault.readSource(set.id, source.path).catch(() => null);
@@ -71,7 +74,8 @@ async function updateSet(
   const shard = state.shard === undefined ? await readShard(vault.fs, set.id) : state.shard;
   const items = [...state.cardChunks, ...state.noteChunks];
   const hashes = new Set(shard?.items.map(({ hash }) => hash));
-  Object.assign(state, { cardSig, noteSig, shard, pending: items.filter((item) => !hashes.has(itemHash(item))) });
+  const pending = items.filter((item) => !item.image && !hashes.has(itemHash(item)));
+  Object.assign(state, { cardSig, noteSig, shard, pending });
   await engine.setSet(set.id, shard, items, new Set(set.sources.map(({ path }) => path)));
 }
 

@@ -47,6 +47,7 @@ it('searches in the page where there is no main process, with the shard that a c
   const fs = new MemoryFS();
   await fs.writeText('S/.set.json', '{"name":"海"}');
   await fs.writeText('S/cards/a.md', '---\nid: a\ntitle: 潮汐\n---\n\n月亮引起潮汐。\n');
+  await fs.writeText('S/cards/c.md', '---\nid: c\n---\n\n![](../assets/c.png)\n');
   await fs.writeText('S/sources/b.pdf', '');
   const open = async () => {
     const vault = new Vault(fs);
@@ -69,12 +70,21 @@ it('searches in the page where there is no main process, with the shard that a c
     title: 'b',
     preview: 'tide',
   } as const;
+  const picture = {
+    id: 'cimg:S/c#0',
+    hash: 'i',
+    set: 'S',
+    kind: 'image',
+    card: 'S/c',
+    title: '',
+    preview: '',
+  } as const;
   const shard = {
     modelKey: MODEL_KEY,
     dim: 1,
-    items: [page],
-    scales: Float32Array.of(0.01),
-    vectors: Int8Array.of(100),
+    items: [page, picture],
+    scales: Float32Array.of(0.01, 0.01),
+    vectors: Int8Array.of(100, 90),
   };
   await fs.writeBinary('S/.semantic/index.bin', encodeShard(shard));
   await open();
@@ -82,6 +92,7 @@ it('searches in the page where there is no main process, with the shard that a c
   connectQueryVectors(async () => ({ modelKey: 'other', vector: Float32Array.of(-1) }));
   expect((await searchLibrary('wave')).note).toMatch(/^电脑上的模型版本/);
   connectQueryVectors(async () => ({ modelKey: MODEL_KEY, vector: Float32Array.of(1) }));
-  expect(await searchLibrary('wave')).toMatchObject({ mode: 'hybrid', pending: 1, hits: [{ item: { page: 3 } }] });
+  const hits = [{ item: { page: 3 } }, { item: { card: 'S/c' } }];
+  expect(await searchLibrary('wave')).toMatchObject({ mode: 'hybrid', pending: 1, hits });
   expect(await relatedTo('S/a', 8)).toEqual({ hits: [], waiting: true });
 });
