@@ -81,6 +81,22 @@ it('syncs all else beside files that are too large, but not the deletion that is
   expect(['A/film', 'B/new.md', 'B/cards/1.md'].map((path) => other.files.has(path))).toEqual([true, true, false]);
 });
 
+it('syncs all else in the end, however many names the server refuses', async () => {
+  const { server, one, other } = await inStep();
+  server.faults.forbiddenSign = '?';
+  for (let n = 0; n < 90; n++) one.save(`A/${n}?`, 'x');
+  one.save('B/new.md', 'new');
+  one.files.delete('B/cards/1.md');
+  for (let run = 0; run < 5; run++) await expect(one.sync()).rejects.toThrow('400');
+  await other.sync();
+  expect(['B/new.md', 'B/cards/1.md'].map((path) => other.files.has(path))).toEqual([true, false]);
+
+  server.faults.forbiddenSign = undefined;
+  for (const device of [one, one, other]) await device.sync();
+  expect(other.texts()).toEqual(one.texts());
+  expect(one.state.refused).toBeUndefined();
+});
+
 it('lets a change beat a deletion, and takes composed and decomposed names for one', async () => {
   const { one, other } = await inStep();
   one.files.delete('B/cards/0.md');

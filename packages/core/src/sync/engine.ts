@@ -39,7 +39,7 @@ export interface SyncOptions extends Omit<FilePorts, 'now'> {
 /** How often a run lists both sides while files keep changing under its hands. */
 const ROUNDS = 3;
 const CHECKPOINT_EVERY = 3000;
-/** So many refusals are the server's doing, not that of single files. */
+/** So many refusals in a row may be the server's doing, not that of single files. */
 const MOST_REFUSALS = 20;
 /** Few at a time, so that a run that is cut has finished some of them. */
 const LARGE_AT_ONCE = 3;
@@ -63,6 +63,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   const start = now();
   const records = new Map(Object.entries(options.state.files));
   let { server } = options.state;
+  let refused = new Set(options.state.refused);
   const result: SyncResult = {
     uploaded: 0,
     downloaded: 0,
@@ -74,7 +75,11 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     changed: [],
   };
   const steps = fileSteps({ ...options, now }, records, result);
-  const state = (): SyncState => ({ files: Object.fromEntries(records), ...(server && { server }) });
+  const state = (): SyncState => ({
+    files: Object.fromEntries(records),
+    ...(server && { server }),
+    ...(refused.size > 0 && { refused: [...refused] }),
+  });
   const report = (line: string) => result.conflicts.includes(line) || result.conflicts.push(line);
 
   let nextCheckpoint = start + CHECKPOINT_EVERY;
@@ -93,7 +98,9 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   function noteFailure(entry: Entry, error: unknown): void {
     if (!concernsOneFile(error)) throw error;
     failures.set(entry, error);
-    if ((statusOf(error) ?? TOO_LARGE) !== TOO_LARGE && ++refusals >= MOST_REFUSALS) throw error;
+    if ((statusOf(error) ?? TOO_LARGE) === TOO_LARGE) return;
+    refused.add(entry.key);
+    if (++refusals >= MOST_REFUSALS) throw error;
   }
 
   function requireWanted(): void {
@@ -116,6 +123,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
         requireWanted();
         try {
           await step(entry);
+          refusals = 0;
         } catch (error) {
           if (isOvertaken(error)) overtaken.add(entry);
           else noteFailure(entry, error);
@@ -192,14 +200,19 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 
     // A device that syncs meanwhile must not get a map before the cards that it shows, and no note waits for a film.
     const actions = new Map(plan.copies.map(({ entry, action }) => [entry, action]));
-    const turnOf = (entry: Entry) => (sizeOf(entry) > LARGE ? 'large' : isMap(entry.key) ? 'maps' : 'rest');
-    const { rest = [], maps = [], large = [] } = Object.groupBy(actions.keys(), turnOf);
+    function turnOf(entry: Entry) {
+      if (refused.has(entry.key)) return 'doubtful';
+      return sizeOf(entry) > LARGE ? 'large' : isMap(entry.key) ? 'maps' : 'rest';
+    }
+    const { rest = [], maps = [], large = [], doubtful = [] } = Object.groupBy(actions.keys(), turnOf);
+    refused = new Set(doubtful.map(({ key }) => key));
     const transfer = phase('transfer', actions.size);
     const revived = new Set<string>();
     async function copy(entry: Entry): Promise<void> {
       const { key, record, local, remote } = entry;
       if (revived.size > 0 && isMap(key) && local && remote) await steps.reconcile(entry, revived);
       else await steps[actions.get(entry)!](entry);
+      refused.delete(key);
       if (!record || (local && remote) || isShard(key)) return;
       revived.add(key);
       report(`${key} — ${keptInPlace()}`);
@@ -210,9 +223,12 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     await transfer(large, copy, LARGE_AT_ONCE);
 
     // A deletion may be the half of a move whose other half has just failed.
-    const unfinished = new Set([...failures.keys()].flatMap((one) => [sizeOf(one), baseName(one.key)]));
+    const unfinished = new Set([...failures.keys(), ...doubtful].flatMap((one) => [sizeOf(one), baseName(one.key)]));
     const due = last.filter((entry) => !unfinished.has(sizeOf(entry)) && !unfinished.has(baseName(entry.key)));
     await phase('delete', due.length)(due, erase);
+
+    // They may end the run, which must keep nothing else from being synced.
+    await transfer(doubtful, copy, LARGE_AT_ONCE);
   }
 
   /** A new file that is refused as existing, beside one whose name differs only in case. */

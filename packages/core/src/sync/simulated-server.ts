@@ -17,6 +17,8 @@ export interface Faults {
   full?: boolean;
   /** The largest upload in bytes. */
   sizeLimit?: number;
+  /** No name may hold it. */
+  forbiddenSign?: string;
 }
 
 export const SERVER = { url: 'http://server', user: 'me', password: 'secret', folder: 'library' };
@@ -72,6 +74,7 @@ export function simulatedServer(faults: Faults, now: () => number) {
 
   function put(path: string, bytes: Uint8Array): WebReply {
     if (faults.full) return reply(507);
+    if (faults.forbiddenSign && path.includes(faults.forbiddenSign)) return reply(400);
     if (bytes.length > (faults.sizeLimit ?? bytes.length)) return reply(413);
     if (!folders.has(parentOf(path)) || folders.has(path)) return reply(409);
     store(path, bytes);

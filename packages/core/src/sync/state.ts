@@ -16,6 +16,8 @@ export interface SyncState {
   /** By library path, in Unicode's composed form. */
   files: Record<string, FileRecord>;
   server?: ServerTraits;
+  /** What was refused when it was last tried. */
+  refused?: string[];
 }
 
 export interface SyncResult {
