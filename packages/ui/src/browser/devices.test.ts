@@ -138,6 +138,8 @@ it('keeps a pinned group after its tabs have closed, and never undoes another de
   const edited = { ...shared, name: 'B', tabs: [site('z')], changed: shared.changed + 5 };
   put('tab-groups-b', { items: [edited, { id: 'old', del: true, changed: 1 }] });
   await a.syncTabGroups();
+  vi.setSystemTime(NOW + 60_000);
+  a.patchTab(a.activeTab().id, { title: '(1) x' });
   a.openTab();
   await a.syncTabGroups();
   expect(read('tab-groups-a').items).toEqual([edited]);

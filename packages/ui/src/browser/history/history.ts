@@ -23,6 +23,8 @@ const MOST_VISITS = 3000;
 const LONGEST_ADDRESS = 1000;
 const LONGEST_TITLE = 200;
 const SAME_VISIT = 10_000;
+/** Later titles, such as a count of new messages, would be written down without end. */
+const TITLE_SETTLES = 30_000;
 
 const readVisits = (list: unknown): Visit[] =>
   recordsIn(list).flatMap(({ url, title, t }) =>
@@ -109,7 +111,7 @@ export function titleVisit(address: string, title: string): void {
   const visits = ownVisits.get();
   const at = visits.findIndex((visit) => visit.url === url);
   const visit = visits[at];
-  if (!visit || visit.title === title) return;
+  if (!visit || visit.title === title || (visit.title && Date.now() - visit.t > TITLE_SETTLES)) return;
   ownVisits.set(visits.with(at, { ...visit, title: title.slice(0, LONGEST_TITLE) }));
   files.syncSoon();
 }

@@ -7,6 +7,8 @@ const CAPTIONS =
   '.ytp-caption-segment, .vjs-text-track-cue, .plyr__caption, .jw-text-track-cue, .vp-captions, ' +
   '.shaka-text-container, .mejs__captions-text, .bili-subtitle-x-subtitle-panel-text';
 const LINES_AHEAD = 12;
+/** What one request may hold; a line beyond it would never be answered. */
+const MOST_LINES = 20;
 const LONGEST_LINE = 500;
 const NARROWEST_VIDEO = 200;
 
@@ -74,7 +76,7 @@ export function followSubtitles(lang: string, look: NonNullable<PageTranslating[
     const { now, next, top } = linesOf(playing, box);
     const isWanted = (line: string) => !known.has(line) && !isInTargetLanguage(line, lang);
     if (!isAsking && [...now, ...next.slice(0, 3)].some(isWanted))
-      void ask([...new Set([...now, ...next].filter(isWanted))]);
+      void ask([...new Set([...now, ...next].filter(isWanted))].slice(0, MOST_LINES));
     const words = now.flatMap((line) => known.get(line) ?? []).join(' ');
     if (!words) return void host.remove();
     draw(words, box, top);

@@ -92,13 +92,25 @@ export function recordOf({ id, name, color }: TabGroup, tabs: BrowserTab[]) {
   return { id, name, color, tabs: pages.map(({ url, title }) => ({ url, title: isLoadingTitle(title) ? '' : title })) };
 }
 
+/** For how long a new title belongs to a move. Many pages go on changing theirs, which is no edit of the group. */
+const TITLE_SETTLES = 30_000;
+/** By tab, when its address last changed. */
+const movedAt = new Map<string, number>();
+
+function editsOf({ id, name, color }: TabGroup, { tabs }: TabState): string {
+  const isFresh = (tab: BrowserTab) => Date.now() - (movedAt.get(tab.id) ?? 0) < TITLE_SETTLES;
+  const own = tabs.filter(({ group, url }) => group === id && isWebAddress(url));
+  return JSON.stringify([name, color, own.map((tab) => [tab.url, isFresh(tab) && tab.title])]);
+}
+
 /** Only what this window has changed: its old copy of a group must not undo another device's edit. */
 function shareChanges(now: TabState, before: TabState): void {
+  const former = new Map(before.tabs.map(({ id, url }) => [id, url]));
+  for (const { id, url } of now.tabs) if (former.get(id) !== url) movedAt.set(id, Date.now());
   for (const group of now.groups.filter(({ fixed }) => fixed)) {
-    const former = before.groups.find(({ id }) => id === group.id);
+    const old = before.groups.find(({ id }) => id === group.id);
     const record = recordOf(group, now.tabs);
-    const hasChanged = former && JSON.stringify(record) !== JSON.stringify(recordOf(former, before.tabs));
-    if (hasChanged && record.tabs.length > 0) shareGroup(record);
+    if (old && editsOf(group, now) !== editsOf(old, before) && record.tabs.length > 0) shareGroup(record);
   }
 }
 
