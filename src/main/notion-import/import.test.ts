@@ -76,6 +76,16 @@ it('makes a new set of each pick, once', async () => {
   expect([files('travel/**'), read('travel/sources/Travel.md')]).toEqual([['travel/sources/Travel.md'], 'Mine']);
 });
 
+it('tells of a page that was cut without naming the rest', async () => {
+  const { io, run } = setUp();
+  const answer = io.call.getMockImplementation()!;
+  io.call.mockImplementation(async (...asked) => {
+    const { text } = await answer(...asked);
+    return { text: text.replace('unknown_block_ids', 'more'), isError: false };
+  });
+  expect((await run()).warnings).toEqual(['「Travel」有一部分内容没取到']);
+});
+
 it.each(['cancelled', 'cut off'])('says what is missing when it is %s, and can be made again', async (how) => {
   let broken: boolean | undefined;
   const { run, read, stop } = setUp((digit) => {
@@ -96,6 +106,20 @@ it.each(['cancelled', 'cut off'])('says what is missing when it is %s, and can b
   broken = false;
   const again = await run(new AbortController().signal);
   expect([again.sets[0]?.id, again.changed.filter((path) => path.startsWith('Travel 2/'))]).toEqual(['Travel 3', []]);
+});
+
+it('keeps a page whose file the disk does not take, and stops asking when it takes no pages', async () => {
+  const asked: string[] = [];
+  const { io, run, read } = setUp((digit) => asked.push(digit));
+  const { write } = io;
+  io.write = async (path, data) => {
+    if (/pdf$|Books|Snow|Rain/.test(path)) throw Object.assign(new Error('Full'), { code: 'ENOSPC' });
+    await write(path, data);
+  };
+  const { failed, warnings } = await run();
+  expect(failed.map(({ title }) => title)).toEqual(['Books', 'Snow', 'Rain', 'Recipes']);
+  expect([warnings, asked]).toEqual([Array(2).fill('「../Japan」里有一个附件没下载下来'), [...'192345']]);
+  expect(read('Travel 2/sources/Travel/---Japan.md')).toContain('](https://files.example/a/ticket.pdf)');
 });
 
 it('waits as long as a rate limit asks, eight times', async () => {

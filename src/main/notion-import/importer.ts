@@ -12,8 +12,8 @@ import { addressOf, fetchPage, type Page, pageProperties } from './pages.ts';
 
 /** Deeper pages stay beside their parent: the library looks little deeper, and paths grow long. */
 const MAX_DEPTH = 6;
-/** So many pages in a row without an answer mean that the connector is gone. */
-const MAX_UNANSWERED = 3;
+/** So many pages in a row that fail like this mean that the connector is gone, or the disk full. */
+const MAX_HOPELESS = 3;
 const MAX_REASON = 400;
 
 interface NewSet extends Awaited<ReturnType<typeof beginSet>> {
@@ -39,6 +39,9 @@ interface ImportOptions {
 }
 
 const NO_PAGE = { title: '', icon: '', cover: '', properties: {}, content: '', references: {} };
+
+const isHopeless = (error: unknown) =>
+  error instanceof NoAnswer || ['ENOSPC', 'EDQUOT', 'EROFS'].includes((error as { code?: string }).code ?? '');
 
 const sourcePath = (folder: string[], name: string) => ['sources', ...folder, name].join('/');
 const upFrom = (folder: string[]) => '../'.repeat(folder.length + 1);
@@ -79,6 +82,18 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
     return file;
   }
 
+  /** One that can't be written is missing like one that can't be had: its page still comes. */
+  async function keepFile(item: Item, set: NewSet, path: string, data: Uint8Array): Promise<boolean> {
+    try {
+      await io.write(`${set.id}/${path}`, data);
+      counts.files++;
+      return true;
+    } catch {
+      lack(item, tx('「{title}」里有一个附件没下载下来', { title: item.title }));
+      return false;
+    }
+  }
+
   async function downloadMedia(item: Item, set: NewSet, media: Media, references: JsonRecord): Promise<void> {
     if (set.files.has(media.src)) return;
     const address = addressOf(references[media.src]) || media.src;
@@ -88,18 +103,14 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
     const { folder, stem, extension } = placeOf(media, address, file.type);
     const name = (folder ? set.assetName : sourceName)(stem, `.${extension}`);
     const path = folder ? `${folder}/${name}` : sourcePath(item.folder, name);
-    await io.write(`${set.id}/${path}`, file.data);
-    set.files.set(media.src, path);
-    counts.files++;
+    if (await keepFile(item, set, path, file.data)) set.files.set(media.src, path);
   }
 
   async function downloadCover(item: Item, set: NewSet, address: string): Promise<string | undefined> {
     const file = isWebAddress(address) && (await fetchFile(item, address));
     if (!file) return address || undefined;
     const path = coverPath(item.id, address, file.type);
-    await io.write(`${set.id}/${path}`, file.data);
-    counts.files++;
-    return upFrom(item.folder) + path;
+    return (await keepFile(item, set, path, file.data)) ? upFrom(item.folder) + path : address;
   }
 
   async function rowsOf(item: Item, { dataSources }: Pick<Page, 'dataSources'>) {
@@ -194,7 +205,7 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
   const fresh = [...new Map(picks.map((pick) => [pick.id, pick])).values()];
   const waiting = fresh.filter(({ id }) => !before.has(id));
   counts.skipped = fresh.length - waiting.length;
-  let [done, unanswered, lastError] = [0, 0, ''];
+  let [done, hopeless, lastError] = [0, 0, ''];
   // One set after the other, so that an import that breaks off leaves at most one unfinished.
   for (const [at, pick] of waiting.entries()) {
     queue.push({ ...pick, folder: [] });
@@ -202,13 +213,13 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
       const total = done + queue.length + waiting.length - at;
       try {
         signal.throwIfAborted();
-        if (unanswered >= MAX_UNANSWERED) throw new NoAnswer(lastError);
+        if (hopeless >= MAX_HOPELESS) throw new NoAnswer(lastError);
         onProgress({ title: item.title, done, total, files: counts.files });
         await importItem(item);
-        unanswered = 0;
+        hopeless = 0;
       } catch (error) {
         lastError = (error as Error).message.slice(0, MAX_REASON);
-        unanswered = error instanceof NoAnswer ? unanswered + 1 : 0;
+        hopeless = isHopeless(error) ? hopeless + 1 : 0;
         fail(item, signal.aborted ? tx('导入停止时还没轮到它') : lastError);
       }
       done++;

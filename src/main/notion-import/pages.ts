@@ -20,6 +20,8 @@ export interface Page {
   dataSources: string[];
   /** The blocks that were left out. */
   missing: string[];
+  /** Something was left out that can't be asked for. */
+  isCut: boolean;
 }
 
 export const addressOf = (value: unknown): string => unwrap(textOf(propertyValue(value)));
@@ -33,6 +35,7 @@ function pageOf(answer: NotionAnswer): Page {
   const [wrapper, , attributes = ''] = /<(page|database|data-source)(\s[^\n]*)>\s*$/m.exec(head) ?? [];
   const described = /<(?:properties|ancestor-path|data-sources?|blank-page)[\s>]/.test(head) && wrapper;
   const inner = text.slice(start + '<content>'.length, end < start ? undefined : end).replace(/^\n|\n$/g, '');
+  const missing = data.truncated ? listOf(data.unknown_block_ids ?? data.unknownBlockIds).map(textOf) : [];
   const sources = [...head.matchAll(/<data-source(\s[^\n]*)>/g)].map(([, own = '']) => attribute(own, 'url'));
   const own = (name: string) => (start >= 0 || described ? attribute(attributes, name) : '');
   return {
@@ -43,7 +46,8 @@ function pageOf(answer: NotionAnswer): Page {
     content: start >= 0 ? inner : described ? '' : text,
     references: recordOf(data.references),
     dataSources: [...new Set(sources.filter(Boolean))],
-    missing: data.truncated ? listOf(data.unknown_block_ids ?? data.unknownBlockIds).map(textOf) : [],
+    missing,
+    isCut: Boolean(data.truncated) && missing.length === 0,
   };
 }
 
@@ -63,15 +67,13 @@ export async function fetchPage(calls: Calls, address: string, signal: AbortSign
   const fetch = async (id: string) => pageOf(await calls.call('fetch', { [field]: id }));
   const page = await fetch(address);
   const asked = new Set<string>();
-  let whole = true;
+  let whole = !page.isCut;
   for (let pass = 0; pass < MAX_PASSES && !signal.aborted; pass++) {
     for (const id of page.missing.splice(0)) {
       const block = asked.has(id) ? undefined : await fetch(id).catch(() => undefined);
       asked.add(id);
-      if (!block) {
-        whole = false;
-        continue;
-      }
+      if (!block || block.isCut) whole = false;
+      if (!block) continue;
       page.content = withBlock(page.content, id, block.content);
       page.references = { ...page.references, ...block.references };
       page.missing.push(...block.missing);

@@ -55,12 +55,13 @@ async function start(rules = NO_RULES) {
       return [{ type: 'text', text: name }];
     },
   });
-  const windows = { focused: { id: 1 } as AppWindow, used: [] as number[] };
+  const windows = { focused: { id: 1 } as AppWindow, used: [] as number[], library: '/one' };
   async function execWindow(window = windows.focused) {
     windows.used.push(window.id);
     return window;
   }
-  const bridge = createBridge({ store, ask: cards.ask, execWindow, executor, changed: nothing });
+  const library = () => windows.library;
+  const bridge = createBridge({ store, ask: cards.ask, execWindow, library, executor, changed: nothing });
   await listening(bridge.accept);
   onTestFinished(bridge.closeAll);
 
@@ -147,6 +148,25 @@ it('undoes in the window that has the change, wherever the user has gone since',
   windows.focused = { id: 2 } as AppWindow;
   for (const tool of ['app_state', 'app_undo', 'app_redo']) await link.call(tool, {});
   expect(windows.used).toEqual([1, 2, 1, 1]);
+});
+
+it('does nothing that waited to a library which the user has opened since', async () => {
+  const { windows, ran, card, answer, bridge, paired } = await start();
+  const link = await paired('a');
+  const calls = ['app_delete_sources', 'app_create_set'].map((tool) => link.call(tool, {}));
+  await card();
+  await link.tools();
+  windows.library = '/other';
+  await answer(true);
+  const refused = { ok: false, error: expect.stringContaining('another library') };
+  expect(await Promise.all(calls)).toMatchObject([refused, refused]);
+  const approve = async () => {
+    windows.library = '/third';
+  };
+  const ofHub = { sid: 's', name: 'app_create_set', args: {}, signal: new AbortController().signal, approve };
+  await expect(bridge.runExtTool(ofHub)).rejects.toThrow('another library');
+  expect(await link.call('app_create_set', {})).toMatchObject({ ok: true });
+  expect(ran).toEqual(['app_create_set']);
 });
 
 it.each(['revoked', 'cancelled', 'gone'])(

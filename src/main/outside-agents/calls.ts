@@ -14,6 +14,8 @@ export interface CallPorts {
   store: ClientStore;
   ask: AskUser;
   execWindow(preferred?: AppWindow): Promise<AppWindow>;
+  /** The folder of the open library; null before any window has opened one. */
+  library(): string | null;
   /** Loads what runs tools and judges them by the user's rules. */
   executor(): Promise<{
     execAppTool(
@@ -58,7 +60,7 @@ function declOf(name: string): AppToolDecl {
 }
 
 /** Library tools for outside agents. Calls of all of them run one at a time, so that their changes never interleave. */
-export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
+export function createCalls({ store, ask, execWindow, library, executor }: CallPorts) {
   let last: Promise<unknown> = Promise.resolve();
 
   /** By caller. Each window has its own history, and the user may have gone to another since. */
@@ -73,11 +75,32 @@ export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
     return result;
   }
 
-  async function runForClient(client: Client, decl: AppToolDecl, args: Args, signal: AbortSignal) {
+  /** Fails once the user has opened another library, which may well have a collection of the same name. */
+  function libraryCheck(): () => void {
+    const asked = library();
+    return () => {
+      if (asked === null || library() === asked) return;
+      throw new Error(
+        mt(
+          '用户在这次调用等待时换了一个书库，所以没有执行。先查看现在的书库，再决定要不要重做。',
+          'The user opened another library while this call waited, so it was not run. Look at the library that is open now before you repeat it.',
+        ),
+      );
+    };
+  }
+
+  async function runForClient(
+    client: Client,
+    decl: AppToolDecl,
+    args: Args,
+    signal: AbortSignal,
+    checkLibrary: () => void,
+  ) {
     // Minutes may pass in the queue, without a window and before a card.
     const check = () => {
       checkSignal(signal);
       if (!store.find(client.id)) throw new Error(revokedText());
+      checkLibrary();
     };
     check();
     const sid = `ext::${client.id}`;
@@ -111,9 +134,10 @@ export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
     /** A socket client's call. `stop` is also fired here, when the call has run for too long. */
     async runClientTool(client: Client, name: string, args: Args, stop: AbortController): Promise<ExtContent[]> {
       const decl = declOf(name);
+      const checkLibrary = libraryCheck();
       return serial(() => {
         const timer = setTimeout(() => stop.abort(), CALL_LIMIT);
-        return runForClient(client, decl, args, stop.signal).finally(() => clearTimeout(timer));
+        return runForClient(client, decl, args, stop.signal, checkLibrary).finally(() => clearTimeout(timer));
       });
     },
 
@@ -121,16 +145,21 @@ export function createCalls({ store, ask, execWindow, executor }: CallPorts) {
     async runExtTool({ sid, name, args, root, signal, approve }: HubCall): Promise<ExtContent[]> {
       const decl = declOf(name);
       const always = decl.confirm || DESTRUCTIVE.includes(name);
+      const checkLibrary = libraryCheck();
       return serial(async () => {
         checkSignal(signal);
         const caller = `ext::kvr-${sid}`;
         const [window, { execAppTool, needsAsk }] = await Promise.all([windowFor(caller, decl), executor()]);
         checkSignal(signal);
+        checkLibrary();
         const content = await execAppTool(window, decl, args, signal, {
           sid: caller,
           root: () => root,
           external: true,
-          approve: async (card, input, forced) => approve(card, needsAsk('auto', name, input, always || forced)),
+          async approve(card, input, forced) {
+            await approve(card, needsAsk('auto', name, input, always || forced));
+            checkLibrary();
+          },
         });
         if (decl.write) lastChangedIn.set(caller, window);
         return content;

@@ -6,6 +6,7 @@ import { loadOutsideExecutor } from '../agent/index.ts';
 import { bringBack } from '../background/index.ts';
 import { handle, sendTo } from '../channels/index.ts';
 import { corvashMcpProvide } from '../corvash/index.ts';
+import { currentVaultRoot } from '../library/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createCards } from './cards.ts';
 import { createBridge } from './connections.ts';
@@ -32,7 +33,14 @@ const cards = createCards({
   },
   remove: (id) => tell('ext:settled', id),
 });
-const bridge = createBridge({ store, ask: cards.ask, execWindow, executor: loadOutsideExecutor, changed });
+const bridge = createBridge({
+  store,
+  ask: cards.ask,
+  execWindow,
+  library: currentVaultRoot,
+  executor: loadOutsideExecutor,
+  changed,
+});
 const server = createSocketServer(extSocketPath(), bridge.accept, changed);
 
 async function status(): Promise<ExtStatus> {

@@ -1,6 +1,6 @@
 import type { NotionImportResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { switchMode, useAppStore } from '../../frame/app/index.ts';
+import { cleanErrorText, switchMode, useAppStore } from '../../frame/app/index.ts';
 
 /** What an import from Notion brought. */
 export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onClose: () => void }) {
@@ -30,11 +30,11 @@ export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onC
         <ul>
           {r.failed.map(({ title, url, reason }) => (
             <li key={url + title}>
-              <b>{title || url}</b> {reason}
+              <b>{title || url}</b> {cleanErrorText(reason)}
             </li>
           ))}
           {[...new Set(r.warnings)].map((warning) => (
-            <li key={warning}>{warning}</li>
+            <li key={warning}>{cleanErrorText(warning)}</li>
           ))}
         </ul>
       )}
