@@ -9,6 +9,9 @@ export interface ChatViewProps {
   sessionKey: string;
 }
 
+/** The side panel's tab with the open Zarize chat, in browser mode. */
+export const BROWSER_CHAT_TAB = 'browser-chat';
+
 /**
  * - `header`: buttons at the end of a Zarize chat's header;
  * - `bar`: lines above the composer;

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Maximize2, Sparkles, SquarePen } from 'lucide-react';
 import { useEffect } from 'react';
 import { restoreVibeChat, useChatStore, useSession, VIBE } from '../../agents/chat/index.ts';
-import { ChatTitleMenu, startChat, VibeChatPane } from '../../agents/zarize/index.ts';
+import { ChatTitleMenu, startChat, VibeChatPane, watchChatNotices } from '../../agents/zarize/index.ts';
 import { setAppMode, useAppStore } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 
@@ -28,6 +28,7 @@ function Head({ sessionKey }: { sessionKey: string }) {
 export default function BrowserChat() {
   const vault = useAppStore((app) => app.vault);
   const key = useChatStore((chats) => chats.active[VIBE]);
+  useEffect(watchChatNotices, []);
   useEffect(() => {
     if (vault) void restoreVibeChat();
   }, [vault]);

@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { Globe, MessagesSquare } from 'lucide-react';
-import { registerChatView, registerDraftContext } from '../../agents/chat-places/index.ts';
+import { BROWSER_CHAT_TAB, registerChatView, registerDraftContext } from '../../agents/chat-places/index.ts';
 import { registerPageTools } from '../../agents/page-tools/index.ts';
 import { openPaneTab, registerPaneTabKind } from '../../agents/pane-tabs/index.ts';
 import { type AppState, cleanErrorText, handlePageRequests, registerView, useAppStore } from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
-import { AssistantPagePlace, CHAT_TAB, ChatButton } from './places.tsx';
+import { AssistantPagePlace, ChatButton } from './places.tsx';
 
 const app = useAppStore.getState;
 const hasBrowser = () => app().platform?.guests !== undefined;
@@ -55,13 +55,13 @@ registerChatView('bar', { id: 'assistant-page', component: AssistantPagePlace })
 const canChat = ({ mode, vault, platform }: AppState) =>
   mode === 'browser' && vault !== null && Boolean(platform?.agent);
 
-registerView('bar', { id: CHAT_TAB, label: () => 'Zarize', component: ChatButton, when: canChat, order: 10 });
+registerView('bar', { id: BROWSER_CHAT_TAB, label: () => 'Zarize', component: ChatButton, when: canChat, order: 10 });
 registerView('inspector', {
-  id: CHAT_TAB,
+  id: BROWSER_CHAT_TAB,
   label: () => 'Zarize',
   icon: MessagesSquare,
   component: lazy(() => import('./BrowserChat.tsx'), PaneWaiting),
-  when: (state) => canChat(state) && state.inspectorTab === CHAT_TAB,
+  when: (state) => canChat(state) && state.inspectorTab === BROWSER_CHAT_TAB,
 });
 registerDraftContext(async () =>
   app().mode === 'browser' ? (await import('../tabs/index.ts')).browserContext() : undefined,

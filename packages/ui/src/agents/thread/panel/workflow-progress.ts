@@ -29,7 +29,7 @@ const isFinished = ({ status }: { status: string }): boolean => status === 'done
 
 /** A script declares a phase by calling `phase` with its name. */
 const declaredPhases = (script: string): string[] =>
-  [...script.matchAll(/\bphase\(\s*(["'`])((?:(?!\1)[^\n$])+)\1/g)].map((call) => call[2]!);
+  [...script.matchAll(/\bphase\s*\(\s*(["'`])((?:(?!\1)[^\n$])+)\1/g)].map((call) => call[2]!);
 
 export function workflowProgress({ entries = [], script = '', state }: WorkflowRecord): WorkflowProgress {
   const named = entries.map(({ phase = '' }) => phase);

@@ -1,6 +1,7 @@
 import { create } from 'zustand';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { type ChatSession, isVibeKey, useChatStore, VIBE } from '../../chat/index.ts';
+import { BROWSER_CHAT_TAB } from '../../chat-places/index.ts';
 import { useVibeSplitStore } from '../split/store.ts';
 
 /** A turn that has ended without the user having seen it, or with an error. */
@@ -14,9 +15,12 @@ export const useChatEnds = create<Record<string, ChatEnd>>(() => ({}));
 
 /** The Zarize chats on screen. */
 export function visibleChatKeys(): string[] {
-  if (typeof document === 'undefined' || document.hidden || useAppStore.getState().mode !== 'zarize') return [];
+  if (typeof document === 'undefined' || document.hidden) return [];
+  const { mode, inspectorOpen, inspectorTab } = useAppStore.getState();
+  const besidePages = mode === 'browser' && inspectorOpen && inspectorTab === BROWSER_CHAT_TAB;
+  if (mode !== 'zarize' && !besidePages) return [];
   const active = useChatStore.getState().active[VIBE];
-  return [...new Set([...useVibeSplitStore.getState().panes, ...(active ? [active] : [])])];
+  return [...new Set([...(besidePages ? [] : useVibeSplitStore.getState().panes), ...(active ? [active] : [])])];
 }
 
 function clearMarks(keys: string[]): void {
@@ -49,7 +53,10 @@ export function watchChatNotices(): void {
     }
     if (now.active[VIBE] !== before.active[VIBE]) clearSeen();
   });
-  useAppStore.subscribe((now, before) => now.mode !== before.mode && clearSeen());
+  useAppStore.subscribe((now, before) => {
+    const shows = ['mode', 'inspectorOpen', 'inspectorTab'] as const;
+    if (shows.some((name) => now[name] !== before[name])) clearSeen();
+  });
   useVibeSplitStore.subscribe((now, before) => now.panes !== before.panes && clearSeen());
   document.addEventListener('visibilitychange', clearSeen);
 }

@@ -182,7 +182,10 @@ describe('end marks', () => {
     useAppStore.setState({ mode: 'reading' });
     turn('.vibe::other');
     expect(Object.keys(useChatEnds.getState())).toEqual(['.vibe::other']);
-    useAppStore.setState({ mode: 'zarize' });
+    useAppStore.setState({ mode: 'browser', inspectorTab: 'browser-chat' });
+    expect(Object.keys(useChatEnds.getState())).toEqual(['.vibe::other']);
+    useAppStore.setState({ inspectorOpen: true });
+    turn('.vibe::other');
     expect(useChatEnds.getState()).toEqual({});
   });
 });
