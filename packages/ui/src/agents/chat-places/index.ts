@@ -70,11 +70,21 @@ export interface EngineBoxProps extends ChatViewProps {
   start: ReactNode;
 }
 
+export interface UsageMenuProps extends ChatViewProps {
+  x: number;
+  y: number;
+  /** `y` is its lower edge. */
+  up?: boolean;
+  onClose: () => void;
+}
+
 /** For an engine with models, commands and a context of its own. They stand in place of the usual ones. */
 export interface EngineViews {
   box: ComponentType<EngineBoxProps>;
   /** What follows the engine's name below the composer. */
   meter: ComponentType<ChatViewProps>;
+  /** In place of the context inspector. */
+  usage: ComponentType<UsageMenuProps>;
   /** Lines above the composer. */
   bar: ComponentType<ChatViewProps>;
 }

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest';
+import { openPaneTab, usePaneStore } from '../pane-tabs/index.ts';
 import { highlightTerms, paletteProjectRows } from './projects/rows.ts';
+import { newTerminalKey, terminalLabel } from './terminal/keys.ts';
 import { createWriter, unseen, withoutScrolledOut } from './terminal/output.ts';
 
 it('shows no output twice', () => {
@@ -37,4 +39,11 @@ it('puts the current project first', () => {
   const order = (current?: string) =>
     paletteProjectRows(projects, current).map((row) => ('path' in row ? row.path : '-'));
   expect([order('c').join(''), order().join('')]).toEqual(['c-ab', '-abc']);
+});
+
+it('names terminals after the project, and numbers all but the first', () => {
+  usePaneStore.setState({ chat: 'a', panes: {} });
+  const tabs = [1, 2, 3].map(() => openPaneTab({ kind: 'terminal', arg: newTerminalKey('a') })!);
+  expect(tabs.map((tab) => terminalLabel(tab, 'C:\\code\\site\\'))).toEqual(['site', 'site 2', 'site 3']);
+  expect(terminalLabel(tabs[1]!)).toBe('终端 2');
 });

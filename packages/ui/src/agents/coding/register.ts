@@ -1,10 +1,10 @@
-import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Code, SquareTerminal } from 'lucide-react';
 import { type AppState, registerSettingsSection, registerView, useAppStore } from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
 import { registerChatView } from '../chat-places/index.ts';
 import { openPaneTab, registerPaneTabKind, usePaneStore } from '../pane-tabs/index.ts';
+import { newTerminalKey, terminalLabel } from './terminal/keys.ts';
 
 const app = useAppStore.getState;
 const hasAgent = ({ platform }: AppState) => platform?.agent !== undefined;
@@ -12,7 +12,7 @@ const hasAgent = ({ platform }: AppState) => platform?.agent !== undefined;
 registerPaneTabKind({
   kind: 'terminal',
   icon: SquareTerminal,
-  label: () => tx('终端'),
+  label: terminalLabel,
   view: lazy(() => import('./terminal/TerminalPane.tsx'), PaneWaiting),
   onClose: async ({ arg }, chatKey) => (await import('./terminal/emulators.ts')).closeTerminal(arg ?? chatKey),
   start: {
@@ -20,7 +20,7 @@ registerPaneTabKind({
     note: () => tx('在项目文件夹里运行命令'),
     order: 10,
     when: () => app().platform?.terminal !== undefined,
-    run: (chatKey) => openPaneTab({ kind: 'terminal', arg: `${chatKey}#${newId()}`, chatKey }),
+    run: (chatKey) => openPaneTab({ kind: 'terminal', arg: newTerminalKey(chatKey), chatKey }),
   },
 });
 

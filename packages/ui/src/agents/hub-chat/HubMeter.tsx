@@ -3,7 +3,7 @@ import { Shrink } from 'lucide-react';
 import { useState } from 'react';
 import { MenuLayer } from '../../kit/controls/index.ts';
 import { useSession } from '../chat/index.ts';
-import type { ChatViewProps } from '../chat-places/index.ts';
+import type { ChatViewProps, UsageMenuProps } from '../chat-places/index.ts';
 import { attempt, useMinute } from '../composer/index.ts';
 import { compactNumber } from '../thread/index.ts';
 import { useShell } from './choice.ts';
@@ -51,19 +51,72 @@ function UsageRow({ label, value, share, tone }: { label: string; value: string;
   );
 }
 
-function Usage({ sessionKey }: ChatViewProps) {
+function useUsage(sessionKey: string) {
   const context = useSession(sessionKey, (session) => session.harnessCtx);
   const limits = useSession(sessionKey, (session) => session.limits);
+  const now = useMinute();
+  const windows = quotaWindows(limits ?? [], now);
+  const rings = usageRingModel(context && { used: context.used, win: context.window }, windows, now);
+  return { context, windows, rings };
+}
+
+export function UsageMenu({ sessionKey, x, y, up, onClose }: UsageMenuProps) {
+  const { context, windows, rings } = useUsage(sessionKey);
   const actual = useSession(sessionKey, (session) => session.actualModel);
   const isIdle = useSession(sessionKey, ({ running, harness }) => !running && Boolean(harness?.session));
   const shell = useShell(sessionKey);
-  const now = useMinute();
-  const [at, setAt] = useState<DOMRect>();
-  const windows = quotaWindows(limits ?? [], now);
-  const rings = usageRingModel(context && { used: context.used, win: context.window }, windows, now);
   if (!rings) return null;
-  const close = () => setAt(undefined);
   const tokens = context && [context.used, ...(context.window ? [context.window] : [])].map(compactNumber).join(' / ');
+  return (
+    <MenuLayer
+      x={x}
+      y={y}
+      onClose={onClose}
+      className={up ? 'dial-menu up usage-menu' : 'dial-menu usage-menu'}
+      label={tx('用量')}
+    >
+      {tokens && <UsageRow label={tx('上下文')} value={tokens} share={rings.ctx} tone={rings.ctxTone} />}
+      {windows.map(({ window, label, pct, state, reset }) => (
+        <UsageRow
+          key={window}
+          label={label}
+          value={[
+            state === 'rejected' ? tx('已用尽') : pct !== undefined && `${pct}%`,
+            reset && tx('{wait}后重置', { wait: reset }),
+          ]
+            .filter(Boolean)
+            .join(' · ')}
+          share={pct && pct / 100}
+          tone={state}
+        />
+      ))}
+      {actual && <UsageRow label={tx('模型')} value={actual} tone="ok" />}
+      {shell?.caps.compact && (
+        <>
+          <hr className="menu-sep" />
+          <button
+            type="button"
+            role="menuitem"
+            className="menu-item"
+            disabled={!isIdle}
+            onClick={() => {
+              onClose();
+              void attempt(() => orThrow(compactHubChat(sessionKey)));
+            }}
+          >
+            <Shrink size={15} aria-hidden />
+            {tx('压缩上下文')}
+          </button>
+        </>
+      )}
+    </MenuLayer>
+  );
+}
+
+function Usage({ sessionKey }: ChatViewProps) {
+  const { rings } = useUsage(sessionKey);
+  const [at, setAt] = useState<DOMRect>();
+  if (!rings) return null;
   return (
     <>
       <button
@@ -79,48 +132,7 @@ function Usage({ sessionKey }: ChatViewProps) {
         <UsageRing {...rings} />
       </button>
       {at && (
-        <MenuLayer
-          x={at.right - 280}
-          y={at.top - 6}
-          onClose={close}
-          className="dial-menu up usage-menu"
-          label={tx('用量')}
-        >
-          {tokens && <UsageRow label={tx('上下文')} value={tokens} share={rings.ctx} tone={rings.ctxTone} />}
-          {windows.map(({ window, label, pct, state, reset }) => (
-            <UsageRow
-              key={window}
-              label={label}
-              value={[
-                state === 'rejected' ? tx('已用尽') : pct !== undefined && `${pct}%`,
-                reset && tx('{wait}后重置', { wait: reset }),
-              ]
-                .filter(Boolean)
-                .join(' · ')}
-              share={pct && pct / 100}
-              tone={state}
-            />
-          ))}
-          {actual && <UsageRow label={tx('模型')} value={actual} tone="ok" />}
-          {shell?.caps.compact && (
-            <>
-              <hr className="menu-sep" />
-              <button
-                type="button"
-                role="menuitem"
-                className="menu-item"
-                disabled={!isIdle}
-                onClick={() => {
-                  close();
-                  void attempt(() => orThrow(compactHubChat(sessionKey)));
-                }}
-              >
-                <Shrink size={15} aria-hidden />
-                {tx('压缩上下文')}
-              </button>
-            </>
-          )}
-        </MenuLayer>
+        <UsageMenu sessionKey={sessionKey} x={at.right - 280} y={at.top - 6} up onClose={() => setAt(undefined)} />
       )}
     </>
   );

@@ -3,5 +3,5 @@ import './hub-chat.css';
 export { chooseHub, leaveHub } from './choice.ts';
 export { HubBar } from './HubBar.tsx';
 export { HubBox } from './HubBox.tsx';
-export { HubMeter } from './HubMeter.tsx';
+export { HubMeter, UsageMenu } from './HubMeter.tsx';
 export { installHubChat } from './install.tsx';

@@ -23,6 +23,7 @@ registerChatEngine({
     box: lazy(async () => ({ default: (await views()).HubBox })),
     bar: lazy(async () => ({ default: (await views()).HubBar })),
     meter: lazy(async () => ({ default: (await views()).HubMeter })),
+    usage: lazy(async () => ({ default: (await views()).UsageMenu })),
   },
 });
 

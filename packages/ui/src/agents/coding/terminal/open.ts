@@ -1,7 +1,7 @@
-import { newId } from '@lumivane/core/formats';
 import { type AppState, switchMode, useAppStore } from '../../../frame/app/index.ts';
 import { useChatStore, VIBE } from '../../chat/index.ts';
 import { openPaneTab } from '../../pane-tabs/index.ts';
+import { newTerminalKey } from './keys.ts';
 
 /** By terminal key: the command that is typed once its shell is ready. */
 export const prefills = new Map<string, string>();
@@ -29,7 +29,7 @@ export async function openTerminal(command: string, { closeSettings = false } = 
   if (closeSettings) patch({ settingsOpen: false });
   if (mode !== 'zarize') switchMode('zarize');
   const chatKey = await chatOnScreen();
-  const key = `${chatKey}#${newId()}`;
+  const key = newTerminalKey(chatKey);
   // A line break or another control key would run it.
   prefills.set(key, command.replace(/\p{Cc}+/gu, ' ').trim());
   openPaneTab({ kind: 'terminal', arg: key, chatKey });

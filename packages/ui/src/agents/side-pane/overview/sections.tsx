@@ -1,7 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import { Blocks, Film, Globe, Link, Presentation, Search } from 'lucide-react';
+import { useState } from 'react';
 import { routePageRequest } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
+import { useChatEngine } from '../../composer/index.ts';
 import { openPaneTab } from '../../pane-tabs/index.ts';
 import {
   agentBridge,
@@ -31,22 +33,30 @@ interface SectionProps {
 
 export function ContextRow({ chatKey }: SectionProps) {
   const { source, part, used, high } = usePanelModel(chatKey).context;
+  const Usage = useChatEngine(chatKey).views?.usage;
+  const [at, setAt] = useState<DOMRect>();
   if (source === 'none') return null;
   return (
-    <button
-      type="button"
-      className={high ? 'context-row high' : 'context-row'}
-      disabled={!agentBridge()?.context}
-      onClick={() => openContextInspector(chatKey)}
-    >
-      <span>{tx('上下文')}</span>
-      <b>{part === undefined ? `${Math.round(used / 1000)}k` : `${Math.round(part * 100)}%`}</b>
-      {part !== undefined && (
-        <span className="pane-bar">
-          <span style={{ width: `max(3px, ${part * 100}%)` }} />
-        </span>
-      )}
-    </button>
+    <>
+      <button
+        type="button"
+        className={high ? 'context-row high' : 'context-row'}
+        disabled={!Usage && !agentBridge()?.context}
+        aria-haspopup={Usage ? 'menu' : 'dialog'}
+        onClick={(event) =>
+          Usage ? setAt(event.currentTarget.getBoundingClientRect()) : openContextInspector(chatKey)
+        }
+      >
+        <span>{tx('上下文')}</span>
+        <b>{part === undefined ? `${Math.round(used / 1000)}k` : `${Math.round(part * 100)}%`}</b>
+        {part !== undefined && (
+          <span className="pane-bar">
+            <span style={{ width: `max(3px, ${part * 100}%)` }} />
+          </span>
+        )}
+      </button>
+      {Usage && at && <Usage sessionKey={chatKey} x={at.left} y={at.bottom + 4} onClose={() => setAt(undefined)} />}
+    </>
   );
 }
 
