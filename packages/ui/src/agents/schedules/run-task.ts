@@ -78,6 +78,8 @@ export async function runDueSchedule(task: ScheduledTask, begun?: BegunRun): Pro
       key = await chatFor(task);
       await schedules().begin(task.id, splitKey(key).chatId);
       await sendTurn(key, task.prompt, { auto: 'schedule', wish: task.prompt });
+      // The user may have begun a turn a moment earlier, which then takes the prompt in.
+      await idle(key);
     }
     error = sessionOf(key).messages.at(-1)?.error;
   } catch (failure) {
