@@ -122,6 +122,18 @@ it('goes on after a set that failed, and takes the error back when that set succ
   expect([status.error, rows('A')]).toEqual([undefined, 1]);
 });
 
+it('leaves out pictures that bring the model down, and goes on with the others', async () => {
+  const { pass, helper, status, rows } = setUp({ 'A/sources/b.pdf': 'pdf' });
+  helper.images.mockImplementation(async (inputs) => {
+    if (inputs.some((file) => file.endsWith('p2.png'))) throw new Error('died');
+    return { vectors: inputs.map(() => Float32Array.of(1, 0)), errors: [] };
+  });
+  await pass();
+  expect([status.error, rows('A')]).toEqual(['「A」建索引失败：died', 1]);
+  await pass();
+  expect([status.error, rows('A')]).toEqual([undefined, 3]);
+});
+
 it('does not bring back a set that was deleted while it was embedded', async () => {
   const { pass, helper, place } = setUp({});
   helper.texts.mockImplementationOnce(async () => {

@@ -124,7 +124,11 @@ export async function indexSet(
       if (more) return;
       onProgress(done, waiting.length, phase);
       const batch = waiting.slice(done, done + size);
-      const computed = await compute(batch, waiting.slice(done + size, done + 2 * size));
+      const computed = await compute(batch, waiting.slice(done + size, done + 2 * size)).catch((error) => {
+        // A picture that brings the model down would do so each time, and keep all after it from being indexed.
+        if (phase === 'image' && !signal.aborted) for (const { row } of batch) skip.add(row.hash);
+        throw error;
+      });
       for (const [at, { row }] of batch.entries()) {
         const vector = computed[at];
         if (vector) vectors.set(row.hash, quantise(vector));
