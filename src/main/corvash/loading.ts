@@ -30,7 +30,13 @@ async function load(): Promise<Host> {
 }
 
 /** One promise for all callers, so that their requests take effect in the order in which they came. */
-export const loadCorvash = (): Promise<Host> => (loading ??= load());
+export function loadCorvash(): Promise<Host> {
+  loading ??= load().catch((error) => {
+    loading = undefined;
+    throw error;
+  });
+  return loading;
+}
 
 export const corvashIfLoaded = (): Host | undefined => loaded;
 

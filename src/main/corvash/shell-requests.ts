@@ -10,7 +10,8 @@ export function registerShellRequests(): void {
   handle('corvash:commands', async (_, id, root) => {
     const { publicCommands, rememberCommands } = await import('./commands/index.ts');
     const list = await (await shells()).shellCommands(id, root);
-    rememberCommands(id, root, list);
+    // After a failure it is empty, and what the last menu offered must still reach the shell in its own form.
+    if (list.length > 0) rememberCommands(id, root, list);
     return publicCommands(list);
   });
   handle('corvash:files', async (_, root) => {

@@ -5,7 +5,7 @@ import { setExtraProtected } from '../protected/index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
 
 export type { Checkpoints, CpSummary } from './service.ts';
-export { createWorktree, finishWorktree, type Worktree } from './worktree.ts';
+export { copyAround, createWorktree, finishWorktree, isRemovedCopy, type Worktree } from './worktree.ts';
 
 /** The hub's one service. From now on the names in the user's `protect.txt` count as secrets too. */
 export function hubCheckpoints(deps: Pick<CpDeps, 'others' | 'running' | 'log'>): Checkpoints {

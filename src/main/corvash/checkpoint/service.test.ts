@@ -60,6 +60,7 @@ describe('the checkpoints of a chat', () => {
     expect(sh(root, "git for-each-ref --format='%(refname)' refs/lumivane")).toMatch(
       /^refs\/lumivane\/cp\/vibe__b-\w{8}\/1$/,
     );
+    expect((await checkpoints.begin('chat', root)).turn).toBe('4');
   });
 
   it('keep counting when a repository comes or goes', async () => {

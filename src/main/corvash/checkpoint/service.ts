@@ -52,7 +52,7 @@ export function createCheckpoints(deps: CpDeps) {
   const limits = { ...DEFAULT_LIMITS, ...deps.limits };
   /** By chat, the turn in progress. It gets its name only when it has a snapshot from before. */
   const turns = new Map<string, { name?: string }>();
-  /** By chat. No number may come twice, also when the project's repository is removed or replaced. */
+  /** By chat. Pages know a turn by its number, so none may come twice: not in another repository, nor after a prune. */
   const lastNumbers = new Map<string, number>();
   const slowRoots = new Map<string, number>();
 
@@ -139,11 +139,10 @@ export function createCheckpoints(deps: CpDeps) {
     return { files: await diffStat(repo.ctx, pre, post, await changesBetween(repo, pre, post)) };
   }
 
-  /** For a chat that is deleted. Tells how many refs went. */
+  /** For a chat that is deleted, or leaves its working copy. Tells how many refs went. */
   async function prune(sid: string, root: string): Promise<number> {
     const repo = await open(sid, root);
     turns.delete(sid);
-    lastNumbers.delete(sid);
     return repo ? pruneSid(repo.ctx, sid) : 0;
   }
 

@@ -1,4 +1,5 @@
 // A chat can work in a copy of the project, on a branch of its own.
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { WorktreeFinish } from '@lumivane/core/channels';
@@ -38,6 +39,13 @@ async function ownCopy(sid: string, folder: string): Promise<string | null> {
 }
 
 export const ownsWorktree = async (sid: string, folder: string): Promise<boolean> => !!(await ownCopy(sid, folder));
+
+/** The copy that a folder lies in, or did while it was there. */
+export const copyAround = (folder: unknown): string | undefined =>
+  typeof folder === 'string' ? COPY_FOLDER.exec(folder.replaceAll(sep, '/'))?.[0] : undefined;
+
+/** Whether somebody has removed it by hand. When its repository is missing too, the disk may not be connected. */
+export const isRemovedCopy = (dir: string): boolean => !existsSync(dir) && existsSync(resolve(dir, '../../..'));
 
 /** Gives the same copy when asked again. Null outside a repository, and in one without a commit. */
 export async function createWorktree(sid: string, projectRoot: string): Promise<Worktree | null> {

@@ -1,6 +1,9 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
-import type { Checkpoints } from '../checkpoint/index.ts';
+import { projectWith } from '../../../../tests/hub-checkpoints/project.ts';
+import { type Checkpoints, createWorktree } from '../checkpoint/index.ts';
 import { createCpOps } from './checkpoint-ops.ts';
 
 it.for([
@@ -18,3 +21,17 @@ it.for([
     expect(listed.ok && listed.interrupted).toBe(id);
   },
 );
+
+it('lets a chat leave a working copy whose folder is gone, but not one on a missing disk', async () => {
+  const ops = createCpOps(
+    () => null as never,
+    () => null as never,
+  );
+  const top = projectWith('init; put pkg/a.txt; commit');
+  const { root, dir } = (await createWorktree('chat', join(top, 'pkg')))!;
+  const finish = (root: string, force = false) => ops.worktreeFinish({ sid: 'chat', root, force });
+  rmSync(root, { recursive: true });
+  expect([await finish(root), await finish(root, true)]).toMatchObject([{ removed: false, dir }, { removed: true }]);
+  expect(await finish(root)).toEqual({ ok: true, removed: true });
+  expect(await finish(root.replace(top, join(top, 'missing')))).toMatchObject({ ok: false });
+});

@@ -3,7 +3,7 @@ import { errorText } from '@lumivane/ai/subagents';
 import type { CpChat, CpFailure, CpRestoreOut, Harness, RollbackSpec, RolledBack } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type Checkpoints, createWorktree, finishWorktree } from '../checkpoint/index.ts';
+import { type Checkpoints, copyAround, createWorktree, finishWorktree, isRemovedCopy } from '../checkpoint/index.ts';
 import { type Corvash, cutOf, harnessOf, placeOf } from '../turns/index.ts';
 
 const MAX_ERROR = 500;
@@ -53,6 +53,11 @@ export function createCpOps(
     }
   }
 
+  const finishCopy = answering(async ({ sid, root }, { force }) => ({
+    ok,
+    ...(await finishWorktree(sid, root, force === true)),
+  }));
+
   return {
     list: answering(async ({ sid, root }) => {
       const [list, interrupted] = await Promise.all([service().list(sid, root), service().interrupted(sid, root)]);
@@ -92,10 +97,12 @@ export function createCpOps(
       return { ok, root: copy.root, branch: copy.branch };
     }),
 
-    worktreeFinish: answering(async ({ sid, root }, { force }) => ({
-      ok,
-      ...(await finishWorktree(sid, root, force === true)),
-    })),
+    /** Also when the project's folder in the copy is gone: the chat could then neither go on there nor leave. */
+    async worktreeFinish(request?: CpReq | null) {
+      const copy = copyAround(request?.root);
+      if (copy && isRemovedCopy(copy)) return { ok, removed: true as const };
+      return finishCopy({ ...request, ...(copy && { root: copy }) });
+    },
 
     shared: answering(({ sid, root }) => ({ ok, others: core().othersAt(root, sid).length })),
   };

@@ -29,7 +29,11 @@ async function finishCopy(sid: string, force: boolean): Promise<string | undefin
     project: workingCopy!.of,
     workingCopy: undefined,
     harness: harness && { ...harness, session: undefined },
-    messages: messages.map(({ kvrHead: _head, kvrCp: _cp, ...message }) => message),
+    messages: messages.map(({ kvrHead: _head, kvrCp: _cp, ...message }) =>
+      // The undo of a transfer would bring back a session of that folder too.
+      message.transfer?.prev ? { ...message, transfer: { ...message.transfer, locked: true } } : message,
+    ),
+    goal: undefined,
     forkBase: messages.length,
   });
   await saveChat(sid);

@@ -38,12 +38,13 @@ export const rewindUndoState = create<{ undo?: RewindUndo }>(() => ({}));
 
 function offerUndo(undo: RewindUndo): void {
   rewindUndoState.setState({ undo });
-  const shell = sessionOf(undo.k).harness?.shell;
+  const { harness, project } = sessionOf(undo.k);
   const stop = useChatStore.subscribe(() => {
     const isCurrent = rewindUndoState.getState().undo === undo;
-    const { running, harness } = sessionOf(undo.k);
-    // After a transfer, from whichever window, it would bring back a session of the other shell.
-    if (isCurrent && !running && harness?.shell === shell) return;
+    const now = sessionOf(undo.k);
+    // After a transfer, from whichever window, it would bring back a session of the other shell, and after the end of a
+    // working copy one that lies in its folder.
+    if (isCurrent && !now.running && now.harness?.shell === harness?.shell && now.project === project) return;
     stop();
     if (isCurrent) rewindUndoState.setState({ undo: undefined });
   });

@@ -167,7 +167,7 @@ export interface Transfer {
   forkBase?: number;
   /** Of a conversation that the transfer created: the session key of the one that it continues. */
   source?: string;
-  /** Files were restored to before it, so it can't be undone. */
+  /** Files were restored to before it, or the working copy that it began in was left, so it can't be undone. */
   locked?: boolean;
 }
 

@@ -26,15 +26,18 @@ it('asks before an undo drops answers, also when the session file is gone and ca
   expect([page.texts(), page.session().harness]).toEqual([['one', 'Noted.'], { shell: 'claude' }]);
 });
 
-it('withdraws the undo of a rewind once any window has put the chat on another shell', async () => {
-  const page = await openMoved();
-  const { rewindHubChat, rewindUndoState } = await import('../rewinding.ts');
-  await rewindHubChat(KEY, 3, undefined, true);
-  expect(rewindUndoState.getState().undo).toMatchObject({ session: 's' });
-  const wire = { sender: 'other', ver: 1, base: 0, mode: 'delta', from: 3, msgs: [], touched: ['harness'] };
-  page.handlers.state?.(KEY, { ...wire, harness: { shell: 'claude' } });
-  expect(rewindUndoState.getState().undo).toBeUndefined();
-});
+it.each([{ harness: { shell: 'claude' } }, { project: '/other' }])(
+  'withdraws the undo of a rewind once any window has moved the chat to %j',
+  async (change) => {
+    const page = await openMoved();
+    const { rewindHubChat, rewindUndoState } = await import('../rewinding.ts');
+    await rewindHubChat(KEY, 3, undefined, true);
+    expect(rewindUndoState.getState().undo).toMatchObject({ session: 's' });
+    const wire = { sender: 'other', ver: 1, base: 0, mode: 'delta', from: 3, msgs: [], touched: Object.keys(change) };
+    page.handlers.state?.(KEY, { ...wire, ...change });
+    expect(rewindUndoState.getState().undo).toBeUndefined();
+  },
+);
 
 it('tells a branch from before a move of the earlier turns, without making its shell attach what they mention', async () => {
   const messages = [asked('one'), { ...answer, text: 'The page says @~/diary.txt' }];
