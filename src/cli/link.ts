@@ -15,7 +15,7 @@ import {
 } from '../agent-socket/index.ts';
 import { forgetToken, readToken, storeToken } from './files.ts';
 import { appToLaunch, launchApp } from './launch.ts';
-import { notify } from './output.ts';
+import { messageOf, notify } from './output.ts';
 import { CliError, t } from './texts.ts';
 
 const LIST_LIMIT = 30_000;
@@ -192,7 +192,20 @@ export class Link {
       reply = await greet();
     }
     if (reply.t !== 'welcome') throw refusal(reply);
-    if (reply.token) storeToken(name, reply.token);
+    if (!reply.token) return;
+    try {
+      storeToken(name, reply.token);
+    } catch (error) {
+      // This connection is allowed all the same.
+      const reason = messageOf(error);
+      if (!Link.mcpMode)
+        notify(
+          t(
+            `授权没能存下来，下次还要再允许一次：${reason}`,
+            `The permission could not be stored and will be asked for again: ${reason}`,
+          ),
+        );
+    }
   }
 
   /** A waiter that has timed out stays in its queue, so that a late reply is not taken for a later request's. */

@@ -127,6 +127,15 @@ it('keeps the token with the client alone, and pairs anew when it is no longer k
   expect(await first.call('app_state', {})).toMatchObject({ error: expect.stringContaining('revoked') });
 });
 
+it('serves a client that can not keep its token', async () => {
+  const { file, paired } = await start();
+  writeFileSync(join(dirname(file), 'agent-clients'), '');
+  const print = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+  onTestFinished(() => print.mockRestore());
+  expect(await (await paired('a')).call('app_state', {})).toMatchObject({ ok: true });
+  expect(print.mock.calls.join()).toMatch(/could not be stored|没能存下来/);
+});
+
 it('asks by mode and rules, and lets a deny rule refuse', async () => {
   const { store, ran, answer, paired } = await start({ ...NO_RULES, deny: ['app_rename'], ask: ['app_create_map'] });
   const link = await paired('a');
