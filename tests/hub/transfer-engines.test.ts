@@ -190,8 +190,8 @@ it('sends the block again after a rollback of the message that carried it', LONG
 it('sends a block once although its message has failed, and to a fork without that message too', LONG, async () => {
   const chat = new Chat('claude');
   await chat.say('Begin.');
-  await chat.move('cursor');
-  await chat.say('Cursor hears of a willow.');
+  await chat.move('codex');
+  await chat.say('Codex hears of a willow.');
   await chat.move('claude');
   model.always({ error: { status: 400, message: 'No credit' } });
   await runTurn(app.page, chat.sid, chat.config, 'In vain.', 'allow').finally(() => model.always('Noted.'));

@@ -2,7 +2,7 @@
 import type { ChatRef, RolledBack } from '@lumivane/core/channels';
 import type { Handoff } from '../turns/index.ts';
 import type { TransferDeps } from './deps.ts';
-import { type Lineage, markSeen, noteSession, type Ref, refKey, type Seg, withLast, withSeen } from './lineage.ts';
+import { branchOff, type Lineage, markSeen, noteSession, type Ref, refKey, withLast, withSeen } from './lineage.ts';
 import { waitsFor } from './stores.ts';
 import { holdsBlock, readNative } from './timeline.ts';
 
@@ -62,8 +62,7 @@ export function createDelivery(deps: TransferDeps): Handoff {
   }
 
   function inherit(lineage: Lineage, heir: string, ref: Ref): void {
-    const segs = lineage.segs.map((seg): Seg => (seg.to === undefined ? seg : { ...seg, borrowed: true }));
-    store.put(noteSession({ ...lineage, sid: heir, segs }, heir, ref));
+    store.put(noteSession(branchOff(lineage, heir), heir, ref));
     const snap = store.record(lineage.sid);
     if (snap) store.setRecord({ ...snap, sid: heir });
   }

@@ -29,7 +29,7 @@ export interface Seg extends Ref, Mark {
   written?: string;
   /** It began with a block, not with a copy of the history. */
   portable?: true;
-  /** The chat has branched off its session, by a fork or a rollback. What else that holds is not the chat's. */
+  /** The chat has branched off it, by a fork, a rollback or a portable move. What else it holds is not the chat's. */
   borrowed?: true;
   /** The block that it was given, and what its session had seen until then. */
   handoff?: { id: string; seenBefore: Counts };
@@ -135,6 +135,13 @@ export function closeAt(lineage: Lineage, count: number, mark: Mark): Lineage {
 
 export const openSeg = (lineage: Lineage, seg: Omit<Seg, 'to'>): Lineage =>
   changed(lineage, { segs: [...lineage.segs, seg] });
+
+/** For a chat that goes on beside this one, which keeps its sessions. */
+export const branchOff = (lineage: Lineage, sid: string): Lineage => ({
+  ...lineage,
+  sid,
+  segs: lineage.segs.map((seg) => (seg.to === undefined ? seg : { ...seg, borrowed: true })),
+});
 
 export const lastSessionOf = (lineage: Lineage | undefined, shell: string): string | undefined =>
   lineage?.segs.findLast((seg) => seg.shell === shell && seg.session && !seg.borrowed)?.session;

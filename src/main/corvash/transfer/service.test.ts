@@ -146,7 +146,8 @@ describe('privacy', () => {
   });
 
   it('appends nothing with a hit from a third shell, but leaves it to the gate of the next message', async () => {
-    const { chat, fileOf } = begun('claude', 'alder', { privacyBlock: () => true });
+    const { chat, fileOf } = begun('antigravity', 'alder', { privacyBlock: () => true });
+    await chat.move('claude');
     const { session = '' } = await chat.move('codex');
     await chat.move('antigravity');
     chat.say(`Call ${PHONE}`);
@@ -185,6 +186,18 @@ it('numbers a delta’s turns as the pages do, and holds its block for that sess
   );
   expect(await service.threadRead(sid, { turn: 3 })).toMatch(/User:\ncedar\n/);
   expect(await service.threadRead('other', {})).toBe('这段对话还没有可读的历史记录。');
+});
+
+it('leaves a chat its session when a new chat, begun from it, comes back to its shell', async () => {
+  const { chat, fileOf } = begun();
+  const file = fileOf(chat.state.session);
+  const before = readFileSync(file, 'utf8');
+  await chat.move('antigravity');
+  chat.say('birch');
+  await chat.move('claude');
+  chat.say('cedar');
+  expect(chat.knows().match(/alder|birch|cedar/g)).toEqual(['alder', 'birch', 'cedar']);
+  expect(readFileSync(file, 'utf8')).toBe(before);
 });
 
 it('keeps a block for the session that a slash command has opened', async () => {

@@ -3,7 +3,7 @@ import type { FallbackReason, TransferResult } from '@lumivane/core/channels';
 import { budgetFor, cardBase, countsOf, handoffInfo, keyOf, type Run, screen, type Target, targetOf } from './card.ts';
 import { degrade, reportForText } from './degrade/index.ts';
 import { buildHandoff, timelineTurns } from './handoff/index.ts';
-import { coverage, openSeg } from './lineage.ts';
+import { branchOff, coverage, openSeg } from './lineage.ts';
 import { keepLineage, segmentsOf, type Timeline } from './timeline.ts';
 
 async function timelineOf({ deps, request, source }: Run): Promise<Timeline> {
@@ -29,7 +29,8 @@ export async function toPortable(run: Run, target: Target, reason: FallbackReaso
   });
 
   const [sid, shell, { id, text }] = [keyOf(request), request.to, block];
-  const lineage = openSeg({ ...timeline.lineage, sid }, { shell, session: '', from: 0, portable: true });
+  const past = sid === request.sid ? timeline.lineage : branchOff(timeline.lineage, sid);
+  const lineage = openSeg(past, { shell, session: '', from: 0, portable: true });
   keepLineage(deps, lineage, timeline.usedRecord ? source.chunks : undefined);
   deps.lineage.setPending({ id, sid, shell, text, covers: coverage(lineage.segs), at: lineage.at });
 
