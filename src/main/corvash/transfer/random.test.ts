@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { appendFileSync, existsSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { expect, it } from 'vitest';
 import { transferWorld } from '../../../../tests/harness/transfer-world.ts';
@@ -40,7 +40,11 @@ async function wander(seed: number, { compactions, losses }: Troubles): Promise<
     const isNative = ['claude', 'codex'].includes(state.shell) && !!state.session;
     let mayLose = false;
     if (dice < 5 && to !== state.shell) {
+      const [former, file] = [state.sid, fileOf(state.session)];
       const { card } = await chat.move(to);
+      // The chat that a new one has begun from goes on too.
+      if (state.sid !== former && existsSync(file) && random(2) === 0)
+        appendFileSync(file, `${JSON.stringify({ kind: 'user', text: 'word0' })}\n`);
       mayLose = card.notes.includes('historyMissing') || card.handoff?.complete === false;
       steps.push(`${card.mode} to ${to}`);
       sinceLast = 0;
