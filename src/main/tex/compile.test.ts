@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TexEngine } from '@lumivane/core/channels';
 import { expect, it, type TestContext } from 'vitest';
@@ -18,7 +18,8 @@ async function compileIn(
 ) {
   const folder = folderWith(files);
   const result = await compile(join(folder, Object.keys(files)[0]!), { name, path: needPeer(test, name) }, cancel);
-  expect(readdirSync(folder).sort()).toEqual(Object.keys(files).sort());
+  const left = readdirSync(folder, { recursive: true }).map(String);
+  expect(left.filter((name) => statSync(join(folder, name)).isFile()).sort()).toEqual(Object.keys(files).sort());
   return result;
 }
 
@@ -26,7 +27,11 @@ it.for(['latexmk', 'pdflatex'] as const)(
   '%s makes a PDF, or names the line that it fails at',
   { timeout: 60_000 },
   async (engine, test) => {
-    const { pdf } = await compileIn(test, engine, { '论文 1.tex': article('\\input{part}'), 'part.tex': 'Hello' });
+    const { pdf } = await compileIn(test, engine, {
+      '论文 1.tex': article('\\input{part}\\include{parts/deep/one}'),
+      'part.tex': 'Hello',
+      'parts/deep/one.tex': 'One',
+    });
     expect(String(pdf?.subarray(0, 5))).toBe('%PDF-');
     const failed = await compileIn(test, engine, { 'a.tex': article('One page\\newpage\n\\oops') });
     expect(failed).toEqual({ ok: false, engine, log: expect.stringContaining('l.4 \\oops') });

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, delimiter, dirname, join } from 'node:path';
+import { basename, delimiter, dirname, join, sep } from 'node:path';
 import type { TexResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { ownGroup, which } from '../commands/index.ts';
@@ -66,18 +66,28 @@ function runPass(program: string, args: string[], folder: string, cancel: AbortS
   });
 }
 
+/** For each included part LaTeX writes a file of its own, in a folder like the part's, which it does not make. */
+async function makePartFolders(source: string, output: string): Promise<void> {
+  for (const [, folder = ''] of source.matchAll(/\\include\s*\{([^{}\p{Cc}]+)\/[^{}/]*\}/gu)) {
+    const place = join(output, folder);
+    if (place.startsWith(output + sep)) await mkdir(place, { recursive: true }).catch(() => {});
+  }
+}
+
 /** Compiles a TeX file in its own folder, and leaves nothing there. */
 export async function compile(file: string, engine: Engine | null, cancel: AbortSignal): Promise<TexResult> {
   if (!engine)
     return { ok: false, log: tx('没有找到 LaTeX 引擎。可以安装 Tectonic（brew install tectonic）或 MacTeX。') };
   const name = basename(file);
   const failure = (log: string): TexResult => ({ ok: false, log, engine: engine.name });
-  const xelatex = needsXelatex(String(await readRegular(file)));
+  const source = String(await readRegular(file));
+  const xelatex = needsXelatex(source);
   if (engine.name === 'latexmk' && SHELL_SIGNS.test(name))
     return failure(tx('文件名里有引号、反引号、反斜杠或 $，不能编译。请先改名。'));
 
   const output = await mkdtemp(join(tmpdir(), 'kq-tex-'));
   try {
+    await makePartFolders(source, output);
     let last: Pass = { code: 0, log: '', stopped: false };
     for (const args of passesOf(engine.name, name, output, xelatex))
       if (last.code === 0 && !last.stopped) last = await runPass(engine.path, args, dirname(file), cancel);

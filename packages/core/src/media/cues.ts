@@ -16,6 +16,7 @@ const plain = (text: string): string =>
   text
     .replace(MARKUP, '')
     .replace(/&([a-z]+);/g, (written, name) => (Object.hasOwn(ENTITIES, name) ? ENTITIES[name]! : written))
+    .replace(/&#(\d{1,6});/g, (_, code) => String.fromCodePoint(Number(code)))
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean)
@@ -23,7 +24,7 @@ const plain = (text: string): string =>
 
 /** SubRip and WebVTT. */
 const timedBlocks = (text: string): Cue[] =>
-  text.split(/\n{2,}/).flatMap((block) => {
+  text.split(/\n(?:[^\S\n]*\n)+/).flatMap((block) => {
     const lines = block.split('\n');
     const at = lines.findIndex((line) => line.includes('-->'));
     const [from = '', to = ''] = lines[at]?.split('-->') ?? [];

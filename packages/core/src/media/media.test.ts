@@ -4,8 +4,8 @@ import { cueTextAt, formatClock, nameForMedia, parseCues, parseSubtitleName, sub
 it.each([
   [
     'SubRip',
-    '\uFEFF2\r\n00:00:03,000 --> 00:00:02,000\r\n{\\an8}x < y &amp; z\r\n\r\n1\r\n00:00:01,500 --> 00:00:02,000\r\n<i>a</i>\r\nb\r\n\r\n3\r\nsoon --> late\r\nlost',
-    ['1.5-2 a\nb', '3-3 x < y & z'],
+    '\uFEFF2\r\n00:00:03,000 --> 00:00:02,000\r\n{\\an8}x < y &amp; z\r\n\r\n1\r\n00:00:01,500 --> 00:00:02,000\r\n<i>a&#39;s</i>\r\nb\r\n \t\r\n3\r\nsoon --> late\r\nlost',
+    ["1.5-2 a's\nb", '3-3 x < y & z'],
   ],
   [
     'rolling WebVTT',

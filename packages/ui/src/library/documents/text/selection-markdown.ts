@@ -1,8 +1,9 @@
 import { escapeMarkdown } from '../../../text/markdown/index.ts';
+import { isBlock } from './blocks.ts';
 import { withWholeFormulas, writeFormulas } from './formulas.ts';
 import { joinSoftLines } from './soft-lines.ts';
 
-const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, tr, section';
+const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, tr, section, dt, dd, caption, figcaption';
 
 const elementOf = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement);
 const withoutEnd = (text: string): string => text.replace(/\n+$/, '');
@@ -63,6 +64,16 @@ const evenBlanks = (text: string): string =>
 /** Keeps the places of code and formulas while the text around them is evened out and escaped. */
 const placeholder = /\uE000(\d+)\uE001(?=(\d?))/g;
 
+/** Puts blocks on lines of their own, also where a text runs right up to one, as in a list within a list's item. */
+function separateBlocks(root: Element): void {
+  for (const element of root.querySelectorAll('*')) {
+    const { previousSibling: before } = element;
+    if (before && isBlock(element) && !isBlock(before) && /\S[^\S\n]*$/.test(before.textContent ?? ''))
+      element.before('\n');
+  }
+  for (const element of root.querySelectorAll(BLOCKS)) element.append('\n');
+}
+
 /** The markdown that shows a selection in a section as it is: formulas as TeX, code in fences, other signs escaped. */
 export function selectionToMarkdown(range: Range): string {
   const block = elementOf(range.commonAncestorContainer)?.closest('pre');
@@ -78,7 +89,7 @@ export function selectionToMarkdown(range: Range): string {
     display ? `\n${keep(`$$${evenBlanks(tex)}$$`)}\n` : keep(`$${tex.replace(/\s+/g, ' ').trim()}$`),
   );
   for (const end of root.querySelectorAll('br')) end.replaceWith('\n');
-  for (const element of root.querySelectorAll(BLOCKS)) element.append('\n');
+  separateBlocks(root);
   for (const cell of root.querySelectorAll('td, th')) cell.append(' ');
   return escapeMarkdown(evenBlanks(root.textContent)).replace(placeholder, (_, index, digit) => {
     const markdown = kept[Number(index)] ?? '';

@@ -47,6 +47,11 @@ describe('the markdown of a selection', () => {
     ],
     ['lines that only the file breaks', '<p>⟦one\n  <b>two</b>\n三\n四<br>\nfive⟧</p>', 'one two 三四\nfive'],
     ['blocks on lines of their own', '<ul><li>⟦a</li><li>b\n<ul><li>c⟧</li></ul></li></ul>', 'a\nb\nc'],
+    [
+      'blocks apart from the text before them',
+      '<ul><li>⟦a<ul><li>b</li></ul></li></ul><dl><dt>c</dt><dd>d⟧</dd></dl>',
+      'a\nb\n\nc\nd',
+    ],
     ['signs that are no markup', `<p>⟦# 2*A*B, $PS1 ${tex('a*b')}2⟧</p>`, '\\# 2\\*A\\*B, \\$PS1 \\(a*b\\)2'],
     ['the lines of a bare code block', '<pre>⟦a:\n  b<br>  c⟧</pre>', '```\na:\n  b\n  c\n```'],
     ['code that holds a fence', '<pre><code>⟦```\n*a*⟧</code></pre>', '````\n```\n*a*\n````'],

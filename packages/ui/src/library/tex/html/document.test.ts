@@ -30,6 +30,13 @@ test.each([
   ],
   [r`\begin{tabular}{ll}\hline a<b & \& \\ \multicolumn{2}{c}{$x&y$}\end{tabular}`, 'a&lt;b &amp; ⟨x&y⟩'],
   [r`A\footnote{F \cite{k}}\begin{thebibliography}{9}\bibitem{k} K\end{thebibliography}`, 'A1 References [1] K F [1]'],
+  [r`a \iffalse b \ifx c\fi d \fi e \iffalse f \else g \fi`, 'a e g'],
+  [
+    r`\SI{3}{\kilo\metre\per\second\squared} $\qty[x]{1e3}{kg/m^2}$ \SIrange{1}{2}{\percent} \ang{30;5} \qty(x)`,
+    r`3 km s⁻² ⟨1×10³\,\text{kg/m²}⟩ 1–2 % 30°5′ (x)`,
+  ],
+  [r`\begin{eqnarray}a&=&b\\&=&c\end{eqnarray}`, r`⟦\begin{aligned}a&= b\\&= c\end{aligned}⟧(1)`],
+  [r`\begin{frame}<1->[t]{T}\only<2>{a} \begin{block}{B}b\end{block}\end{frame}`, 'T a B b'],
   [r`open {brace \begin{itemize} $never`, r`open {brace \begin{itemize} $never`],
 ])('%s', (source, text) => expect(textOf(source)).toBe(text));
 
@@ -38,6 +45,24 @@ test('lists nest, also inside a group and with labels', () => {
   expect(htmlOf(source)).toBe(
     '<ul><li class="tex-labeled"><span class="tex-itemlabel">a)</span> <div><p>one</p><ol><li><p>in</p></li></ol></div></li><li><p>two</p></li></ul>',
   );
+});
+
+test('pseudocode keeps its words, lines and nesting', () => {
+  const source = r`\begin{algorithmic}[1]\State $x$ \If{$a$} \State \Return $b$ \Else \WHILE{$c$} \STATE d \ENDWHILE \EndIf\end{algorithmic}`;
+  expect(
+    htmlOf(source)
+      .replace(/<\/?(?:strong|p)>/g, '')
+      .split('<br>'),
+  ).toEqual([
+    '⟨x⟩',
+    'if ⟨a⟩ then',
+    '\u2003return  ⟨b⟩',
+    'else',
+    '\u2003while ⟨c⟩ do',
+    '\u2003\u2003d',
+    '\u2003end while',
+    'end if',
+  ]);
 });
 
 test('an article has its title, and numbers its sections but the starred ones', () => {

@@ -5,6 +5,7 @@ import { readTexPreamble, type TexTitle, takeDefinitions, takeTitle } from './de
 import { expandMacros } from './macros.ts';
 import { finish, oneLine, withoutMarkers } from './markers.ts';
 import { texMathToHtml } from './math.ts';
+import { withUnits } from './units.ts';
 import { takeLiterals } from './verbatim.ts';
 
 export interface TexHtml {
@@ -23,7 +24,7 @@ export function typesetOrSource(tex: string, display: boolean): string {
 }
 
 const withFormulas = (text: string, context: TexContext): string =>
-  texMathToHtml(expandMacros(text, context.macros), context);
+  texMathToHtml(withUnits(expandMacros(text, context.macros)), context);
 
 function titleBlock({ title, author, date }: TexTitle, context: TexContext): string[] {
   if (!title && !author) return [];
@@ -40,10 +41,17 @@ function footnoteList({ footnotes }: TexContext): string[] {
   return items.length > 0 ? [`<ol class="tex-footnotes">${items.join('')}</ol>`] : [];
 }
 
+const OVERLAY =
+  /(\\(?:begin\s*\{[a-zA-Z]+\*?\}|[a-zA-Z]+\*?))<(?:[\d+.,| -]|(?:alert|only|uncover|visible)@|(?:handout|beamer):)+>/g;
+
+/** Slides say behind a command at which step it shows; an article has all of them. */
+const withoutOverlays = (text: string): string =>
+  /\\begin\s*\{frame\}|\{beamer\}/.test(text) ? text.replace(OVERLAY, '$1') : text;
+
 /** A LaTeX source as an article, without a TeX engine. What is malformed stays as text. */
 export function texToHtml(source: string, typeset = typesetOrSource): TexHtml {
   const context = createContext(typeset);
-  const text = takeLiterals(withoutMarkers(source).replace(/\r\n?/g, '\n'), context);
+  const text = withoutOverlays(takeLiterals(withoutMarkers(source).replace(/\r\n?/g, '\n'), context));
   const begin = /(?<!\\)\\begin\s*\{document\}/.exec(text);
   const title = readTexPreamble(text.slice(0, begin?.index ?? 0), context);
   const [written = ''] = text.slice(begin ? begin.index + begin[0].length : 0).split(/(?<!\\)\\end\s*\{document\}/, 1);

@@ -1,6 +1,7 @@
+import { algorithmToHtml } from './algorithm.ts';
 import { type Convert, leftOut } from './commands.ts';
 import type { TexContext, Theorem } from './context.ts';
-import { readArguments, readOption, splitOutside } from './groups.ts';
+import { readArguments, readGroup, readOption, splitOutside } from './groups.ts';
 import { attribute, block, blocksOf, oneLine, setLabel } from './markers.ts';
 import { ENVIRONMENT_ARGUMENTS, USUAL_THEOREMS } from './vocabulary.ts';
 
@@ -86,6 +87,12 @@ function render(name: string, content: string, context: TexContext, convert: Con
   if (/enumerate|compactenum/.test(name)) return texListToHtml(body, 'ol', context, convert);
   if (name === 'description') return texListToHtml(body, 'dl', context, convert);
   if (/tabular|^longtable$/.test(name)) return texTabularToHtml(body, context, convert);
+  if (name === 'algorithmic') return algorithmToHtml(body, context, convert);
+  if (/^(?:frame|(?:alert|example)?block)$/.test(name) && body.startsWith('{')) {
+    const title = readGroup(body, 0);
+    const rest = convert(body.slice(title?.end), context);
+    return `<div><p><strong>${oneLine(convert(title?.text, context))}</strong></p>${paragraphs(rest)}</div>`;
+  }
   if (name === 'thebibliography') return bibliography(body, context, convert);
   if (/^(?:wrap|sideways)?(?:figure|table)\*?$/.test(name)) {
     context.float = name.includes('figure') ? 'fig' : 'tab';

@@ -49,7 +49,7 @@ function arranged(name: string, tex: string): string {
   if (name === 'gather' || name === 'multline') return within('gathered', tex);
   if (name === 'alignat') return within('aligned', tex.replace(/^\{\d+\}/, ''));
   // Its relation stands in a column of its own.
-  if (name === 'eqnarray') return within('aligned', tex.replace(/&([^&\n]{0,30}?)(?<!\\\\.*)&/g, '&$1 '));
+  if (name === 'eqnarray') return within('aligned', tex.replace(/&((?:(?!\\\\)[^&\n]){0,30}?)&/g, '&$1 '));
   return name === 'align' || name === 'flalign' ? within('aligned', tex) : tex;
 }
 

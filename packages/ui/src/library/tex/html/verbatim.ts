@@ -4,7 +4,7 @@ import { readGroup, readOption } from './groups.ts';
 import { attribute, block, inline } from './markers.ts';
 
 const LITERAL =
-  /\\begin\s*\{([Vv]erbatim\*?|lstlisting|minted|alltt|comment|filecontents\*?)\}|\\(?:verb\*?|lstinline(?:\[[^\]\n]*\])?)([^a-zA-Z\s*])|\\(url|href)\s*\{([^{}\n]*)\}|\\.|%.*(?:\n[ \t]*(?=\S)|(?=\n)|$)/g;
+  /\\begin\s*\{([Vv]erbatim\*?|lstlisting|minted|alltt|comment|filecontents\*?)\}|\\(?:verb\*?|lstinline(?:\[[^\]\n]*\])?)([^a-zA-Z\s*])|\\(url|href)\s*\{([^{}\n]*)\}|\\(iffalse)(?![a-zA-Z])|\\.|%.*(?:\n[ \t]*(?=\S)|(?=\n)|$)/g;
 
 function listing(name: string, content: string): string {
   const option = content.startsWith('[') ? readOption(content, 0) : null;
@@ -13,6 +13,20 @@ function listing(name: string, content: string): string {
   const code = content.slice((argument ?? option)?.end).replace(/^[ \t]*\n/, '');
   const marked = attribute(language?.toLowerCase() || 'plaintext');
   return `<pre data-lang="${marked}"><code>${escapeHtml(code.trimEnd())}</code></pre>`;
+}
+
+/** Where the text goes on behind `\iffalse`, with which whole passages are commented out; -1 when it never does. */
+function endOfSkipped(source: string, at: number): number {
+  const tokens = /\\(?:(if(?!f(?![a-zA-Z]))[a-zA-Z@]*)|(else|fi)(?![a-zA-Z@])|.)|%.*/g;
+  tokens.lastIndex = at;
+  let depth = 0;
+  for (let found = tokens.exec(source); found; found = tokens.exec(source)) {
+    const [, opens, closes] = found;
+    if (closes && depth === 0) return tokens.lastIndex;
+    if (opens) depth++;
+    else if (closes === 'fi') depth--;
+  }
+  return -1;
 }
 
 /**
@@ -24,7 +38,7 @@ export function takeLiterals(source: string, context: TexContext): string {
   const endless = new Set<string>();
   let [result, at] = ['', 0];
   for (let found = tokens.exec(source); found; found = tokens.exec(source)) {
-    const [token, environment, delimiter, link, address = ''] = found;
+    const [token, environment, delimiter, link, address = '', skips] = found;
     const after = tokens.lastIndex;
     let [written, end] = [token.startsWith('%') ? '' : token, after];
     if (environment && !endless.has(environment)) {
@@ -43,6 +57,10 @@ export function takeLiterals(source: string, context: TexContext): string {
         written = inline(context, `<code>${escapeHtml(line.slice(0, length))}</code>`);
         end = after + length + 1;
       }
+    } else if (skips && !endless.has(skips)) {
+      const close = endOfSkipped(source, after);
+      if (close < 0) endless.add(skips);
+      else [written, end] = [' ', close];
     } else if (link) written = `\\${link}{${address.replace(/\\?([%$#&_])/g, '\\$1')}}`;
     // A command's name ends at a comment, also when letters follow on the next line.
     else if (!written && /\\[a-zA-Z]+$/.test(source.slice(Math.max(0, found.index - 40), found.index))) written = ' ';

@@ -1,0 +1,69 @@
+import type { Convert } from './commands.ts';
+import type { TexContext } from './context.ts';
+import { readArguments } from './groups.ts';
+import { oneLine } from './markers.ts';
+
+/** The words of each kind of line, before and behind its condition. */
+const WORDS: Record<string, [before: string, behind?: string]> = {
+  state: [''],
+  statex: [''],
+  if: ['if', 'then'],
+  elsif: ['else if', 'then'],
+  else: ['else'],
+  for: ['for', 'do'],
+  forall: ['for all', 'do'],
+  while: ['while', 'do'],
+  loop: ['loop'],
+  repeat: ['repeat'],
+  until: ['until'],
+  function: ['function'],
+  procedure: ['procedure'],
+  require: ['Require:'],
+  ensure: ['Ensure:'],
+  return: ['return'],
+  print: ['print'],
+};
+const OPENS = /^(?:if|els|for|while|loop|repeat|function|procedure)/;
+const CLOSES = /^(?:end|els|until)/;
+const CONDITION = /^(?:if|elsif|for|forall|while|until)$/;
+
+const END = 'end(?:if|for|while|loop|function|procedure)';
+const CAPITALS = `${Object.keys(WORDS).join('|')}|${END}`.replace(/\w(?!:)/g, (letter) => letter.toUpperCase());
+const LINE = new RegExp(
+  `\\\\(${CAPITALS}|Statex?|If|ElsIf|Else|For|ForAll|While|Loop|Repeat|Until|Function|Procedure|Require|Ensure|End(?:If|For|While|Loop|Function|Procedure))(?![a-zA-Z])`,
+  'g',
+);
+
+/** Words within a line. */
+const inline = (body: string): string =>
+  body
+    .replace(
+      /\\(Return|AND|OR|NOT|TO|TRUE|FALSE)(?![a-zA-Z])/g,
+      (_, word: string) => `\\textbf{${word.toLowerCase()}} `,
+    )
+    .replace(/\\(?:Comment|COMMENT)(?![a-zA-Z])/g, ' ▷ ');
+
+const bold = (words: string | undefined): string => (words ? `<strong>${words}</strong>` : '');
+
+/** Pseudocode, a line for each step, moved in as deep as it is nested. */
+export function algorithmToHtml(written: string, context: TexContext, convert: Convert): string {
+  const body = inline(written);
+  const found = [...body.matchAll(LINE)];
+  let depth = 0;
+  const lines = found.map(({ 0: command, 1: word = '', index }, at) => {
+    const name = word.toLowerCase();
+    const start = index + command.length;
+    const isNamed = name === 'function' || name === 'procedure';
+    const { args, end } = readArguments(body, start, isNamed ? 'mm' : CONDITION.test(name) ? 'm' : '');
+    const [first, second] = args.map((argument) => oneLine(convert(argument, context)));
+    const [before, behind] = WORDS[name] ?? [name.replace('end', 'end ')];
+    const rest = oneLine(convert(body.slice(end, found[at + 1]?.index), context));
+    if (CLOSES.test(name)) depth = Math.max(0, depth - 1);
+    const indent = '\u2003'.repeat(depth);
+    if (OPENS.test(name)) depth++;
+    const condition = isNamed ? `${first}(${second})` : first;
+    return indent + [bold(before), condition, bold(behind), rest].filter(Boolean).join(' ');
+  });
+  const lead = oneLine(convert(body.slice(0, found[0]?.index), context));
+  return `<p>${[lead, ...lines].filter(Boolean).join('<br>')}</p>`;
+}
