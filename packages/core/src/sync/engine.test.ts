@@ -84,12 +84,18 @@ it('syncs all else beside files that are too large, but not the deletion that is
 it('syncs all else in the end, however many names the server refuses', async () => {
   const { server, one, other } = await inStep();
   server.faults.forbiddenSign = '?';
-  for (let n = 0; n < 90; n++) one.save(`A/${n}?`, 'x');
+  for (let n = 0; n < 90; n++) one.save(`A/${n}?`, 'size');
   one.save('B/new.md', 'new');
   one.files.delete('B/cards/1.md');
+  one.files.set('B/moved?', one.files.get('B/cards/2.md')!);
+  one.files.delete('B/cards/2.md');
   for (let run = 0; run < 5; run++) await expect(one.sync()).rejects.toThrow('400');
   await other.sync();
-  expect(['B/new.md', 'B/cards/1.md'].map((path) => other.files.has(path))).toEqual([true, false]);
+  expect(['B/new.md', 'B/cards/1.md', 'B/cards/2.md'].map((path) => other.files.has(path))).toEqual([
+    true,
+    false,
+    true,
+  ]);
 
   server.faults.forbiddenSign = undefined;
   for (const device of [one, one, other]) await device.sync();

@@ -191,6 +191,18 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     return settled;
   }
 
+  /** A deletion may be the half of a move whose other half has failed. Then the content or the name is the same. */
+  async function withoutHalfMoves(deletions: Entry[], unfinished: Entry[]): Promise<Entry[]> {
+    const signs = new Set<unknown>();
+    for (const one of deletions.length > 0 ? unfinished : []) {
+      const size = sizeOf(one);
+      signs.add(baseName(one.key)).add(one.local?.changed && size <= LARGE ? await local.hash(one.local.path) : size);
+    }
+    const isHalf = (entry: Entry) =>
+      [baseName(entry.key), sizeOf(entry), entry.record?.hash].some((sign) => signs.has(sign));
+    return deletions.filter((entry) => !isHalf(entry));
+  }
+
   async function carryOut(plan: Plan): Promise<void> {
     const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));
     const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
@@ -222,9 +234,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     if (large.length > 0) options.onNotesArrived?.(result.changed);
     await transfer(large, copy, LARGE_AT_ONCE);
 
-    // A deletion may be the half of a move whose other half has just failed.
-    const unfinished = new Set([...failures.keys(), ...doubtful].flatMap((one) => [sizeOf(one), baseName(one.key)]));
-    const due = last.filter((entry) => !unfinished.has(sizeOf(entry)) && !unfinished.has(baseName(entry.key)));
+    const due = await withoutHalfMoves(last, [...failures.keys(), ...doubtful]);
     await phase('delete', due.length)(due, erase);
 
     // They may end the run, which must keep nothing else from being synced.
