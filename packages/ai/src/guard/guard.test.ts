@@ -162,7 +162,10 @@ describe('the guard', () => {
         state.onCard();
         return answers.shift() as Decision;
       },
-      complete: (_, prompt) => review(prompt),
+      complete(_, prompt, __, sid) {
+        expect(sid).toBe('s');
+        return review(prompt);
+      },
       log() {},
     });
     const check = (one: PermCall, options = {}, sid = 's') =>

@@ -17,8 +17,8 @@ export interface GuardPorts {
   rules(): PermRules;
   addRule(rule: string): void;
   ask(sid: string, card: PermCard, signal?: AbortSignal): Promise<Decision>;
-  /** The review model of the level `auto`. */
-  complete(system: string, prompt: string, signal?: AbortSignal): Promise<string>;
+  /** The review model of the level `auto`. When it fails, the user decides. */
+  complete(system: string, prompt: string, signal?: AbortSignal, sid?: string): Promise<string>;
   log(sid: string, event: string, fields?: Record<string, unknown>): void;
 }
 
@@ -102,7 +102,7 @@ export function createPermGuard(ports: GuardPorts) {
     const prompt = reviewPrompt(root, state.said, call);
     let answer: Review | null = null;
     try {
-      answer = prompt === null ? null : parseReview(await ports.complete(reviewSystem(), prompt, signal));
+      answer = prompt === null ? null : parseReview(await ports.complete(reviewSystem(), prompt, signal, sid));
     } catch {
       // Without a review the user decides.
     }

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { createPermGuard, libraryGuard, normalizePerm } from '@lumivane/ai/guard';
+import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { isVibeSid, planToolDecl } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, getFolder } from '@lumivane/runtime';
@@ -17,9 +18,12 @@ import { disk } from './disk.ts';
 /** A review that takes longer than the user would is given up, and the user is asked. */
 const REVIEW_TIMEOUT_MS = 30_000;
 
-async function review(systemPrompt: string, prompt: string, stop?: AbortSignal): Promise<string> {
+async function review(systemPrompt: string, prompt: string, stop?: AbortSignal, sid = ''): Promise<string> {
   const model = await pickModel('review');
   if (!model) throw new Error('no review model');
+  // The user's words, which the review repeats, may have been kept on this computer for a secret in them.
+  if (configs.get(sid)?.model?.provider === LOCAL_PROVIDER && model.provider !== LOCAL_PROVIDER)
+    throw new Error('no review model on this computer');
   const signal = AbortSignal.any([AbortSignal.timeout(REVIEW_TIMEOUT_MS), ...(stop ? [stop] : [])]);
   const reply = await (await aiModels()).completeSimple(
     model,
