@@ -101,6 +101,7 @@ function PrivacyPill({ sessionKey }: ChatViewProps) {
     if (choice === 'local') await localModelCheck();
     const answer = (await corvash().privacyDecide(sessionKey, gate, choice)) as { reason?: string };
     if (answer.reason === 'gone') close();
+    else if (answer.reason === 'nolocal') throw new Error(tx('还没有选本机模型'));
     else if (answer.reason) throw new Error(tx('「命中即拦截」开着，这条不能发送'));
   };
   return (

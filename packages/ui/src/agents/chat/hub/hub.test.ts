@@ -197,3 +197,15 @@ it('lets nothing flow into the card of a transfer, nor past it into the former s
   await vi.waitFor(() => expect(page.session().running).toBe(false));
   expect(page.session().messages).toEqual([...before, expect.objectContaining({ text: 'New' })]);
 });
+
+it('deletes the checkpoints of a working copy through the project, as the copy may be gone', async () => {
+  const host = fakeHost({ ...HUB, project: '/copy', workingCopy: { branch: 'b', of: '/project' } });
+  const cpPrune = vi.fn(async () => ({ ok: true }));
+  const worktreeFinish = vi.fn(async () => ({ ok: true, removed: true }));
+  Object.assign(host.agent, { chatHeads: async () => [] });
+  Object.assign(host.agent.corvash, { cpPrune, worktreeFinish });
+  const page = await host.openChat();
+  await page.deleteChat('.vibe', 'chat1');
+  expect(cpPrune.mock.calls).toEqual([[{ sid: KEY, root: '/project' }]]);
+  expect(worktreeFinish.mock.calls).toEqual([[{ sid: KEY, root: '/copy' }]]);
+});

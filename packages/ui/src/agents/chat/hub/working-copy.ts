@@ -37,7 +37,8 @@ export async function isFolderShared(key: string, root: string): Promise<boolean
 export async function releaseProject(sid: string, { project: root, workingCopy }: Partial<ChatSession>): Promise<void> {
   if (!root) return;
   const { corvash } = platform().agent;
-  await corvash.cpPrune({ sid, root });
+  // The project's repository has the checkpoints of its copies too, whose folders may be gone.
+  await corvash.cpPrune({ sid, root: workingCopy?.of ?? root });
   if (!workingCopy || (await isFolderShared(sid, root))) return;
   const finished = await corvash.worktreeFinish({ sid: workingCopy.owner ?? sid, root });
   if (finished.ok && !finished.removed)
