@@ -103,7 +103,8 @@ export function takeConn(agent: AcpAgent, deps: KvDeps, request: TurnRequest, se
     const isOtherSession = strictResume && session !== held.session?.id;
     // Each turn's endpoint has a token of its own.
     const isOtherToken = held.mcpKey !== attachKey(attachmentOf(agent, request));
-    if (held.argsKey === args.join(' ') && !(held.session && (isOtherSession || isOtherToken))) return false;
+    const isSameStart = held.root === root && held.argsKey === args.join(' ');
+    if (isSameStart && !(held.session && (isOtherSession || isOtherToken))) return false;
     for (const note of held.offq.drain()) held.mapper.feed(updateOf(note) ?? {}).forEach(send);
     held.mapper.abandon(tx('已中止')).forEach(send);
     return true;

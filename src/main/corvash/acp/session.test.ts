@@ -75,6 +75,9 @@ describe('a session', { timeout: 120_000, concurrent: true }, () => {
     const said = [(await chat.turn('One', withEndpoint())).said(), (await chat.turn('Two', withEndpoint())).said()];
     expect(said).toEqual(['（本机工具没能接上，这一轮不带它照常进行）\n\nFine', 'Fine']);
     expect(chat.sent()).toEqual(['initialize', 'new', 'new', 'set_mode default', 'prompt', 'prompt']);
+    // The chat has left its working copy.
+    await chat.turn('Three', { ...withEndpoint(), root: chat.home, session: undefined });
+    expect(chat.agent.heard('session/new').at(-1)!.params.cwd).toBe(chat.home);
   });
 
   it('keeps its id and its endpoint through a failure that is not theirs', async (test) => {

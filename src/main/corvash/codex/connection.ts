@@ -78,10 +78,10 @@ function connect(resident: Resident): Conn {
   return conn;
 }
 
-/** A loaded thread takes no other endpoint or options, and a running server no other configuration or login. */
-export function openingKey({ env }: KvDeps, { info, mcp, cfg }: Attached): string {
+/** A loaded thread takes no other folder, endpoint or options, and a running server no other configuration or login. */
+export function openingKey({ env }: KvDeps, { root, info, mcp, cfg }: Attached): string {
   const files = ['config.toml', 'auth.json'].map((name) => statOf(join(codexHome(env), name))?.mtimeMs);
-  return attachKey({ config: { ...codexThreadOpts(cfg, mcp), program: [info.path, info.version], files } });
+  return attachKey({ config: { ...codexThreadOpts(cfg, mcp), root, program: [info.path, info.version], files } });
 }
 
 /** A command that has outlived its turn, such as a development server, keeps the process. */
