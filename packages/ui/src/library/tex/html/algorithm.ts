@@ -41,7 +41,7 @@ const inline = (body: string): string =>
       /\\(Return|AND|OR|NOT|TO|TRUE|FALSE)(?![a-zA-Z])/g,
       (_, word: string) => `\\textbf{${word.toLowerCase()}} `,
     )
-    .replace(/\\(?:Comment|COMMENT)(?![a-zA-Z])/g, ' ▷ ');
+    .replace(/\\(?:Comment|COMMENT|tc[pc]\*?)(?![a-zA-Z])/g, ' ▷ ');
 
 const bold = (words: string | undefined): string => (words ? `<strong>${words}</strong>` : '');
 
@@ -66,4 +66,55 @@ export function algorithmToHtml(written: string, context: TexContext, convert: C
   });
   const lead = oneLine(convert(body.slice(0, found[0]?.index), context));
   return `<p>${[lead, ...lines].filter(Boolean).join('<br>')}</p>`;
+}
+
+const BLOCKS: Record<string, [before: string, behind?: string]> = {
+  If: ['if', 'then'],
+  ElseIf: ['else if', 'then'],
+  Else: ['else'],
+  For: ['for', 'do'],
+  ForEach: ['for each', 'do'],
+  ForAll: ['for all', 'do'],
+  While: ['while', 'do'],
+  Repeat: ['repeat until'],
+};
+const PIECES = new RegExp(
+  `\\\\(?:;|(?:[ul]?(${Object.keys(BLOCKS).join('|')})|(eIf)|(?:Kw)?(Input|Output|In|Out|Data|Result))(?![a-zA-Z]))`,
+  'g',
+);
+const DEEPEST = 30;
+
+/** Pseudocode in which a line ends at `\;` and what is nested stands in braces. */
+export function bracedAlgorithmToHtml(written: string, context: TexContext, convert: Convert): string {
+  const show = (text: string | undefined) => oneLine(convert(text, context));
+  function linesOf(body: string, depth: number): string[] {
+    if (depth > DEEPEST) return [show(body)];
+    const lines: string[] = [];
+    const add = (...pieces: string[]) => {
+      const line = pieces.filter(Boolean).join(' ');
+      if (line) lines.push('\u2003'.repeat(depth) + line);
+    };
+    let at = 0;
+    for (const { 0: command, 1: name, 2: both, 3: label, index } of body.matchAll(PIECES)) {
+      if (index < at) continue;
+      add(show(body.slice(at, index)));
+      at = index + command.length;
+      if (command === '\\;') continue;
+      const { args, end } = readArguments(body, at, both ? 'mmm' : label || name === 'Else' ? 'm' : 'mm');
+      at = end;
+      if (label) {
+        add(bold(`${label}:`), show(args[0]));
+        continue;
+      }
+      const [before, behind] = BLOCKS[name ?? 'If']!;
+      add(bold(before), args.length > 1 ? show(args[0]) : '', bold(behind));
+      lines.push(...linesOf((both ? args[1] : args.at(-1)) ?? '', depth + 1));
+      if (!both) continue;
+      add(bold('else'));
+      lines.push(...linesOf(args[2] ?? '', depth + 1));
+    }
+    add(show(body.slice(at)));
+    return lines;
+  }
+  return `<p>${linesOf(inline(written), 0).join('<br>')}</p>`;
 }

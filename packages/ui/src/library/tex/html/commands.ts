@@ -57,6 +57,10 @@ const commands: Record<string, Command> = {
   },
   'footnote footnotetext thanks': { signature: 'om', html: footnote },
   caption: { signature: 'om', html: caption },
+  'subfloat subfigure': {
+    signature: 'om',
+    html: ([title, text], context, convert) => [text, title].map((part) => oneLine(convert(part, context))).join(' '),
+  },
   url: { signature: 'm', html: ([address]) => link(address, unescaped(address)) },
   href: { signature: 'mm', html: ([address, text], context, convert) => link(address, convert(text, context)) },
   texorpdfstring: { signature: 'mm', html: ([text], context, convert) => convert(text, context) },

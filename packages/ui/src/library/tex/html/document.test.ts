@@ -65,6 +65,29 @@ test('pseudocode keeps its words, lines and nesting', () => {
   ]);
 });
 
+test('pseudocode in braces is read as well', () => {
+  const source = r`\begin{algorithm}[H]\SetKwInOut{Input}{in}\KwIn{$n$}\caption{How}$x$\;\uIf{$a$}{b\; \While{$c$}{d\;}}\Else{\Return e\;}\eIf{f}{g}{h}\end{algorithm}`;
+  expect(
+    htmlOf(source)
+      .replace(/<\/?(?:strong|p|div)>/g, '')
+      .split('<br>'),
+  ).toEqual([
+    'HowIn: ⟨n⟩',
+    '⟨x⟩',
+    'if ⟨a⟩ then',
+    '\u2003b',
+    '\u2003while ⟨c⟩ do',
+    '\u2003\u2003d',
+    'else',
+    '\u2003return  e',
+    'if f then',
+    '\u2003g',
+    'else',
+    '\u2003h',
+  ]);
+  expect(textOf(r`\subfloat[left $a$]{\includegraphics{a}}`)).toBe('a left ⟨a⟩');
+});
+
 test('an article has its title, and numbers its sections but the starred ones', () => {
   const source = r`\title{A <img src=x> $x$}\author{B \and C} % \begin{document}
 \begin{document}\section*{Intro}\label{i}\section{On $x$}\subsection{Deep} \label{d}

@@ -1,7 +1,7 @@
-import { algorithmToHtml } from './algorithm.ts';
+import { algorithmToHtml, bracedAlgorithmToHtml } from './algorithm.ts';
 import { type Convert, leftOut } from './commands.ts';
 import type { TexContext, Theorem } from './context.ts';
-import { readArguments, readGroup, readOption, splitOutside } from './groups.ts';
+import { readArguments, readGroup, readOption, replaceCommand, splitOutside } from './groups.ts';
 import { attribute, block, blocksOf, oneLine, setLabel } from './markers.ts';
 import { ENVIRONMENT_ARGUMENTS, USUAL_THEOREMS } from './vocabulary.ts';
 
@@ -88,6 +88,15 @@ function render(name: string, content: string, context: TexContext, convert: Con
   if (name === 'description') return texListToHtml(body, 'dl', context, convert);
   if (/tabular|^longtable$/.test(name)) return texTabularToHtml(body, context, convert);
   if (name === 'algorithmic') return algorithmToHtml(body, context, convert);
+  if (/^algorithm(?:2e)?\*?$/.test(name) && body.includes('\\;')) {
+    let title = '';
+    const steps = replaceCommand(body, /caption/, 'om', (_, text) => {
+      title = oneLine(convert(text, context));
+      return '';
+    });
+    const heading = title && `<p><strong>${title}</strong></p>`;
+    return `<div>${heading}${bracedAlgorithmToHtml(steps, context, convert)}</div>`;
+  }
   if (/^(?:frame|(?:alert|example)?block)$/.test(name) && body.startsWith('{')) {
     const title = readGroup(body, 0);
     const rest = convert(body.slice(title?.end), context);

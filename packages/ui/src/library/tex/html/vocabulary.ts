@@ -59,6 +59,7 @@ export const SETTINGS = table({
   'hypertarget foreignlanguage enlargethispage tikzset ctexset newif': 'm',
   'setlength addtolength setcounter addtocounter numberwithin markboth fontsize addtocontents resizebox': 'mm',
   'addcontentsline definecolor': 'mmm',
+  'SetKwInOut SetKwInput SetKwFunction SetKwData SetKw SetKwProg': 'mm',
   'usepackage documentclass color textcolor colorbox rowcolor cellcolor captionsetup rotatebox': 'om',
   'pagebreak nopagebreak hyperref tableofcontents printbibliography': 'o',
   'makebox framebox': 'oo',
