@@ -34,6 +34,9 @@ const LINE = new RegExp(
   'g',
 );
 
+/** Steps that are nested deeper are moved in no further. */
+const DEEPEST = 30;
+
 /** Words within a line. */
 const inline = (body: string): string =>
   body
@@ -45,23 +48,34 @@ const inline = (body: string): string =>
 
 const bold = (words: string | undefined): string => (words ? `<strong>${words}</strong>` : '');
 
+/** Reads arguments until one is missing: behind a brace that stays open, each search would go to the end of the text. */
+function argumentReader(): typeof readArguments {
+  let isOpen = false;
+  return (text, at, signature) => {
+    const read = readArguments(text, at, isOpen ? '' : signature);
+    isOpen ||= read.args.includes(undefined);
+    return read;
+  };
+}
+
 /** Pseudocode, a line for each step, moved in as deep as it is nested. */
 export function algorithmToHtml(written: string, context: TexContext, convert: Convert): string {
   const body = inline(written);
   const found = [...body.matchAll(LINE)];
+  const read = argumentReader();
   let depth = 0;
   const lines = found.map(({ 0: command, 1: word = '', index }, at) => {
     const name = word.toLowerCase();
     const start = index + command.length;
     const isNamed = name === 'function' || name === 'procedure';
-    const { args, end } = readArguments(body, start, isNamed ? 'mm' : CONDITION.test(name) ? 'm' : '');
+    const { args, end } = read(body, start, isNamed ? 'mm' : CONDITION.test(name) ? 'm' : '');
     const [first, second] = args.map((argument) => oneLine(convert(argument, context)));
     const [before, behind] = WORDS[name] ?? [name.replace('end', 'end ')];
     const rest = oneLine(convert(body.slice(end, found[at + 1]?.index), context));
     if (CLOSES.test(name)) depth = Math.max(0, depth - 1);
-    const indent = '\u2003'.repeat(depth);
+    const indent = '\u2003'.repeat(Math.min(depth, DEEPEST));
     if (OPENS.test(name)) depth++;
-    const condition = isNamed ? `${first}(${second})` : first;
+    const condition = isNamed ? `${first ?? ''}(${second ?? ''})` : first;
     return indent + [bold(before), condition, bold(behind), rest].filter(Boolean).join(' ');
   });
   const lead = oneLine(convert(body.slice(0, found[0]?.index), context));
@@ -82,11 +96,10 @@ const PIECES = new RegExp(
   `\\\\(?:;|(?:[ul]?(${Object.keys(BLOCKS).join('|')})|(eIf)|(?:Kw)?(Input|Output|In|Out|Data|Result))(?![a-zA-Z]))`,
   'g',
 );
-const DEEPEST = 30;
-
 /** Pseudocode in which a line ends at `\;` and what is nested stands in braces. */
 export function bracedAlgorithmToHtml(written: string, context: TexContext, convert: Convert): string {
   const show = (text: string | undefined) => oneLine(convert(text, context));
+  const read = argumentReader();
   function linesOf(body: string, depth: number): string[] {
     if (depth > DEEPEST) return [show(body)];
     const lines: string[] = [];
@@ -100,7 +113,7 @@ export function bracedAlgorithmToHtml(written: string, context: TexContext, conv
       add(show(body.slice(at, index)));
       at = index + command.length;
       if (command === '\\;') continue;
-      const { args, end } = readArguments(body, at, both ? 'mmm' : label || name === 'Else' ? 'm' : 'mm');
+      const { args, end } = read(body, at, both ? 'mmm' : label || name === 'Else' ? 'm' : 'mm');
       at = end;
       if (label) {
         add(bold(`${label}:`), show(args[0]));

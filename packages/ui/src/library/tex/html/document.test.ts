@@ -110,6 +110,9 @@ test.each(
     'macros that multiply': `${doubling.join('')}${r`\ma `.repeat(5000)}`,
     'open groups': r`\emph{`.repeat(50_000),
     'deep groups': `${'{'.repeat(20_000)}${'}'.repeat(20_000)}`,
+    'open steps': r`\begin{algorithmic}${r`\If{`.repeat(30_000)}\end{algorithmic}`,
+    'open blocks': r`\begin{algorithm}\;${r`\If{a}{`.repeat(30_000)}\end{algorithm}`,
+    'open units': r`\SI[`.repeat(50_000),
     'open environments': r`\begin{a}\begin{verbatim}\begin{align}\[`.repeat(20_000),
   }),
 )('comes to an end with %s', (_, source) => {

@@ -50,7 +50,7 @@ function unitText(written: string): string {
 
 const COMMAND = /\\(?:SI|qty|si|unit|ang|num)/;
 /** Another package has a `\qty` with one argument. */
-const TWO_GROUPS = String.raw`(?=\s*(?:\[[^\]]*\]\s*)?\{[^{}]*\}\s*(?:\[[^\]]*\]\s*)?\{)`;
+const TWO_GROUPS = String.raw`(?=\s*(?:\[[^\]]{0,300}\]\s*)?\{[^{}]{0,300}\}\s*(?:\[[^\]]{0,300}\]\s*)?\{)`;
 
 /** Writes out numbers with units, in text as in formulas: the typesetter does not know their commands. */
 export function withUnits(text: string): string {
