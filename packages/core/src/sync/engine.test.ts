@@ -103,6 +103,21 @@ it('syncs all else in the end, however many names the server refuses', async () 
   expect(one.state.refused).toBeUndefined();
 });
 
+it.each(['sent', 'compared'])('syncs all else in the end, though a large file can never be %s', async (how) => {
+  const { server, one } = await inStep();
+  const film = 'x'.repeat(4 * 2 ** 20 + 1);
+  one.save('A/film', film);
+  if (how === 'compared') {
+    const { mtime } = one.files.get('A/film')!;
+    server.files.set('library/A/film', { bytes: new TextEncoder().encode(film), mtime, tag: '"new"' });
+    const remote = { size: film.length, mtime, etag: '"old"' };
+    one.state.files['A/film'] = { hash: 'agreed', size: film.length, mtime, remote };
+  }
+  one.files.delete('B/cards/1.md');
+  for (const _ of [1, 2]) await expect(one.sync()).rejects.toThrow('large');
+  expect(server.files.has('library/B/cards/1.md')).toBe(false);
+});
+
 it('lets a change beat a deletion, and takes composed and decomposed names for one', async () => {
   const { one, other } = await inStep();
   one.files.delete('B/cards/0.md');

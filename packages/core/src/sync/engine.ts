@@ -96,6 +96,8 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   let overtaken = new Set<Entry>();
 
   function noteFailure(entry: Entry, error: unknown): void {
+    // A proxy may give up on a large file each time, after minutes.
+    if (sizeOf(entry) > LARGE) refused.add(entry.key);
     if (!concernsOneFile(error)) throw error;
     failures.set(entry, error);
     if ((statusOf(error) ?? TOO_LARGE) === TOO_LARGE) return;
@@ -148,7 +150,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       if (replaced.some((side) => entry[side]?.stat.size !== entry.record?.size)) forget(entry);
     const doubtful = entries.filter(({ record, local, remote }) => record && (local?.changed || remote?.changed));
     await phase('compare', doubtful.length)(doubtful, async (entry) => {
-      await steps.compare(entry);
+      if (!entry.remote?.changed || !refused.has(entry.key)) await steps.compare(entry);
       if (replaced.some((side) => entry[side]?.changed)) forget(entry);
     });
     return entries;

@@ -16,7 +16,7 @@ export interface SyncState {
   /** By library path, in Unicode's composed form. */
   files: Record<string, FileRecord>;
   server?: ServerTraits;
-  /** What was refused when it was last tried. */
+  /** What was refused, or broke the connection, when it was last tried. */
   refused?: string[];
 }
 
