@@ -9,7 +9,8 @@ import type { QueueItem } from '../model/types.ts';
 import { joinParagraphs, rememberImages, returnToComposer, type SendOptions, sentImages } from './outgoing.ts';
 
 const RETRY_PAUSE = 100;
-const RETRY_LIMIT = 5000;
+/** Setting a turn up may wait for slow MCP servers, and for the user's word on those of the project. */
+const RETRY_LIMIT = 120_000;
 
 export interface QueueOptions extends SendOptions {
   /** Typed messages follow the turn unless this says otherwise; automatic ones interject. */

@@ -113,6 +113,16 @@ it('queues a second Enter, and shows it where the engine takes it', async () => 
   expect(page.takeRestored(KEY)).toBeNull();
 });
 
+it('keeps offering a message to a turn that takes long to set up', async () => {
+  const { host, page } = await running();
+  host.agent.steer.mockResolvedValueOnce(false);
+  const startedAt = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValueOnce(startedAt).mockReturnValue(startedAt + 20_000);
+  await page.sendTurn(KEY, 'three');
+  clock.mockRestore();
+  expect(page.session().queued).toMatchObject([{ text: 'three' }]);
+});
+
 it('gives accepted messages back to the composer when the turn is stopped', async () => {
   const { page } = await running();
   await page.sendTurn(KEY, 'three', { images: [picture], attach: { images: ['a.png'] } });
