@@ -1,6 +1,6 @@
 import { mt } from '@lumivane/core/i18n';
 import { readBody } from './body.ts';
-import { BROWSER_UA, explainFailure, type FetchOptions, limited } from './fetch.ts';
+import { BROWSER_UA, explainFailure, type FetchOptions, limited, requestFailed } from './fetch.ts';
 import { attribute, matchTags, oneLine, plainText, tokenize } from './html.ts';
 
 const RESULTS_PAGE = 'https://html.duckduckgo.com/html/';
@@ -28,16 +28,25 @@ function resultsOf(html: string) {
 
 /** Searches the web where the model's provider has no search of its own. */
 export async function duckDuckGoText(query: string, { signal, fetch: send = fetch }: FetchOptions = {}) {
-  const { body } = await send(`${RESULTS_PAGE}?q=${encodeURIComponent(query.toWellFormed())}`, {
+  const { status, body } = await send(`${RESULTS_PAGE}?q=${encodeURIComponent(query.toWellFormed())}`, {
     headers: { 'user-agent': BROWSER_UA },
     signal: limited(TIME_LIMIT_MS, signal),
   })
-    .then(readBody)
+    .then(async (response) => ({ status: response.status, ...(await readBody(response)) }))
     .catch((error) => explainFailure(error, signal));
   signal?.throwIfAborted();
   const entries = resultsOf(body).map(({ title, address, snippet }, index) =>
     [`${index + 1}. ${title}`, address, snippet].filter(Boolean).join('\n   '),
   );
+  // It answers those whom it takes for robots with a success too, but with another one.
+  if (entries.length === 0 && status !== 200) {
+    throw requestFailed(
+      mt(
+        `DuckDuckGo 拒绝了这次搜索（HTTP ${status}），不代表没有结果。过一会儿再试，或者用 web_fetch 直接读可能有答案的网址。`,
+        `DuckDuckGo refused this search (HTTP ${status}), which does not mean that there are no results. Try again later, or read a likely address with web_fetch.`,
+      ),
+    );
+  }
   if (entries.length === 0) return mt(`没有搜到「${query}」的结果`, `No results found for "${query}"`);
   const heading = mt(`搜索「${query}」的结果（DuckDuckGo）：`, `Results for searching "${query}" (DuckDuckGo):`);
   return [heading, ...entries].join('\n\n');

@@ -52,4 +52,5 @@ it('lists search results with their real addresses', async () => {
     '搜索「q」的结果（DuckDuckGo）：\n\n1. One &\n   https://b.example/?q=1\n\n2. Two\n   https://c.example/\n   of two',
   );
   expect(await duckDuckGoText('q', serving('<p>'))).toBe('没有搜到「q」的结果');
+  await expect(duckDuckGoText('q', serving('<p>', 'text/html', 202))).rejects.toThrow('HTTP 202');
 });

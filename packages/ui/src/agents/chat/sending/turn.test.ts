@@ -117,7 +117,10 @@ it('keeps offering a message to a turn that takes long to set up', async () => {
   const { host, page } = await running();
   host.agent.steer.mockResolvedValueOnce(false);
   const startedAt = Date.now();
-  const clock = vi.spyOn(Date, 'now').mockReturnValueOnce(startedAt).mockReturnValue(startedAt + 20_000);
+  const clock = vi
+    .spyOn(Date, 'now')
+    .mockReturnValueOnce(startedAt)
+    .mockReturnValue(startedAt + 20_000);
   await page.sendTurn(KEY, 'three');
   clock.mockRestore();
   expect(page.session().queued).toMatchObject([{ text: 'three' }]);
