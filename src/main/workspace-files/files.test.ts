@@ -151,6 +151,7 @@ describe('searching', () => {
     expect(await globTool('**/.ci/*', root)).toBe('.ci/z.ts');
     const inner = join(root, 'src');
     await expect(globTool('../dist/*', inner)).rejects.toThrow('outside');
+    await expect(globTool('*.ts', root, 'scr')).rejects.toThrow('ENOENT');
     expect(await globTool(`{../dist,${root}/dist}/*`, inner)).toBe('No matching files');
   });
 

@@ -66,6 +66,8 @@ export async function globTool(pattern: string, root: string, dir = '.', signal?
   const fixed = /^[^*?[{(]*\//.exec(pattern)?.[0] ?? '';
   const base = inWorkspace(dir, root);
   const top = inWorkspace(/^~|^\/|^\w:/.test(fixed) ? fixed : join(base, fixed), root);
+  // A mistaken folder must not pass for one without such files.
+  await readdir(base);
   const files: { path: string; changedAt: number }[] = [];
   for await (const match of matchesBelow(top, pattern.slice(fixed.length) || '*', signal)) {
     const path = join(top, match);
