@@ -245,6 +245,7 @@ describe('a request that goes wrong', () => {
     ['keeps breaking', { text: 'Half', end: 'cut' }, 7, '连接断了'],
     ['has a wrong key', { error: { status: 401 } }, 1, 'API key'],
     ['is to wait an hour', { error: { status: 429, headers: { 'retry-after': '3600' } } }, 1, '限流'],
+    ['finds the account empty', { error: { status: 429, message: '余额不足' } }, 1, '额度用完了'],
   ])('ends in one error when it %s', async (_, failure, requests, message) => {
     limitSilence(failure, 400);
     const chat = await openChat();

@@ -49,13 +49,14 @@ const CAUSES: Cause[] = [
   {
     kind: 'overflow',
     status: /413/,
-    words: /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds/i,
+    words: /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds|range of input length/i,
     say: (k) => tx('{k}：内容超出了这个模型的上下文长度。请缩短内容，或换一个上下文更长的模型', { k }),
   },
   {
     kind: 'quota',
     status: /402/,
-    words: /insufficient.(?:quota|balance|credit)|credit balance|usage.limit|extra usage|arrearage|余额不足|欠费/i,
+    words:
+      /insufficient.(?:quota|balance|credit)|credit balance|exceeded your current quota(?![\s\S]*retry in)|free tier .{0,40}exhausted|usage.limit|extra usage|arrearage|余额不足|欠费/i,
     say: (k) => tx('{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复，也可以在设置里换一个模型', { k }),
     inSettings: true,
   },

@@ -110,6 +110,8 @@ describe('a request', () => {
     [{ error: { status: 401 } }, '重新填写或登录'],
     [{ error: { status: 429 } }, '等一会儿再试'],
     [{ error: { status: 429, code: 'insufficient_quota' } }, '额度用完了'],
+    [{ error: { status: 429, message: 'You exceeded your current quota, please check your plan' } }, '额度用完了'],
+    [{ error: { status: 429, message: 'You exceeded your current quota. Please retry in 9s.' } }, '等一会儿再试'],
     [{ error: { status: 503 } }, '稍后重试'],
     [
       { error: { status: 400, message: 'Claude Code 2.1.1 is refused; version 2.2.0 or newer is required' } },

@@ -9,6 +9,7 @@ import {
 import { tx } from '@lumivane/core/i18n';
 import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
+import { explainError } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
 import { joinSignals, retryAfterMs, sleep, watchFetch } from './watchdog.ts';
 
@@ -150,8 +151,11 @@ async function attempt(
   return outcome.promise;
 }
 
+/** Some vendors refuse an empty account with the status of a passing rate limit. */
+const isSpent = ({ errorMessage }: AssistantMessage) => explainError(errorMessage, '')?.kind === 'quota';
+
 const isTransient = ({ reply, stalled }: Outcome) =>
-  stalled || (isRetryableAssistantError(reply) && !isContextOverflow(reply));
+  stalled || (isRetryableAssistantError(reply) && !isContextOverflow(reply) && !isSpent(reply));
 
 /** Wraps one agent's stream function: a request that fails for the moment, breaks or stalls is sent again. */
 export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGuard {
