@@ -403,6 +403,7 @@ describe('an interjection', () => {
     const turn = chat.say('first', 't1');
     await model.request(0);
     await chat.steer('later', 'afterwards', 'followUp');
+    await chat.steer('now', 'also b', 'followUp');
     await chat.steer('gone', 'withdrawn');
     expect(await chat.ask('unqueue', 'gone')).toBe(true);
     await chat.steer('gone too', 'withdrawn', 'followUp');

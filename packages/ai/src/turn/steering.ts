@@ -3,7 +3,7 @@ import type { SteerMode } from '@lumivane/core/channels';
 import type { Message, UserMessage } from '../messages/index.ts';
 
 export interface Steering {
-  /** Queues a message under an id. False when no run is active to take it. */
+  /** Queues a message under an id, in place of one that waits under it. False when no run is active to take it. */
   add(id: string, message: UserMessage, mode: SteerMode): boolean;
   /** Whether an interjection waits; follow-ups and the loop's own reminders do not count. */
   pending(): boolean;
@@ -30,22 +30,26 @@ export function createSteering(agent: Agent): Steering {
     return { steers: next[0] === followUps[0] ? [] : next, followUps };
   }
 
+  function remove(id: string): boolean {
+    const { steers, followUps } = takeQueues();
+    const stays = (message: Message) => queued.get(message)?.id !== id;
+    for (const message of steers.filter(stays)) agent.steer(message);
+    for (const message of followUps.filter(stays)) agent.followUp(message);
+    return ![...steers, ...followUps].every(stays);
+  }
+
   return {
     add(id, message, mode) {
       if (!agent.state.isStreaming || agent.signal?.aborted) return false;
+      // A follow-up that becomes an interjection comes a second time.
+      remove(id);
       queued.set(message, { id, mode });
       agent[mode](message);
       return true;
     },
     pending: () => agent.peekQueuedMessages().some((message) => queued.get(message)?.mode === 'steer'),
     injected: (message) => queued.get(message)?.id,
-    remove(id) {
-      const { steers, followUps } = takeQueues();
-      const stays = (message: Message) => queued.get(message)?.id !== id;
-      for (const message of steers.filter(stays)) agent.steer(message);
-      for (const message of followUps.filter(stays)) agent.followUp(message);
-      return ![...steers, ...followUps].every(stays);
-    },
+    remove,
     clear: () => agent.clearAllQueues(),
   };
 }
