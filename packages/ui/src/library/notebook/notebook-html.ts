@@ -71,6 +71,10 @@ function withMarkedMath(text: string): string {
 const plain = (name: string, text: string): string =>
   `<pre class="${name}">\n${escapeHtml(plainTerminalText(text))}</pre>`;
 
+/** Charts that only a script would draw leave an empty page, and their words say more. */
+const showsSomething = (html: string): boolean =>
+  /<(?:img|svg|hr)\b/i.test(html) || /\S/.test(html.replace(/<[^>]*>/g, ''));
+
 /** An output in the richest form that can be shown; empty when it has none. */
 export function notebookOutputHtml({ output_type, text, traceback, ename, evalue, data }: OutputFile): string {
   if (output_type === 'stream') return plain('nb-stream', joined(text));
@@ -85,7 +89,8 @@ export function notebookOutputHtml({ output_type, text, traceback, ename, evalue
     joined(data[`text/${form}`]),
   );
   if (picture) return `<img class="nb-img" alt="" src="${picture}">`;
-  if (html) return `<div class="nb-html">${sanitizeNotebookHtml(html)}</div>`;
+  const page = html ? sanitizeNotebookHtml(html) : '';
+  if (showsSomething(page)) return `<div class="nb-html">${page}</div>`;
   if (markdown || latex) return `<div class="nb-md">${mdToHtml(withMarkedMath(markdown || latex || ''))}</div>`;
   return words ? plain('nb-stream', words) : '';
 }

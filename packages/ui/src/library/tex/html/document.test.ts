@@ -37,6 +37,10 @@ test.each([
   ],
   [r`\begin{eqnarray}a&=&b\\&=&c\end{eqnarray}`, r`⟦\begin{aligned}a&= b\\&= c\end{aligned}⟧(1)`],
   [r`\begin{frame}<1->[t]{T}\only<2>{a} \begin{block}{B}b\end{block}\end{frame}`, 'T a B b'],
+  [
+    r`\begin{longtable}{l}\caption{A}\label{a}\\b\end{longtable}\ref{a} \section{S}\begin{appendices}\section{X}\end{appendices}`,
+    'Table 1 A b 1 1 S A X',
+  ],
   [r`open {brace \begin{itemize} $never`, r`open {brace \begin{itemize} $never`],
 ])('%s', (source, text) => expect(textOf(source)).toBe(text));
 

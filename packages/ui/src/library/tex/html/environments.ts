@@ -86,6 +86,8 @@ function render(name: string, content: string, context: TexContext, convert: Con
   if (/itemize|compactitem|^(?:triv)?list$/.test(name)) return texListToHtml(body, 'ul', context, convert);
   if (/enumerate|compactenum/.test(name)) return texListToHtml(body, 'ol', context, convert);
   if (name === 'description') return texListToHtml(body, 'dl', context, convert);
+  // It has its caption inside, where others have it beside them.
+  if (name === 'longtable') context.float = 'tab';
   if (/tabular|^longtable$/.test(name)) return texTabularToHtml(body, context, convert);
   if (name === 'algorithmic') return algorithmToHtml(body, context, convert);
   if (/^algorithm(?:2e)?\*?$/.test(name) && body.includes('\\;')) {
@@ -121,6 +123,7 @@ function render(name: string, content: string, context: TexContext, convert: Con
 
 /** An environment with all that stands between its `\begin` and `\end`. */
 export function environmentToHtml(name: string, content: string, context: TexContext, convert: Convert): string {
+  if (name === 'appendices') Object.assign(context, { inAppendix: true, counters: { ...context.counters, sec: [] } });
   // These go around whole documents, and change nothing that shows here.
   if (/^(?:CJK\*?|sloppypar|subequations|appendices)$/.test(name))
     return convert(content.slice(readArguments(content, 0, ENVIRONMENT_ARGUMENTS.get(name) ?? '').end), context);
