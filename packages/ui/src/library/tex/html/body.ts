@@ -53,10 +53,14 @@ function heading(name: string, isStarred: boolean, text: string, at: number, con
   return { text: block(context, `<${tag} id="${id}">${start}${words}</${tag}>`), end: title.end + following.length };
 }
 
+/** Without a letter below them these two stand for the sign itself. */
+const LONE: Record<string, string> = { '\u0302': '^', '\u0303': '~' };
+
 function accented(mark: string, text: string, at: number): Group {
   const { text: letters = '', end = at } = readArgument(text, at) ?? {};
   const plain = letters.replace(/\\([ij])\b\s*/, '$1');
-  return { text: escapeHtml(plain ? (plain[0] + mark + plain.slice(1)).normalize() : `\u00a0${mark}`), end };
+  const sign = plain ? (plain[0] + mark + plain.slice(1)).normalize() : (LONE[mark] ?? `\u00a0${mark}`);
+  return { text: escapeHtml(sign), end };
 }
 
 /** The HTML of a command whose name ends at `at`, and where the text goes on. */

@@ -23,8 +23,8 @@ export interface TexHeading {
 
 /** What TeX itself would print. It follows the document's language, not the interface's: cards count their places in it. */
 export const NAMES = {
-  en: { fig: 'Figure', tab: 'Table', abstract: 'Abstract', proof: 'Proof', references: 'References' },
-  zh: { fig: '图', tab: '表', abstract: '摘要', proof: '证明', references: '参考文献' },
+  en: { fig: 'Figure', tab: 'Table', alg: 'Algorithm', abstract: 'Abstract', proof: 'Proof', references: 'References' },
+  zh: { fig: '图', tab: '表', alg: '算法', abstract: '摘要', proof: '证明', references: '参考文献' },
 };
 
 /** All that one conversion gathers. */
@@ -35,13 +35,13 @@ export interface TexContext {
   ph: (string | (() => string))[];
   labels: Map<string, string>;
   footnotes: string[];
-  counters: { sec: number[]; eq: number; thm: Map<string, number>; fig: number; tab: number; bib: number };
+  counters: { sec: number[]; eq: number; thm: Map<string, number>; fig: number; tab: number; alg: number; bib: number };
   theorems: Map<string, Theorem>;
   headings: TexHeading[];
   /** The number that a label at this place would stand for. */
   current?: string;
   /** The kind of float that a caption here belongs to. */
-  float?: 'fig' | 'tab';
+  float?: 'fig' | 'tab' | 'alg';
   names: typeof NAMES.en;
   hasChapters: boolean;
   inAppendix: boolean;
@@ -56,7 +56,7 @@ export const createContext = (typeset: TexContext['typeset']): TexContext => ({
   ph: [],
   labels: new Map(),
   footnotes: [],
-  counters: { sec: [], eq: 0, thm: new Map(), fig: 0, tab: 0, bib: 0 },
+  counters: { sec: [], eq: 0, thm: new Map(), fig: 0, tab: 0, alg: 0, bib: 0 },
   theorems: new Map(),
   headings: [],
   names: NAMES.en,

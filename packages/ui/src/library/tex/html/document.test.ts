@@ -41,6 +41,10 @@ test.each([
     r`\begin{longtable}{l}\caption{A}\label{a}\\b\end{longtable}\ref{a} \section{S}\begin{appendices}\section{X}\end{appendices}`,
     'Table 1 A b 1 1 S A X',
   ],
+  [
+    r`\begin{algorithm}\caption{A}\label{a}\begin{algorithmic}\State b\end{algorithmic}\end{algorithm} \ref{a} 2\^{}3 \~{}`,
+    'Algorithm 1 A b 1 2^3 ~',
+  ],
   [r`open {brace \begin{itemize} $never`, r`open {brace \begin{itemize} $never`],
 ])('%s', (source, text) => expect(textOf(source)).toBe(text));
 
@@ -73,10 +77,10 @@ test('pseudocode in braces is read as well', () => {
   const source = r`\begin{algorithm}[H]\SetKwInOut{Input}{in}\KwIn{$n$}\caption{How}$x$\;\uIf{$a$}{b\; \While{$c$}{d\;}}\Else{\Return e\;}\eIf{f}{g}{h}\end{algorithm}`;
   expect(
     htmlOf(source)
-      .replace(/<\/?(?:strong|p|div)>/g, '')
+      .replace(/<\/?(?:strong|p|div|figcaption)>/g, '')
       .split('<br>'),
   ).toEqual([
-    'HowIn: ⟨n⟩',
+    'Algorithm 1 HowIn: ⟨n⟩',
     '⟨x⟩',
     'if ⟨a⟩ then',
     '\u2003b',

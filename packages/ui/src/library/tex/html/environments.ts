@@ -90,14 +90,15 @@ function render(name: string, content: string, context: TexContext, convert: Con
   if (name === 'longtable') context.float = 'tab';
   if (/tabular|^longtable$/.test(name)) return texTabularToHtml(body, context, convert);
   if (name === 'algorithmic') return algorithmToHtml(body, context, convert);
-  if (/^algorithm(?:2e)?\*?$/.test(name) && body.includes('\\;')) {
-    let title = '';
-    const steps = replaceCommand(body, /caption/, 'om', (_, text) => {
-      title = oneLine(convert(text, context));
+  if (/^algorithm(?:2e)?\*?$/.test(name)) {
+    context.float = 'alg';
+    if (body.includes('{algorithmic}') || !body.includes('\\;')) return `<div>${text()}</div>`;
+    let caption = '';
+    const steps = replaceCommand(body, /caption/, 'om', (_, words) => {
+      caption = `\\caption{${words}}`;
       return '';
     });
-    const heading = title && `<p><strong>${title}</strong></p>`;
-    return `<div>${heading}${bracedAlgorithmToHtml(steps, context, convert)}</div>`;
+    return `<div>${paragraphs(convert(caption, context))}${bracedAlgorithmToHtml(steps, context, convert)}</div>`;
   }
   if (/^(?:frame|(?:alert|example)?block)$/.test(name) && body.startsWith('{')) {
     const title = readGroup(body, 0);
