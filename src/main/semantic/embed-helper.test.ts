@@ -8,7 +8,8 @@ const script = `require('node:readline').createInterface({ input: process.stdin 
   const vectors = Buffer.from(Float32Array.from(inputs, (input) => input.length).buffer).toString('base64');
   const errors = inputs.map((input) => (input === 'bad' ? 'no picture' : null));
   console.log('noise\\nnull');
-  if (inputs[0] !== 'hang') console.log(JSON.stringify({ id, ok: true, media: !!mmproj, count: inputs.length, vectors, errors }));
+  if (inputs[0] === 'crash') console.log(JSON.stringify({ id, ok: false, error: 'crashed' }));
+  else if (inputs[0] !== 'hang') console.log(JSON.stringify({ id, ok: true, media: !!mmproj, count: inputs.length, vectors, errors }));
 });`;
 
 it('adds the projector to a running helper, and starts anew after it died', async () => {
@@ -21,6 +22,13 @@ it('adds the projector to a running helper, and starts anew after it died', asyn
     { media: true },
   ]);
   expect((await helper.images(['a', 'bad', 'cc'], 1)).vectors).toEqual([Float32Array.of(1), null, Float32Array.of(2)]);
+  const isAnew = async () => !(await helper.ensure('text')).media;
+  expect(await isAnew()).toBe(false);
+  await helper.images(['bad', 'bad'], 1);
+  expect(await isAnew()).toBe(true);
+  await helper.ensure('full');
+  await expect(helper.texts(['crash'])).rejects.toThrow('crashed');
+  expect(await isAnew()).toBe(true);
   await expect(helper.texts(['die'])).rejects.toThrow('模型进程退出了（3）');
 
   const hanging = helper.texts(['hang']);

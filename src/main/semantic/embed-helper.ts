@@ -72,7 +72,14 @@ export class EmbedHelper {
 
   async texts(inputs: string[]): Promise<Float32Array[]> {
     await this.ensure('text');
-    return rowsOf(await this.request({ op: 'text', inputs }));
+    const { child } = this;
+    try {
+      return rowsOf(await this.request({ op: 'text', inputs }));
+    } catch (error) {
+      // A model that has crashed refuses all that follows, and only a new helper loads it again.
+      if (this.child === child) this.stop();
+      throw error;
+    }
   }
 
   /** Null, with its reason, for a picture that could not be read. */
@@ -80,6 +87,7 @@ export class EmbedHelper {
     await this.ensure('full');
     const reply = await this.request({ op: 'image', inputs, budget });
     const errors = inputs.map((_, at) => reply.errors?.[at] ?? null);
+    if (!errors.includes(null)) this.stop();
     return { vectors: rowsOf(reply).map((row, at) => (errors[at] === null ? row : null)), errors };
   }
 
