@@ -70,6 +70,15 @@ describe('a session', { timeout: 120_000, concurrent: true }, () => {
     expect(chat.agent.heard('session/new')[0]!.params.mcpServers).toMatchObject([entry]);
   });
 
+  it('gets no picture that it can not see, and the user is told', async (test) => {
+    const chat = await openAcpChat(test, { capabilities: {} });
+    const turn = await chat.turn('One', { images: [{ data: 'AA==', mimeType: 'image/png' }] });
+    expect([chat.agent.heard().at(-1)!.params.prompt, turn.of('ext_notify')]).toEqual([
+      [{ type: 'text', text: 'One' }],
+      [{ type: 'ext_notify', text: 'Antigravity 看不了图片，只发了文字' }],
+    ]);
+  });
+
   it('goes without an endpoint that fails, and says so once', async (test) => {
     const chat = await openAcpChat(test, { refusesMcp: true });
     const said = [(await chat.turn('One', withEndpoint())).said(), (await chat.turn('Two', withEndpoint())).said()];

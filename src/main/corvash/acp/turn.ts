@@ -47,11 +47,10 @@ function setupError(conn: Conn, error: unknown): KvErrorInfo {
   return classifyAcpStart({ name, stage: 'timeout', detail, secs, stderr: conn.stderrTail() });
 }
 
-function blocksOf(conn: Conn, text: string, images: Img[] = []): AcpBlock[] {
-  const shown = acpCaps(conn.init).image ? images : [];
-  if (shown.length < images.length) conn.log('acp-images-unsupported');
-  return [{ type: 'text', text }, ...shown.map(({ data, mimeType }) => ({ type: 'image' as const, data, mimeType }))];
-}
+const blocksOf = (text: string, images: Img[]): AcpBlock[] => [
+  { type: 'text', text },
+  ...images.map(({ data, mimeType }) => ({ type: 'image' as const, data, mimeType })),
+];
 
 function markRead(prompt: Prompt | undefined): void {
   if (!prompt?.unread) return;
@@ -128,11 +127,19 @@ export function runAcpTurn(
     else fail({ message });
   }
 
-  async function submit(sessionId: string, prompt: Prompt, images?: Img[]): Promise<void> {
+  /** All or none, as the agent has declared. */
+  function shownTo(images: Img[]): Img[] {
+    if (images.length === 0 || acpCaps(conn.init).image) return images;
+    conn.log('acp-images-unsupported');
+    emit({ type: 'ext_notify', text: tx('{name} 看不了图片，只发了文字', { name: agent.spec.dialect.name }) });
+    return [];
+  }
+
+  async function submit(sessionId: string, prompt: Prompt, images: Img[] = []): Promise<void> {
     const place = answers.push(undefined) - 1;
     outstanding.add(prompt);
     try {
-      const answer = (await client.prompt(sessionId, blocksOf(conn, prompt.text, images))) ?? {};
+      const answer = (await client.prompt(sessionId, blocksOf(prompt.text, shownTo(images)))) ?? {};
       if (isClosed) return;
       if (!isRecord(answer)) return giveUp();
       answers[place] = answer;

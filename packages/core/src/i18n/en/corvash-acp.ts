@@ -22,4 +22,5 @@ export default {
     '(Lumivane’s tools could not be connected; this turn goes on without them)',
   '（找不到之前的会话，已开始新的）': '(The earlier session could not be found; started a new one)',
   '后台子 agent 运行太久，已停止': 'Background subagents ran for too long and were stopped',
+  '{name} 看不了图片，只发了文字': '{name} can’t see pictures, so only the text was sent',
 };
