@@ -37,13 +37,15 @@ async function openChat(test: TestContext, files?: Record<string, string>) {
 }
 
 it('forks into a thread that another chat can use at once', async (test) => {
-  const { adapter, deps, target, state, say, heard, history } = await openChat(test);
+  const { adapter, deps, target, state, say, heard, history, processes } = await openChat(test);
   const head = await say('one');
   await say('two');
   const source = state.session;
+  const before = await processes();
   const fork = (cut: object) => adapter.fork!(deps, { ...target(), session: source, ...cut });
   for (const cut of [{ head: 'a/b' }, { atTurn: 3 }]) await expect(fork(cut)).rejects.toThrow('找不到这一轮的位置');
   state.session = (await fork({ head })).session;
+  expect(await processes()).toEqual(expect.arrayContaining(before));
   await say('other', { sid: 'second chat' });
   expect(heard()).toEqual(['one', 'ONE', 'other']);
   expect(await history()).toEqual(['one', 'ONE', 'other', 'OTHER']);

@@ -58,13 +58,16 @@ export const createThreadOps = ({ withCodexConn }: Connections): ThreadOps => ({
   async fork(deps, { session, head, atTurn, ...chat }) {
     if (!session) throw new Error(tx('这段对话还没有外壳会话，不能分叉'));
     checkPosition(head);
-    return withCodexConn(deps, chat, async (conn) => {
-      const isCounted = !head && atTurn !== undefined;
-      const lastTurnId = isCounted ? lastKept(await listTurns(conn.call, session), atTurn) : head;
-      if (isCounted && isBroughtIn(lastTurnId)) return writeBeginning(deps, chat, session, atTurn);
-      const copy = await copyThread(conn.call, session, { lastTurnId });
-      await conn.end();
-      return { session: copy };
+    // The process has to end. The chat's own would take the commands with it that the chat has left running.
+    return withCodexConn(deps, { ...chat, sid: `${chat.sid} fork` }, async (conn) => {
+      try {
+        const isCounted = !head && atTurn !== undefined;
+        const lastTurnId = isCounted ? lastKept(await listTurns(conn.call, session), atTurn) : head;
+        if (isCounted && isBroughtIn(lastTurnId)) return await writeBeginning(deps, chat, session, atTurn);
+        return { session: await copyThread(conn.call, session, { lastTurnId }) };
+      } finally {
+        await conn.end();
+      }
     });
   },
 
