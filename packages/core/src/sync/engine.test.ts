@@ -71,12 +71,12 @@ it('syncs all else beside files that are too large, but not the deletion that is
   one.save('A/film', film(100));
   await one.sync();
   server.faults.sizeLimit = 100;
-  for (let n = 0; n < 60; n++) one.save(`A/${n}.film`, film(n));
+  for (let n = 59; n >= 0; n--) one.save(`A/${n}.film`, film(n));
   one.save('B/renamed', film(100));
   one.files.delete('A/film');
   one.files.delete('B/cards/1.md');
   one.save('B/new.md', 'new');
-  await expect(one.sync()).rejects.toThrow('413');
+  await expect(one.sync()).rejects.toThrow('（413）：A/0.film');
   await other.sync();
   expect(['A/film', 'B/new.md', 'B/cards/1.md'].map((path) => other.files.has(path))).toEqual([true, true, false]);
 });

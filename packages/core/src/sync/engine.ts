@@ -95,6 +95,9 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   let refusals = 0;
   let overtaken = new Set<Entry>();
 
+  /** By its name, not by chance: the user is told of each new reason. */
+  const failure = () => [...failures].reduce((one, other) => (other[0].key < one[0].key ? other : one))[1];
+
   function noteFailure(entry: Entry, error: unknown): void {
     // A proxy may give up on a large file each time, after minutes.
     if (sizeOf(entry) > LARGE) refused.add(entry.key);
@@ -102,7 +105,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     failures.set(entry, error);
     if ((statusOf(error) ?? TOO_LARGE) === TOO_LARGE) return;
     refused.add(entry.key);
-    if (++refusals >= MOST_REFUSALS) throw error;
+    if (++refusals >= MOST_REFUSALS) throw failure();
   }
 
   function requireWanted(): void {
@@ -261,7 +264,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       const plan = await guardedPlan(entries.filter((entry) => !overtaken.has(entry)));
       for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
       await carryOut(plan);
-      if (failures.size > 0) throw failures.values().next().value;
+      if (failures.size > 0) throw failure();
       if (overtaken.size > 0) dropCaseClashes(entries);
       const [unsettled] = overtaken;
       if (!unsettled) return;
