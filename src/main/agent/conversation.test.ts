@@ -419,6 +419,21 @@ describe('an interjection', () => {
     expect([await chat.ask('unqueue', 'now'), chat.all('done').length]).toEqual([false, 1]);
   });
 
+  it('speaks for the user where calls are reviewed', async () => {
+    const chat = await openChat({ perm: 'auto' });
+    const reply = gate();
+    const run: Reply = { tools: [{ name: 'bash', args: { command: 'test -d .' } }] };
+    model.reply({ after: reply, ...write('a.txt', 'x') }, run, '{"verdict":"allow","reason":""}', 'ok');
+    const turn = chat.say('first');
+    await model.request(0);
+    await chat.steer('gone', 'withdrawn');
+    await chat.ask('unqueue', 'gone');
+    await chat.steer('now', 'then look around');
+    reply.open();
+    await turn;
+    expect(JSON.parse(model.requests[2].last).userSaid).toEqual(['first', 'then look around']);
+  });
+
   it('is taken up in place of a re-send', async () => {
     const chat = await openChat();
     model.reply({ error: { status: 429, headers: { 'retry-after': '120' } } }, 'ok');

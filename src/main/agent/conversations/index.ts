@@ -16,6 +16,7 @@ import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, isVibe, permGuard } from '../config/index.ts';
 import { hubEngine } from '../hub/index.ts';
+import { expectWords, forgetWords } from '../interjections/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
@@ -45,6 +46,7 @@ const resets: ((sid: string) => void)[] = [
   forgetTrust,
   forgetBrowserTrust,
   (sid) => permGuard.forget(sid),
+  forgetWords,
 ];
 
 const engineNameOf = (sid: string): Engine => configs.get(sid)?.engine ?? 'flash';
@@ -69,11 +71,14 @@ export function prompt(turn: Turn, request: Prompt): Promise<void> {
   if (requireSession && hub?.session !== requireSession) throw new Error(tx('找不到这段会话'));
   if (resume) throw new Error(tx('全自动没有打开，不能接着跑'));
   checkpoints.begin(sid, request.options.turn);
+  forgetWords(sid);
   return requireEngine(name).prompt(turn, request);
 }
 
-export const steer = async (sid: string, interjection: Interjection): Promise<boolean> =>
-  (await engineOf(sid)?.steer(sid, interjection)) ?? false;
+export async function steer(sid: string, interjection: Interjection): Promise<boolean> {
+  if (!interjection.auto) expectWords(sid, interjection.id, interjection.text);
+  return (await engineOf(sid)?.steer(sid, interjection)) ?? false;
+}
 
 export const unqueue = (sid: string, id: string): boolean => engineOf(sid)?.unqueue(sid, id) ?? false;
 

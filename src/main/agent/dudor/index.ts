@@ -14,8 +14,8 @@ import { aiErrorEvent, type ChatModel, effortFor, isSubscription, modelFor } fro
 import * as pi from '../../pi/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { askApproval, askQuestion } from '../approvals/index.ts';
-import { checkpoints } from '../checkpoints/index.ts';
 import { configs, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
+import { interjected } from '../interjections/index.ts';
 import { alog } from '../log/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { stormSystemFor, systemFor } from '../prompts/index.ts';
@@ -90,7 +90,7 @@ function hooksFor({ sid, window, emit }: Turn, root: string, model: ChatModel): 
   const gate = createGate(sid, root);
   return {
     send(event) {
-      if (event.type === 'injected') checkpoints.begin(sid, event.id);
+      if (event.type === 'injected') interjected(sid, event.id);
       emit(event.type === 'tool_end' ? { ...event, ...gate.ended(event) } : event);
     },
     gate: gate.check,

@@ -4,8 +4,8 @@ import { createLoop, type Loop, type LoopSetup, restoredMessages } from '@lumiva
 import type { AgentEvent } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
-import { checkpoints } from '../checkpoints/index.ts';
 import { configs, guardSetting, kernelName } from '../config/index.ts';
+import { interjected } from '../interjections/index.ts';
 import { alog } from '../log/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
 import type { Turn } from '../turns/index.ts';
@@ -31,8 +31,7 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
   function emit(event: AgentEvent): void {
     const shown = event.type === 'tool_start' && shownCall(loop.agent.state.tools, event.name, event.args);
     session.turn.emit(shown ? { ...event, name: shown.name, args: isRecord(shown.args) ? shown.args : {} } : event);
-    // An interjection is a point to rewind to, like any other message of the user.
-    if (event.type === 'injected') checkpoints.begin(sid, event.id);
+    if (event.type === 'injected') interjected(sid, event.id);
   }
   const loop: Loop = createLoop(setup, {
     sid,
