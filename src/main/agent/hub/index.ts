@@ -6,6 +6,7 @@ import { type CorvashHost, corvashIfLoaded, loadCorvash, unqualifiedTool } from 
 import { watchProject } from '../../project-files/index.ts';
 import { askGate, askQuestion } from '../approvals/index.ts';
 import { configs, disk, isVibe, permGuard, winOf } from '../config/index.ts';
+import { heard } from '../interjections/index.ts';
 import { alog } from '../log/index.ts';
 import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
 
@@ -52,7 +53,10 @@ async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<vo
   await hub.corvashPrompt({
     ...{ win: window, sid, root, harness, text, images },
     // The review's model is shown these words, so never those of a message that was held back.
-    onPassed: () => wish === undefined || permGuard.user(sid, wish),
+    onPassed(id) {
+      if (id) heard(sid, id);
+      else if (wish !== undefined) permGuard.user(sid, wish);
+    },
     strictResume: Boolean(options.requireSession),
     requireKvrChoice: options.requireKvrChoice === true,
   });

@@ -10,9 +10,14 @@ export function expectWords(sid: string, id: string, words: string): void {
 
 export const forgetWords = (sid: string): void => void waiting.delete(sid);
 
-/** A message that has entered the turn is a point to rewind to, and a wish by which calls are reviewed, like any other. */
-export function interjected(sid: string, id: string): void {
-  checkpoints.begin(sid, id);
+/** The message has entered the turn: from now on calls are reviewed by it, like by any other wish of the user. */
+export function heard(sid: string, id: string): void {
   const words = waiting.get(sid)?.get(id);
   if (words !== undefined) permGuard.user(sid, words);
+}
+
+/** The same for an engine with checkpoints here, where the message is also a point to rewind to. */
+export function interjected(sid: string, id: string): void {
+  checkpoints.begin(sid, id);
+  heard(sid, id);
 }

@@ -71,8 +71,8 @@ export interface PromptOpts extends ChatRef, Pick<TurnRequest, 'goal' | 'strictR
   text: string;
   images?: Img[];
   send: Send;
-  /** Called once the text has passed the privacy gate. */
-  onPassed?(): void;
+  /** Called once a message has passed the privacy gate, with the id of one that came while the request ran. */
+  onPassed?(id: string): void;
   follow?: FollowSpec;
   compact?: boolean;
 }

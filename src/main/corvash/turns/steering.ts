@@ -37,7 +37,10 @@ async function steerIn(core: Core, live: Live, item: Queued, report: Send): Prom
     isSettled = true;
     action();
   };
-  const onInjected = settling(() => report({ type: 'injected', id, steer: true }));
+  const onInjected = settling(() => {
+    live.opts.onPassed?.(id);
+    report({ type: 'injected', id, steer: true });
+  });
   const onLost = settling(() => queueAsSteer(live, item));
 
   let result: SteerResult = false;

@@ -156,7 +156,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
   try {
     const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
     if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
-    if (message.src === 'prompt') live.opts.onPassed?.();
+    if (message.src === 'prompt' || message.id) live.opts.onPassed?.(message.id);
     checkpoint = checkpoints?.begin();
     if (!adapter.startsEarly) await checkpoint;
     if (isStopped(live)) return undefined;

@@ -295,11 +295,12 @@ describe('Stop', () => {
 describe('steering', () => {
   async function steerable(answer: NonNullable<TurnCtl['steer']>, ports?: Partial<CoreDeps>, script?: AdapterScript) {
     const h = hub(ports, { ...script, play: (turn) => turn.req.text !== 'hi' && turn.end() });
-    const ended = h.prompt();
+    const passed: string[] = [];
+    const ended = h.prompt({ onPassed: (id) => void passed.push(id) });
     const first = await h.turn();
     const offered = vi.fn(answer);
     first.ctl.steer = offered;
-    return { ...h, ended, first, offered };
+    return { ...h, ended, first, offered, passed };
   }
 
   it('lands between two pieces, when the shell confirms it', async () => {
@@ -319,7 +320,7 @@ describe('steering', () => {
       { text: 'b' },
       { type: 'done' },
     ]);
-    expect([h.texts(), await h.steer('late')]).toEqual([['hi'], false]);
+    expect([h.texts(), h.passed, await h.steer('late')]).toEqual([['hi'], ['', 'm'], false]);
     h.expectClosed();
   });
 
@@ -333,6 +334,7 @@ describe('steering', () => {
     h.first.end({ steered: true });
     await h.ended;
     expect(h.texts()).toEqual(['hi', 'restart', 'lost', 'A', 'B', 'throws']);
+    expect(h.passed).toEqual(['', ...h.texts().slice(1)]);
     expect(h.events.slice(1, 5)).toMatchObject([
       { type: 'steer_mode', id: 'A', mode: 'followUp' },
       { type: 'steer_mode', id: 'throws' },
