@@ -83,7 +83,14 @@ it('syncs all else beside files that are too large, but not the deletion that is
 
 it('syncs all else in the end, however many names the server refuses', async () => {
   const { server, one, other } = await inStep();
+  for (const set of ['gone', 'moved']) {
+    one.save(`${set}/.set.json`, `{"name":"${set}"}`);
+    one.save(`${set}/cards/${set}.md`, set);
+  }
+  for (const device of [one, other]) await device.sync();
   server.faults.forbiddenSign = '?';
+  for (const name of ['.set.json', 'cards/moved.md']) one.save(`moved?/${name}`, '{}');
+  for (const key of one.files.keys()) if (/^(gone|moved)\//.test(key)) one.files.delete(key);
   for (let n = 0; n < 90; n++) one.save(`A/${n}?`, 'size');
   one.save('B/new.md', 'new');
   one.files.delete('B/cards/1.md');

@@ -1,8 +1,8 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
-import { baseName } from '../library/index.ts';
+import { baseName, parentOf } from '../library/index.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
-import { isMap } from './merge.ts';
+import { isMap, isSetFile } from './merge.ts';
 import { isShard } from './paths.ts';
 import {
   annotatedMeanwhile,
@@ -201,11 +201,16 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const signs = new Set<unknown>();
     for (const one of deletions.length > 0 ? unfinished : []) {
       const size = sizeOf(one);
-      signs.add(baseName(one.key)).add(one.local?.changed && size <= LARGE ? await local.hash(one.local.path) : size);
+      if (!isSetFile(one.key)) signs.add(baseName(one.key));
+      signs.add(one.local?.changed && size <= LARGE ? await local.hash(one.local.path) : size);
     }
     const isHalf = (entry: Entry) =>
       [baseName(entry.key), sizeOf(entry), entry.record?.hash].some((sign) => signs.has(sign));
-    return deletions.filter((entry) => !isHalf(entry));
+    const halves = deletions.filter(isHalf);
+    // Every set has a file of that name, which goes with the others.
+    const isOfHalf = ({ key }: Entry) =>
+      isSetFile(key) && halves.some((half) => half.key.startsWith(`${parentOf(key)}/`));
+    return deletions.filter((entry) => !halves.includes(entry) && !isOfHalf(entry));
   }
 
   async function carryOut(plan: Plan): Promise<void> {
