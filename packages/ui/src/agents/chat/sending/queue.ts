@@ -6,7 +6,14 @@ import { publishChat } from '../mirror/publish.ts';
 import { platform, toast } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import type { QueueItem } from '../model/types.ts';
-import { joinParagraphs, rememberImages, returnToComposer, type SendOptions, sentImages } from './outgoing.ts';
+import {
+  imagesOf,
+  joinParagraphs,
+  rememberImages,
+  returnToComposer,
+  type SendOptions,
+  sentImages,
+} from './outgoing.ts';
 
 const RETRY_PAUSE = 100;
 /** Setting a turn up may wait for slow MCP servers, and for the user's word on those of the project. */
@@ -36,8 +43,11 @@ function changeItem(key: string, id: string, change: Partial<QueueItem>): void {
   setQueue(key, queued);
 }
 
-const steer = (key: string, { id, send, text, auto }: QueueItem, mode: SteerMode): Promise<boolean> =>
-  platform().agent.steer(key, id, send ?? text, sentImages.get(id), mode, auto ? { auto: true } : undefined);
+async function steer(key: string, item: QueueItem, mode: SteerMode): Promise<boolean> {
+  const { id, send, text, auto } = item;
+  const images = await imagesOf(key, id, item);
+  return platform().agent.steer(key, id, send ?? text, images, mode, auto ? { auto: true } : undefined);
+}
 
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
 export async function enqueue(key: string, text: string, options: QueueOptions): Promise<boolean> {

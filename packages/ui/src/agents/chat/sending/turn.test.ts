@@ -113,6 +113,18 @@ it('queues a second Enter, and shows it where the engine takes it', async () => 
   expect(page.takeRestored(KEY)).toBeNull();
 });
 
+it('makes a queued message an interjection with its pictures, also after a reload', async () => {
+  const answer = { role: 'assistant', text: '', tools: [], unfinished: true };
+  const queued = [{ id: 'q', text: 'three', mode: 'followUp', images: ['a.png'] }];
+  const host = fakeHost({ ...SAVED, messages: [{ ...SAVED.messages[0] }, answer], queued });
+  await host.fs.writeBinary(`${KEY.split('::')[0]}/a.png`, new Uint8Array(1));
+  host.state.running = true;
+  const page = await host.openChat();
+  await page.promoteQueued(KEY, 'q');
+  const picture = { data: 'AA==', mimeType: 'image/png' };
+  expect(host.agent.steer).toHaveBeenLastCalledWith(KEY, 'q', 'three', [picture], 'steer', undefined);
+});
+
 it('keeps offering a message to a turn that takes long to set up', async () => {
   const { host, page } = await running();
   host.agent.steer.mockResolvedValueOnce(false);
