@@ -406,6 +406,8 @@ describe('an interjection', () => {
     await chat.steer('now', 'also b', 'followUp');
     await chat.steer('gone', 'withdrawn');
     expect(await chat.ask('unqueue', 'gone')).toBe(true);
+    const steering = chat.steer('gone at once', 'withdrawn');
+    expect([await chat.ask('unqueue', 'gone at once'), await steering]).toEqual([true, true]);
     await chat.steer('gone too', 'withdrawn', 'followUp');
     expect(await chat.ask('unqueue', 'gone too')).toBe(true);
     await chat.steer('now', 'also b');

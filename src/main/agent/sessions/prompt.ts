@@ -111,9 +111,15 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   await run(turn, loop, message);
 }
 
-export async function steer(sid: string, { id, text, images, mode, auto }: Interjection): Promise<boolean> {
+/** Those whose pictures are still being checked. One that is withdrawn meanwhile is missing here. */
+const preparing = new Set<Interjection>();
+
+export async function steer(sid: string, interjection: Interjection): Promise<boolean> {
+  const { id, text, images, mode, auto } = interjection;
+  preparing.add(interjection);
   const usable = (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image');
   const message = userMessage(await expanded(sid, text), usable, { turn: id });
+  if (!preparing.delete(interjection)) return true;
   const taken = sessionOf(sid)?.loop.steer(id, message, mode) ?? false;
   const relayed = taken && mode === 'steer' && !auto ? relayToSubs(wireSessionId(sid), text, usable, id) : 0;
   alog(sid, 'steer', mode, taken ? 'queued' : 'idle', auto ? 'auto' : `relay=${relayed}`);
@@ -121,7 +127,9 @@ export async function steer(sid: string, { id, text, images, mode, auto }: Inter
 }
 
 export function unqueue(sid: string, id: string): boolean {
-  const removed = sessionOf(sid)?.loop.unqueue(id) ?? false;
+  const early = [...preparing].filter((interjection) => interjection.id === id);
+  for (const interjection of early) preparing.delete(interjection);
+  const removed = (sessionOf(sid)?.loop.unqueue(id) ?? false) || early.length > 0;
   const told = withdrawRelay(wireSessionId(sid), id);
   if (told > 0) alog(sid, 'unqueue', `told=${told}`);
   return removed;
