@@ -1,8 +1,9 @@
 import { takeKey, useAppStore } from '../../frame/app/index.ts';
 import { hasOpenLayer } from '../../kit/controls/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
-import { onChatDeleted, onTurnEnd, sessionOf, useChatStore, VIBE } from '../chat/index.ts';
+import { onAgentFiles, onChatDeleted, onTurnEnd, sessionOf, useChatStore, VIBE } from '../chat/index.ts';
 import { endPaneTurn, forgetPane, registerOverviewSection, setPaneHost, usePaneStore } from '../pane-tabs/index.ts';
+import { previewAgentFile } from './files/agent-files.ts';
 import { watchProjectChanges } from './files/changes.ts';
 import { registerOwnKinds } from './kinds.tsx';
 import { registerOpeners } from './open.ts';
@@ -46,6 +47,7 @@ export function installSidePane(): void {
   }
   registerOpeners();
   watchProjectChanges();
+  onAgentFiles(previewAgentFile);
   onTurnEnd(endPaneTurn);
   onChatDeleted(forgetPane);
   takeKey('inspector', () => toggleByKey('tabs'));

@@ -36,7 +36,7 @@ export function parseTurnArg(arg = ''): { sessionKey: string; turn: string } {
   return { sessionKey, turn };
 }
 
-const isOnScreen = (key: string): boolean =>
+export const isOnScreen = (key: string): boolean =>
   isVibeKey(key) && useAppStore.getState().mode === 'zarize' && paneOwner(key) === usePaneStore.getState().chat;
 
 /** Takes the requests of the thread, for the conversations that have the pane beside them. */

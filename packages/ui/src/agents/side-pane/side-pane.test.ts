@@ -2,6 +2,7 @@ import { MemoryFS, Vault } from '@lumivane/core/library';
 import { Plus } from 'lucide-react';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
+import { VIBE } from '../chat/index.ts';
 import {
   closePaneTab,
   collapsePane,
@@ -13,6 +14,7 @@ import {
   shownTabOf,
   usePaneStore,
 } from '../pane-tabs/index.ts';
+import { previewAgentFile } from './files/agent-files.ts';
 import { type KeptEntry, nextKept } from './kept.ts';
 import { openMapInPane } from './maps/open-map.ts';
 import { MOST_NOTE_LENGTH, notesAsContext } from './notes/context.ts';
@@ -56,6 +58,19 @@ it('stays collapsed for the agent whose turn the user collapsed it in', () => {
   open('note', 'two', { from: 'agent' });
   expect([strip(), shownTabOf(paneOf('a'))]).toEqual([['[one]', 'two'], undefined]);
   expect(open('note', 'two')).toBe(shownTabOf(paneOf('a')));
+});
+
+it('shows what an agent has made, but starts no page and brings no other conversation forward', () => {
+  const [here, there] = [`${VIBE}::here`, `${VIBE}::there`];
+  usePaneStore.setState({ chat: here });
+  useAppStore.setState({ mode: 'zarize' });
+  previewAgentFile(here, ['/p/a.md', '/p/b.png', '/p/main.ts'], false);
+  expect([strip(here), paneOf(here).open]).toEqual([['[/p/b.png]'], true]);
+  previewAgentFile(here, ['/p/a.md', '/p/b.png'], true);
+  previewAgentFile(here, ['/p/index.html'], false);
+  expect(strip(here)).toEqual(['/p/b.png', '[/p/a.md]', '/p/index.html']);
+  previewAgentFile(there, ['/p/a.md'], false);
+  expect([strip(there), paneOf(there).open]).toEqual([['[/p/a.md]'], false]);
 });
 
 it('keeps the most recently shown tabs alive, and web pages only in their own conversation', () => {
