@@ -16,8 +16,8 @@ import {
 } from './outgoing.ts';
 
 const RETRY_PAUSE = 100;
-/** Setting a turn up may wait for slow MCP servers, and for the user's word on those of the project. */
-const RETRY_LIMIT = 120_000;
+/** By then the main process knows of the turn. */
+const START_LIMIT = 5000;
 
 export interface QueueOptions extends SendOptions {
   /** Typed messages follow the turn unless this says otherwise; automatic ones interject. */
@@ -65,12 +65,17 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
   rememberImages(item.id, images);
   setQueue(key, [...sessionOf(key).queued, item]);
 
-  // The engine takes nothing while the turn is still being set up.
-  const deadline = Date.now() + RETRY_LIMIT;
+  // The engine takes nothing while the turn is still being set up, which may wait for slow servers or for the user.
+  const deadline = Date.now() + START_LIMIT;
+  const isLost = async () =>
+    Date.now() >= deadline &&
+    !(await platform()
+      .agent.running(key)
+      .catch(() => false));
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
     const taken = await steer(key, current, current.mode).catch(() => null);
     if (taken) return true;
-    if (taken === null || !sessionOf(key).running || Date.now() >= deadline) break;
+    if (taken === null || !sessionOf(key).running || (await isLost())) break;
     await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
   }
   if (queuedItem(key, item.id)) {
