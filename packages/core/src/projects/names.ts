@@ -16,3 +16,6 @@ export function repositoryName(url: string): string {
   const last = path.split(/[/\\:@]/).at(-1) ?? '';
   return /^\.*$/.test(last) ? 'repository' : last;
 }
+
+/** What a folder is called, by its path on any system. */
+export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;

@@ -51,7 +51,6 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--enable-blink-features=BlockingFocusWithoutUserActivation',
     // A stuck widget would otherwise hold up all others, in the process that they share.
     '--enable-features=IsolateSandboxedIframes:grouping/per-document',
-    // A stuck widget would otherwise hold up all others, in the process that they share.
     ...(language ? [`--accept-lang=${language}`] : []),
     // Nothing here calls out to the network by itself.
     '--disable-background-networking',

@@ -6,7 +6,7 @@ export { reloadChatList, reloadProjects, useSideChatList, useVibeStore } from '.
 export { watchChatNotices } from './list/end-marks.ts';
 export { groupChats } from './list/groups.ts';
 export { type PaletteIntent, useProjectPalette } from './list/new-chat.ts';
-export { addProject, chosenProject, folderName, markCloning, type Project } from './list/projects.ts';
+export { addProject, chosenProject, markCloning, type Project } from './list/projects.ts';
 export { MenuButton } from './MenuButton.tsx';
 export { ChatTitleMenu } from './pane/ChatHeader.tsx';
 export { useMissingFolders } from './pane/FolderPicker.tsx';

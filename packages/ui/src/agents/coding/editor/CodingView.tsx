@@ -1,12 +1,12 @@
 import '../coding.css';
 import { tx } from '@lumivane/core/i18n';
+import { folderName } from '@lumivane/core/projects';
 import { Code, ExternalLink, LoaderCircle, PanelLeft, RotateCw, TriangleAlert } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { attempt } from '../../composer/index.ts';
 import { type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
-import { folderName } from '../../zarize/index.ts';
 import { CodingSidebar } from './CodingSidebar.tsx';
 import { showFrame } from './frames.ts';
 import { type Coding, useEditor } from './use-editor.ts';

@@ -1,18 +1,11 @@
 import type { CloneJob } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { withoutCredentials } from '@lumivane/core/projects';
+import { folderName, withoutCredentials } from '@lumivane/core/projects';
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { sessionOf, setChatOptions, useChatStore } from '../../chat/index.ts';
 import { attempt } from '../../composer/index.ts';
-import {
-  addProject,
-  folderName,
-  forgetProject,
-  markCloning,
-  reloadProjects,
-  useVibeStore,
-} from '../../zarize/index.ts';
+import { addProject, forgetProject, markCloning, reloadProjects, useVibeStore } from '../../zarize/index.ts';
 import { agent } from './git-status.ts';
 
 /** The clones that run or have failed, by their folder. */

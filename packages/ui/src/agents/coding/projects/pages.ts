@@ -1,10 +1,16 @@
 // What each page of the project palette shows and does.
 import { tx } from '@lumivane/core/i18n';
-import { cloneUrlAllowed, projectFolderName, repositoryName, withoutCredentials } from '@lumivane/core/projects';
+import {
+  cloneUrlAllowed,
+  folderName,
+  projectFolderName,
+  repositoryName,
+  withoutCredentials,
+} from '@lumivane/core/projects';
 import { Folder, FolderGit2, FolderOpen, FolderPlus, GitFork, Link, MessageCircle } from 'lucide-react';
 import { cleanErrorText, type Icon, useAppStore } from '../../../frame/app/index.ts';
 import { normalizeCloneUrl, parseGithubRepo } from '../../code-hosts/index.ts';
-import { addProject, chooseProjectFolder, folderName, reloadProjects } from '../../zarize/index.ts';
+import { addProject, chooseProjectFolder, reloadProjects } from '../../zarize/index.ts';
 import { startClone } from './clones.ts';
 import { agent } from './git-status.ts';
 import { type PaletteRow, ranked, termsOf } from './rows.ts';

@@ -1,5 +1,6 @@
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { folderName } from '@lumivane/core/projects';
 import { type PaneTab, paneOf } from '../../pane-tabs/index.ts';
 
 /** From the second terminal beside a conversation on, its key ends in a number. */
@@ -16,6 +17,6 @@ export function newTerminalKey(chatKey: string): string {
 }
 
 export function terminalLabel(tab: Pick<PaneTab, 'arg'>, project = ''): string {
-  const name = /[^\\/]+(?=[\\/]*$)/.exec(project)?.[0] ?? tx('终端');
+  const name = folderName(project) || tx('终端');
   return numberOf(tab) > 1 ? `${name} ${numberOf(tab)}` : name;
 }

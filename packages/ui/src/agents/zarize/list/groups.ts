@@ -1,4 +1,5 @@
-import { chosenProject, folderName, type Project } from './projects.ts';
+import { folderName } from '@lumivane/core/projects';
+import { chosenProject, type Project } from './projects.ts';
 import type { ChatEntry } from './reader.ts';
 
 export interface ChatGroup {

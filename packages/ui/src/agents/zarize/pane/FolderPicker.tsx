@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { folderName } from '@lumivane/core/projects';
 import { Folder, FolderOpen, FolderPlus, MessageCircle } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
@@ -7,7 +8,7 @@ import { attempt, Dial, DialItem } from '../../composer/index.ts';
 import { chooseFolderFor, openFolder } from '../actions.ts';
 import { useVibeStore } from '../list/chat-list.ts';
 import { groupChats } from '../list/groups.ts';
-import { chosenProject, folderName } from '../list/projects.ts';
+import { chosenProject } from '../list/projects.ts';
 
 export function useProjectName(key: string): string | undefined {
   const project = useSession(key, chosenProject);
