@@ -154,6 +154,23 @@ it('keeps the cards, words and ink of two computers', async (context) => {
     for (const title of ['From one', 'From other']) await page.locator('.card-title', { hasText: title }).waitFor();
 });
 
+it('keeps a reader on its own canvas when another of the same name arrives', async (context) => {
+  await using server = await startDav(context);
+  const both = [1, 2].map(() => connected(server.settings, inFolder('data/Library', BOOK)));
+  const [one, other] = [await both[0]!, await both[1]!];
+  for (const application of [one, other]) await openCard(application);
+  await draw(one, 150);
+  await draw(other, 250);
+  const drawnByOne = read(one, 'Book/sources/sketch.inkcanvas');
+  expect((await sync(one)).conflicts).toEqual([]);
+  expect((await sync(other)).conflicts).toContainEqual(expect.stringContaining('“sketch 2.inkcanvas”'));
+
+  await draw(other, 350);
+  await eventually(async () => expect(await strokesOf(other)).toBe(2));
+  await eventually(() => expect(read(other, 'Book/sources/sketch 2.inkcanvas').match(/"pts"/g)).toHaveLength(2));
+  expect(read(other, 'Book/sources/sketch.inkcanvas')).toBe(drawnByOne);
+});
+
 it('finishes an upload that was killed, and deletes nothing for an emptied server or a disk that is away', async (context) => {
   await using server = await startDav(context);
   const sandbox = createSandbox();

@@ -25,6 +25,7 @@ export interface DriverPorts extends CloudHost {
   /** The folder that the user chose, when it is away and another library stands in for it. */
   missingRoot(): string | null;
   tellWindows(paths: string[]): void;
+  sourceMoved?(set: string, from: string, to: string): void;
   /** Cuts off the files that are on their way. */
   stopTransfers(): void;
 }
@@ -107,6 +108,7 @@ export function createDriver(ports: DriverPorts) {
         progressed();
       },
       tellWindows: (paths) => paths.length > 0 && ports.root() === root && ports.tellWindows(paths),
+      sourceMoved: ports.sourceMoved,
     }).catch((error) => {
       const status = statusOf(error);
       if (status === 401 && !own.isDisconnected && stateKey() === own.key) markRefused(chosen, true);

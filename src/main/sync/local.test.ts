@@ -48,15 +48,18 @@ it('neither lists nor writes what lies outside the library or belongs to this de
 });
 
 it('leaves a file alone that was edited or made since the walk', async () => {
-  const { root, local } = library('S/a.md');
-  const walked = (await local.walk()).get('S/a.md')!;
+  const { root, local } = library('S/a.md', 'S/other.md');
+  const files = await local.walk();
+  const [walked, other] = [files.get('S/a.md')!, files.get('S/other.md')!];
   writeFileSync(join(root, 'S/a.md'), 'just typed');
   const outcomes = [
     local.write('S/a.md', bytes, walked),
     local.write('S/a.md', bytes, null),
     local.trash('S/a.md', walked),
+    local.move('S/a.md', 'S/b.md', walked),
+    local.move('S/other.md', 'S/a.md', other),
   ];
-  expect(await Promise.all(outcomes)).toEqual([null, null, false]);
+  expect(await Promise.all(outcomes)).toEqual([null, null, false, false, false]);
   expect(readFileSync(join(root, 'S/a.md'), 'utf8')).toBe('just typed');
 });
 

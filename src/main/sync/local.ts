@@ -181,6 +181,18 @@ export function nodeLocal(root: string): Local {
       takeAway(path, expected, async (place, { move }) => move(place, await placeInTrash(path))),
     remove: (path, expected) => takeAway(path, expected, (place) => rm(place)),
 
+    async move(from, to, expected) {
+      const [place, target] = [placeOf(from), placeOf(to)];
+      return inOrder([place, target], async (writing) => {
+        const found = statAt(place);
+        if (!found || !isAsExpected(found, expected) || statAt(target)) return false;
+        await folderFor(to);
+        requireSameRoot();
+        await writing.move(place, target);
+        return true;
+      });
+    },
+
     download: downloader(() => folderFor(`${INCOMING}/file`)),
     discard: ({ place }) => rm(place, { force: true }),
     uploader: (path, expected) => uploader(placeOf(path), expected),

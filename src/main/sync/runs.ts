@@ -6,6 +6,7 @@ import {
   needsBase,
   type Remote,
   SyncAbort,
+  type SyncOptions,
   type SyncResult,
   type SyncState,
   syncOnce,
@@ -27,6 +28,7 @@ export interface RunPorts {
   resolve?: SyncResolve;
   onProgress(progress: SyncProgress): void;
   tellWindows(paths: string[]): void;
+  sourceMoved: SyncOptions['onSourceMoved'];
 }
 
 const MOST_GROUPS = 8;
@@ -85,6 +87,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       asked: former?.guard,
       onProgress,
       onNotesArrived: tellWindows,
+      onSourceMoved: ports.sourceMoved,
       stopReason: ports.stopReason,
       onCheckpoint: (state) => store(state, former),
     });

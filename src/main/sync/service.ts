@@ -37,6 +37,7 @@ export function createSyncService(quietly: (tell: () => void) => void) {
       return vaultPath && resolve(vaultPath) !== resolvedVaultRoot() ? vaultPath : null;
     },
     stopTransfers,
+    sourceMoved: (...move) => broadcast('sync:sourceMoved', ...move),
     tellWindows: (paths) => quietly(() => broadcastChanged(paths)),
   });
 }

@@ -45,6 +45,7 @@ export const capabilities = {
     ...requests('sync', 'status', 'configure', 'test', 'now', 'cancel', 'disconnect'),
     ...requests('sync', 'revealConflicts', 'cloudConnect', 'cloudCancel'),
     onChanged: event('sync:changed'),
+    onSourceMoved: event('sync:sourceMoved'),
   },
   extensions: {
     ...requests('ext', 'list', 'install', 'loadUnpacked', 'remove', 'toggle', 'openPage'),

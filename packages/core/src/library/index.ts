@@ -8,6 +8,7 @@ export {
   retitleMap,
   splitPart,
 } from './card-edits.ts';
+export { withMovedSources } from './citations.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
 export { isUnreadableFile } from './items.ts';
 export {
@@ -27,7 +28,7 @@ export {
 export { MemoryFS } from './memory-fs.ts';
 export { mergeMap3 } from './merge-maps.ts';
 export { noteHistoryFolder } from './moving.ts';
-export { cleanName, withoutReserved } from './names.ts';
+export { cleanName, freeFileName, withoutReserved } from './names.ts';
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { baseName, extOf, joinPath, parentOf } from './paths.ts';

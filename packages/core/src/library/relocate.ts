@@ -1,5 +1,6 @@
-import { type Card, isInnerPath, parseJson } from '../formats/index.ts';
+import { isInnerPath, parseJson } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
+import { withMovedSources } from './citations.ts';
 import { clearHistory } from './history.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { joinPath } from './paths.ts';
@@ -41,11 +42,7 @@ export async function relocate(
       failures.push(error);
     }
   }
-  const sources = needSet(vault, set).sources.map(
-    (entry) => sourceAt(set, moved.get(entry.path) ?? entry.path) ?? entry,
-  );
-  changeEntry(vault, set, { sources: sortedSources(sources) });
-  for (const [from, to] of moved) followFile(vault, joinPath(set, from), joinPath(set, to));
+  followSources(vault, set, moved);
   await repointCards(vault, set, moved).then(
     () => dropJournal(vault, set),
     (error) => failures.push(error),
@@ -83,6 +80,15 @@ export async function finishRelocations(vault: Vault): Promise<void> {
   await Promise.allSettled([...vault.sets.keys()].map((set) => finishRelocation(vault, set)));
 }
 
+/** Lists sources whose files have moved under their new paths. */
+export function followSources(vault: Vault, set: string, moved: ReadonlyMap<string, string>): void {
+  const sources = needSet(vault, set).sources.map(
+    (entry) => sourceAt(set, moved.get(entry.path) ?? entry.path) ?? entry,
+  );
+  changeEntry(vault, set, { sources: sortedSources(sources) });
+  for (const [from, to] of moved) followFile(vault, joinPath(set, from), joinPath(set, to));
+}
+
 /** The file's version and the steps of the history that wrote it go with it. */
 function followFile(vault: Vault, from: string, to: string): void {
   vault.movedSources.delete(to);
@@ -95,15 +101,10 @@ function followFile(vault: Vault, from: string, to: string): void {
 
 /** The cards are written one by one, so that as few as possible lose their source. */
 async function repointCards(vault: Vault, set: string, moved: ReadonlyMap<string, string>): Promise<void> {
-  const follow = <Place extends { source?: string }>(place: Place): Place => {
-    const to = place.source === undefined ? undefined : moved.get(place.source);
-    return to === undefined ? place : { ...place, source: to };
-  };
   let failure: unknown;
   for (const [key, card] of vault.cards) {
-    const cites = card.set === set && [card, ...(card.parts ?? [])].some(({ source }) => source && moved.has(source));
-    if (!cites) continue;
-    const after: Card = { ...follow(card), ...(card.parts && { parts: card.parts.map(follow) }) };
+    const after = card.set === set && withMovedSources(card, moved);
+    if (!after) continue;
     clearHistory(vault);
     const patch: VaultPatch = { kind: 'card', key, before: card, after };
     await insist(() => writePatches(vault, [patch])).catch((error) => {

@@ -6,7 +6,7 @@ import type { EditOverlay } from './overlay.ts';
 import { joinPath } from './paths.ts';
 import * as pictures from './pictures.ts';
 import { TextReader } from './reading.ts';
-import { finishRelocations } from './relocate.ts';
+import { finishRelocations, followSources } from './relocate.ts';
 import * as sets from './sets.ts';
 import * as files from './source-files.ts';
 import * as folders from './source-folders.ts';
@@ -347,6 +347,13 @@ export class Vault {
 
   renameSource(set: string, path: string, name: string): Promise<SourceEntry> {
     return this.turns.take(EDITS, () => moves.renameSource(this, set, path, name));
+  }
+
+  /** Takes note that a source was moved by other means, together with its cards. */
+  sourceMoved(set: string, from: string, to: string): void {
+    if (!this.sets.has(set)) return;
+    followSources(this, set, new Map([[from, to]]));
+    this.announce();
   }
 
   /** Into a folder, or without one to the top. */

@@ -1,8 +1,9 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
-import { baseName, parentOf } from '../library/index.ts';
+import { annotationPath, baseName, parentOf } from '../library/index.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
-import { isMap, isSetFile } from './merge.ts';
+import { isCard, isMap, isSetFile } from './merge.ts';
+import { areNamesakes, makeRoom } from './namesakes.ts';
 import { isShard } from './paths.ts';
 import {
   annotatedMeanwhile,
@@ -20,7 +21,7 @@ import { inParallel } from './pool.ts';
 import { statusOf } from './remote.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
 
-export interface SyncOptions extends Omit<FilePorts, 'now'> {
+export interface SyncOptions extends Omit<FilePorts, 'now' | 'makeRoom'> {
   state: SyncState;
   remoteName: string;
   /** The user's answer to the guard. */
@@ -31,6 +32,8 @@ export interface SyncOptions extends Omit<FilePorts, 'now'> {
   onCheckpoint?(state: SyncState): Promise<void>;
   /** The notes that were written so far, when large files are about to keep the run busy. */
   onNotesArrived?(paths: string[]): void;
+  /** At once, before the other source comes. */
+  onSourceMoved?(set: string, from: string, to: string): void;
   /** Asked between files; a reason ends the run. */
   stopReason?(): string | undefined;
   now?(): number;
@@ -74,7 +77,9 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     limited: false,
     changed: [],
   };
-  const steps = fileSteps({ ...options, now }, records, result);
+  let surveyed: Entry[] = [];
+  const ports = { ...options, now, makeRoom: (entry: Entry) => makeRoom(entry, surveyed, options, result) };
+  const steps = fileSteps(ports, records, result);
   const state = (): SyncState => ({
     files: Object.fromEntries(records),
     ...(server && { server }),
@@ -146,6 +151,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const here = await local.walk();
     server = await dav.probe?.(server);
     const { entries, unusable } = joinTrees(here, await dav.walk(listing), records);
+    surveyed = entries;
     for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
     // Before the comparison, whose checkpoints remove the signs of it.
     const replaced = replacedSides(entries);
@@ -214,6 +220,11 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   }
 
   async function carryOut(plan: Plan): Promise<void> {
+    // Cards must not be sent while they name another device's source.
+    const namesakes = plan.copies.map(({ entry }) => entry).filter(areNamesakes);
+    await phase('compare', namesakes.length)(namesakes, ports.makeRoom, 1);
+    if (namesakes.some((entry) => overtaken.has(entry))) return;
+
     const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));
     const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
     const erase = (entry: Entry) =>
@@ -222,7 +233,17 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 
     // A device that syncs meanwhile must not get a map before the cards that it shows, and no note waits for a film.
     const actions = new Map(plan.copies.map(({ entry, action }) => [entry, action]));
+    // What is written over a new source follows it, or it could end up over another device's source of that name.
+    const byKey = new Map(actions.keys().map((entry) => [entry.key, entry]));
+    const writings = new Map<Entry, Entry>();
+    for (const source of actions.keys()) {
+      const isNew = source.local && !source.record && !refused.has(source.key);
+      const writing = isNew ? byKey.get(annotationPath(source.key)) : undefined;
+      if (writing?.local) writings.set(source, writing);
+    }
+    const following = new Set(writings.values());
     function turnOf(entry: Entry) {
+      if (following.has(entry)) return 'following';
       if (refused.has(entry.key)) return 'doubtful';
       return sizeOf(entry) > LARGE ? 'large' : isMap(entry.key) ? 'maps' : 'rest';
     }
@@ -234,7 +255,10 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       const { key, record, local, remote } = entry;
       if (revived.size > 0 && isMap(key) && local && remote) await steps.reconcile(entry, revived);
       else await steps[actions.get(entry)!](entry);
+      if (remote && isCard(key) && (!record || record.foreign)) records.get(key)!.foreign = true;
       refused.delete(key);
+      const writing = writings.get(entry);
+      if (writing) await transfer([writing], copy);
       if (!record || (local && remote) || isShard(key)) return;
       revived.add(key);
       report(`${key} — ${keptInPlace()}`);

@@ -1,7 +1,8 @@
 import { tx } from '../i18n/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import { type Merged, withPlaces } from './merge.ts';
-import { conflictPath, hasOneWriter, isCanvas, isShard } from './paths.ts';
+import { isNewOnBoth } from './namesakes.ts';
+import { conflictPath, hasOneWriter, isShard } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
 import type { FileRecord, SyncResult } from './state.ts';
@@ -12,6 +13,8 @@ export interface FilePorts {
   merge(path: string, mine: Uint8Array, theirs: Uint8Array, preferTheirs: boolean, base: Uint8Array | null): Merged;
   /** The paths whose last agreed version is kept for a later merge. */
   keepBase(path: string, agreed?: Uint8Array): boolean;
+  /** Moves aside what is another source than the remote's, and fails as overtaken once it has. */
+  makeRoom(entry: Entry): Promise<void>;
   now(): number;
 }
 
@@ -34,8 +37,7 @@ const changedMeanwhile = (path: string) => new StatusError(path, 412);
 /** The file is no longer as it was listed: the run must look again, never force its way. */
 export const isOvertaken = (error: unknown): boolean => statusOf(error) === 412;
 
-function conflictText(merged: Exclude<Merged, Uint8Array>, isBeside: boolean): string {
-  if (isBeside) return tx('两台设备各有一张同名的画布：两张都留下了，并排放着');
+function conflictText(merged: Exclude<Merged, Uint8Array>): string {
   if (!merged) return tx('两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹');
   if (merged.dropped) return tx('两台设备改了同一段文字：没留下的那个版本存进了冲突文件夹');
   return tx('另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹');
@@ -106,13 +108,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   /** The version is safe on both sides before anything replaces it. */
-  async function keepCopy(
-    { path, stat }: Listed<LocalStat>,
-    version: Version,
-    what: string,
-    isBeside: boolean,
-  ): Promise<void> {
-    const copy = conflictPath(path, stat.mtime, version.hash, isBeside ? '' : undefined);
+  async function keepCopy({ path, stat }: Listed<LocalStat>, version: Version, what: string): Promise<void> {
+    const copy = conflictPath(path, stat.mtime, version.hash);
     if ((await local.hash(copy)) === version.hash) return;
     const own = await store(copy, version, null);
     result.conflicts.push(`${path} — ${what}`);
@@ -133,13 +130,13 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     let own = entry.local!;
     const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
     const merged = mine.bytes && theirs.bytes ? ports.merge(key, mine.bytes, theirs.bytes, false, base) : null;
+    if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
     const isWhole = merged instanceof Uint8Array;
     if (!isWhole && !isShard(key)) {
       const { dropped = { mine: false, theirs: true } } = merged ?? {};
-      const isBeside = !merged && isCanvas(key);
-      const what = conflictText(merged, isBeside);
-      if (dropped.theirs) await keepCopy(remote, theirs, what, isBeside);
-      if (dropped.mine) await keepCopy(own, mine, what, isBeside);
+      const what = conflictText(merged);
+      if (dropped.theirs) await keepCopy(remote, theirs, what);
+      if (dropped.mine) await keepCopy(own, mine, what);
     }
 
     const data = merged && (isWhole ? merged : merged.data);

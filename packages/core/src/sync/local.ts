@@ -38,6 +38,8 @@ export interface Local {
   /** Both give false when it was left alone. */
   trash(path: string, expected: LocalStat): Promise<boolean>;
   remove(path: string, expected: LocalStat): Promise<boolean>;
+  /** Gives a file another name, if that is free. False when it was left alone. */
+  move(from: string, to: string, expected: LocalStat): Promise<boolean>;
   download: Download;
   /** Removes a download, unless it has been written. */
   discard(file: StagedFile): Promise<void>;

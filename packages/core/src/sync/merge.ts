@@ -28,7 +28,7 @@ export type Merged =
 type Texts = [base: string, mine: string, theirs: string];
 type TextMerge = { text: string; conflicts: number } | null;
 
-const isCard = (path: string) => /\/cards\/[^/]+\.md$/.test(path);
+export const isCard = (path: string) => /\/cards\/[^/]+\.md$/.test(path);
 export const isMap = (path: string): boolean => /\/maps\/[^/]+\.map\.json$/.test(path);
 export const isSetFile = (path: string) => path.endsWith(`/${SET_FILE}`);
 

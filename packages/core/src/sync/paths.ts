@@ -43,15 +43,10 @@ export function syncTrashAge(name: string, now: number): number {
 }
 
 /** The same version always gets the same name, so a repeated run makes no second copy. */
-export function conflictPath(
-  path: string,
-  mtime: number,
-  hash: string,
-  folder = isConflictCopy(path) ? '' : CONFLICTS,
-): string {
+export function conflictPath(path: string, mtime: number, hash: string): string {
   const name = baseName(path);
   const extension = /(?<=.)\.\w{1,12}$/.exec(name)?.[0] ?? '';
   const stem = [...name.slice(0, name.length - extension.length)].slice(0, 50).join('');
   const copy = `${stem} (${timeName(mtime).slice(0, 10)} ${hash.slice(0, 8)})${extension}`;
-  return joinPath(folder, parentOf(path), copy);
+  return joinPath(isConflictCopy(path) ? '' : CONFLICTS, parentOf(path), copy);
 }

@@ -82,6 +82,12 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
         }),
       trash: (path, expected) => step(() => takeAway(path, expected, true)),
       remove: (path, expected) => step(() => takeAway(path, expected, false)),
+      move: (from, to, expected) =>
+        step(() => {
+          if (files.has(to) || !isAs(from, expected)) return false;
+          files.set(to, files.get(from)!);
+          return files.delete(from);
+        }),
       download: unused,
       discard: unused,
       uploader: () => unused,

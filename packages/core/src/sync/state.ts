@@ -10,6 +10,8 @@ export interface FileRecord {
   /** How it showed on each side. Null where that proves nothing: the content is then compared. */
   mtime: number | null;
   remote: RemoteStat | null;
+  /** Of a card that the remote had first: what it cites is the source that lies there. */
+  foreign?: true;
 }
 
 export interface SyncState {

@@ -22,8 +22,8 @@ export default {
     'Two devices changed the same text. The version that was not kept was saved to the conflicts folder.',
   '一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了':
     'This collection was deleted on one side, but changed on the other. All of it has been kept.',
-  '两台设备各有一张同名的画布：两张都留下了，并排放着':
-    'Two devices each have a canvas of this name. Both have been kept, side by side.',
+  '两台设备各有一份同名的原文：两份都留下了，这台设备的改名为「{name}」，它的摘录和批注也跟着它':
+    'Two devices each have a source of this name. Both have been kept; this device’s is now called “{name}”, and its excerpts and annotations go with it.',
   同步停下了: 'The sync has stopped',
   '同步停下了。已经传好的都在，下次从这里接着来':
     'You stopped the sync. What has been transferred stays, and the next sync goes on from there',
