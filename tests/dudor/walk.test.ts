@@ -51,13 +51,20 @@ it('edits, is steered and stopped, branches, and hands its history to the other 
   await button('允许').waitFor({ state: 'detached' });
   expect(existsSync(sandbox.path('home/shop/made'))).toBe(false);
 
-  const change = page.locator('[data-message]', { hasText: 'Fix the greeting' }).last();
-  await change.hover();
-  await change.getByRole('button', { name: '回到这条消息之前' }).click();
-  await page.getByRole('dialog').getByText('greet.js').waitFor();
-  await button('回退').click();
+  const thread = () => page.locator('.chat-thread').innerText();
+  async function rewindWithout(choice: string) {
+    const change = page.locator('[data-message]', { hasText: 'Fix the greeting' }).last();
+    await change.hover();
+    await change.getByRole('button', { name: '回到这条消息之前' }).click();
+    await page.getByRole('dialog').getByText('greet.js').waitFor();
+    await page.getByRole('checkbox', { name: choice }).uncheck();
+    await button('回退').click();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  const asItWas = await thread();
+  expect(asItWas).toMatch(/已允许.*改了 1 个文件/s);
+  await rewindWithout('恢复文件');
   await expect.poll(() => composer(page).inputValue(), { timeout: 15_000 }).toBe('Fix the greeting');
-  expect(greeting()).toBe('say("Helo");\n');
   model.reply('Another road.');
   await say(page, 'Something else');
   await answered(page, 'Another road.');
@@ -66,8 +73,9 @@ it('edits, is steered and stopped, branches, and hands its history to the other 
 
   await page.getByRole('button', { name: /^分支/ }).click();
   await page.getByRole('menuitemcheckbox', { name: 'Fix the greeting' }).click();
-  await answered(page, 'It is fixed.');
-  expect(await page.locator('.chat-thread').innerText()).not.toContain('Another road.');
+  await expect.poll(thread).toBe(asItWas);
+  await rewindWithout('回退对话');
+  expect(greeting()).toBe('say("Helo");\n');
 
   await pickEngine('Revazez');
   model.reply('Built in.');

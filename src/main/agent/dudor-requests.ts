@@ -14,12 +14,12 @@ export function registerDudorRequests(): void {
   handle('agent:proCommands', async (_, sid) => (await pi()).proCommands(sid));
   handle('agent:proTree', async (_, sid) => (await pi()).proTree(sid));
   handle('agent:proFork', async (_, from, to, targets) => (await dudor()).fork(from, to, targets ?? []));
-  handle('agent:proRewind', async (_, sid, targets) => {
+  handle('agent:proRewind', async (_, sid, targets, view) => {
     refuseWhileBusy(sid);
-    await (await dudor()).rewind(sid, targets ?? []);
+    await (await dudor()).rewind(sid, targets ?? [], view);
   });
-  handle('agent:proSwitchBranch', async (_, sid, tip) => {
+  handle('agent:proSwitchBranch', async (_, sid, tip, view) => {
     refuseWhileBusy(sid);
-    return (await pi()).proSwitchBranch(sid, tip);
+    return (await pi()).proSwitchBranch(sid, tip, view);
   });
 }

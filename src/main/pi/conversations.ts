@@ -7,12 +7,13 @@ import {
   forkPiSession,
   fromPiSession,
   leafLine,
+  tipOf,
   toPiSession,
   treeOf,
   uiOf,
   withPiFolds,
 } from '@lumivane/ai/pi-session';
-import type { PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
+import type { BranchMessage, PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
 import { piRoute } from './credentials.ts';
@@ -21,7 +22,17 @@ import { chooseExtension } from './extensions.ts';
 import { agentFolder, type LaunchOptions, prepareLaunch, procSig } from './launch.ts';
 import { type PiProc, type PiRecord, startPi } from './process.ts';
 import { proxyClose } from './proxy.ts';
-import { appendLine, createSession, isTorn, readSession, seedTurns, sessionFolder } from './session-files.ts';
+import {
+  appendLine,
+  copyViews,
+  createSession,
+  isTorn,
+  keepView,
+  keptView,
+  readSession,
+  seedTurns,
+  sessionFolder,
+} from './session-files.ts';
 import { createTurn, type PiTurn, type ProHooks, type Words } from './turn.ts';
 
 export interface PromptOptions extends Omit<LaunchOptions, 'auth'>, Words {
@@ -184,22 +195,31 @@ export function proSeed(sid: string, project: string, messages: Message[]): Prom
 export function proFork(from: string, to: string, targets: PiTarget[]): Promise<void> {
   return conversationOf(from).inOrder(async () => {
     const text = readSession(from);
-    if (text) await createSession(to, 'fork', forkPiSession(text, targets), seedTurns(from));
+    if (!text) return;
+    await createSession(to, 'fork', forkPiSession(text, targets), seedTurns(from));
+    await copyViews(from, to);
   });
 }
 
-export async function proRewind(sid: string, targets: PiTarget[]): Promise<void> {
+/** The view is kept first: a full disk must leave the conversation where it is. */
+async function moveTo(sid: string, position: string | null, view?: Uint8Array): Promise<void> {
+  const tip = tipOf(readSession(sid) ?? '');
+  if (tip && view) await keepView(sid, tip, view);
+  await appendLine(sid, leafLine(position));
+}
+
+export async function proRewind(sid: string, targets: PiTarget[], view?: Uint8Array): Promise<void> {
   const position = await conversationOf(sid).inOrder(() => beforeUser(readSession(sid) ?? '', targets));
-  if (position !== undefined) await withoutPi(sid, () => appendLine(sid, leafLine(position)));
+  if (position !== undefined) await withoutPi(sid, () => moveTo(sid, position, view));
 }
 
 export const proTree = (sid: string) => conversationOf(sid).inOrder(() => treeOf(readSession(sid) ?? ''));
 
-export function proSwitchBranch(sid: string, tip: string) {
+export function proSwitchBranch(sid: string, tip: string, view?: Uint8Array): Promise<Uint8Array | BranchMessage[]> {
   return withoutPi(sid, async () => {
     const isKnown = treeOf(readSession(sid) ?? '').nodes.some((node) => node.tip === tip);
-    if (isKnown) await appendLine(sid, leafLine(tip));
-    return uiOf(readSession(sid) ?? '');
+    if (isKnown) await moveTo(sid, tip, view);
+    return (isKnown && (await keptView(sid, tip))) || uiOf(readSession(sid) ?? '');
   });
 }
 

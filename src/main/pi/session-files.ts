@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { open, readFile, realpath } from 'node:fs/promises';
+import { copyFile, open, readdir, readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withHeader } from '@lumivane/ai/pi-session';
 import { parseJson } from '@lumivane/core/formats';
@@ -8,6 +8,7 @@ import { getFolder } from '@lumivane/runtime';
 import { makeFolder, saveFile } from '../save/index.ts';
 
 const SEED_FILE = 'lumivane-seed.json';
+const VIEW = '.view.json';
 
 /** An id of dots alone would name the folders above. */
 export function sessionFolder(sid: string): string {
@@ -83,4 +84,20 @@ export async function continueIn(sid: string, project: string): Promise<boolean>
     throw new Error(tx('项目文件夹不在了：{path}', { path: project }));
   });
   return changeSession(sid, (text) => withHeader(text, { cwd }));
+}
+
+/** What the chat showed of a branch that was left, by the entry at which the branch ends. */
+const viewPath = (sid: string, tip: string) => join(sessionFolder(sid), `${tip.replace(/[^\w-]/g, '_')}${VIEW}`);
+
+export const keepView = (sid: string, tip: string, view: Uint8Array) => saveFile(viewPath(sid, tip), view);
+
+/** Undefined where there is none that can be read. */
+export async function keptView(sid: string, tip: string): Promise<Uint8Array | undefined> {
+  const view = await readFile(viewPath(sid, tip)).catch(() => undefined);
+  return view && parseJson(String(view)) ? view : undefined;
+}
+
+export async function copyViews(from: string, to: string): Promise<void> {
+  const names = (await readdir(sessionFolder(from))).filter((name) => name.endsWith(VIEW));
+  for (const name of names) await copyFile(join(sessionFolder(from), name), join(sessionFolder(to), name));
 }

@@ -127,6 +127,10 @@ export function beforeUser(text: string, targets: readonly PiTarget[]): string |
   return target && (target.parentId ?? null);
 }
 
+/** Where the current branch ends: the `tip` of its last node, unless that has been rewound. */
+export const tipOf = (text: string): string | undefined =>
+  branchOf(read(text).entries).findLast(({ type }) => type === 'message')?.id;
+
 export function treeOf(text: string): BranchTree {
   const { entries } = read(text);
   const current = new Set(branchOf(entries));
@@ -171,7 +175,8 @@ export function uiOf(text: string): BranchMessage[] {
       if (block.type !== 'toolCall') continue;
       const { name, args } = shownCall([], block.name, block.arguments);
       const status = failed.has(block.id) ? 'err' : 'ok';
-      answer.tools.push({ id: block.id ?? '', name, status, ...(isRecord(args) && { args }) });
+      const at = answer.text.length;
+      answer.tools.push({ id: block.id ?? '', name, status, at, ...(isRecord(args) && { args }) });
     }
   }
   return view;

@@ -22,7 +22,8 @@ export interface BranchTree {
 export interface BranchMessage {
   role: 'user' | 'assistant';
   text: string;
-  tools: { id: string; name: string; status: 'ok' | 'err'; args?: Record<string, unknown> }[];
+  /** `at` is the length of the text when the call began. */
+  tools: { id: string; name: string; status: 'ok' | 'err'; at: number; args?: Record<string, unknown> }[];
 }
 
 export interface ProInfo {
@@ -44,11 +45,12 @@ export interface DudorRequests {
   'agent:proInstall': () => void;
   'agent:proExtension': (id: string, on: boolean) => void;
   'agent:proCommands': (sid: string) => { name: string; description?: string }[];
-  /** What follows the target stays as a branch. */
-  'agent:proRewind': (sid: string, targets: PiTarget[]) => void;
+  /** What follows the target stays as a branch. `view` is how the chat shows it, and comes back with the branch. */
+  'agent:proRewind': (sid: string, targets: PiTarget[], view?: Uint8Array) => void;
   'agent:proFork': (from: string, to: string, targets: PiTarget[]) => void;
   'agent:proTree': (sid: string) => BranchTree;
-  'agent:proSwitchBranch': (sid: string, tip: string) => BranchMessage[];
+  /** Takes the view of the branch that is left. Gives that of the other, or where none was kept, what Pi knows of it. */
+  'agent:proSwitchBranch': (sid: string, tip: string, view?: Uint8Array) => Uint8Array | BranchMessage[];
 }
 
 export interface DudorEvents {

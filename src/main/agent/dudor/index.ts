@@ -178,7 +178,8 @@ async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
   return Promise.all(targets.map(async ({ text, after }) => ({ text: await expanded(sid, text), after })));
 }
 
-export const rewind = async (sid: string, targets: PiTarget[]) => pi.proRewind(sid, await asSent(sid, targets));
+export const rewind = async (sid: string, targets: PiTarget[], view?: Uint8Array) =>
+  pi.proRewind(sid, await asSent(sid, targets), view);
 
 export const fork = async (from: string, to: string, targets: PiTarget[]) =>
   pi.proFork(from, to, await asSent(from, targets));

@@ -1,5 +1,6 @@
 import type { Message } from '@lumivane/ai/messages';
 import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
+import { EMPTY_SESSION } from '../model/store.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
 import { isRecord, mendChat } from './shape.ts';
 
@@ -91,6 +92,18 @@ export const encodeTranscript = (transcript: readonly Message[]): Promise<Uint8A
 /** The short fields stand before the messages. The transcript is JSON already. */
 export const formatChatFile = (session: ChatSession, transcript: Uint8Array | null): Promise<Uint8Array> =>
   encode(filePieces(session, transcript));
+
+const ALONE = 'messages';
+
+/** The messages alone, in the form of a chat file. */
+export const encodeMessages = (messages: ChatMessage[]): Promise<Uint8Array> =>
+  formatChatFile({ ...EMPTY_SESSION, chatId: ALONE, messages }, null);
+
+export function parseMessages(bytes: Uint8Array): ChatMessage[] {
+  const file = parseChatFile(bytes, ALONE);
+  if (!file) throw new Error('These are no messages');
+  return file.fields.messages;
+}
 
 /** One line of at most 40 characters. */
 export function clipTitle(text: string): string {

@@ -1,10 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText } from '../../../frame/app/index.ts';
-import { startedCall } from '../events/tool-calls.ts';
 import { handOverHistory } from '../files/history.ts';
 import { loadChat } from '../files/load.ts';
-import { saveChat } from '../files/save.ts';
 import { isVibeKey } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
@@ -66,26 +64,4 @@ export async function chooseEngine(key: string, choice: Choice): Promise<void> {
   while (rewinds.has(key)) await rewinds.get(key);
   if (await whileRewinding(key, () => applyChoice(key, choice))) return;
   if (await downloadDudor()) await whileRewinding(key, () => applyChoice(key, choice));
-}
-
-/** Shows another branch of a Dudor conversation. What it shares with the shown one keeps its details and checkpoints. */
-export async function switchBranch(key: string, tip: string): Promise<void> {
-  if (sessionOf(key).running || rewinds.has(key)) return;
-  await whileRewinding(key, async () => {
-    await Promise.all([handOverHistory(key), sendConfig(key)]);
-    const branch = await platform().agent.proSwitchBranch(key, tip);
-    const shown = sessionOf(key).messages;
-    const isSame = (at: number) =>
-      shown[at]?.role === branch[at]!.role &&
-      (shown[at].role === 'assistant' || (shown[at].sent ?? shown[at].text) === branch[at]!.text) &&
-      (shown[at].role === 'user' || shown[at].text.replace(/\s/g, '') === branch[at]!.text.replace(/\s/g, ''));
-    const parting = branch.findIndex((_, at) => !isSame(at));
-    const common = parting < 0 ? branch.length : parting;
-    const others = branch.slice(common).map((message) => ({
-      ...message,
-      tools: message.tools.map(({ id, name, args, status }) => ({ ...startedCall(id, name, args), status })),
-    }));
-    patchSession(key, { messages: [...shown.slice(0, common), ...others] });
-    await saveChat(key);
-  });
 }

@@ -1,5 +1,6 @@
 import type { Requests } from '@lumivane/core/channels';
 import { dropProposalPictures, proposalsOf } from '../changes/review.ts';
+import { encodeMessages } from '../files/format.ts';
 import { handOverHistory, readHistory, replaceHistory } from '../files/history.ts';
 import { saveChat } from '../files/save.ts';
 import { rewindHooks, runHooks } from '../model/hooks.ts';
@@ -32,7 +33,7 @@ export async function truncateChat(key: string, index: number): Promise<void> {
   if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
   else if (engine === 'pro') {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
-    await platform().agent.proRewind(key, piTargets(messages, index));
+    await platform().agent.proRewind(key, piTargets(messages, index), await encodeMessages(messages));
   } else await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
   patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
   await runHooks(rewindHooks, key);
@@ -40,20 +41,22 @@ export async function truncateChat(key: string, index: number): Promise<void> {
 
 /**
  * Goes back to before the user message at `index`. With `code` the project's files are restored, with `chat` the
- * conversation is shortened and the message returns to the composer. Gives the restored files.
+ * conversation is shortened and the message returns to the composer. What turns that are not shown have changed is
+ * restored for those in `others`. Gives the restored files.
  */
 export async function rewindChat(
   key: string,
   index: number,
-  { code, chat }: { code?: boolean; chat?: boolean },
+  { code, chat, others = [] }: { code?: boolean; chat?: boolean; others?: string[] },
 ): Promise<RestoredFiles> {
   const { messages, running, project } = sessionOf(key);
   const message = messages[index];
   if (running || rewinds.has(key) || message?.role !== 'user') return [];
-  const turnIds = messages.slice(index).flatMap(({ role, cp }) => (role === 'user' && cp ? [cp] : []));
+  const ownTurns = messages.slice(index).flatMap(({ role, cp }) => (role === 'user' && cp ? [cp] : []));
+  const turnIds = [...(code ? ownTurns : []), ...others];
 
   return whileRewinding(key, async () => {
-    const restored = code && turnIds.length > 0 ? await platform().agent.rewindFiles(key, turnIds) : [];
+    const restored = turnIds.length > 0 ? await platform().agent.rewindFiles(key, turnIds) : [];
     const paths = restored.map(({ path }) => path);
     if (project) noteChangedFiles(key, paths, true);
     if (chat) {

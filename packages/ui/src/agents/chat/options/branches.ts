@@ -1,0 +1,40 @@
+import type { BranchMessage } from '@lumivane/core/channels';
+import { startedCall } from '../events/tool-calls.ts';
+import { encodeMessages, parseMessages } from '../files/format.ts';
+import { handOverHistory } from '../files/history.ts';
+import { settleMessages } from '../files/recover.ts';
+import { saveChat } from '../files/save.ts';
+import { platform } from '../model/platform.ts';
+import { patchSession, sessionOf } from '../model/store.ts';
+import type { ChatMessage } from '../model/types.ts';
+import { sendConfig } from './config.ts';
+import { rewinds, whileRewinding } from './rewind.ts';
+
+const messagesOf = (branch: BranchMessage[]): ChatMessage[] =>
+  branch.map((message) => ({
+    ...message,
+    tools: message.tools.map(({ id, name, args, status, at }) => ({ ...startedCall(id, name, args), status, at })),
+  }));
+
+/** Pi joins the texts of an answer in its own way, and knows a message as it was sent. */
+function isSame(shown: ChatMessage | undefined, other: ChatMessage): boolean {
+  if (shown?.role !== other.role) return false;
+  if (shown.cp && other.cp) return shown.cp === other.cp;
+  const [text, otherText] = [shown, other].map(({ sent, text }) => (sent ?? text).replace(/\s/g, ''));
+  return text === otherText;
+}
+
+/** Shows another branch of a Dudor conversation. What it shares with the shown one keeps its details. */
+export async function switchBranch(key: string, tip: string): Promise<void> {
+  if (sessionOf(key).running || rewinds.has(key)) return;
+  await whileRewinding(key, async () => {
+    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    const { messages } = sessionOf(key);
+    const branch = await platform().agent.proSwitchBranch(key, tip, await encodeMessages(messages));
+    const others = settleMessages(branch instanceof Uint8Array ? parseMessages(branch) : messagesOf(branch));
+    const parting = others.findIndex((message, at) => !isSame(messages[at], message));
+    const common = parting < 0 ? others.length : parting;
+    patchSession(key, { messages: [...messages.slice(0, common), ...others.slice(common)] });
+    await saveChat(key);
+  });
+}
