@@ -4,7 +4,7 @@ import { event, events, type Group, made, record, request, requests } from './de
 export const agent = {
   ...requests('agent', 'prompt', 'abort', 'proInfo', 'shellIcon', 'proExtension', 'proCommands', 'proRewind'),
   ...requests('agent', 'switchEngine', 'proFork', 'proInstall', 'proTree', 'proSwitchBranch', 'steer', 'turnFiles'),
-  ...requests('agent', 'turnDiff', 'rewindFiles', 'unqueue', 'sandbox', 'bgJobs', 'bgKill', 'bgOutput'),
+  ...requests('agent', 'turnDiff', 'otherTurns', 'rewindFiles', 'unqueue', 'sandbox', 'bgJobs', 'bgKill', 'bgOutput'),
   ...requests('agent', 'skills', 'enableSkill'),
   ...requests('agent', 'stopSub', 'reset', 'transcript', 'context', 'load', 'configure', 'workflowStop'),
   ...requests('agent', 'workflowStatus', 'bareConfig', 'phoneProjects', 'quickRoot', 'branches', 'dirsExist'),

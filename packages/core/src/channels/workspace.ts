@@ -101,7 +101,9 @@ export interface WorkspaceRequests {
   'agent:turnFiles': (sid: string, turn: string) => ChangedFile[];
   /** Null when the turn did not change the file. The later turns come oldest first. */
   'agent:turnDiff': (sid: string, turn: string, path: string, laterTurns?: string[]) => TurnDiff | null;
-  /** Restores what the file tools changed in these turns, oldest first. Changes made by commands stay. */
+  /** The turns of the conversation besides these whose files can be restored: on other branches, or taken back. */
+  'agent:otherTurns': (sid: string, turns: string[]) => string[];
+  /** Restores what the file tools changed in these turns. Changes made by commands stay. */
   'agent:rewindFiles': (sid: string, turns: string[]) => ChangedFile[];
 
   'agent:bgJobs': (sid?: string) => BgJob[];

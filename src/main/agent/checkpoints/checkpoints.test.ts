@@ -43,7 +43,10 @@ it('rewinds turns byte for byte, also a file changed under two names', async () 
     { path: at('new'), existed: false },
   ]);
   expect([fs.readFileSync(at('a')), fs.readFileSync(at('b'), 'utf8')]).toEqual([bytes, 'b1']);
-  expect([fs.readdirSync(root), records()]).toEqual([['a', 'b', 'link'], ['t1.json']]);
+  expect([fs.readdirSync(root), records()]).toEqual([
+    ['a', 'b', 'link'],
+    ['order', 't1.json'],
+  ]);
 });
 
 it('compares a file with what the next turn to change it found', async () => {
@@ -51,7 +54,9 @@ it('compares a file with what the next turn to change it found', async () => {
   await write('t1', 'a', 'one');
   await write('t2', 'binary', 'text');
   await write('t3', 'a', 'three');
-  expect(await turnDiff(sid, 't1', at('a'), ['t2', 't3'])).toEqual({ before: '', after: 'one' });
+  // The later turns may be on another branch, of which the caller doesn't know.
+  for (const later of [['t2', 't3'], []])
+    expect(await turnDiff(sid, 't1', at('a'), later)).toEqual({ before: '', after: 'one' });
   expect(await turnDiff(sid, 't3', at('a'))).toEqual({ before: 'one', after: 'three' });
   expect(await turnDiff(sid, 't2', at('binary'))).toEqual({ binary: true });
   expect(await turnDiff(sid, 't2', at('a'))).toBeNull();

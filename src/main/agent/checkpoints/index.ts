@@ -12,6 +12,9 @@ const diskName = (id: string) => id.replace(/[^\w.-]+/g, '_');
 const recordPath = (sid: string, turn: string) =>
   join(getFolder('userData'), 'checkpoints', diskName(sid), `${diskName(turn)}.json`);
 
+/** Without the ending of a record, it can't be taken for one. */
+const orderPath = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid), 'order');
+
 const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 async function stateOf(path: string): Promise<FileState> {
@@ -45,7 +48,23 @@ async function save(sid: string, turn: string, record: TurnRecord): Promise<void
   await saveFile(path, JSON.stringify(record));
 }
 
-export const checkpoints = createCheckpoints({ load, save, readFile: stateOf, writeFile: restore });
+async function loadOrder(sid: string): Promise<string[]> {
+  const turns: unknown = JSON.parse(await readFile(orderPath(sid), 'utf8'));
+  return Array.isArray(turns) ? turns.filter((turn) => typeof turn === 'string') : [];
+}
+
+async function saveOrder(sid: string, turns: string[]): Promise<void> {
+  const path = orderPath(sid);
+  if (turns.length === 0) return rm(path, { force: true });
+  await makeFolder(dirname(path));
+  await saveFile(path, JSON.stringify(turns));
+}
+
+export const checkpoints = createCheckpoints({
+  ...{ load, save, loadOrder, saveOrder },
+  readFile: stateOf,
+  writeFile: restore,
+});
 
 /**
  * Keeps a file of a project before it is changed, and gives the path under which it is kept. That is the file's own
@@ -74,7 +93,8 @@ export async function turnDiff(
   const earlier = await checkpoints.original(sid, turn, path);
   if (earlier === undefined) return null;
   let next: FileState | undefined;
-  for (const laterTurn of later) if (next === undefined) next = await checkpoints.original(sid, laterTurn, path);
+  for (const laterTurn of (await checkpoints.turnsAfter(sid, turn)) ?? later)
+    if (next === undefined) next = await checkpoints.original(sid, laterTurn, path);
   const [before, after] = [textOf(earlier), textOf(next === undefined ? await stateOf(path) : next)];
   return before === null || after === null ? { binary: true } : { before, after };
 }

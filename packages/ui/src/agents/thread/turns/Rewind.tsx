@@ -1,4 +1,5 @@
 import { appToolDecl } from '@lumivane/ai/library-tools';
+import type { ChangedFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Undo2 } from 'lucide-react';
 import { useState } from 'react';
@@ -10,7 +11,7 @@ import { pathInProject } from '../paths.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { useAnswer } from '../use-answer.ts';
 import { previewOf } from './transcript.ts';
-import { filesOfTurns, turnsFrom, useRewindCount } from './turn-files.ts';
+import { filesNotShown, filesOfTurns, turnsFrom, useRewindCount } from './turn-files.ts';
 import './turns.css';
 
 function Choice(props: {
@@ -32,6 +33,32 @@ function Choice(props: {
   );
 }
 
+function FilesChoice(props: {
+  label: string;
+  note: string;
+  files: ChangedFile[];
+  root?: string;
+  checked: boolean;
+  onChange: (on: boolean) => void;
+}) {
+  const { files, root, ...choice } = props;
+  return (
+    <>
+      <Choice {...choice} disabled={files.length === 0} />
+      {files.length > 0 && (
+        <ul className="rewind-files" data-chosen={choice.checked}>
+          {files.map(({ path, existed }) => (
+            <li key={path} title={path}>
+              <span>{pathInProject(root, path)}</span>
+              {!existed && <span className="chat-tag">{tx('将删除')}</span>}
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
 const PROPOSING_TOOLS = ['create_card', 'update_card', 'move_node', 'delete_node'];
 
 /** A workflow's workers leave no calls in the conversation, so it may have. */
@@ -41,15 +68,17 @@ const changedLibrary = (messages: ChatMessage[]): boolean =>
   );
 
 function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps & { onClose: () => void }) {
-  const found = useAnswer(sessionKey, () =>
-    filesOfTurns(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
-  );
+  const found = useAnswer(sessionKey, async () => ({
+    files: await filesOfTurns(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
+    notShown: await filesNotShown(sessionKey),
+  }));
   const running = useSession(sessionKey, (session) => session.running);
   const [chat, setChat] = useState(true);
   const [wantsFiles, setWantsFiles] = useState(true);
+  const [wantsOthers, setWantsOthers] = useState(false);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<unknown>();
-  const files = found?.value ?? [];
+  const { files = [], notShown } = found?.value ?? {};
   const code = wantsFiles && files.length > 0;
   const error = failure ?? found?.error;
   const { project: root, messages, ops } = sessionOf(sessionKey);
@@ -57,14 +86,15 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   const rewind = async () => {
     setBusy(true);
     try {
-      const restored = await rewindChat(sessionKey, index, { code, chat });
-      if (code) useAppStore.getState().showToast(tx('已恢复 {n} 个文件', { n: restored.length }));
+      const others = wantsOthers ? notShown?.turns : undefined;
+      const restored = await rewindChat(sessionKey, index, { code, chat, others });
+      if (code || others) useAppStore.getState().showToast(tx('已恢复 {n} 个文件', { n: restored.length }));
       onClose();
     } catch (thrown) {
       setFailure(thrown);
       setBusy(false);
     }
-    if (code) useRewindCount.setState((count) => count + 1, true);
+    if (code || wantsOthers) useRewindCount.setState((count) => count + 1, true);
   };
 
   let filesNote = '…';
@@ -79,22 +109,21 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
         checked={chat}
         onChange={setChat}
       />
-      <Choice
+      <FilesChoice
+        {...{ files, root }}
         label={tx('恢复文件')}
         note={filesNote}
         checked={code}
-        disabled={!files.length}
         onChange={setWantsFiles}
       />
-      {files.length > 0 && (
-        <ul className="rewind-files" data-chosen={code}>
-          {files.map(({ path, existed }) => (
-            <li key={path} title={path}>
-              <span>{pathInProject(root, path)}</span>
-              {!existed && <span className="chat-tag">{tx('将删除')}</span>}
-            </li>
-          ))}
-        </ul>
+      {notShown && notShown.files.length > 0 && (
+        <FilesChoice
+          {...{ files: notShown.files, root }}
+          label={tx('也恢复不再显示的消息改过的文件')}
+          note={tx('这些消息已经收回，或在别的分支上，但它们的改动还在。之后对这些文件的改动也会丢掉。')}
+          checked={wantsOthers}
+          onChange={setWantsOthers}
+        />
       )}
       <p className="rewind-limit">
         {tx('只能恢复 AI 直接写入或修改的文件。命令做过的事（安装、删除、提交等）不会撤销。')}
@@ -115,7 +144,7 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
         <button
           type="button"
           className="btn p red"
-          disabled={busy || running || !found || !(chat || code)}
+          disabled={busy || running || !found || !(chat || code || wantsOthers)}
           onClick={rewind}
         >
           {tx('回退')}

@@ -12,6 +12,13 @@ export function turnsFrom(sessionKey: string, turn: string): string[] {
   return turns.includes(turn) ? turns.slice(turns.indexOf(turn)) : [turn];
 }
 
+/** What turns have changed whose messages were taken back, or are on another branch. */
+export async function filesNotShown(sessionKey: string): Promise<{ turns: string[]; files: ChangedFile[] }> {
+  const shown = sessionOf(sessionKey).messages.flatMap(({ cp }) => cp ?? []);
+  const turns = (await agentBridge()?.otherTurns(sessionKey, shown)) ?? [];
+  return { turns, files: await filesOfTurns(sessionKey, turns) };
+}
+
 /** The files that these turns changed, each as it was before the first of them. */
 export async function filesOfTurns(sessionKey: string, turns: string[]): Promise<ChangedFile[]> {
   const lists = await Promise.all(turns.map((turn) => agentBridge()?.turnFiles(sessionKey, turn) ?? []));
