@@ -39,7 +39,7 @@ export function fakeNotion(files: string, onFetch: (digit: string) => unknown = 
     },
     4: page('4', 'Snow', 'Cold.', { Name: 'Snow', Tags: 'a, b, a', Year: 1948, Empty: '' }),
     5: page('5', 'Rain', 'Wet.'),
-    6: page('6', 'Recipes', 'Rice.'),
+    6: page('6', 'Recipes', `Rice, as in <mention-page url="${notionUrl('4')}"/>.`),
     9: page('9', '', 'The end.'),
   };
   const hit = (digit: string, title: string, more = {}) => ({ url: notionUrl(digit), title, ...more });

@@ -32,8 +32,8 @@ function setUp(onFetch?: (digit: string) => unknown) {
     sleep: vi.fn(async (_ms: number) => {}),
   };
   const stop = new AbortController();
-  const run = async (signal = stop.signal) =>
-    runNotionImport(io, { picks: (await listNotionTop(io)).slice(0, 2), signal, onProgress() {} });
+  const run = async (signal = stop.signal, most = 2) =>
+    runNotionImport(io, { picks: (await listNotionTop(io)).slice(0, most), signal, onProgress() {} });
   const read = (path: string) => readFileSync(join(sandbox.library, path), 'utf8');
   const files = (pattern: string) =>
     globSync(pattern, { cwd: sandbox.library })
@@ -74,6 +74,13 @@ it('makes a new set of each pick, once', async () => {
   ]);
   expect(await run()).toMatchObject({ sets: [], skipped: 2, changed: [] });
   expect([files('travel/**'), read('travel/sources/Travel.md')]).toEqual([['travel/sources/Travel.md'], 'Mine']);
+});
+
+it.each(['the same', 'an earlier'])('links a page that %s import has put into another set', async (which) => {
+  const { run, read } = setUp();
+  if (which === 'an earlier') await run(undefined, 1);
+  await run();
+  expect(read('Recipes/sources/Recipes.md')).toContain('as in [[Travel 2/Snow|Snow]].');
 });
 
 it('tells of a page that was cut without naming the rest', async () => {

@@ -7,7 +7,7 @@ import { databaseRows, idOf, titleOf, untitled } from './listing.ts';
 import { type Media, notionId, notionMarkdown, pageAddress, scanNotionPage } from './markup/index.ts';
 import { coverPath, isWebAddress, placeOf } from './media.ts';
 import { createNamer, safeName } from './names.ts';
-import { beginSet, importedBefore } from './new-set.ts';
+import { beginSet, type ImportedPage, importedBefore } from './new-set.ts';
 import { addressOf, fetchPage, type Page, pageProperties } from './pages.ts';
 
 /** Deeper pages stay beside their parent: the library looks little deeper, and paths grow long. */
@@ -57,7 +57,8 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
   const noteName = `${tx('导入没有做完')}.md`;
   /** Links find a source by its name alone. */
   const sourceName = createNamer([noteName]);
-  const written = new Map<string, { name: string; title: string }>();
+  const before = await importedBefore(io);
+  const written = new Map<string, ImportedPage>();
   const relinks: (() => Promise<void>)[] = [];
   const sets: NewSet[] = [];
   const known = new Set(picks.map(({ id }) => id));
@@ -144,8 +145,13 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
       return path ? { path: upFrom(item.folder) + path } : undefined;
     };
     const filled = Object.entries(head).filter(([, value]) => value && Object.keys(value).length > 0);
+    function page(id: string) {
+      const found = written.get(id) ?? before.pages.get(id);
+      // Other sets may hold sources of that name too.
+      return found && found.set !== set.id ? { ...found, name: `${found.set}/${found.name}` } : found;
+    }
     function render(): string {
-      const body = notionMarkdown(content, { page: (id) => written.get(id), media });
+      const body = notionMarkdown(content, { page, media });
       return `---\n${writeFrontMatter(Object.fromEntries(filled))}---\n${body.trim() && `\n${body}\n`}`;
     }
     const [path, text] = [`${set.id}/${sourcePath(item.folder, file)}`, render()];
@@ -196,14 +202,13 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
     const links = [...scan.mentions, ...[...scan.children, ...listed].map(({ id }) => id)];
     await writePage(item, set, file, head, [page.content, ...index].join('\n'), links);
     for (const id of [item.id, ...(item.kind === 'database' ? page.dataSources.map(notionId) : [])]) {
-      if (id) written.set(id, { name, title });
+      if (id) written.set(id, { set: set.id, name, title });
     }
     counts[item.kind === 'database' ? 'databases' : 'pages']++;
   }
 
-  const before = await importedBefore(io);
   const fresh = [...new Map(picks.map((pick) => [pick.id, pick])).values()];
-  const waiting = fresh.filter(({ id }) => !before.has(id));
+  const waiting = fresh.filter(({ id }) => !before.picks.has(id));
   counts.skipped = fresh.length - waiting.length;
   let [done, hopeless, lastError] = [0, 0, ''];
   // One set after the other, so that an import that breaks off leaves at most one unfinished.

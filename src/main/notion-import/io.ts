@@ -27,6 +27,8 @@ export interface NotionIO {
   /** Makes a folder; false when something has that name already. */
   claimFolder(path: string): Promise<boolean>;
   readText(path: string): Promise<string | null>;
+  /** The paths of a set's notes. */
+  notes(set: string): Promise<string[]>;
   write(path: string, data: string | Uint8Array): Promise<void>;
   remove(path: string): Promise<void>;
   /** Ends early with the signal, and never rejects. */

@@ -6,7 +6,7 @@ import { readRegular } from '../regular-files/index.ts';
 import { flushFolder, inOrder, makeFolder, saveFile } from '../save/index.ts';
 import type { NotionIO } from './io.ts';
 
-type Files = Pick<NotionIO, 'topNames' | 'claimFolder' | 'readText' | 'write' | 'remove'>;
+type Files = Pick<NotionIO, 'topNames' | 'claimFolder' | 'readText' | 'notes' | 'write' | 'remove'>;
 
 /** The import's files, confined to one library: it stays there when the user opens another meanwhile. */
 export function libraryIO(root: string, markOwn: (paths: string[]) => void): Files {
@@ -28,6 +28,12 @@ export function libraryIO(root: string, markOwn: (paths: string[]) => void): Fil
       return true;
     },
     readText: (rel) => readRegular(place(rel)).then(String, () => null),
+    async notes(set) {
+      const names = await readdir(place(`${set}/sources`), { recursive: true }).catch(() => []);
+      return names
+        .filter((name) => name.endsWith('.md'))
+        .map((name) => `${set}/sources/${name.split(sep).map(fromDiskName).join('/')}`);
+    },
     async write(rel, data) {
       markOwn([rel]);
       await makeFolder(dirname(place(rel)));

@@ -1,7 +1,7 @@
 import type { NotionImportResult, NotionPick } from '@lumivane/core/channels';
 import { parseSetMeta, SET_FILE, setMetaToJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { MemoryFS, Vault } from '@lumivane/core/library';
+import { baseName, MemoryFS, Vault } from '@lumivane/core/library';
 import { recordOf } from './calls.ts';
 import type { NotionIO } from './io.ts';
 import { untitled } from './listing.ts';
@@ -12,10 +12,32 @@ async function metaOf(io: NotionIO, set: string) {
   return parseSetMeta((await io.readText(`${set}/${SET_FILE}`)) ?? '', set);
 }
 
-/** The picks of which the library has a whole import. One that broke off can be made again. */
-export async function importedBefore(io: NotionIO): Promise<Set<unknown>> {
-  const metas = await Promise.all((await io.topNames()).map((set) => metaOf(io, set)));
-  return new Set(metas.map((meta) => recordOf(meta?.notion)).flatMap(({ id, complete }) => (complete ? id : [])));
+/** A page of Notion as the library has it: the set, and the source's name without extension. */
+export interface ImportedPage {
+  set: string;
+  name: string;
+  title: string;
+}
+
+/**
+ * The picks of which the library has a whole import, and all pages that came with them, by their ids. An import that
+ * broke off can be made again.
+ */
+export async function importedBefore(io: NotionIO) {
+  const picks = new Set<unknown>();
+  const pages = new Map<string, ImportedPage>();
+  for (const set of await io.topNames()) {
+    const { id: pick, complete } = recordOf((await metaOf(io, set))?.notion);
+    if (!complete) continue;
+    picks.add(pick);
+    for (const path of await io.notes(set)) {
+      const [, head = ''] = /^---\n(.*?)\n---\n/s.exec((await io.readText(path)) ?? '') ?? [];
+      const [, id] = /^notion_id: ['"]?([\da-f]{32})\b/m.exec(head) ?? [];
+      const name = baseName(path).slice(0, -'.md'.length);
+      if (id) pages.set(id, { set, name, title: name });
+    }
+  }
+  return { picks, pages };
 }
 
 /**

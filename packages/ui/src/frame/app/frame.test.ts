@@ -33,13 +33,15 @@ const platform = (more: Partial<Platform> = {}): Platform => ({
   ...more,
 });
 
-/** A library with two sets, the second with three sources. */
+/** A library with two sets that both have a source named `same.md`. */
 async function library(): Promise<MemoryFS> {
   const fs = new MemoryFS();
   const vault = new Vault(fs, false);
   await vault.createSet('logic');
   await vault.createSet('music');
-  for (const name of ['one.md', 'Two.md', 'Two.txt']) await vault.importSource('music', name, new Uint8Array([35]));
+  for (const name of ['one.md', 'Two.md', 'Two.txt', 'same.md'])
+    await vault.importSource('music', name, new Uint8Array([35]));
+  await vault.importSource('logic', 'same.md', new Uint8Array([35]));
   return fs;
 }
 
@@ -140,6 +142,7 @@ describe('openSourceByName', () => {
     ['logic', 'folder/TWO#part', 'Two.md'],
     ['logic', 'two.txt', 'Two.txt'],
     ['music', 'one.pdf', 'one.md'],
+    ['logic', 'music/same.md', 'same.md'],
     ['music', 'a/gone.md', null],
   ])('from %s to %s', async (set, target, found) => {
     await app().init(platform());

@@ -5,7 +5,10 @@ import { useAppStore } from './app-store.ts';
 const lastSegment = (path: string): string => path.split('/').at(-1) ?? path;
 const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
 
-/** Opens the source that a link names: one of this set first, then one of any other. Says so when there is none. */
+/**
+ * Opens the source that a link names, as `name` or `set/name`: one of this set before those of the others. Says so when
+ * there is none.
+ */
 export function openSourceByName(set: string, target: string): void {
   const { vault, openSet, openSource, showToast } = useAppStore.getState();
   if (!vault) return;
@@ -22,8 +25,8 @@ export function openSourceByName(set: string, target: string): void {
     return tests.flatMap((test) => files.find(({ file }) => test(file)) ?? []).at(0)?.path;
   };
 
-  const elsewhere = () => [...vault.sets.values()].find((entry) => sourceIn(entry) !== undefined);
-  const entry = sourceIn(vault.sets.get(set)) === undefined ? elsewhere() : vault.sets.get(set);
+  const named = target.includes('/') ? vault.sets.get(target.split('/', 1)[0]!) : undefined;
+  const entry = [named, vault.sets.get(set), ...vault.sets.values()].find((one) => sourceIn(one) !== undefined);
   const source = sourceIn(entry);
   if (!entry || source === undefined) {
     showToast(tx('书库里没有「{v0}」', { v0: shown }));
