@@ -56,7 +56,7 @@ it('lets a subagent read, and neither write nor run commands', async () => {
     { name: 'web_fetch', args: { url: 'http://127.0.0.1:9/' } },
   ];
   model.reply(calls('subagent', { agent: 'worker', task: '去做' }), { tools }, '做不了');
-  await runTurn(app.page, '.vibe::sub', onDudor(), '派人');
+  const { events } = await runTurn(app.page, '.vibe::sub', onDudor(), '派人');
   expect(model.requests.at(-2)!.body.messages.slice(-4).map(textOf)).toEqual([
     'one\n',
     ...Array(2).fill(expect.stringContaining('Subagents cannot')),
@@ -64,6 +64,26 @@ it('lets a subagent read, and neither write nor run commands', async () => {
   ]);
   expect(model.requests.at(-1)!.last).toBe('做不了');
   expect(existsSync(project('made'))).toBe(false);
+  const shown = events.flatMap((event) => (event.type === 'sub' ? event.ev : []));
+  expect(shown.flatMap((ev) => (ev.type === 'tool_end' ? [ev.name, ev.isError] : []))).toEqual(
+    tools.flatMap(({ name }) => [name, name !== 'read']),
+  );
+  expect(shown).toContainEqual({ type: 'delta', text: '做不了' });
+  expect(shown.filter(({ type }) => type === 'usage')).toHaveLength(2);
+});
+
+it('asks the model that a subagent is defined to use, though it was last used before a restart', async () => {
+  const old = { id: 'mock-audio', baseUrl: 'http://127.0.0.1:9/gone' };
+  app.sandbox.write({
+    'data/pi-agent/agents/listener.md': '---\nname: listener\ndescription: x\nmodel: mock/mock-audio\n---',
+    'data/pi-agent/models.json': JSON.stringify({ providers: { mock: { models: [old] }, gone: { models: [old] } } }),
+  });
+  model.reply(calls('subagent', { agent: 'listener', task: '去听' }), '听到了');
+  await runTurn(app.page, '.vibe::listener', onDudor(), '派人');
+  expect(model.requests.slice(-2).map(({ body, last }) => [body.model, last])).toEqual([
+    ['mock-audio', 'Task: 去听'],
+    ['mock-coder', '听到了'],
+  ]);
 });
 
 it('ends the subagent of a Pi that has crashed', async () => {

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { parseJson } from '@lumivane/core/formats';
 import { type ChatModel, isSubscription } from '../models/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
-import { type Auth, modelCompat } from './credentials.ts';
+import { type Auth, modelCompat, piRouteLater } from './credentials.ts';
 
 const LEAST_RESERVE = 16_384;
 const LEAST_KEPT = 20_000;
@@ -44,14 +44,24 @@ function modelEntry(model: ChatModel, { baseUrl }: Auth) {
   };
 }
 
-/** Models used before stay: other conversations' subagents may still ask for them. */
+/** Models used before stay, since a subagent may be defined to use one. Their old addresses ended with the application. */
 export async function writeModel(model: ChatModel, auth: Auth, folder: string): Promise<void> {
   const file = join(folder, 'models.json');
-  const { providers = {} } = await readJson(file);
-  const earlier: { id: string }[] = [providers[model.provider]?.models ?? []].flat();
-  const models = [...earlier.filter(({ id }) => id !== model.id), modelEntry(model, auth)];
-  const entry = { baseUrl: auth.baseUrl, api: model.api, apiKey: '$LUMIVANE_KEY', models };
-  await writeChanged(file, { providers: { ...providers, [model.provider]: entry } });
+  const { providers } = await readJson(file);
+  const earlier = Object.entries<{ models?: { id: string }[] }>(Object(providers)).flatMap(([provider, entry]) =>
+    [entry?.models ?? []].flat().map(({ id }) => ({ provider, id })),
+  );
+  const others = earlier.filter(({ provider, id }) => provider !== model.provider || id !== model.id);
+  const routes = await Promise.all(others.map(({ provider, id }) => piRouteLater(provider, id)));
+  const used = [...routes.filter((one) => one !== undefined), { model, auth }];
+  const entries = Map.groupBy(used, ({ model }) => model.provider)
+    .entries()
+    .map(([provider, group]) => {
+      const { model, auth } = group.at(-1)!;
+      const models = group.map((one) => modelEntry(one.model, one.auth));
+      return [provider, { baseUrl: auth.baseUrl, api: model.api, apiKey: '$LUMIVANE_KEY', models }];
+    });
+  await writeChanged(file, { providers: Object.fromEntries(entries) });
 }
 
 export async function writeCompaction(model: ChatModel, folder: string, cap: number | undefined, tiered: boolean) {

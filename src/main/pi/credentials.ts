@@ -17,16 +17,23 @@ async function proAuth(model: ChatModel) {
 }
 
 /** All conversations share a route, as they share the file that holds its address. */
+const openRoute = (model: ChatModel, upstream = model.baseUrl, oat = false): Promise<Auth> =>
+  proxyRoute(`storm|${model.provider}|${upstream}`, {
+    ...{ upstream, oat },
+    auth: () => proAuth(model),
+    prepare: model.provider === LOCAL_PROVIDER ? localPrepare(model.id) : undefined,
+  });
+
 export async function piRoute(model: ChatModel): Promise<Auth> {
   await prepareLocal(model);
   const { key, baseUrl } = await proAuth(model);
-  const upstream = baseUrl || model.baseUrl;
-  return proxyRoute(`storm|${model.provider}|${upstream}`, {
-    upstream,
-    auth: () => proAuth(model),
-    oat: key.includes(SUBSCRIPTION_MARK),
-    prepare: model.provider === LOCAL_PROVIDER ? localPrepare(model.id) : undefined,
-  });
+  return openRoute(model, baseUrl || undefined, key.includes(SUBSCRIPTION_MARK));
+}
+
+/** Nothing is loaded or looked up before a request comes. Undefined for a model that is no longer there. */
+export async function piRouteLater(provider: string, id: string) {
+  const model = (await aiModels()).getModel(provider, id);
+  return model && { model, auth: await openRoute(model) };
 }
 
 /** Behind the proxy Pi can't recognize a ChatGPT sign-in, so it is told what that back end refuses. */

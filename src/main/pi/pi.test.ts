@@ -33,6 +33,10 @@ it('lets no answer of the vendor bring the real key back', async () => {
   expect(await (await post(`${baseUrl}/${key}?key=${key}`)).text()).toBe(`/v1/${key}?key=${key} Bearer ${key}`);
   expect((await post(`${baseUrl}/away?key=${key}`)).headers.get('location')).toBe(`/elsewhere/v1/away?key=${key}`);
   expect((await post(baseUrl.replace(/[^/]+$/, 'other.example'))).status).toBe(404);
+  // A subagent on another provider's model has only its conversation's key.
+  const other = await proxyRoute('two', { upstream, auth: async () => ({ key: 'second' }) });
+  expect(await (await post(`${other.baseUrl}/chat`)).text()).toBe(`/chat Bearer ${other.key}`);
+  expect(seen.splice(2)).toEqual(['/chat Bearer second']);
   expect(seen).toEqual([`/v1/${key}?key=real%2Fkey%2B1 Bearer ${real}`, `/v1/away?key=real%2Fkey%2B1 Bearer ${real}`]);
 });
 

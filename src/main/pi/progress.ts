@@ -9,6 +9,7 @@ import { parseJson } from '@lumivane/core/formats';
 import { aiErrorEvent } from '../models/index.ts';
 import { claudeBillingError } from './credentials.ts';
 import type { PiRecord } from './process.ts';
+import { createSubagentProgress } from './subagents.ts';
 
 export interface ProgressHooks {
   send(event: AgentEvent): void;
@@ -43,6 +44,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
   let tieredPhase = '';
   const names = new Map<string, string>();
   const widgets = createWidgetStream(send);
+  const subagents = createSubagentProgress({ send, usage });
   /** The calls being written, by their place in the reply. Pi sends only the pieces of their arguments. */
   const writing = new Map<number, { id: string; name: string; json: string }>();
 
@@ -97,6 +99,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
 
     hear(event: PiRecord): void {
       const { type, message, toolCallId: id } = event;
+      if (event.toolName === 'subagent' && type !== 'tool_execution_start') subagents.hear(event);
       if (type === 'message_update') piece(event.assistantMessageEvent);
       else if (type === 'message_start' && message.role === 'assistant') streamed = { text: 0, thinking: 0 };
       else if (type === 'message_end' && message.role === 'assistant') replyEnded(message);
@@ -127,6 +130,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
     /** Nothing more will come for the current message. */
     conclude(wasStopped: boolean): void {
       widgets.end();
+      subagents.end();
       closeCard(true);
       if (heldError && !wasStopped) send(heldError);
       heldError = undefined;

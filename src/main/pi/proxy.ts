@@ -10,6 +10,8 @@ import { Agent, fetch, Headers, type Response } from 'undici';
 
 export interface ProxyAuth {
   key: string;
+  /** In place of the route's upstream. */
+  baseUrl?: string;
   /** Null removes a header. */
   headers?: Record<string, string | null>;
 }
@@ -27,6 +29,8 @@ export interface RouteOptions {
 type Route = RouteOptions & { host: string; fake: string };
 
 export const SUBSCRIPTION_MARK = 'sk-ant-oat';
+/** That of another route too: a subagent may ask another provider's model, and knows only its conversation's key. */
+const FAKE_KEY = /sk(?:-ant-oat)?-lumivane-[\da-f]{32}/g;
 const DROP = ['host', 'connection', 'content-length', 'transfer-encoding', 'accept-encoding'];
 const DROP_BACK = ['content-encoding', 'content-length', 'transfer-encoding', 'connection'];
 
@@ -36,10 +40,12 @@ const routes = new Map<string, Route>();
 const ids = new Map<string, string>();
 let listening: Promise<Server> | undefined;
 
-function outgoingHeaders({ headers }: IncomingMessage, fake: string, { key, headers: extra = {} }: ProxyAuth): Headers {
+const withKey = (text: string, key: string): string => text.replace(FAKE_KEY, () => key);
+
+function outgoingHeaders({ headers }: IncomingMessage, { key, headers: extra = {} }: ProxyAuth): Headers {
   const sent = new Headers();
   for (const [name, value] of Object.entries(headers))
-    if (typeof value === 'string' && !DROP.includes(name)) sent.set(name, value.split(fake).join(key));
+    if (typeof value === 'string' && !DROP.includes(name)) sent.set(name, withKey(value, key));
   for (const [name, value] of Object.entries(extra)) if (value === null) sent.delete(name);
   for (const [name, value] of Object.entries(extra)) if (value !== null) sent.set(name, value);
   return sent;
@@ -76,14 +82,14 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
   });
 
   const [auth, body] = await Promise.all([route.auth(), buffer(request)]);
-  const headers = outgoingHeaders(request, route.fake, auth);
-  const rest = path + query.split(`=${route.fake}`).join(`=${encodeURIComponent(auth.key)}`);
+  const headers = outgoingHeaders(request, auth);
+  const rest = path + withKey(query, encodeURIComponent(auth.key));
   async function target(): Promise<string> {
     letGo();
     const prepared = await route!.prepare?.(body, signal);
     release = prepared?.release;
     if (signal.aborted) letGo();
-    return (prepared ?? route!).upstream.replace(/\/$/, '') + rest;
+    return (prepared?.upstream ?? auth.baseUrl ?? route!.upstream).replace(/\/$/, '') + rest;
   }
   const send = (url: string) => fetch(url, { method: 'POST', headers, body, signal, dispatcher, redirect: 'manual' });
 
