@@ -101,6 +101,7 @@ describe.each(['zh', 'en'] as const)('a change from asking to taking back, in %s
     const asked = model.requests.length;
     await composer(page).press('Escape');
     await answered(page, words.stopped);
+    await page.locator('.chip[data-tool="bash"][data-status="err"]').waitFor();
     await expect.poll(() => pids.map(isRunning), { timeout: 15_000 }).toEqual([false, false]);
     await expect.poll(() => composer(page).inputValue()).toBe('And then commit');
     expect(model.requests).toHaveLength(asked);

@@ -22,10 +22,18 @@ describe.concurrent('a command', () => {
     ['cat; echo 出; echo 错 >&2; exit 3', 'Exit code 3\n出\n\n[stderr]\n错'],
     ['kill -9 $$', 'Exit code ?\n(no output)'],
     ['printf %030000d 0', `Exit code 0\n${'0'.repeat(20_000)}\n…(output too long; truncated)`],
-    ['yes', expect.stringMatching(/^Exit code \? \(killed on timeout\)\ny\n/)],
-    ['a\0b', expect.stringMatching(/^Exit code ERR_INVALID_ARG_VALUE/)],
+    ['yes', expect.stringMatching(/^Exit code \?\n\(Killed for printing too much\)\ny\n/)],
+    ['a\0b', expect.stringMatching(/^Exit code ERR_INVALID_ARG_VALUE\n.*\nThe command could not be started/)],
   ])('%j is answered with its code and output', async (line, text) => {
     expect((await wsRun(line, { root: folderWith() })).text).toEqual(text);
+  });
+
+  it('may be longer than the system lets an argument be', async () => {
+    const root = folderWith();
+    const long = `cat; cat <<'E' | wc -c; echo "$#"; cat <&3; exit 4\n${'出'.repeat(50_000)}\nE`;
+    const [whole, hidden] = await Promise.all([long, `tou\0ch a #${long}`].map((line) => wsRun(line, { root })));
+    expect(whole!.text).toMatch(/^Exit code 4\n\s*150001\n0\n\n\[stderr\]\n.*3: bad file descriptor/i);
+    expect([hidden!.exitCode, existsSync(join(root, 'a'))]).toEqual([null, false]);
   });
 
   it('does not start after a stop', async () => {
@@ -48,7 +56,10 @@ describe.concurrent('a command', () => {
     const run = wsRun(`exec > /dev/null 2>&1; ${stubborn} wait`, { root, signal: stop.signal });
     const child = await childOf(root);
     stop.abort();
-    await run;
+    expect(await run).toEqual({
+      text: expect.stringMatching(/^Exit code \S+\n\(The command was stopped before it finished\)\n/),
+      exitCode: null,
+    });
     await vi.waitUntil(() => !isRunning(child), 10_000);
   });
 

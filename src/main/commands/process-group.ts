@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import type { Writable } from 'node:stream';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
@@ -11,6 +12,10 @@ import { commandEnvironment, commandShell } from './shell.ts';
 const GRACE_MS = 3000;
 /** How long a process that has left the group may keep the output open after the kill. */
 const LINGER_MS = 500;
+
+/** In bytes. The system starts no program with a longer argument, so such a command comes through a pipe. */
+const MAX_ARGUMENT = 100_000;
+const READ_COMMAND = 'eval "$(cat <&3)" 3<&-';
 
 const isWindows = process.platform === 'win32';
 
@@ -77,15 +82,20 @@ export function requireFolder(folder: string): void {
 
 function launch({ line, folder, sandbox }: Command) {
   requireFolder(folder);
-  return startGroup(() =>
-    spawn(...shellArgs(commandShell(), line, folder, sandbox), {
+  // A shell leaves out a zero byte that it reads, which would make another command of it than was approved.
+  const isLong = !isWindows && Buffer.byteLength(line) > MAX_ARGUMENT && !line.includes('\0');
+  const child = startGroup(() =>
+    spawn(...shellArgs(commandShell(), isLong ? READ_COMMAND : line, folder, sandbox), {
       cwd: folder,
       env: commandEnvironment(),
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'pipe', 'pipe', ...(isLong ? (['pipe'] as const) : [])],
       detached: !isWindows,
       windowsHide: true,
     }),
   );
+  // The shell may end before it has read the whole.
+  (child.stdio[3] as Writable | undefined)?.on('error', () => {}).end(line);
+  return child;
 }
 
 function supervise(child: ReturnType<typeof launch>, { onOutput, onEnd }: Command): () => void {
@@ -104,8 +114,8 @@ function supervise(child: ReturnType<typeof launch>, { onOutput, onEnd }: Comman
     killTree(child);
     track(child, null);
     setTimeout(() => {
-      child.stdout.destroy();
-      child.stderr.destroy();
+      child.stdout?.destroy();
+      child.stderr?.destroy();
     }, LINGER_MS).unref();
   }
 

@@ -66,7 +66,7 @@ const bash = () =>
     async run({ command, timeout_ms: timeoutMs, run_in_background }, { sid, asker, root, sandbox, signal }) {
       if (!run_in_background) {
         const { text, exitCode } = await wsRun(command, { root, timeoutMs, sandbox, signal });
-        return { text, details: { exitCode } };
+        return { text, details: { exitCode }, isError: exitCode === null };
       }
       if (asker) {
         throw new Error(

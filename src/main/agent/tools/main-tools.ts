@@ -127,6 +127,7 @@ export function guarded(tool: MainTool, scope: ToolScope): AgentTool {
       return {
         content: [{ type: 'text', text: result.text || mt('（空）', '(empty)') }, ...picture],
         details: result.details,
+        isError: result.isError,
       };
     },
   };

@@ -74,6 +74,11 @@ export const cardOf = (tool: string, { title, detail }: CardText, asker?: Asker)
   ...(asker?.run && { worker: asker.run }),
 });
 
+interface ToolResult extends ToolOut {
+  details?: ToolDetails;
+  isError?: boolean;
+}
+
 /** A tool that the main process carries out itself. Its arguments have been checked against `parameters`. */
 export interface MainTool<Args = object> extends ToolDecl {
   needsRoot?: boolean;
@@ -85,7 +90,7 @@ export interface MainTool<Args = object> extends ToolDecl {
   overwrites?: boolean;
   /** What a card says, should one be needed. Throwing spares the user a card for a call that cannot work. */
   approval?(args: Args, root: string): CardText | Promise<CardText>;
-  run(args: Args, context: ToolContext): string | Promise<string | (ToolOut & { details?: ToolDetails })>;
+  run(args: Args, context: ToolContext): string | Promise<string | ToolResult>;
 }
 
 /** Types a tool's handlers by its arguments, and fits it into a list with others. */
