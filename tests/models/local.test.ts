@@ -96,3 +96,24 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
   again.process.kill('SIGKILL');
   await expect.poll(engines, patient).not.toContain(true);
 });
+
+it('keeps subagents on this computer too, whatever model they are asked for', async () => {
+  const [model, provider] = [await startFakeModel(), await startFakeModel()];
+  for (const { close } of [model, provider]) onTestFinished(close);
+  const chat = { id: 'roses', title: 'Roses', perm: 'bypass', model: { provider: 'local', model: 'spare' } };
+  const { page } = await startApplication({
+    env: provider.env,
+    programs: { 'llama-server': fakeEngine(model.url) },
+    files: {
+      'home/.lmstudio/models/by/hand/spare.gguf': 'weights',
+      'data/Library/.vibe/.ai/chats/roses.json': JSON.stringify({ ...chat, messages: [] }),
+    },
+  });
+  await openZarize(page);
+  await page.locator('.vibe-row-open', { hasText: 'Roses' }).click();
+  const task = { name: 'task', args: { title: 'Count', prompt: 'Count the roses', model: 'medium' } };
+  model.reply({ tools: [task] }, 'Twelve', 'There are twelve');
+  await say(page, 'How many are there?');
+  await answered(page, 'There are twelve');
+  expect([model.requests.length, provider.requests]).toEqual([3, []]);
+});

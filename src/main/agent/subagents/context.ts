@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { subagentTools, type TaskCtx, type ToolRequest } from '@lumivane/ai/subagents';
 import { wireSessionId } from '@lumivane/ai/turn';
 import type { AgentTier, DelegationEvent, SessionConfig, ThinkingLevel } from '@lumivane/core/channels';
@@ -57,9 +58,13 @@ async function modelOfSpec(spec: string): Promise<ChatModel | undefined> {
 }
 
 async function modelAndLevel(config: SessionConfig | undefined, spec = 'inherit', effort?: string) {
-  const model = (await modelOfSpec(spec).catch(() => undefined)) ?? (await modelFor(config?.model, 'agent'));
+  const own = await modelFor(config?.model, 'agent');
+  const wanted = await modelOfSpec(spec).catch(() => undefined);
+  // What is said to a model on this computer is not passed on to a provider.
+  const isKept = own?.provider === LOCAL_PROVIDER && wanted?.provider !== LOCAL_PROVIDER;
+  const model = isKept ? own : (wanted ?? own);
   if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
-  const tier = TIERS.find((name) => name === spec);
+  const tier = isKept ? undefined : TIERS.find((name) => name === spec);
   const level = LEVELS.find((name) => name === effort?.toLowerCase()) ?? (tier && tierEffort(tier, model));
   return { model, thinkingLevel: effortFor('agent', model, level ?? config?.effort) };
 }
