@@ -1,7 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { needPeer } from '../harness/index.ts';
-import { newTab, startInGarden } from '../side-pane/steps.ts';
+import { newTab, startInGarden, tab } from '../side-pane/steps.ts';
+import { composer } from '../zarize/steps.ts';
 import { enter, prompted, screenOf, soon } from './steps.ts';
 
 it('runs full-screen programs and Chinese, follows its size, outlasts a reload and ends with the application', async (test) => {
@@ -60,4 +61,25 @@ it('runs full-screen programs and Chinese, follows its size, outlasts a reload a
   await app.quit();
   const isAlive = (pid: string) => existsSync(`/proc/${pid}/cwd`);
   await expect.poll(() => pids.filter(isAlive), soon).toEqual([]);
+});
+
+it('comes back to a new chat after a reload, and says when its project folder is gone', async () => {
+  await using garden = await startInGarden();
+  const { page, project } = garden;
+  await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
+  await page.locator('.vibe-row.on').waitFor({ state: 'detached' });
+  await newTab(page, 'Terminal');
+  await prompted(page);
+  await enter(page, 'echo still""here; pwd');
+  await expect.poll(() => screenOf(page).innerText(), soon).toMatch(/stillhere\s+.*garden/);
+  await composer(page).fill('Not sent yet');
+
+  await page.reload();
+  await expect.poll(() => screenOf(page).innerText(), soon).toContain('stillhere');
+  await page.getByText('Not sent yet').waitFor();
+
+  renameSync(project, `${project}-moved`);
+  await newTab(page, 'Terminal');
+  await expect.poll(() => screenOf(page).innerText(), soon).toContain('was not found');
+  await tab(page, 'Terminal 2').waitFor();
 });

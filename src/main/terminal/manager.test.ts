@@ -22,7 +22,12 @@ it('keeps a shell for each key, until it exits or is closed', async () => {
   terminals.write(id, 'exit 3\r');
   await expect.poll(() => exitOf(id), soon).toMatchObject({ code: 3 });
   const next = terminals.open('a', '/no/such/folder', 0, 0, 'page');
-  expect(next).toMatchObject({ id: id + 1, cwd: homedir(), exited: false });
+  expect(next).toMatchObject({
+    id: id + 1,
+    cwd: homedir(),
+    buf: expect.stringContaining('/no/such/folder'),
+    exited: false,
+  });
   terminals.close('a');
   await expect.poll(() => exitOf(next.id), soon).toBeDefined();
 });

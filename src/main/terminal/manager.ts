@@ -44,8 +44,8 @@ export class TermManager<Watcher> {
 
   restart(key: string, folder: string | null, cols: number, rows: number, watcher?: Watcher): TermInfo {
     this.close(key);
-    const { cwd, pty } = startShell(folder, ...bounded(Number(cols) || 80, Number(rows) || 24));
-    const info: TermInfo = { id: ++this.#lastId, key, cwd, end: 0, buf: '', exited: false };
+    const { cwd, pty, notice } = startShell(folder, ...bounded(Number(cols) || 80, Number(rows) || 24));
+    const info: TermInfo = { id: ++this.#lastId, key, cwd, end: notice.length, buf: notice, exited: false };
     const terminal: Terminal<Watcher> = { info, pty, pending: '', watchers: new Set(watcher ? [watcher] : []) };
     this.#byKey.set(key, terminal);
     this.#byId.set(info.id, terminal);

@@ -1,13 +1,17 @@
 import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
 import { spawn } from '@lydell/node-pty';
 
 const TERMINAL_TYPE = 'xterm-256color';
+const NOTICE = 'LUMIVANE_NOTICE';
 const isWindows = process.platform === 'win32';
 
-function loginShell(): [program: string, args: string[]] {
-  if (isWindows) return ['powershell.exe', ['-NoLogo']];
+/** `notice` names a variable with words that the shell is to begin with. */
+function loginShell(notice?: string): [program: string, args: string[]] {
+  if (isWindows)
+    return ['powershell.exe', ['-NoLogo', ...(notice ? ['-NoExit', '-Command', `Write-Warning $env:${notice}`] : [])]];
   const { SHELL } = process.env;
   return [SHELL && existsSync(SHELL) ? SHELL : process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash', ['-l']];
 }
@@ -38,15 +42,28 @@ function shellEnvironment(): NodeJS.ProcessEnv {
   };
 }
 
-function folderOrHome(folder: unknown): string {
+function isFolder(path: unknown): path is string {
   try {
-    if (typeof folder === 'string' && statSync(folder).isDirectory()) return folder;
-  } catch {}
-  return homedir();
+    return typeof path === 'string' && statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
-/** The user's login shell in a pseudo-terminal. */
+/**
+ * The user's login shell in a pseudo-terminal. Without the folder it starts in the home folder, and `notice` says so to
+ * whoever is about to type `rm`.
+ */
 export function startShell(folder: unknown, cols: number, rows: number) {
-  const cwd = folderOrHome(folder);
-  return { cwd, pty: spawn(...loginShell(), { name: TERMINAL_TYPE, cwd, cols, rows, env: shellEnvironment() }) };
+  const cwd = isFolder(folder) ? folder : homedir();
+  const options = { name: TERMINAL_TYPE, cwd, cols, rows, env: shellEnvironment() };
+  if (!folder || cwd === folder) return { cwd, notice: '', pty: spawn(...loginShell(), options) };
+  const warning = tx('找不到文件夹 {folder}，终端开在了 {cwd}', { folder: String(folder), cwd });
+  // Windows clears the screen when a shell starts, so there the shell has to say it.
+  if (isWindows) {
+    const env = { ...options.env, [NOTICE]: warning };
+    return { cwd, notice: '', pty: spawn(...loginShell(NOTICE), { ...options, env }) };
+  }
+  const plain = warning.replace(/\p{Cc}/gu, '');
+  return { cwd, notice: `\x1b[33m${plain}\x1b[0m\r\n`, pty: spawn(...loginShell(), options) };
 }

@@ -19,6 +19,7 @@ export default {
   '没有找到 VS Code': 'VS Code not found',
   在项目文件夹里运行命令: 'Run commands in the project’s folder',
   在编辑器里打开项目: 'Open the project in the editor',
+  '找不到文件夹 {folder}，终端开在了 {cwd}': 'The folder {folder} was not found. This terminal is in {cwd}',
   '终端已结束（{code}）。按任意键重新开一个终端': 'The shell has ended ({code}). Press any key to open a new terminal',
   文件夹: 'Folders',
   '打开文件夹…': 'Open folder…',

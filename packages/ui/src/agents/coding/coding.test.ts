@@ -46,4 +46,5 @@ it('names terminals after the project, and numbers all but the first', () => {
   const tabs = [1, 2, 3].map(() => openPaneTab({ kind: 'terminal', arg: newTerminalKey('a') })!);
   expect(tabs.map((tab) => terminalLabel(tab, 'C:\\code\\site\\'))).toEqual(['site', 'site 2', 'site 3']);
   expect(terminalLabel(tabs[1]!)).toBe('终端 2');
+  expect(['/code/old', ''].map((title) => terminalLabel({ ...tabs[0]!, title }, '/new'))).toEqual(['old', '终端']);
 });

@@ -71,7 +71,7 @@ export async function takeOrphanedText(key: string): Promise<string | undefined>
       ([other, { owner }]) =>
         owner &&
         splitKey(other).collection === splitKey(key).collection &&
-        !(other in useChatStore.getState().sessions) &&
+        (other === key || !(other in useChatStore.getState().sessions)) &&
         (owner === ownLock || !held.some(({ name }) => name === owner)),
     ) ?? [];
   if (orphan) localStorage.removeItem(PREFIX + orphan);

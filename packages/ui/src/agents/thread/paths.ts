@@ -1,5 +1,7 @@
 import { decodeAddress } from '../../text/markdown/index.ts';
 
+export { folderName as shortPath } from '@lumivane/core/projects';
+
 export type MediaKind = 'image' | 'video' | 'audio' | 'html';
 
 const MEDIA: [MediaKind, RegExp][] = [
@@ -12,9 +14,6 @@ const MEDIA: [MediaKind, RegExp][] = [
 export const mediaKindOf = (path: string): MediaKind | undefined => MEDIA.find(([, ending]) => ending.test(path))?.[0];
 
 export const isAbsolutePath = (path: string): boolean => /^(?:[\\/]|[a-z]:[\\/])/i.test(path);
-
-/** The short form of a path: its last name. */
-export const shortPath = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
 /** With forward slashes, a capital drive letter, and without dot segments or a closing slash. */
 export function normalizePath(path: string): string {

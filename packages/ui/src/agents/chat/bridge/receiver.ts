@@ -19,7 +19,7 @@ import { VIBE } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { sessionOf, useChatStore } from '../model/store.ts';
 import { liveTurn, turns } from '../model/turns.ts';
-import { lastVibeChat } from '../options/preferences.ts';
+import { rememberVibeChat, type ShownChat } from '../options/preferences.ts';
 import { noteChangedFiles } from '../runs/changed-files.ts';
 import { followDelegations } from '../runs/delegation.ts';
 
@@ -60,13 +60,13 @@ function loadForEvent(key: string, event: ChatEvent): void {
   );
 }
 
-let shown: { chatId?: string; project?: string } = {};
+let shown: ShownChat = {};
 
 function rememberShownChat(): void {
   const { chatId, project, loaded } = sessionOf(useChatStore.getState().active[VIBE] ?? '');
   if (loaded && (chatId !== shown.chatId || project !== shown.project)) {
     shown = { chatId, project };
-    lastVibeChat.set(shown);
+    rememberVibeChat(shown);
   }
 }
 

@@ -130,7 +130,12 @@ it('returns to the last conversation, or for an empty one to its project', async
   const second = await host.openPage();
   await second.restoreVibeChat('/default');
   expect(second.useChatStore.getState().active['.vibe']).toBe(KEY);
-  second.newVibeChat('/other');
+  const unbegun = second.newVibeChat('/other');
+  const reloaded = await host.openPage();
+  await reloaded.restoreVibeChat();
+  expect(reloaded.useChatStore.getState().active['.vibe']).toBe(unbegun);
+
+  sessionStorage.clear();
   const third = await host.openPage();
   await third.restoreVibeChat('/default');
   expect([third.session(third.useChatStore.getState().active['.vibe']).project, third.toast()]).toEqual([

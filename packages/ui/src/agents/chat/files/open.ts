@@ -8,7 +8,7 @@ import { patchSession, sessionOf, setActiveChat, useChatStore } from '../model/s
 import type { ChatSession } from '../model/types.ts';
 import { cutTranscript } from '../options/cut-transcript.ts';
 import { piTargets } from '../options/pi-targets.ts';
-import { defaultEngine, defaultPerm, defaultVibeMode, lastVibeChat } from '../options/preferences.ts';
+import { defaultEngine, defaultPerm, defaultVibeMode, lastVibeChat, ownVibeChat } from '../options/preferences.ts';
 import { readHistory, replaceHistory } from './history.ts';
 import { loadChat, MissingChat } from './load.ts';
 import { saveChat } from './save.ts';
@@ -71,7 +71,7 @@ export function newChat(collection: string): string {
 }
 
 /** Shows an empty Zarize conversation: for the project given, for none (null), or else for the current one. */
-export function newVibeChat(wanted?: string | null): string {
+export function newVibeChat(wanted?: string | null, chatId = newChatId()): string {
   const currentKey = activeKey(VIBE) ?? '';
   const current = sessionOf(currentKey);
   const project = wanted === null ? undefined : (wanted ?? current.workingCopy?.of ?? current.project);
@@ -82,7 +82,7 @@ export function newVibeChat(wanted?: string | null): string {
     if (spare) return activate(VIBE, spare[0]);
   }
   const vibeMode = (current.vibeMode ?? defaultVibeMode.get()) === 'full' ? 'full' : 'bare';
-  return activate(VIBE, isBlank(current) ? currentKey : sessionKey(VIBE, newChatId()), {
+  return activate(VIBE, isBlank(current) ? currentKey : sessionKey(VIBE, chatId), {
     project,
     model: current.model,
     effort: current.effort,
@@ -93,15 +93,23 @@ export function newVibeChat(wanted?: string | null): string {
   });
 }
 
-/** Shows the Zarize conversation that was last shown, or else a new one. */
+/**
+ * Shows the Zarize conversation that was last shown, or else a new one. One that was reloaded before its first message
+ * keeps its id, and so the tabs and terminals beside it.
+ */
 export async function restoreVibeChat(defaultProject?: string | null): Promise<void> {
   const isTaken = () => activeKey(VIBE) !== undefined || openTokens.has(VIBE);
   if (isTaken()) return;
-  const { chatId, project } = lastVibeChat.get();
+  const own = ownVibeChat();
+  const { chatId, project } = own ?? lastVibeChat.get();
+  let unbegun: string | undefined;
   if (chatId && isChatId(chatId)) {
-    await show(VIBE, sessionKey(VIBE, chatId)).catch((error) => error instanceof MissingChat || toastError(error));
+    await show(VIBE, sessionKey(VIBE, chatId)).catch((error) => {
+      if (!(error instanceof MissingChat)) toastError(error);
+      else if (own) unbegun = chatId;
+    });
   }
-  if (!isTaken()) newVibeChat(project ?? defaultProject);
+  if (!isTaken()) newVibeChat(project ?? defaultProject, unbegun);
 }
 
 /**

@@ -21,11 +21,39 @@ export const defaultEngine = preference<'flash' | 'pro'>('vibe-engine', 'flash',
   stored === 'pro' ? stored : undefined,
 );
 
-/** The Zarize conversation last shown. The phone app reads it too. */
-export const lastVibeChat = preference<{ chatId?: string; project?: string }>('vibe-last', {}, (stored) => {
+export interface ShownChat {
+  chatId?: string;
+  project?: string;
+}
+
+function toShownChat(stored: unknown): ShownChat {
   const { chatId, project } = (stored ?? {}) as Record<string, unknown>;
   return {
     chatId: typeof chatId === 'string' ? chatId : undefined,
     project: typeof project === 'string' ? project : undefined,
   };
-});
+}
+
+/** The Zarize conversation last shown. The phone app reads it too. */
+export const lastVibeChat = preference<ShownChat>('vibe-last', {}, toShownChat);
+
+const OWN = 'kq:vibe-shown';
+
+/** The one that this window showed before it was reloaded. */
+export function ownVibeChat(): ShownChat | undefined {
+  try {
+    const stored = sessionStorage.getItem(OWN);
+    return stored ? toShownChat(JSON.parse(stored)) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function rememberVibeChat(shown: ShownChat): void {
+  lastVibeChat.set(shown);
+  try {
+    sessionStorage.setItem(OWN, JSON.stringify(shown));
+  } catch {
+    // A reload then shows what any window showed last.
+  }
+}

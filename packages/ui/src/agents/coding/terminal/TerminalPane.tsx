@@ -1,15 +1,18 @@
 import '../coding.css';
 import { useEffect, useRef } from 'react';
 import { useSession } from '../../chat/index.ts';
-import type { PaneTabProps } from '../../pane-tabs/index.ts';
+import { type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
 import { connect, emulatorOf } from './emulators.ts';
 
 export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
   const key = tab.arg ?? chatKey;
+  const { id } = tab;
+  const isUntitled = tab.title === undefined;
   const project = useSession(chatKey, (session) => session.project);
   const ready = useSession(chatKey, (session) => session.loaded);
   const boxRef = useRef<HTMLDivElement>(null);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab's title changes nothing here
   useEffect(() => {
     const box = boxRef.current!;
     const emulator = emulatorOf(key);
@@ -18,7 +21,11 @@ export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
     if (!term.element) term.open(host);
     const fit = () => host.parentNode === box && box.clientWidth > 0 && box.clientHeight > 0 && emulator.fit.fit();
     fit();
-    if (!emulator.id && ready) void connect(emulator, project);
+    if (!emulator.id && ready)
+      void connect(emulator, project).then(() => {
+        const { cwd } = emulator;
+        if (cwd && isUntitled) updatePaneTab(chatKey, id, { title: cwd === project ? cwd : '' });
+      });
 
     let frame = 0;
     const sizes = new ResizeObserver(() => {

@@ -16,7 +16,8 @@ export function newTerminalKey(chatKey: string): string {
   return [chatKey, newId(), ...(number > 1 ? [number] : [])].join('#');
 }
 
-export function terminalLabel(tab: Pick<PaneTab, 'arg'>, project = ''): string {
-  const name = folderName(project) || tx('终端');
+/** Its title is the project folder that its shell was started in, which the conversation may have left since. */
+export function terminalLabel(tab: Pick<PaneTab, 'arg' | 'title'>, project = ''): string {
+  const name = folderName(tab.title ?? project) || tx('终端');
   return numberOf(tab) > 1 ? `${name} ${numberOf(tab)}` : name;
 }
