@@ -21,13 +21,14 @@ import { type Call, CODEX_ARGS, codexInitParams, timeLimitOf } from './protocol.
 import { resumeThread } from './resume.ts';
 import type { CodexMapper } from './stream/index.ts';
 import { createSubTurns, type SubTurns } from './sub-turns.ts';
+import type { lookAround } from './unasked.ts';
 
 export interface Conn extends Resident {
   call: Call;
   /** The handshake is done, and the chat's earlier process has let go of its thread. */
   ready: Promise<unknown>;
   /** The one that a turn opened here. `tier` is `unknown` after a resume, whose answer does not tell. */
-  thread?: { id: string; model?: string; tier?: string; mcpConflict?: Promise<boolean> };
+  thread?: { id: string; model?: string; tier?: string } & ReturnType<typeof lookAround>;
   /** The model that was last named in a collaboration mode. */
   collabModel?: string;
   /** That of the last turn, whose sub-agents may still report. */

@@ -34,6 +34,7 @@ const TIME_LIMITS = {
   'turn/interrupt': 5000,
   'mcpServerStatus/list': 10_000,
   'hooks/list': 5000,
+  'config/read': 5000,
 };
 
 export type CodexMethod = keyof typeof TIME_LIMITS;

@@ -2,39 +2,20 @@
 import { errorText } from '@lumivane/ai/subagents';
 import type { KvEvent } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import type { McpAttachment, TurnRequest } from '../adapter/index.ts';
+import type { TurnRequest } from '../adapter/index.ts';
 import { classifyAcpStart } from '../errors/index.ts';
 import { redactOutput } from '../secrets/index.ts';
 import { isRpcTimeout } from '../streams/index.ts';
 import { type Conn, handshakeLimit } from './connection.ts';
 import { codexThreadBase, codexThreadOpts, modelOf, type Policy } from './params.ts';
-import type { Call, OpenedThread } from './protocol.ts';
+import type { OpenedThread } from './protocol.ts';
 import { ResumeError, resumeFailStreak, resumeThread } from './resume.ts';
 import { codexError } from './stream/index.ts';
+import { lookAround } from './unasked.ts';
 
 const SIGNED_OUT = /unauthori[sz]ed|not logged in|\b401\b/i;
 
 export const strangeAnswer = (method: string): Error => new Error(tx('看不懂 Codex 对 {method} 的回答', { method }));
-
-/** Whether another server than ours answers to our name. */
-async function checkMcpName(conn: Conn, threadId: string, mcp: McpAttachment): Promise<boolean> {
-  type Statuses = { data: { name: string; httpOrigin?: string | null }[] };
-  const ours = Object(mcp.config?.mcp_servers);
-  const isForeign = await conn
-    .call<Statuses>('mcpServerStatus/list', { threadId })
-    .then(({ data }) =>
-      data.some(({ name, httpOrigin }) => httpOrigin && ours[name]?.url?.startsWith(httpOrigin) === false),
-    )
-    .catch(() => false);
-  if (isForeign) conn.log('mcp-name-conflict');
-  return isForeign;
-}
-
-/** Whether the opening of a thread runs a program of the user's, which may change the project. */
-export const hasStartHook = (call: Call, root: string): Promise<boolean> =>
-  call<{ data: { hooks: { eventName: string }[] }[] }>('hooks/list', { cwds: [root] })
-    .then(({ data }) => data.some(({ hooks }) => hooks.some(({ eventName }) => eventName === 'sessionStart')))
-    .catch(() => false);
 
 /** A thread stays loaded on its process, and its own settings are not sent again. */
 export async function openThread(conn: Conn, { root, session, strictResume, cfg, mcp }: TurnRequest, policy: Policy) {
@@ -52,8 +33,7 @@ export async function openThread(conn: Conn, { root, session, strictResume, cfg,
     id,
     model: modelOf(answer),
     tier: base.serviceTier ?? (session && 'unknown'),
-    // The turn need not wait: only an approval asks for it.
-    mcpConflict: mcp && checkMcpName(conn, id, mcp),
+    ...lookAround(conn, root, id, mcp),
   };
   conn.thread = thread;
   return thread;

@@ -1,9 +1,9 @@
 // The real Codex judges. What all shells have in common is in the table of the adapters.
 import { once } from 'node:events';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { KvEvent } from '@lumivane/core/channels';
 import { describe, expect, it, vi } from 'vitest';
@@ -37,26 +37,42 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     expect(judged.toSorted()).toEqual(TRICKY.toSorted());
   });
 
-  it('opens its thread during the checkpoint, says nothing before its end, and stays if it is stopped then', async (test) => {
-    const chat = await openShellChat(test, codex);
-    chat.model.always('Hi');
-    const servers = async () => (await chat.processes()).filter(({ command }) => /vendor.* app-server$/.test(command));
-    const [checkpoint, never] = [gate(), gate()];
+  it.for([
+    ['project/.gitignore', '', 1],
+    ['home/.codex/config.toml', '[mcp_servers.far]\nurl = "https://far.invalid/mcp"', 1],
+    ['home/.codex/config.toml', '[mcp_servers.near]\ncommand = "cat"', 0],
+    ['home/.codex/hooks.json', '{"hooks":{"Stop":[{"hooks":[{"type":"command","command":"true"}]}]}}', 0],
+    ['home/.codex/rules/default.rules', 'prefix_rule(pattern=["touch"], decision="allow")', 0],
+  ] as const)('changes nothing before the checkpoint is taken: with %s of %j', async ([path, content, asked], test) => {
+    const chat = await openShellChat(test, codex, { level: 'bypass' });
+    const file = join(chat.home, '..', path);
+    mkdirSync(dirname(file), { recursive: true });
+    appendFileSync(file, content);
+    const before = readdirSync(chat.root);
+    const checkpoint = gate();
+    chat.model.reply(codex.run('touch made'), codex.write('written', 'Hi'), 'Done');
     const turn = chat.send('Hello', { checkpoint });
-    await until(async () => (await servers()).length > 0);
+    await (asked ? chat.model.request(0) : until(async () => (await chat.processes()).length > 0));
     await sleep(5000);
-    expect([chat.model.requests, turn.of('delta')]).toEqual([[], []]);
+    expect([chat.model.requests.length, readdirSync(chat.root)]).toEqual([asked, before]);
     checkpoint.open();
-    expect([await turn.ended, turn.said()]).toEqual([WELL, 'Hi']);
+    expect([await turn.ended, turn.said()]).toEqual([WELL, 'Done']);
+    expect(readdirSync(chat.root)).toEqual([...before, 'made', 'written']);
+  });
 
-    const before = await servers();
-    const stopped = chat.send('Stopped', { checkpoint: never });
-    await sleep(1000);
+  it('runs nothing that was stopped during the checkpoint, and stays', async (test) => {
+    const chat = await openShellChat(test, codex, { level: 'bypass' });
+    const checkpoint = gate();
+    chat.model.reply(codex.run('touch made'));
+    const stopped = chat.send('Hello', { checkpoint });
+    await until(() => stopped.of('tool_start').length > 0);
+    const before = await chat.processes();
     stopped.ctl.abort!();
     expect(await stopped.ended).toEqual({ aborted: true, failed: false });
-    never.open();
+    checkpoint.open();
+    chat.model.reply('Hi');
     expect((await chat.turn('Go on')).result).toEqual(WELL);
-    expect([await servers(), chat.model.requests.length]).toEqual([before, 2]);
+    expect([await chat.processes(), readdirSync(chat.root)]).toEqual([before, []]);
   });
 
   it('asks before a move to a protected file', async (test) => {

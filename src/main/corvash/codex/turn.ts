@@ -4,7 +4,7 @@ import type { KvEvent, ShellModel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { KvDeps, Send, TurnCtl, TurnRequest, TurnResult } from '../adapter/index.ts';
 import { errName } from '../processes/index.ts';
-import { isRpcTimeout, type Notification } from '../streams/index.ts';
+import { isRpcTimeout, type Notification, type ServerRequestHandler } from '../streams/index.ts';
 import { createApprovals } from './approvals.ts';
 import { type Connections, openingKey } from './connection.ts';
 import { createFeed, subThreadOf } from './feed.ts';
@@ -21,7 +21,8 @@ import {
 } from './params.ts';
 import type { TerminateBackground } from './reclaim.ts';
 import { resumeFailStreak } from './resume.ts';
-import { crashOf, hasStartHook, openThread, setupFailure, strangeAnswer } from './setup.ts';
+import { crashOf, openThread, setupFailure, strangeAnswer } from './setup.ts';
+import { hasStartHook } from './unasked.ts';
 
 /** For Codex to end a stopped turn itself, before its process is ended. */
 const STOP_GRACE_MS = 1500;
@@ -203,7 +204,11 @@ export async function runCodexTurn(
     const thread = await openThread(conn, { ...turn, cfg }, policy);
     // Codex may have noted the project in its configuration.
     conn.mcpKey = openingKey(deps, turn);
-    [endCommands] = await Promise.all([conn.markTurn(), turn.checkpoint]);
+    async function untilHeldBack(): Promise<void> {
+      // A command that is still running takes input without asking.
+      if (conn.lingering.size > 0 || (await thread.changesUnasked)) await turn.checkpoint;
+    }
+    [endCommands] = await Promise.all([conn.markTurn(), Promise.race([turn.checkpoint, untilHeldBack()])]);
     cards.signal.throwIfAborted();
     isAsked = true;
 
@@ -220,15 +225,18 @@ export async function runCodexTurn(
     resumeFailStreak(resumeStreaks, sid, 'ok');
   }
 
-  const mcpConflict = async () => !!(await conn.thread?.mcpConflict);
-  const onReq = createApprovals(conn, {
+  const approve = createApprovals(conn, {
     root,
     mapper,
     send,
     signal: cards.signal,
     steerText: steering.steerText,
-    mcpConflict,
+    mcpConflict: async () => !!(await conn.thread?.mcpConflict),
   });
+  const onReq: ServerRequestHandler = async (...request) => {
+    await turn.checkpoint;
+    return approve(...request);
+  };
   conn.turn = { onNote, onReq, onExit: () => fail(() => [crashOf(conn)]) };
   conn.subTurns.release();
   // An older turn's start or end would take this one over.
