@@ -67,6 +67,7 @@ export async function runCodexTurn(
   /** Codex has been asked for the turn. */
   let isAsked = false;
   let endCommands: Awaited<ReturnType<typeof conn.markTurn>> | undefined;
+  let marking: Promise<void> | undefined;
   let goalHold: NodeJS.Timeout | undefined;
   let fallback: NodeJS.Timeout | undefined;
 
@@ -192,6 +193,9 @@ export async function runCodexTurn(
     mapper.setTurn(answer.turn.id);
   }
 
+  /** Settles when what Codex starts or changes from now on can be ended and undone. */
+  const mayWork = () => Promise.all([marking, turn.checkpoint]);
+
   async function begin(): Promise<void> {
     const [input] = await Promise.all([inputs.inputOf(turn.text, turn.images), conn.ready]);
     cards.signal.throwIfAborted();
@@ -204,11 +208,12 @@ export async function runCodexTurn(
     const thread = await openThread(conn, { ...turn, cfg }, policy);
     // Codex may have noted the project in its configuration.
     conn.mcpKey = openingKey(deps, turn);
-    async function untilHeldBack(): Promise<void> {
-      // A command that is still running takes input without asking.
-      if (conn.lingering.size > 0 || (await thread.changesUnasked)) await turn.checkpoint;
-    }
-    [endCommands] = await Promise.all([conn.markTurn(), Promise.race([turn.checkpoint, untilHeldBack()])]);
+    marking = conn.markTurn().then((end) => {
+      endCommands = end;
+    });
+    // A command that is still running takes input without asking.
+    const untilHeldBack = async () => (conn.lingering.size > 0 || (await thread.changesUnasked)) && mayWork();
+    await Promise.race([mayWork(), untilHeldBack()]);
     cards.signal.throwIfAborted();
     isAsked = true;
 
@@ -234,7 +239,7 @@ export async function runCodexTurn(
     mcpConflict: async () => !!(await conn.thread?.mcpConflict),
   });
   const onReq: ServerRequestHandler = async (...request) => {
-    await turn.checkpoint;
+    await mayWork();
     return approve(...request);
   };
   conn.turn = { onNote, onReq, onExit: () => fail(() => [crashOf(conn)]) };

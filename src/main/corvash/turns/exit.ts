@@ -27,6 +27,8 @@ export function createExit(
   /** The queued message whose turn it is. */
   let msg = '';
   let isUnannounced = Boolean(follow);
+  /** Nothing of this turn's answer has been shown. */
+  let isSilent = true;
   let hasWarned = false;
 
   function closeTools(): void {
@@ -52,6 +54,11 @@ export function createExit(
     if (event.type === 'harness_head' && !event.compact && msg) push({ ...event, msg });
     else if (event.type === 'rate_limits') push({ ...event, shell: event.shell ?? harness.shell });
     else push(event);
+    // The first words, for which the user waits, don't wait for more to join them.
+    if (isSilent && (event.type === 'delta' || event.type === 'thinking_delta')) {
+      isSilent = false;
+      flush();
+    }
   }
 
   return {
@@ -62,6 +69,7 @@ export function createExit(
     beginQueued(id: string): void {
       msg = id;
       isUnannounced = false;
+      isSilent = true;
       push({ type: 'injected', id });
     },
 

@@ -86,7 +86,7 @@ describe('a request', () => {
     const first = await h.turn();
     expect(first.req).toMatchObject({ cfg: { model: 'm', ultra: true }, trust: 'trusted', mcp: { config: {} } });
     first.send({ type: 'harness_session', shell: 'scripted', id: 's', seq: 900 });
-    for (const text of '你好') first.send({ type: 'delta', text });
+    for (const text of '你好吗') first.send({ type: 'delta', text });
     for (const event of [{ type: 'done' }, { type: 'rate_limits', limits: [] }, head] as KvEvent[]) first.send(event);
     await expect(h.prompt()).rejects.toThrow(tx('上一条还在进行中'));
     for (const id of ['m1', 'm1', 'm2']) await h.queue(id);
@@ -101,7 +101,8 @@ describe('a request', () => {
     expect(h.events.map(({ seq: _, ...event }) => event)).toEqual([
       { type: 'checkpoint', turn: '1', phase: 'pre', ok: true },
       { type: 'harness_session', shell: 'scripted', id: 's' },
-      { type: 'delta', text: '你好' },
+      { type: 'delta', text: '你' },
+      { type: 'delta', text: '好吗' },
       { type: 'rate_limits', limits: [], shell: 'scripted' },
       head,
       { type: 'checkpoint', turn: '1', phase: 'post', ok: true },
@@ -499,7 +500,7 @@ describe('between requests', () => {
     expect([h.follow(), h.follow()]).toEqual([true, false]);
     const { send, end } = await h.segment();
     send({ type: 'bg_tasks', tasks: [{ id: 't', text: 'build' }] });
-    for (const text of 'ab') send({ type: 'delta', text });
+    send({ type: 'delta', text: 'a' });
     end();
     await tick();
     expect(h.types()).toEqual(['shell_turn', 'bg_tasks', 'shell_turn', 'delta', 'done', 'bg_tasks']);
