@@ -66,8 +66,7 @@ export async function runCodexTurn(
   let isSettingGoal = false;
   /** Codex has been asked for the turn. */
   let isAsked = false;
-  let endCommands: Awaited<ReturnType<typeof conn.markTurn>> | undefined;
-  let marking: Promise<void> | undefined;
+  let marking: ReturnType<typeof conn.markTurn> | undefined;
   let goalHold: NodeJS.Timeout | undefined;
   let fallback: NodeJS.Timeout | undefined;
 
@@ -146,9 +145,11 @@ export async function runCodexTurn(
     if (goal && isClosed) deps.notify?.(sid, { type: 'goal', goal });
   }
 
+  const endCommands = async (graceMs?: number) => (await marking)?.(graceMs);
+
   /** Our signal comes first. Codex's own is the hard one, after which its sandbox leaves empty folders in the project. */
   async function reclaim(threadId: string, commands: string[]): Promise<void> {
-    await endCommands?.(0);
+    await endCommands(0);
     const outcome = conn.isAlive() ? await terminateBackground(conn.call, threadId, commands) : 'ok';
     if (outcome !== 'ok') conn.log('codex-bg-terminate', outcome);
   }
@@ -161,7 +162,7 @@ export async function runCodexTurn(
     if (conn.thread && !isAsked) return fail(() => []);
     const [threadId, commands] = [conn.thread?.id, mapper.openCommands()];
     const hasGoal = mapper.goalActive || isSettingGoal;
-    void (threadId && commands.length > 0 ? reclaim(threadId, commands) : endCommands?.());
+    void (threadId && commands.length > 0 ? reclaim(threadId, commands) : endCommands());
     interrupt();
     conn.subTurns.halt();
     if (threadId && hasGoal) pauseGoal(threadId).catch(() => {});
@@ -193,8 +194,11 @@ export async function runCodexTurn(
     mapper.setTurn(answer.turn.id);
   }
 
-  /** Settles when what Codex starts or changes from now on can be ended and undone. */
-  const mayWork = () => Promise.all([marking, turn.checkpoint]);
+  /** Settles when what Codex starts and changes from then on can be ended and undone. */
+  function mayWork(): Promise<unknown> {
+    marking ??= conn.markTurn();
+    return Promise.all([marking, turn.checkpoint]);
+  }
 
   async function begin(): Promise<void> {
     const [input] = await Promise.all([inputs.inputOf(turn.text, turn.images), conn.ready]);
@@ -208,12 +212,9 @@ export async function runCodexTurn(
     const thread = await openThread(conn, { ...turn, cfg }, policy);
     // Codex may have noted the project in its configuration.
     conn.mcpKey = openingKey(deps, turn);
-    marking = conn.markTurn().then((end) => {
-      endCommands = end;
-    });
+    const isSafe = Promise.race([thread.changesUnasked.then((is) => !is), turn.checkpoint]);
     // A command that is still running takes input without asking.
-    const untilHeldBack = async () => (conn.lingering.size > 0 || (await thread.changesUnasked)) && mayWork();
-    await Promise.race([mayWork(), untilHeldBack()]);
+    if (conn.lingering.size > 0 || !(await isSafe)) await mayWork();
     cards.signal.throwIfAborted();
     isAsked = true;
 
