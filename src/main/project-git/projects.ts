@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join, parse } from 'node:path';
 import type { GitInfo, GitLookup } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { cloneUrlAllowed, projectFolderName, redactInText } from '@lumivane/core/projects';
+import { cloneUrlAllowed, numberedFolder, projectFolderName, redactInText } from '@lumivane/core/projects';
 import { saveFileNow } from '../save/index.ts';
 import { claimFolder, ensureDir, writeErr } from './folders.ts';
 import { detectGit, lastLine, runGit, safeGitArgs } from './git.ts';
@@ -16,7 +16,7 @@ const NO_ACCESS =
 async function newFolder(root: string, name: string): Promise<string> {
   await ensureDir(root);
   for (let count = 1; count <= MAX_NAMESAKES; count++) {
-    const path = join(root, count === 1 ? name : `${name}-${count}`);
+    const path = join(root, numberedFolder(name, count));
     if (await claimFolder(path)) return path;
   }
   throw new Error(tx('重名太多'));

@@ -10,6 +10,9 @@ export function projectFolderName(name: string): string {
   return WINDOWS_DEVICE.test(folder) ? `project-${folder}` : folder || 'project';
 }
 
+/** The name for the n-th folder that is to be called so. */
+export const numberedFolder = (name: string, count: number): string => (count === 1 ? name : `${name}-${count}`);
+
 /** The last part of a clone address, fit to name a folder. */
 export function repositoryName(url: string): string {
   const path = url.replace(/[?#].*$/s, '').replace(/\/*(?:\.git)?\/*$/, '');

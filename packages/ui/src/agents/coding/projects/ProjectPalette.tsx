@@ -57,7 +57,7 @@ export default function ProjectPalette({ intent, onClose }: { intent: PaletteInt
     rows: paletteProjectRows(listed, current),
     missing: useMissingFolders(listed.map(({ path }) => path)),
     gitMissing: useGitInfo()?.installed === false,
-    typed: useTypedFolder(typesPath ? page.query : '', page.name === 'clone-dest' ? root : undefined),
+    typed: useTypedFolder(typesPath ? page.query : '', page.name === 'browse' ? undefined : root),
     go: (next) => show([...pages, next]),
   });
 

@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import {
   cloneUrlAllowed,
   folderName,
+  numberedFolder,
   projectFolderName,
   repositoryName,
   withoutCredentials,
@@ -125,7 +126,10 @@ function createPage(palette: Palette): PageView {
     app().showToast(commitError ? tx('已创建 {name}（没有首次提交）', made) : tx('已创建 {name}', made));
     await adopt(palette, path);
   });
-  const note = palette.root && inFolder(palette.root, name && projectFolderName(name));
+  const folder = name && projectFolderName(name);
+  let count = 1;
+  while (name && palette.typed.names.includes(numberedFolder(folder, count))) count++;
+  const note = palette.root && inFolder(palette.root, numberedFolder(folder, count));
   const main = { label: tx('创建'), disabled: !name, run };
   return { title: tx('新建项目'), placeholder: tx('项目名称'), items: [], note, main };
 }

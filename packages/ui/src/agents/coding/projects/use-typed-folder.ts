@@ -6,6 +6,8 @@ export interface TypedFolder {
   /** The typed text up to its last separator, and the name begun after it. */
   parent: string;
   begun: string;
+  /** All folders of the parent. */
+  names: string[];
   /** The parent's folders that go on from what was begun. */
   completions: string[];
   /** The absolute path that the text stands for; none until that is known, or when it is no path. */
@@ -41,6 +43,7 @@ export function useTypedFolder(typed: string, base?: string): TypedFolder {
   return {
     parent,
     begun,
+    names: known?.names ?? [],
     completions: known?.names?.filter(fits).slice(0, MAX_COMPLETIONS) ?? [],
     path: known && (begun ? inFolder(known.path, begun) : known.path),
     exists: begun ? !!known?.names?.includes(begun) : !!known?.names,
