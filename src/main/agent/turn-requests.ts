@@ -1,6 +1,7 @@
 import { handle } from '../channels/index.ts';
+import { composeChatFile } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
-import { resolveInVault } from '../library/index.ts';
+import { resolveInVault, writeInVault } from '../library/index.ts';
 import { beginTurn, busyError, refuseWhileBusy, turnOf } from './turns/index.ts';
 
 let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
@@ -54,7 +55,12 @@ export function registerTurnRequests(): void {
   handle('agent:loadFile', async (sender, sid, path) =>
     (await conversations()).loadFile(sid, resolveInVault(path, sender), path),
   );
-  handle('agent:transcriptJson', async (_, sid, question) => (await withEngine(sid)).transcriptJson(sid, question));
+  handle('chat:save', async (sender, sid, path, chat) => {
+    const read = async () => (await withEngine(sid)).transcriptJson(sid, chat.question);
+    // The history is the model's memory: when it can't be had, the one in the file stays.
+    const history = chat.keepHistory ? undefined : await read().catch(() => undefined);
+    return writeInVault(sender, path, (file) => composeChatFile(file, chat, history));
+  });
   handle('agent:transcript', async (_, sid) => (await withEngine(sid)).transcript(sid));
   handle('agent:context', async ({ window }, sid) => {
     if (!window) throw new Error('A context needs a window');

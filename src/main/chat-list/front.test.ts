@@ -6,22 +6,28 @@ import { readChatFront, readChatTranscript } from './front.ts';
 const transcript = [{ role: 'user', content: '种玫瑰' }];
 const lookalike = { args: { lines: [], transcript: ['of a film'] } };
 
-it.each([
+it.each<[string, object, object[]?]>([
   ['after the messages', { messages: [], transcript }],
   ['before further fields', { messages: [], transcript, changed: ['a.ts'] }],
   ['before the messages', { transcript, messages: [] }],
   ['after a message that seems to begin one', { messages: [lookalike], transcript }],
   ['before such a message', { transcript, messages: [lookalike] }],
-])('reads a transcript that stands %s', async (_, chat) => {
+  ['nowhere', { messages: [lookalike] }, []],
+])('reads a transcript that stands %s', async (_, chat, expected = transcript) => {
   const folder = folderWith({ 'a.json': JSON.stringify(chat) });
-  expect(await readChatTranscript(join(folder, 'a.json'))).toEqual(transcript);
+  expect(await readChatTranscript(join(folder, 'a.json'))).toEqual(expected);
+});
+
+it('takes no history from a file that is cut short', async () => {
+  const text = JSON.stringify({ messages: [], transcript: [...transcript, ...transcript] }).slice(0, -20);
+  await expect(readChatTranscript(join(folderWith({ 'a.json': text }), 'a.json'))).rejects.toThrow();
 });
 
 it('reads a large file only as far as its messages go, wherever they end', async () => {
   const read = async (length: number, last: object) => {
     const text = JSON.stringify({ messages: ['x'.repeat(length)], transcript, ...last });
     const front = await readChatFront(join(folderWith({ 'a.json': text }), 'a.json'));
-    return front && JSON.parse(String(front)).messages[0].length;
+    return front && JSON.parse(String(front.json)).messages[0].length;
   };
   // The mark between the two lies across the border of two reads.
   for (const length of [2 ** 20 - 20, 2 ** 21]) expect(await read(length, {})).toBe(length);

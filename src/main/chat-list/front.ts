@@ -1,15 +1,20 @@
 import { open, readFile } from 'node:fs/promises';
+import { setImmediate } from 'node:timers/promises';
+import { versionOf } from '../regular-files/index.ts';
+import { recordsOf } from './records.ts';
 
 const LARGE = 2 ** 20;
+const SLICE_MS = 8;
 const TRANSCRIPT = '],"transcript":[';
 
 /**
  * A large chat file without the transcript that ends it. Null for a small one and for one of another layout; where the
  * cut falls within a message, the result is no JSON.
  */
-export async function readChatFront(path: string): Promise<Uint8Array | null> {
+export async function readChatFront(path: string): Promise<{ json: Uint8Array; version: string } | null> {
   await using file = await open(path);
-  const { size } = await file.stat();
+  const info = await file.stat({ bigint: true });
+  const size = Number(info.size);
   if (size < LARGE) return null;
   // Memory that is never written to costs nothing.
   const bytes = Buffer.allocUnsafeSlow(size);
@@ -23,20 +28,19 @@ export async function readChatFront(path: string): Promise<Uint8Array | null> {
   const { buffer: end, bytesRead } = await file.read(Buffer.alloc(3), 0, 3, size - 3);
   if (!/\]\}\n?$/.test(end.toString('latin1', 0, bytesRead))) return null;
   bytes.write('}', at + 1);
-  return bytes.subarray(0, at + 2);
+  return { json: bytes.subarray(0, at + 2), version: versionOf(info) };
 }
 
-/** A chat file's transcript. The messages before it, as large again, are parsed only in a file of another layout. */
+/** A chat file's transcript. A long one is parsed in slices, between which the application answers others. */
 export async function readChatTranscript(file: string): Promise<unknown[]> {
-  const bytes = await readFile(file);
-  const at = bytes.indexOf(TRANSCRIPT);
-  if (at >= 0) {
-    bytes.write('{', at + 1);
-    try {
-      return JSON.parse(bytes.toString('utf8', at + 1)).transcript;
-    } catch {
-      bytes.write(',', at + 1);
-    }
+  const json = await readFile(file);
+  const transcript: unknown[] = [];
+  let sliceEnd = performance.now() + SLICE_MS;
+  for (const [start, end] of recordsOf(json, 'transcript')) {
+    transcript.push(JSON.parse(json.toString('utf8', start, end)));
+    if (performance.now() < sliceEnd) continue;
+    await setImmediate();
+    sliceEnd = performance.now() + SLICE_MS;
   }
-  return JSON.parse(bytes.toString()).transcript;
+  return transcript;
 }

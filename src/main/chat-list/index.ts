@@ -1,8 +1,19 @@
+import type { ChatToSave } from '@lumivane/core/channels';
 import { handle } from '../channels/index.ts';
 import { resolveInVault } from '../library/index.ts';
 
 export const readChatTranscript = async (file: string): Promise<unknown[]> =>
   (await import('./front.ts')).readChatTranscript(file);
+
+/**
+ * The new content of a chat file. Without a `history` the one in the file stays. Null where the file is not of the
+ * version that the chat goes on from.
+ */
+export const composeChatFile = async (
+  file: string,
+  chat: ChatToSave,
+  history: Uint8Array[] | null | undefined,
+): Promise<Uint8Array[] | null> => (await import('./compose.ts')).composeChatFile(file, chat, history);
 
 /** Lets a page list and show conversations without their transcripts passing through it. */
 export function registerChatList(): void {

@@ -4,7 +4,7 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
-import { readRegular } from '../regular-files/index.ts';
+import { readRegular, versionOf } from '../regular-files/index.ts';
 import { removeLeftovers, type Writing } from '../save/index.ts';
 import { textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
@@ -91,6 +91,25 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
 
   return {
     readText,
+
+    /** Writes what `compose` makes once the file's turn has come, and gives its version. Null leaves the file alone. */
+    async write(asker: A, path: string, compose: (place: string) => Promise<Uint8Array[] | null>) {
+      let content: Uint8Array[] | null;
+      let version: string | null = null;
+      await change(
+        { asker, kind: 'write', paths: [path] },
+        async ({ save }, [target]) => {
+          await makeFolder(dirname(target!));
+          await save(target!, content!);
+          version = versionOf(await stat(target!, { bigint: true }));
+        },
+        async ([target]) => {
+          content = await compose(target!);
+          return content !== null;
+        },
+      );
+      return version;
+    },
 
     async readTexts(asker: A, paths: string[]) {
       const fits = Array.isArray(paths) && paths.length <= batch && paths.every((path) => typeof path === 'string');

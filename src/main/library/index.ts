@@ -109,21 +109,24 @@ async function choose(sender: Sender): Promise<string | null> {
   return root;
 }
 
+const files = libraryFiles<Sender>({
+  roots,
+  inOrder,
+  makeFolder,
+  fromDiskName,
+  markOwn,
+  setAside,
+  before: (sender, paths, kind) => beforeWrite(sender, paths, kind),
+  changed: (sender, paths) => changed(sender, ...paths),
+});
+/** For a page's file that only the main process can put together. */
+export const writeInVault = files.write;
+
 export function registerLibrary(): void {
   handle('vault:current', openCurrent);
   handle('vault:choose', choose);
   handle('vault:reveal', (sender, path) => showInFolder(roots.place(path, sender)));
 
-  const files = libraryFiles<Sender>({
-    roots,
-    inOrder,
-    makeFolder,
-    fromDiskName,
-    markOwn,
-    setAside,
-    before: (sender, paths, kind) => beforeWrite(sender, paths, kind),
-    changed: (sender, paths) => changed(sender, ...paths),
-  });
   handle('fs:readText', files.readText);
   handle('fs:readTexts', files.readTexts);
   handle('fs:readPacked', files.readPacked);

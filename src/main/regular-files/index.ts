@@ -1,4 +1,5 @@
 import {
+  type BigIntStats,
   closeSync,
   constants,
   fstatSync,
@@ -39,6 +40,9 @@ export async function readRegular(place: string): Promise<Buffer> {
   await using file = (await openRegular(place)).file;
   return await file.readFile();
 }
+
+/** Another one after each change of the file, also where its size stays. */
+export const versionOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino}-${size}-${mtimeNs}`;
 
 /** Follows links. Nothing for a path that is missing or can't be examined. */
 export function statOf(path: string): Stats | undefined {

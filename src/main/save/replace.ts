@@ -3,8 +3,8 @@ import { tx } from '@lumivane/core/i18n';
 import type { Disk } from './disk.ts';
 import { type Steps, take } from './steps.ts';
 
-/** What the target shall hold: bytes, or the content of another file. */
-export type Content = Uint8Array | { copyOf: string };
+/** What the target shall hold: pieces one after another, or the content of another file. */
+export type Content = Uint8Array[] | { copyOf: string };
 
 export interface SaveOptions {
   /** Permissions in place of those that the file has. Null for a file that is known to be new. */
@@ -28,18 +28,21 @@ function temporaryName(target: string): string {
   return join(dirname(target), `.${name}${ending}`);
 }
 
-function* writeWhole(disk: Disk, file: number, bytes: Uint8Array): Steps<void> {
-  for (let done = 0; done < bytes.length; ) {
-    const more = yield* take(disk.write(file, bytes, done));
-    if (more === 0) throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
-    done += more;
-  }
+function* writeWhole(disk: Disk, file: number, pieces: Uint8Array[]): Steps<void> {
+  for (const bytes of pieces)
+    for (let done = 0; done < bytes.length; ) {
+      const more = yield* take(disk.write(file, bytes, done));
+      if (more === 0) throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+      done += more;
+    }
 }
+
+const sizeOf = (pieces: Uint8Array[]) => pieces.reduce((sum, { length }) => sum + length, 0);
 
 /** Fills a new file; returns only when all of it has reached the disk. */
 function* fill(disk: Disk, path: string, content: Content, mode: number | null): Steps<void> {
   const copied = 'copyOf' in content;
-  const size = copied ? yield* take(disk.copy(content.copyOf, path)) : content.length;
+  const size = copied ? yield* take(disk.copy(content.copyOf, path)) : sizeOf(content);
   const file = yield* take(disk.open(path, copied ? 'old' : 'new'));
   try {
     if (!copied) yield* writeWhole(disk, file, content);
@@ -71,10 +74,10 @@ function* renameOver(disk: Disk, from: string, target: string): Steps<boolean> {
  * The target can be written but not replaced. The hidden file stays until the target holds everything too, so the
  * whole content is on the disk at every moment.
  */
-function* writeInto(disk: Disk, target: string, bytes: Uint8Array, whole: string): Steps<void> {
+function* writeInto(disk: Disk, target: string, pieces: Uint8Array[], whole: string): Steps<void> {
   const file = yield* take(disk.open(target, 'over'));
   try {
-    yield* writeWhole(disk, file, bytes);
+    yield* writeWhole(disk, file, pieces);
     yield* take(disk.flush(file));
   } catch (error) {
     throw new CutShort(target, whole, error);

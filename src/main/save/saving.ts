@@ -7,15 +7,16 @@ import { run, runNow, type Steps, take } from './steps.ts';
 
 /** All replace a file whole: after a crash or on a full disk the former content is still there. */
 export interface Writing {
-  save(path: string, content: string | Uint8Array, options?: SaveOptions): Promise<void>;
+  save(path: string, content: string | Uint8Array | Uint8Array[], options?: SaveOptions): Promise<void>;
   copy(from: string, to: string): Promise<void>;
   /** For a file whose content has reached the disk already. */
   move(from: string, to: string): Promise<void>;
 }
 
-function bytesOf(content: unknown): Uint8Array {
-  if (typeof content === 'string') return Buffer.from(content);
-  if (content instanceof Uint8Array) return content;
+function piecesOf(content: unknown): Uint8Array[] {
+  if (Array.isArray(content)) return content.flatMap(piecesOf);
+  if (typeof content === 'string') return [Buffer.from(content)];
+  if (content instanceof Uint8Array) return [content];
   throw new TypeError('Neither text nor bytes');
 }
 
@@ -38,7 +39,7 @@ function* move(disk: Disk, from: string, to: string): Steps<void> {
 
 export function createSaving(disk: Disk, diskNow: Disk) {
   const writing: Writing = {
-    save: async (path, content, options) => run(replace(disk, path, bytesOf(content), options)),
+    save: async (path, content, options) => run(replace(disk, path, piecesOf(content), options)),
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
     move: (from, to) => run(move(disk, from, to)),
   };
@@ -56,7 +57,7 @@ export function createSaving(disk: Disk, diskNow: Disk) {
     makeFolder: (path: string): Promise<void> => run(makeFolders(disk, path)),
     /** Saves without waiting, for records that are read, changed and written back in one step. */
     saveFileNow: (path: string, text: string, options?: SaveOptions): void =>
-      runNow(replace(diskNow, path, Buffer.from(text), options)),
+      runNow(replace(diskNow, path, [Buffer.from(text)], options)),
     /** Copies a file that could not be read aside, before something replaces it. */
     setAside: (path: string): void => runNow(copyAside(diskNow, path)),
   };

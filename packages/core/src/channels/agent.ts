@@ -248,8 +248,6 @@ export interface AgentRequests {
   'agent:loadFile': (sid: string, path: string) => void;
   /** The history without its images. */
   'agent:transcript': (sid: string) => TranscriptEntry[] | null;
-  /** The same as JSON, for the chat file; with the `question` where the history lacks its turn. */
-  'agent:transcriptJson': (sid: string, question?: TranscriptEntry) => Uint8Array | null;
   'agent:context': (sid: string) => ContextBreakdown;
   'agent:reset': (sid: string) => void;
   /** Whether a turn is at work, for a page that was loaded after it began. */

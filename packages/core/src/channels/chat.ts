@@ -1,3 +1,5 @@
+import type { TranscriptEntry } from './agent.ts';
+
 /** The state of one conversation as a window publishes it. Its other fields are the session's, null where cleared. */
 export interface Wire {
   /** The publishing page. */
@@ -33,6 +35,20 @@ export type ChatHead = Partial<
   Record<'title' | 'updated' | 'project' | 'pinned' | 'archived' | 'side' | 'parent' | 'engine' | 'opening', unknown>
 >;
 
+/** A conversation for its file, without the model's history, which the main process has. */
+export interface ChatToSave {
+  /** All short fields, as a JSON record. */
+  fields: string;
+  /** The first messages stay as they are in the file of that version. */
+  kept?: { count: number; version: string };
+  /** All others, as a JSON list. */
+  messages: Uint8Array;
+  /** Added to the history where that lacks its turn. */
+  question?: TranscriptEntry;
+  /** Leaves the history as it is in the file. */
+  keepHistory?: boolean;
+}
+
 /** Each of the first three reaches every other window. */
 export interface ChatRequests {
   'chat:publish': (key: string, state: Wire) => void;
@@ -45,7 +61,9 @@ export interface ChatRequests {
   /** Takes library paths of chat files. Null for one that can't be read. */
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
   /** A large chat file as JSON without its transcript, which `agent:loadFile` then takes; else null. */
-  'chat:front': (path: string) => Uint8Array | null;
+  'chat:front': (path: string) => { json: Uint8Array; version: string } | null;
+  /** Writes the chat file, the history included, and gives its version. Null when it holds no longer what it should. */
+  'chat:save': (key: string, path: string, chat: ChatToSave) => string | null;
 }
 
 export interface ChatEvents {

@@ -134,8 +134,11 @@ export function transcript(sid: string): TranscriptEntry[] | null {
   return history ? withoutImages(history) : null;
 }
 
-/** A long history is encoded in slices, between which the application answers others. */
-export async function transcriptJson(sid: string, question?: TranscriptEntry): Promise<Uint8Array | null> {
+/**
+ * The history in pieces of one JSON list, with the `question` where it lacks its turn. A long one is encoded in slices,
+ * between which the application answers others.
+ */
+export async function transcriptJson(sid: string, question?: TranscriptEntry): Promise<Uint8Array[] | null> {
   // Pi's messages bear no turn's id, so every question would seem to be missing.
   const asked = engineNameOf(sid) === 'pro' ? undefined : (question as Message | undefined);
   const history = withQuestion(transcript(sid) as Message[] | null, asked);
@@ -149,7 +152,7 @@ export async function transcriptJson(sid: string, question?: TranscriptEntry): P
     await setImmediate();
     sliceEnd = performance.now() + SLICE_MS;
   }
-  return Buffer.concat([...pieces, Buffer.from(pieces.length > 0 ? ']' : '[]')]);
+  return [...pieces, Buffer.from(pieces.length > 0 ? ']' : '[]')];
 }
 
 export const context = async (sid: string, window: AppWindow): Promise<ContextBreakdown> =>

@@ -1,6 +1,6 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
 import { type Message, withQuestion } from '@lumivane/ai/messages';
-import type { Approval, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import type { Approval, ChatToSave, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
 import type { ChatEvent } from './events/kinds.ts';
@@ -60,9 +60,21 @@ export function fakeHost(file: object | string = SAVED) {
       if (replace || !state.history) state.history = JSON.parse(new TextDecoder().decode(json));
     }),
     transcript: vi.fn(async () => state.history),
-    transcriptJson: vi.fn(async (_key: string, question?: Message) => {
-      const history = withQuestion(state.history as Message[] | null, question);
-      return history && new TextEncoder().encode(JSON.stringify(history));
+    saveChat: vi.fn(async (_key: string, path: string, chat: ChatToSave) => {
+      const { fields, kept, messages, question, keepHistory } = chat;
+      const former = (await fs.readText(path)) ?? '{}';
+      if (kept && kept.version !== former) return null;
+      const file = JSON.parse(former);
+      const history = keepHistory
+        ? file.transcript
+        : withQuestion(state.history as Message[] | null, question as Message);
+      const list = [
+        ...(kept ? file.messages.slice(0, kept.count) : []),
+        ...JSON.parse(new TextDecoder().decode(messages)),
+      ];
+      const text = `${JSON.stringify({ ...JSON.parse(fields), messages: list, transcript: history ?? undefined })}\n`;
+      await fs.writeText(path, text);
+      return text;
     }),
     chatFront: async () => null,
     repeatAnswer: async () => {},

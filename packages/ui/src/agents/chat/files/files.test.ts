@@ -15,9 +15,9 @@ it('keeps through a save what it does not know, the time of creation and the his
   expect(await host.fs.readText(PATH)).toMatch(/^[^\n]+\n$/);
 });
 
-it.each(['transcriptJson', 'load'] as const)('keeps the stored history when the request %s fails', async (request) => {
+it('keeps the stored history when it could not be handed over', async () => {
   const host = fakeHost();
-  host.agent[request].mockRejectedValue(new Error('busy'));
+  host.agent.load.mockRejectedValue(new Error('busy'));
   const page = await host.openChat();
   expect(await page.saveChat(KEY)).toBe(true);
   expect((await host.file()).transcript).toEqual(SAVED.transcript);

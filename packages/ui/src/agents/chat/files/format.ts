@@ -1,6 +1,5 @@
 import type { Message } from '@lumivane/ai/messages';
 import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
-import { EMPTY_SESSION } from '../model/store.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
 import { isRecord, mendChat } from './shape.ts';
 
@@ -41,25 +40,14 @@ export function parseChatFile(bytes: Uint8Array, chatId: string): ChatFile | nul
   return { fields, transcript: (transcript ?? undefined) as Message[] | undefined };
 }
 
-type Piece = string | Uint8Array;
-
-function* listPieces(list: readonly unknown[]): Generator<Piece> {
-  yield '[';
-  for (const [index, entry] of list.entries()) yield (index > 0 ? ',' : '') + JSON.stringify(entry);
-  yield ']';
-}
-
-function* filePieces({ messages, ...session }: ChatSession, transcript: Uint8Array | null): Generator<Piece> {
+/** What the file holds beside the messages and the history. */
+export function shortFields({ messages: _, ...session }: ChatSession): object {
   const queued = session.queued.length > 0 ? session.queued.map(({ promoting: _, ...item }) => item) : undefined;
-  const fields = { id: session.chatId, ...pickFields(session, SAVED_FIELDS), queued, ...session.otherFields };
-  yield `${JSON.stringify(fields).slice(0, -1)},"messages":`;
-  yield* listPieces(messages);
-  if (transcript) yield* [',"transcript":', transcript];
-  yield '}\n';
+  return { id: session.chatId, ...pickFields(session, SAVED_FIELDS), queued, ...session.otherFields };
 }
 
-/** A long conversation is encoded in slices, between which the page draws. */
-async function encode(pieces: Iterable<Piece>): Promise<Uint8Array> {
+/** As JSON. A long list is encoded in slices, between which the page draws. */
+export async function encodeList(list: readonly (ChatMessage | Message)[]): Promise<Uint8Array> {
   const encoder = new TextEncoder();
   let sliceEnd = performance.now() + SLICE_TIME;
   async function pause(): Promise<void> {
@@ -72,10 +60,11 @@ async function encode(pieces: Iterable<Piece>): Promise<Uint8Array> {
     sliceEnd = performance.now() + SLICE_TIME;
   }
   const parts: Uint8Array[] = [];
-  for (const piece of pieces) {
-    parts.push(typeof piece === 'string' ? encoder.encode(piece) : piece);
+  for (const entry of list) {
+    parts.push(encoder.encode((parts.length > 0 ? ',' : '[') + JSON.stringify(entry)));
     if (performance.now() > sliceEnd) await pause();
   }
+  parts.push(encoder.encode(parts.length > 0 ? ']' : '[]'));
   const bytes = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
   let at = 0;
   for (const part of parts) {
@@ -86,18 +75,11 @@ async function encode(pieces: Iterable<Piece>): Promise<Uint8Array> {
   return bytes;
 }
 
-/** As JSON. */
-export const encodeTranscript = (transcript: readonly Message[]): Promise<Uint8Array> => encode(listPieces(transcript));
-
-/** The short fields stand before the messages. The transcript is JSON already. */
-export const formatChatFile = (session: ChatSession, transcript: Uint8Array | null): Promise<Uint8Array> =>
-  encode(filePieces(session, transcript));
-
 const ALONE = 'messages';
 
 /** The messages alone, in the form of a chat file. */
-export const encodeMessages = (messages: ChatMessage[]): Promise<Uint8Array> =>
-  formatChatFile({ ...EMPTY_SESSION, chatId: ALONE, messages }, null);
+export const encodeMessages = (messages: ChatMessage[]): Uint8Array =>
+  new TextEncoder().encode(JSON.stringify({ id: ALONE, messages }));
 
 export function parseMessages(bytes: Uint8Array): ChatMessage[] {
   const file = parseChatFile(bytes, ALONE);

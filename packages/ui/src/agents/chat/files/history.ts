@@ -2,7 +2,7 @@
 import type { Message } from '@lumivane/ai/messages';
 import { chatPath } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
-import { encodeTranscript } from './format.ts';
+import { encodeList } from './format.ts';
 
 /** Long enough for the conversation to be drawn first: handing over megabytes takes as long as reading them. */
 const HAND_OVER_DELAY = 250;
@@ -18,7 +18,7 @@ const waiting = new Map<string, Waiting>();
 async function send(key: string, history: Waiting): Promise<void> {
   const { agent } = platform();
   if (history.transcript === 'in the file') return agent.loadFile(key, chatPath(key));
-  const json = await encodeTranscript(history.transcript);
+  const json = await encodeList(history.transcript);
   return waiting.get(key) === history ? agent.load(key, json, history.replace) : handOverHistory(key);
 }
 
@@ -46,13 +46,7 @@ export async function readHistory(key: string): Promise<Message[] | null> {
   return (await platform().agent.transcript(key)) as Message[] | null;
 }
 
-/** As JSON, which the page need not parse to save it; with the `question` where the history lacks its turn. */
-export async function readEncodedHistory(key: string, question?: Message): Promise<Uint8Array | null> {
-  await handOverHistory(key);
-  return platform().agent.transcriptJson(key, question);
-}
-
 export const replaceHistory = async (key: string, transcript: Message[]): Promise<void> =>
-  platform().agent.load(key, await encodeTranscript(transcript), true);
+  platform().agent.load(key, await encodeList(transcript), true);
 
 export const forgetHistory = (key: string): void => void waiting.delete(key);

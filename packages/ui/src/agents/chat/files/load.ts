@@ -14,7 +14,7 @@ import { returnQueueToComposer } from '../sending/outgoing.ts';
 import { restoreHistory } from './history.ts';
 import { readChatFile, readChatFront } from './read.ts';
 import { recoverAnswers, settleMessages, withoutStaleCards } from './recover.ts';
-import { deletedKeys, saveChat } from './save.ts';
+import { deletedKeys, saveChat, storedMessages } from './save.ts';
 
 export class MissingChat extends Error {}
 
@@ -59,8 +59,11 @@ async function readIntoStore(key: string): Promise<void> {
     : { messages: settleMessages(fields.messages), running: false, isNewer: false };
   if (!isStillWanted()) return;
 
-  if (front) restoreHistory(key, 'in the file');
-  else if (transcript && !running) restoreHistory(key, transcript);
+  if (front) {
+    storedMessages.set(key, { version: front.version, messages: fields.messages });
+    restoreHistory(key, 'in the file');
+  }
+  if (!front && transcript && !running) restoreHistory(key, transcript);
   const queued = fields.queued.filter(({ id }) => !messages.some(({ cp }) => cp === id));
   const queuePaused = (isHubChat(fields) && queued.length > 0) || undefined;
   withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused, running, loaded: true }));

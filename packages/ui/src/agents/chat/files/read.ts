@@ -19,11 +19,12 @@ export async function readChatFile(key: string): Promise<ChatFile | null> {
 }
 
 /** A large conversation at rest, without the history, which need not pass through the page. Null for any other. */
-export async function readChatFront(key: string): Promise<ChatFile | null> {
-  const bytes = await platform()
+export async function readChatFront(key: string): Promise<(ChatFile & { version: string }) | null> {
+  const stored = await platform()
     .agent.chatFront(chatPath(key))
     .catch(() => null);
-  const front = bytes && parseChatFile(bytes, splitKey(key).chatId);
+  const front = stored && parseChatFile(stored.json, splitKey(key).chatId);
   // The project before the messages shows that no field stands behind the transcript.
-  return front?.fields.project && !front.fields.messages.at(-1)?.unfinished ? front : null;
+  if (!front?.fields.project || front.fields.messages.at(-1)?.unfinished) return null;
+  return { ...front, version: stored!.version };
 }

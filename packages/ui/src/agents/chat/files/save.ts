@@ -1,4 +1,4 @@
-import { type Message, userMessage } from '@lumivane/ai/messages';
+import { userMessage } from '@lumivane/ai/messages';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import { fileHooks, runHooks } from '../model/hooks.ts';
@@ -6,11 +6,10 @@ import { chatPath } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import { turns } from '../model/turns.ts';
-import type { ChatSession } from '../model/types.ts';
+import type { ChatMessage, ChatSession } from '../model/types.ts';
 import { joinParagraphs } from '../sending/outgoing.ts';
-import { deriveTitle, encodeTranscript, formatChatFile } from './format.ts';
-import { readEncodedHistory } from './history.ts';
-import { readChatFile } from './read.ts';
+import { deriveTitle, encodeList, shortFields } from './format.ts';
+import { handOverHistory } from './history.ts';
 import { setAside } from './set-aside.ts';
 
 const MIN_PAUSE = 1500;
@@ -21,6 +20,9 @@ const PAUSE_PER_SAVE_TIME = 30;
 export const deletedKeys = new Set<string>();
 /** Their files were damaged, or changed during a turn, from outside while they were open here; the next save sets those aside. */
 export const damagedKeys = new Set<string>();
+
+/** What the files hold. These messages need not pass through the page again, so long as they stay the same objects. */
+export const storedMessages = new Map<string, { version: string; messages: readonly ChatMessage[] }>();
 
 interface Saves {
   current?: Promise<boolean>;
@@ -48,26 +50,43 @@ function isSavable(key: string): boolean {
 }
 
 /** While a turn is being set up its question is not in the history yet. After a crash the model should know it. */
-function openQuestion({ running, messages }: ChatSession): Message | undefined {
+function openQuestion({ running, messages }: ChatSession) {
   const question = messages.findLast(({ role }) => role === 'user');
   const answer = messages.at(-1);
   if (!running || !question?.cp || answer?.text || answer?.tools.length) return undefined;
   return userMessage(question.sent ?? question.text, [], { turn: question.cp });
 }
 
-async function historyInFile(key: string): Promise<Uint8Array | null> {
-  const transcript = (await readChatFile(key))?.transcript;
-  return transcript ? encodeTranscript(transcript) : null;
+/** Gives the new file's version, or nothing where it may no longer be written. */
+async function write(key: string, session: ChatSession, keepHistory: boolean, mayWrite: () => boolean) {
+  const { messages } = session;
+  const stored = storedMessages.get(key);
+  const changed = messages.findIndex((message, index) => message !== stored?.messages[index]);
+  const count = changed < 0 ? messages.length : changed;
+  const rest = { fields: JSON.stringify(shortFields(session)), question: openQuestion(session), keepHistory };
+  // Where something else has written the file meanwhile, all messages are needed.
+  for (const kept of stored && count > 0 ? [{ count, version: stored.version }, undefined] : [undefined]) {
+    const json = await encodeList(messages.slice(kept?.count));
+    if (!mayWrite()) return null;
+    const version = await platform().agent.saveChat(key, chatPath(key), { ...rest, kept, messages: json });
+    if (version) return version;
+  }
+  return null;
 }
 
 async function saveChatFile(key: string): Promise<boolean> {
   const { vault } = useAppStore.getState();
-  if (!vault || !isSavable(key)) return false;
-  const { fs } = platform();
-  const path = chatPath(key);
-  // The history is the model's memory: when it can't be had, the one in the file stays.
-  const transcript = await readEncodedHistory(key, openQuestion(sessionOf(key))).catch(() => historyInFile(key));
   const mayWrite = () => isSavable(key) && useAppStore.getState().vault === vault;
+  if (!vault || !isSavable(key)) return false;
+  // The history is the model's memory: when it can't be had, the one in the file stays.
+  const keepHistory = await handOverHistory(key).then(
+    () => false,
+    () => true,
+  );
+  if (damagedKeys.has(key) && mayWrite()) {
+    await setAside(key);
+    damagedKeys.delete(key);
+  }
   if (!mayWrite()) return false;
 
   const session = sessionOf(key);
@@ -76,16 +95,11 @@ async function saveChatFile(key: string): Promise<boolean> {
   const updated = new Date().toISOString();
   const stamps = { created: session.created ?? updated, updated };
   const title = session.title || deriveTitle(session);
-  const bytes = await formatChatFile({ ...session, ...stamps, title }, transcript);
-  if (damagedKeys.has(key) && mayWrite()) {
-    await setAside(key);
-    damagedKeys.delete(key);
-  }
-  if (!mayWrite()) return false;
-  // As bytes: a text would be escaped once more on its way to the main process.
-  await fs.writeBinary(path, bytes);
+  const version = await write(key, { ...session, ...stamps, title }, keepHistory, mayWrite);
+  if (!version) return false;
   const now = sessionOf(key);
   if (!now.loaded) return true;
+  storedMessages.set(key, { version, messages: session.messages });
   patchSession(key, { ...stamps, title: now.title || title || undefined });
   void runHooks(fileHooks, { key, kind: 'saved' });
   return true;

@@ -4,7 +4,7 @@ import { fileHooks, runHooks } from '../model/hooks.ts';
 import { chatPath, newChatId, sessionKey, splitKey } from '../model/keys.ts';
 import { platform } from '../model/platform.ts';
 import { sessionOf } from '../model/store.ts';
-import { encodeTranscript, formatChatFile } from './format.ts';
+import { shortFields } from './format.ts';
 import { readChatFile } from './read.ts';
 
 /**
@@ -28,10 +28,8 @@ export async function setAside(key: string): Promise<void> {
   const copy = sessionKey(splitKey(key).collection, newChatId());
   const session = { ...sessionOf(copy), ...fields, chatId: splitKey(copy).chatId };
   session.title = tx('{title}（另一台设备）', { title: fields.title || title });
-  await fs.writeBinary(
-    chatPath(copy),
-    await formatChatFile(session, transcript ? await encodeTranscript(transcript) : null),
-  );
+  const file = { ...shortFields(session), messages: fields.messages, transcript };
+  await fs.writeText(chatPath(copy), `${JSON.stringify(file)}\n`);
   void runHooks(fileHooks, { key: copy, kind: 'saved' });
   showToast(tx('另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话', { title }));
 }

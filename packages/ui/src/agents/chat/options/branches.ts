@@ -30,7 +30,7 @@ export async function switchBranch(key: string, tip: string): Promise<void> {
   await whileRewinding(key, async () => {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
     const { messages } = sessionOf(key);
-    const branch = await platform().agent.proSwitchBranch(key, tip, await encodeMessages(messages));
+    const branch = await platform().agent.proSwitchBranch(key, tip, encodeMessages(messages));
     const others = settleMessages(branch instanceof Uint8Array ? parseMessages(branch) : messagesOf(branch));
     const parting = others.findIndex((message, at) => !isSame(messages[at], message));
     const common = parting < 0 ? others.length : parting;

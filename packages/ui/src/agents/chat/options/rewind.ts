@@ -33,7 +33,7 @@ export async function truncateChat(key: string, index: number): Promise<void> {
   if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
   else if (engine === 'pro') {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
-    await platform().agent.proRewind(key, piTargets(messages, index), await encodeMessages(messages));
+    await platform().agent.proRewind(key, piTargets(messages, index), encodeMessages(messages));
   } else await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
   patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
   await runHooks(rewindHooks, key);
