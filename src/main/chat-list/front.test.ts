@@ -18,9 +18,14 @@ it.each<[string, object, object[]?]>([
   expect(await readChatTranscript(join(folder, 'a.json'))).toEqual(expected);
 });
 
-it('takes no history from a file that is cut short', async () => {
-  const text = JSON.stringify({ messages: [], transcript: [...transcript, ...transcript] }).slice(0, -20);
-  await expect(readChatTranscript(join(folderWith({ 'a.json': text }), 'a.json'))).rejects.toThrow();
+it.each([
+  ['cut short', /.{20}$/, ''],
+  ['damaged before the first entry', '"transcript":[', '"transcript":[?'],
+  ['damaged between two', /\},(?=[^,]*$)/, '}'],
+])('takes no history from a file that is %s', async (_, found, damage) => {
+  const text = JSON.stringify({ messages: [], transcript: [...transcript, { role: 'assistant' }] });
+  const file = join(folderWith({ 'a.json': text.replace(found, damage) }), 'a.json');
+  await expect(readChatTranscript(file)).rejects.toThrow(SyntaxError);
 });
 
 it('reads a large file only as far as its messages go, wherever they end', async () => {

@@ -42,5 +42,8 @@ export function mergeChat(texts: readonly string[]): string | null {
     if (!one || !other) return null;
     merged[name] = [...before, ...one, ...other];
   }
+  // By this time a window knows whether the file holds anything new to it.
+  const latest = Date.parse(String(second!.updated));
+  if (latest) merged.updated = new Date(latest + 1).toISOString();
   return `${JSON.stringify(merged)}\n`;
 }

@@ -50,7 +50,9 @@ it.each([
   const mine = chat('2', [...BEGUN, 'two', 'second'], { title: 'New' });
   const merged = merge('S/.ai/chats/c.json', chat('1', BEGUN), mine, theirs);
   const joined = merged && JSON.parse(merged as string);
-  expect(joined).toEqual(texts && { ...chat('3', texts, { title: 'New' }), transcript: expect.any(Array) });
+  const loose = { transcript: expect.any(Array), updated: expect.any(String) };
+  expect(joined).toEqual(texts && { ...chat('3', texts, { title: 'New' }), ...loose });
+  expect(joined?.updated).not.toBe('3');
   if (texts) expect(joined.transcript.slice(1)).toEqual(chat('3', texts).transcript.slice(1));
 });
 
