@@ -96,9 +96,22 @@ function relayTool(pi: ExtensionAPI, { placeholders, ...declaration }: Declarati
   });
 }
 
+/** Pi leaves an unfinished reply out of all later requests. The user has read its words, and may refer to them. */
+function keepUnfinished(pi: ExtensionAPI): void {
+  pi.on('context', ({ messages }) => {
+    for (const message of messages) {
+      if (message.role !== 'assistant' || !['aborted', 'error'].includes(message.stopReason)) continue;
+      const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+      if (text.trim())
+        Object.assign(message, { content: [{ type: 'text', text }], stopReason: 'stop', responseId: undefined });
+    }
+  });
+}
+
 export default function bridge(pi: ExtensionAPI): void {
   const { LUMIVANE_PWSH: shell, LUMIVANE_TOOLS: toolsFile } = process.env;
   guardCalls(pi);
+  keepUnfinished(pi);
   if (shell) replaceBash(pi, shell);
   if (toolsFile) for (const declaration of JSON.parse(readFileSync(toolsFile, 'utf8'))) relayTool(pi, declaration);
   // The application gives no prompt to a Pi that does not list this command.

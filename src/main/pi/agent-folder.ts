@@ -69,7 +69,9 @@ export async function writeCompaction(model: ChatModel, folder: string, cap: num
   const settings = await readJson(file);
   const own = { [`${model.provider}/${model.id}`]: compactionCapped(model.contextWindow || 128_000, cap) };
   const modelOverrides = { ...settings.compaction?.modelOverrides, ...own };
-  await writeChanged(file, { ...settings, compaction: { ...settings.compaction, enabled: !tiered, modelOverrides } });
+  const compaction = { ...settings.compaction, enabled: !tiered, modelOverrides };
+  // Else a denial's reason comes one request late, when something was said before it.
+  await writeChanged(file, { ...settings, steeringMode: 'all', compaction });
 }
 
 /** Without definitions the extension has no subagent. Its samples name a model, which here is the conversation's. */

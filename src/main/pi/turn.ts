@@ -88,8 +88,9 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
     }
   }
 
-  /** Pi would else give the queued steers to the model with the next prompt. */
+  /** Pi would else take up the queued steers as its command ends, or with the next prompt. */
   async function abort(): Promise<void> {
+    void pi?.rpc({ type: 'clear_queue' });
     await pi?.rpc({ type: 'abort' });
     await pi?.rpc({ type: 'clear_queue' });
   }

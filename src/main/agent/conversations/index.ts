@@ -16,7 +16,7 @@ import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { configs, isVibe, permGuard } from '../config/index.ts';
 import { hubEngine } from '../hub/index.ts';
-import { expectWords, forgetWords } from '../interjections/index.ts';
+import { expectWords, forgetWords, withdrawEarly } from '../interjections/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
@@ -80,7 +80,10 @@ export async function steer(sid: string, interjection: Interjection): Promise<bo
   return (await engineOf(sid)?.steer(sid, interjection)) ?? false;
 }
 
-export const unqueue = (sid: string, id: string): boolean => engineOf(sid)?.unqueue(sid, id) ?? false;
+export function unqueue(sid: string, id: string): boolean {
+  const wasEarly = withdrawEarly(id);
+  return (engineOf(sid)?.unqueue(sid, id) ?? false) || wasEarly;
+}
 
 /** The settings as far as a bot's delegation allows them. */
 function withinDelegation(config: SessionConfig): SessionConfig {

@@ -6,7 +6,7 @@ import { BG_TOOL_NAMES, describeContext } from '@lumivane/ai/plan';
 import { errorText } from '@lumivane/ai/subagents';
 import { TIERED_TOOL_NAMES, tieredView } from '@lumivane/ai/tiered';
 import { SHOW_WIDGET } from '@lumivane/ai/widgets';
-import type { PiTarget, PromptImage, SessionConfig } from '@lumivane/core/channels';
+import type { PiTarget, SessionConfig } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { safeImage } from '../../images/index.ts';
@@ -15,7 +15,7 @@ import * as pi from '../../pi/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { askApproval, askQuestion } from '../approvals/index.ts';
 import { configs, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
-import { interjected } from '../interjections/index.ts';
+import { interjected, prepareInterjection } from '../interjections/index.ts';
 import { alog } from '../log/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { stormSystemFor, systemFor } from '../prompts/index.ts';
@@ -39,11 +39,6 @@ const NOT_HANDED = [
 const OWN_TO_PI = /^task(?:_\w+)?$/;
 
 let proCallSeq = 0;
-
-const expanded = async (sid: string, text: string) => (isVibe(sid) ? withSkill(text, configs.get(sid)?.root) : text);
-
-const usable = async (images: PromptImage[]) =>
-  (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image');
 
 const isDelegation = (config?: SessionConfig) => Boolean(config?.botReadOnly || config?.botEditOnly);
 
@@ -118,8 +113,8 @@ async function prepare(turn: Turn, { text, images }: Prompt) {
     window: cap < model.contextWindow ? cap : undefined,
     system: systemOf(sid, config),
     tools: await toolsFor(window, sid, pi.proHistory(sid)),
-    text: await expanded(sid, text),
-    images: await usable(images),
+    text: await withSkill(sid, text),
+    images: (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image'),
     hooks: hooksFor(turn, config.root, model),
   };
 }
@@ -150,8 +145,10 @@ async function runPro(turn: Turn, request: Prompt): Promise<void> {
 /** Dudor, and Reruvovid on Pi. */
 export const dudorEngine: ConversationEngine = {
   prompt: runPro,
-  steer: async (sid, { id, text, images, mode }) =>
-    pi.proSteer(sid, { id, text: await expanded(sid, text), images: await usable(images) }, mode),
+  async steer(sid, interjection) {
+    const words = await prepareInterjection(sid, interjection);
+    return !words || pi.proSteer(sid, { ...words, id: interjection.id }, interjection.mode);
+  },
   unqueue: pi.proUnqueue,
   history: historyOf,
   seed: (sid, messages) => pi.proSeed(sid, configs.get(sid)?.root ?? '', messages),
@@ -175,7 +172,7 @@ export const dudorEngine: ConversationEngine = {
 /** The page knows a skill's call as it was typed, and Pi as it was expanded. */
 async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
   await catchUp(sid);
-  return Promise.all(targets.map(async ({ text, after }) => ({ text: await expanded(sid, text), after })));
+  return Promise.all(targets.map(async ({ text, after }) => ({ text: await withSkill(sid, text), after })));
 }
 
 export const rewind = async (sid: string, targets: PiTarget[], view?: Uint8Array) =>

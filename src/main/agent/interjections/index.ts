@@ -1,11 +1,40 @@
+import type { ImageBlock } from '@lumivane/ai/messages';
+import { safeImage } from '../../images/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { permGuard } from '../config/index.ts';
+import { withSkill } from '../skills/index.ts';
+import type { Interjection } from '../turns/index.ts';
 
 /** By conversation and id, what the user has said to a running turn. It may still be withdrawn. */
 const waiting = new Map<string, Map<string, string>>();
 
 export function expectWords(sid: string, id: string, words: string): void {
   waiting.set(sid, (waiting.get(sid) ?? new Map<string, string>()).set(id, words));
+}
+
+/** Those whose pictures are still being checked. */
+const preparing = new Set<Interjection>();
+
+/** An interjection as the model gets it. Undefined when it was withdrawn before any engine had it. */
+export async function prepareInterjection(
+  sid: string,
+  interjection: Interjection,
+): Promise<{ text: string; images: ImageBlock[] } | undefined> {
+  preparing.add(interjection);
+  try {
+    const checked = await Promise.all(interjection.images.map(safeImage));
+    const text = await withSkill(sid, interjection.text);
+    if (preparing.has(interjection)) return { text, images: checked.filter((block) => block.type === 'image') };
+  } finally {
+    preparing.delete(interjection);
+  }
+}
+
+/** False when an engine has it already. */
+export function withdrawEarly(id: string): boolean {
+  const early = [...preparing].filter((interjection) => interjection.id === id);
+  for (const interjection of early) preparing.delete(interjection);
+  return early.length > 0;
 }
 
 export const forgetWords = (sid: string): void => void waiting.delete(sid);

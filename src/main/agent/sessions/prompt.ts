@@ -9,6 +9,7 @@ import { repairHistory, safeImage } from '../../images/index.ts';
 import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { configs, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
+import { prepareInterjection } from '../interjections/index.ts';
 import { alog } from '../log/index.ts';
 import { systemFor } from '../prompts/index.ts';
 import { withSkill } from '../skills/index.ts';
@@ -23,9 +24,6 @@ const whileRunning: ((turn: Turn) => (() => void) | undefined)[] = [
     return root ? watchProject(window, sid, root) : undefined;
   },
 ];
-
-/** In Zarize a slash and a name call a skill. */
-const expanded = async (sid: string, text: string) => (isVibe(sid) ? withSkill(text, configs.get(sid)?.root) : text);
 
 /** All that a turn has to wait for. It touches no session, so that a stopped turn can simply leave it behind. */
 async function prepare({ sid, window }: Turn, { text, images, options }: Prompt) {
@@ -48,7 +46,7 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
   const repaired = await repairHistory(historyOf(sid) ?? []);
   if (repaired > 0) alog(sid, 'images-repaired', repaired);
   const checked = await Promise.all(images.map(safeImage));
-  const words = [await expanded(sid, text), textOf({ content: checked })].filter(Boolean).join('\n\n');
+  const words = [await withSkill(sid, text), textOf({ content: checked })].filter(Boolean).join('\n\n');
   const usable = checked.filter((block) => block.type === 'image');
   return { setup, message: userMessage(words, usable, { turn: options.turn }) };
 }
@@ -111,25 +109,19 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   await run(turn, loop, message);
 }
 
-/** Those whose pictures are still being checked. One that is withdrawn meanwhile is missing here. */
-const preparing = new Set<Interjection>();
-
 export async function steer(sid: string, interjection: Interjection): Promise<boolean> {
-  const { id, text, images, mode, auto } = interjection;
-  preparing.add(interjection);
-  const usable = (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image');
-  const message = userMessage(await expanded(sid, text), usable, { turn: id });
-  if (!preparing.delete(interjection)) return true;
+  const { id, text, mode, auto } = interjection;
+  const words = await prepareInterjection(sid, interjection);
+  if (!words) return true;
+  const message = userMessage(words.text, words.images, { turn: id });
   const taken = sessionOf(sid)?.loop.steer(id, message, mode) ?? false;
-  const relayed = taken && mode === 'steer' && !auto ? relayToSubs(wireSessionId(sid), text, usable, id) : 0;
+  const relayed = taken && mode === 'steer' && !auto ? relayToSubs(wireSessionId(sid), text, words.images, id) : 0;
   alog(sid, 'steer', mode, taken ? 'queued' : 'idle', auto ? 'auto' : `relay=${relayed}`);
   return taken;
 }
 
 export function unqueue(sid: string, id: string): boolean {
-  const early = [...preparing].filter((interjection) => interjection.id === id);
-  for (const interjection of early) preparing.delete(interjection);
-  const removed = (sessionOf(sid)?.loop.unqueue(id) ?? false) || early.length > 0;
+  const removed = sessionOf(sid)?.loop.unqueue(id) ?? false;
   const told = withdrawRelay(wireSessionId(sid), id);
   if (told > 0) alog(sid, 'unqueue', `told=${told}`);
   return removed;

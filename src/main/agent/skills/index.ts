@@ -6,6 +6,7 @@ import type { SkillInfo } from '@lumivane/core/channels';
 import { loadConfig, saveConfig } from '../../config/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
 import { textFile } from '../../text-file/index.ts';
+import { configs, isVibe } from '../config/index.ts';
 
 const MAX_FILE_BYTES = 1 << 20;
 
@@ -57,8 +58,8 @@ export function enableSkill(name: string, enabled: boolean): void {
   saveConfig({ ...loadConfig(), disabledSkills: enabled ? others : [...others, name] });
 }
 
-/** A message as the model gets it: `/name` becomes that skill's instructions, anything else stays as typed. */
-export async function withSkill(text: string, root?: string): Promise<string> {
-  if (!text.trimStart().startsWith('/')) return text;
-  return (await expandSkillCommand(skillIo, await loadSkillDefs(root), text)) ?? text;
+/** A message as the model gets it: in Zarize `/name` becomes that skill's instructions, anything else stays as typed. */
+export async function withSkill(sid: string, text: string): Promise<string> {
+  if (!isVibe(sid) || !text.trimStart().startsWith('/')) return text;
+  return (await expandSkillCommand(skillIo, await loadSkillDefs(configs.get(sid)?.root), text)) ?? text;
 }
