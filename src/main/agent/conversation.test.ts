@@ -257,8 +257,10 @@ describe('a request that goes wrong', () => {
     expect(model.requests).toHaveLength(requests);
     if (failure.end === 'stall') await vi.waitUntil(() => model.requests.every((request) => request.aborted));
     model.always('Back again');
+    const shown = failure.text ? ['Half'] : [];
     await chat.say('again');
-    expect(chat.shown()).toMatch(/^(Half)?Back again$/);
+    expect(chat.shown()).toBe([...shown, 'Back again'].join(''));
+    expect(said(-1)).toEqual(['hi', ...shown, 'again']);
   });
 
   it('is not sent again with the guard off', async () => {

@@ -13,13 +13,13 @@ export const noUsage = (): AssistantMessage['usage'] => ({
 
 /**
  * What the model gets to see. Providers refuse a reply that is empty or only a thought, in this and every later request.
- * Of a stopped reply the words stay, since the user has read them and may refer to them.
+ * Of a reply that was stopped or broke off the words stay, since the user has read them and may refer to them.
  */
 export const llmMessages = (messages: Message[]): Message[] =>
   messages.flatMap((message): Message | [] => {
     if (message.role !== 'assistant') return message;
     const text = textOf(message);
-    if (message.stopReason !== 'aborted') return text.trim() || toolCallsOf(message).length > 0 ? message : [];
+    if (!['aborted', 'error'].includes(message.stopReason)) return text.trim() || toolCallsOf(message).length > 0 ? message : [];
     const words: AssistantMessage['content'] = [{ type: 'text', text }];
     return text.trim() ? { ...message, content: words, stopReason: 'stop', responseId: undefined } : [];
   });

@@ -194,7 +194,10 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
 
       const waitMs = outcome.retryAfterMs ?? limits.backoffMs * 2 ** resends;
       const mayResend = resends < MAX_RESENDS && spentMs + waitMs < limits.budgetMs;
-      if (!isTransient(outcome) || !mayResend) return marked(outcome.reply);
+      if (!isTransient(outcome) || !mayResend) {
+        const showsEarlier = outcome.reply.stopReason === 'error' && shownBy < retry.n;
+        return marked(showsEarlier ? { ...outcome.reply, content: cutShort(shown, 'error').content } : outcome.reply);
+      }
 
       ports.log('resend', `n=${resends + 1}`, `wait=${waitMs}ms`, outcome.reply.errorMessage?.slice(0, 200));
       // The pieces that came before the failure reach the reader first.
