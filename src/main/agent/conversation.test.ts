@@ -99,6 +99,7 @@ const said = (index: number) =>
     .map(textOf);
 
 const write = (path: string, content: string): Reply => ({ tools: [{ name: 'write_file', args: { path, content } }] });
+const ENGINES = ['flash', 'pro'] as const;
 const ONE_PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 describe('a widget', () => {
@@ -355,8 +356,8 @@ describe('one turn at a time', () => {
     expect(await chat.ask('turnFiles', 't1')).toHaveLength(1);
   });
 
-  it('stops during the set-up, at once and for good', async () => {
-    const chat = await openChat();
+  it.each(ENGINES)('stops during the set-up on %s, at once and for good', async (engine) => {
+    const chat = await openChat({ engine });
     const tools = gate();
     setUp.waitsFor = tools;
     const turn = chat.say('first');
@@ -366,20 +367,29 @@ describe('one turn at a time', () => {
     tools.open();
     await sleep(100);
     expect([chat.kinds(), model.requests]).toEqual([['done'], []]);
-    model.reply('ok');
+    model.reply('ok', 'ok');
     await chat.say('second');
     expect(said(0)).toEqual(['first', 'second']);
+    const third = chat.say('third');
+    await chat.ask('abort');
+    await third;
+    await chat.say('fourth');
+    expect(said(1)).toEqual(['first', 'second', 'ok', 'third', 'fourth']);
   });
 
-  it('stops a stream, hangs up, and drops what was queued', async () => {
-    const chat = await openChat();
+  it.each(ENGINES)('stops a stream on %s, hangs up, and drops what was queued', async (engine) => {
+    const chat = await openChat({ engine });
     model.reply({ text: 'Half', end: 'stall' }, 'ok');
     const turn = chat.say('first');
     await chat.heard('delta');
     await chat.steer('s1', 'never sent');
     await chat.ask('abort');
     await turn;
-    expect(chat.kinds()).toEqual(['delta', 'assistant_end', 'run_metrics', 'done']);
+    expect(chat.kinds().filter((kind) => kind !== 'run_metrics' && !kind.startsWith('ext_'))).toEqual([
+      'delta',
+      'assistant_end',
+      'done',
+    ]);
     await vi.waitUntil(() => model.requests[0].aborted);
     await chat.say('second');
     expect(said(1)).toEqual(['first', 'Half', 'second']);

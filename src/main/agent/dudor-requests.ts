@@ -20,6 +20,6 @@ export function registerDudorRequests(): void {
   });
   handle('agent:proSwitchBranch', async (_, sid, tip, view) => {
     refuseWhileBusy(sid);
-    return (await pi()).proSwitchBranch(sid, tip, view);
+    return (await dudor()).switchBranch(sid, tip, view);
   });
 }

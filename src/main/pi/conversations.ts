@@ -7,6 +7,7 @@ import {
   forkPiSession,
   fromPiSession,
   leafLine,
+  linesAfter,
   tipOf,
   toPiSession,
   treeOf,
@@ -119,8 +120,8 @@ async function requireBridge(conversation: Conversation, { pi, commands }: NonNu
   throw new Error(tx('Dudor 的权限检查没能加载，所以没有运行。删除 {path} 之后再试', { path: agentFolder() }));
 }
 
-/** Resolves when the turn is over. Fails only before anything was sent to Pi. */
-export async function proPrompt({ effort, hooks, signal, text, images, ...launch }: PromptOptions): Promise<void> {
+/** Resolves when the turn is over, with false if Pi never got the message. Fails only before anything was sent to Pi. */
+export async function proPrompt({ effort, hooks, signal, text, images, ...launch }: PromptOptions): Promise<boolean> {
   const conversation = conversationOf(launch.sid);
   // One that a reset has ended may still be winding down.
   if (conversation.turn && !conversation.turn.signal.aborted) throw new Error(tx('上一条还在进行中'));
@@ -144,11 +145,12 @@ export async function proPrompt({ effort, hooks, signal, text, images, ...launch
 
   conversation.turn = turn;
   try {
-    if (turn.signal.aborted) return;
+    if (turn.signal.aborted) return false;
     const running = await Promise.race([ready(), once(turn.signal, 'abort').then(() => undefined)]);
-    if (!running) return;
+    if (!running || turn.signal.aborted) return false;
     void running.pi.rpc({ type: 'set_thinking_level', level: effort });
     await turn.run(running.pi, { text, images }, running.tiered);
+    return true;
   } finally {
     turn.end();
     if (conversation.turn === turn) {
@@ -191,6 +193,10 @@ export function proSeed(sid: string, project: string, messages: Message[]): Prom
     await createSession(sid, 'lumivane', toPiSession(messages, await realpath(project).catch(() => project)), turns);
   });
 }
+
+/** Adds what was said without Pi. */
+export const proTell = (sid: string, messages: Message[]): Promise<void> =>
+  withoutPi(sid, async () => void (await appendLine(sid, linesAfter(readSession(sid) ?? '', messages))));
 
 export function proFork(from: string, to: string, targets: PiTarget[]): Promise<void> {
   return conversationOf(from).inOrder(async () => {

@@ -11,6 +11,7 @@ export {
   proSeed,
   proSteer,
   proSwitchBranch,
+  proTell,
   proTree,
   proUnqueue,
   setProExtension,

@@ -180,7 +180,7 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
         void abort().then(settleSoon);
       }
       signal.addEventListener('abort', onStop);
-      if (!signal.aborted) await converse(words, tiered);
+      await converse(words, tiered);
       signal.removeEventListener('abort', onStop);
       clearTimeout(stuck);
       if (started.isRunning() || signal.aborted) return;

@@ -62,17 +62,27 @@ function findUser(branch: Entry[], targets: readonly PiTarget[]): Entry | undefi
     .find(Boolean);
 }
 
-export function toPiSession(messages: readonly Message[], cwd: string, now = new Date()): string {
+function entriesOf(messages: readonly Message[], idAt: (position: number) => string | null, now: Date) {
   const timestamp = now.toISOString();
-  const idAt = (position: number) => position.toString(16).padStart(8, '0');
-  const entries = messages
+  return messages
     .filter(({ role }) => CARRIED.includes(role))
     .map(({ lumivane: { nudge, relay } = {}, ...fields }, at) => {
       const marks = (nudge || relay) && { lumivane: { ...(nudge && { nudge }), ...(relay && { relay }) } };
       const message = { ...fields, timestamp: fields.timestamp ?? now.getTime(), ...marks };
-      return { type: 'message', id: idAt(at + 1), parentId: at > 0 ? idAt(at) : null, timestamp, message };
+      return { type: 'message', id: idAt(at + 1), parentId: idAt(at), timestamp, message };
     });
-  return linesOf([{ type: 'session', version: 3, id: uuid(), timestamp, cwd }, ...entries]);
+}
+
+export function toPiSession(messages: readonly Message[], cwd: string, now = new Date()): string {
+  const idAt = (position: number) => (position > 0 ? position.toString(16).padStart(8, '0') : null);
+  const header = { type: 'session', version: 3, id: uuid(), timestamp: now.toISOString(), cwd };
+  return linesOf([header, ...entriesOf(messages, idAt, now)]);
+}
+
+/** Appended to the session, these messages follow its current position. */
+export function linesAfter(text: string, messages: readonly Message[], now = new Date()): string {
+  const ids = [read(text).entries.at(-1)?.id ?? null, ...messages.map(() => hex(8))];
+  return linesOf(entriesOf(messages, (position) => ids[position]!, now));
 }
 
 /** The current branch as the model has it. `seedTurns` were summarised before the conversation came to Pi. */

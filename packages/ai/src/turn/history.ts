@@ -19,7 +19,8 @@ export const llmMessages = (messages: Message[]): Message[] =>
   messages.flatMap((message): Message | [] => {
     if (message.role !== 'assistant') return message;
     const text = textOf(message);
-    if (!['aborted', 'error'].includes(message.stopReason)) return text.trim() || toolCallsOf(message).length > 0 ? message : [];
+    if (!['aborted', 'error'].includes(message.stopReason))
+      return text.trim() || toolCallsOf(message).length > 0 ? message : [];
     const words: AssistantMessage['content'] = [{ type: 'text', text }];
     return text.trim() ? { ...message, content: words, stopReason: 'stop', responseId: undefined } : [];
   });

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { COMPACT_TOOL, effectiveWindow } from '@lumivane/ai/compaction';
-import type { Message } from '@lumivane/ai/messages';
+import { type Message, userMessage } from '@lumivane/ai/messages';
 import { usageOf } from '@lumivane/ai/metrics';
 import { BG_TOOL_NAMES, describeContext } from '@lumivane/ai/plan';
 import { errorText } from '@lumivane/ai/subagents';
@@ -22,7 +22,7 @@ import { stormSystemFor, systemFor } from '../prompts/index.ts';
 import { builtInEngine } from '../sessions/index.ts';
 import { withSkill } from '../skills/index.ts';
 import { makeTools } from '../tools/index.ts';
-import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
+import { type ConversationEngine, type Prompt, type Turn, turnOf } from '../turns/index.ts';
 import { createGate, PI_NAMES } from './gate.ts';
 
 /** Pi keeps its own list, compacts by itself and has its own subagents. A second tool of one name would end it. */
@@ -72,13 +72,31 @@ function fromElsewhere(sid: string): Message[] | undefined {
   return last && !pi.proKnows(sid, last) ? saved : undefined;
 }
 
-const historyOf = (sid: string) => fromElsewhere(sid) ?? pi.proHistory(sid);
+/** What the user has said since the last answer, and Pi never got: those turns were stopped at once. */
+function untold(sid: string): Message[] {
+  const saved = builtInEngine.history(sid) ?? [];
+  const since = saved.slice(saved.findLastIndex(({ role }) => role === 'assistant') + 1);
+  return since.filter((message) => message.role === 'user' && !pi.proKnows(sid, message));
+}
+
+function historyOf(sid: string): Message[] | undefined {
+  const known = pi.proHistory(sid);
+  return fromElsewhere(sid) ?? (known && [...known, ...untold(sid)]);
+}
 
 /** Brings Pi's session up to the chat file. */
 async function catchUp(sid: string): Promise<void> {
-  const saved = fromElsewhere(sid);
-  if (saved) await pi.proSeed(sid, configs.get(sid)?.root ?? '', saved);
-  builtInEngine.forget(sid);
+  const saved = builtInEngine.history(sid);
+  const [all, latest] = [fromElsewhere(sid), untold(sid)];
+  if (all) await pi.proSeed(sid, configs.get(sid)?.root ?? '', all);
+  else if (latest.length > 0) await pi.proTell(sid, latest);
+  if (builtInEngine.history(sid) === saved) builtInEngine.forget(sid);
+}
+
+/** The page goes on showing the question of a turn that was stopped, so the model is to know of it too. */
+async function keepQuestion(turn: Turn, { text, options }: Prompt): Promise<void> {
+  const question = userMessage(await withSkill(turn.sid, text), [], { turn: options.turn });
+  if (turnOf(turn.sid) === turn) builtInEngine.seed(turn.sid, [...(historyOf(turn.sid) ?? []), question]);
 }
 
 function hooksFor({ sid, window, emit }: Turn, root: string, model: ChatModel): Omit<pi.ProHooks, 'entered'> {
@@ -124,7 +142,7 @@ async function runPro(turn: Turn, request: Prompt): Promise<void> {
   winOf.set(sid, window);
   const wish = request.options.auto ? request.options.wish : request.text;
   if (wish !== undefined) permGuard.user(sid, wish);
-  let hasEntered = false;
+  let [isGiven, hasEntered] = [false, false];
   using running = new DisposableStack();
   try {
     const stopped = once(signal, 'abort').then(() => undefined);
@@ -132,13 +150,14 @@ async function runPro(turn: Turn, request: Prompt): Promise<void> {
     if (!options) return;
     if (isVibe(sid)) running.defer(watchProject(window, sid, options.cwd));
     alog(sid, 'pro-turn', `${options.model.provider}/${options.model.id}`);
-    await pi.proPrompt({ ...options, hooks: { ...options.hooks, entered: () => (hasEntered = true) } });
+    isGiven = await pi.proPrompt({ ...options, hooks: { ...options.hooks, entered: () => (hasEntered = true) } });
   } catch (error) {
     alog(sid, 'pro-failed', errorText(error).slice(0, 400));
     turn.emit(aiErrorEvent(errorText(error), kernelName(sid)));
   } finally {
+    if (signal.aborted && !isGiven && request.text) await keepQuestion(turn, request);
     // A rewind looks for the message by its words, and would else take an earlier one for it.
-    if (!hasEntered) turn.emit({ type: 'unsent' });
+    else if (!hasEntered) turn.emit({ type: 'unsent' });
   }
 }
 
@@ -177,6 +196,11 @@ async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
 
 export const rewind = async (sid: string, targets: PiTarget[], view?: Uint8Array) =>
   pi.proRewind(sid, await asSent(sid, targets), view);
+
+export async function switchBranch(sid: string, tip: string, view?: Uint8Array) {
+  await catchUp(sid);
+  return pi.proSwitchBranch(sid, tip, view);
+}
 
 export const fork = async (from: string, to: string, targets: PiTarget[]) =>
   pi.proFork(from, to, await asSent(from, targets));
