@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentEvent, SessionConfig } from '@lumivane/core/channels';
 import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrapHandlers } from '@lumivane/runtime';
+import sharp from 'sharp';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import { gate, type Reply, startFakeModel, textOf } from '../../../tests/harness/fake-model.ts';
 import { registerAgent } from './index.ts';
@@ -431,6 +432,35 @@ describe('an interjection', () => {
     expect(chat.all('injected').map(({ id }) => id)).toEqual(['now', 'later']);
     expect(await chat.ask('turnFiles', 'now')).toMatchObject([{ path: join(chat.root, 'b.txt') }]);
     expect([await chat.ask('unqueue', 'now'), chat.all('done').length]).toEqual([false, 1]);
+  });
+
+  it('enters Dudor once, together with others, and never when it was withdrawn or its command stopped', async () => {
+    const chat = await openChat({ engine: 'pro' });
+    const wide = await sharp({ create: { width: 3000, height: 9, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer();
+    const picture = { data: wide.toString('base64'), mimeType: 'image/png' };
+    const run = (command: string): Reply => ({ tools: [{ name: 'bash', args: { command } }] });
+    const rest = gate();
+    model.reply({ text: ['Looking', rest], ...run('true') }, 'Seen.', run('sleep 30'), 'Well.');
+    const turn = chat.say('first');
+    await chat.heard('delta');
+    const withdrawn = chat.steer('gone', 'withdrawn');
+    expect([await chat.ask('unqueue', 'gone'), await withdrawn]).toEqual([true, true]);
+    await chat.ask('steer', 'wide', 'this', [picture], 'steer');
+    await chat.steer('also', 'and that');
+    rest.open();
+    await turn;
+    expect(said(-1)).toEqual(['first', 'Looking', expect.any(String), expect.stringMatching(/^this/), 'and that']);
+
+    const stopped = chat.say('second');
+    await vi.waitUntil(() => chat.all('tool_start').length === 2, { timeout: 10_000 });
+    await chat.steer('late', 'too late');
+    await chat.ask('abort');
+    await stopped;
+    await chat.say('third');
+    expect(chat.all('injected').map(({ id }) => id)).toEqual(['wide', 'also']);
+    expect(said(-1)!.slice(-4)).toEqual(['second', '', expect.stringContaining('abort'), 'third']);
   });
 
   it('speaks for the user where calls are reviewed', async () => {

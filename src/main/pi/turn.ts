@@ -33,6 +33,10 @@ const request = (type: string, { text, images }: Words) => ({
   ...(images.length > 0 && { images }),
 });
 
+/** Pi notes the size of a large picture below the words, and expands its own commands. */
+const isTaken = (sent: string, entered: string) =>
+  entered === sent || entered.startsWith(`${sent}\n\n`) || sent.startsWith('/');
+
 export type PiTurn = ReturnType<typeof createTurn>;
 
 /** One turn. It hears Pi from before its start, so that what extensions show and ask then is not lost. */
@@ -107,7 +111,7 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
       if (inTurn && signal.aborted) void abort();
     } else if (type === 'message_end' && message.role === 'user') {
       hooks.entered();
-      const at = steered.findIndex(({ text }) => text === textOf(message));
+      const at = steered.findIndex(({ text }) => isTaken(text, textOf(message)));
       if (at >= 0) hooks.send({ type: 'injected', id: steered.splice(at, 1)[0]!.id });
     } else progress.hear(event);
   }
