@@ -1,18 +1,20 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ChatTimers } from '@lumivane/core/channels';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
+import { folderWith } from '../harness/folder.ts';
 import { type Application, startApplication } from '../harness/index.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 
 const stored = ({ sandbox }: Application): ChatTimers =>
   JSON.parse(readFileSync(join(sandbox.data, 'timers.json'), 'utf8'));
 
-async function start() {
+async function start(answers: string[][] = []) {
   const model = await startFakeModel();
   model.always(({ last }) => `Got: ${last}`);
-  const app = await startApplication({ language: 'en', env: model.env });
+  const app = await startApplication({ language: 'en', env: model.env, answers });
   await openZarize(app.page);
   return { model, app };
 }
@@ -66,4 +68,33 @@ it('keeps a loop over a restart until it is stopped', async () => {
   await say(again.page, '/loop stop');
   await expect.poll(() => stored(again)).toEqual({});
   expect(model.requests).toHaveLength(2);
+});
+
+it('keeps a loop while another library is open, also over a restart', async () => {
+  const other = folderWith();
+  const { app } = await start([[other]]);
+  const bar = (page: Page) => page.locator('.timer-bar', { hasText: 'Runs so far: 1' });
+  async function choose({ page }: Application): Promise<void> {
+    await page
+      .getByRole('button', { name: /^Settings/ })
+      .first()
+      .click();
+    await page.getByRole('button', { name: 'Library', exact: true }).last().click();
+    await page.getByRole('button', { name: 'Choose another library folder…' }).click();
+    await page.keyboard.press('Escape');
+  }
+  await say(app.page, '/loop 10m count sheep');
+  await answered(app.page, 'Got: count sheep');
+  const timers = stored(app);
+  await choose(app);
+  await bar(app.page).waitFor({ state: 'detached' });
+  await app.quit();
+  expect(stored(app)).toEqual(timers);
+
+  const again = await app.restart({ answers: [[app.sandbox.path('data/Library')]] });
+  await openZarize(again.page);
+  await choose(again);
+  await again.page.locator('.vibe-row-open', { hasText: 'count sheep' }).click();
+  await bar(again.page).waitFor();
+  expect(stored(again)).toEqual(timers);
 });

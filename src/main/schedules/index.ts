@@ -4,6 +4,7 @@ import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { turnOf } from '../agent/index.ts';
 import { provideDuties, trayRowsChanged } from '../background/index.ts';
 import { broadcast, handle, sendTo } from '../channels/index.ts';
+import { onLibraryChosen, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
 import { openWindows, realWindows } from '../window-list/index.ts';
 import { createRuns } from './runs.ts';
 import { taskFile } from './task-file.ts';
@@ -27,11 +28,12 @@ export function registerSchedules(): void {
   });
   /** Chats that have had a timer: it is gone when it fires, but the turn that it starts is still work. */
   const timedChats = new Set<string>();
+  const timerCount = () => timers.count(resolvedVaultRoot());
   const watched = new WeakSet<AppWindow>();
 
   function handOverTimers(): void {
     const heir = realWindows().find(runs.isReady);
-    const claimed = heir ? timers.claim(heir) : {};
+    const claimed = heir ? timers.claim(heir, resolvedVaultRoot()) : {};
     if (heir && Object.keys(claimed).length > 0) sendTo(heir, 'schedules:timers', claimed);
   }
 
@@ -60,16 +62,18 @@ export function registerSchedules(): void {
     runs.ready(page, load);
     await scheduler.tick();
   });
-  handle('schedules:timers', ({ window }) => {
+  handle('schedules:timers', (sender) => {
+    const { window } = sender;
     if (!isReal(window)) return {};
     watch(window);
-    return timers.claim(window);
+    return timers.claim(window, resolveInVault('', sender));
   });
-  handle('schedules:setTimer', async ({ window, page }, key, timer) => {
+  handle('schedules:setTimer', async (sender, key, timer) => {
+    const { window, page } = sender;
     if (!isReal(window)) return;
     watch(window);
     timedChats.add(key);
-    await timers.set(page, key, timer);
+    await timers.set(page, resolveInVault('', sender), key, timer);
     trayRowsChanged();
   });
   handle('schedules:reveal', async ({ window }) => {
@@ -80,13 +84,14 @@ export function registerSchedules(): void {
   provideDuties({
     scheduleDuties: async () =>
       (await scheduler.list()).some(({ enabled }) => enabled) ||
-      runs.count() + timers.count() > 0 ||
+      runs.count() + timerCount() > 0 ||
       [...timedChats].some(turnOf),
     upcomingTasks: async () =>
       (await scheduler.list())
         .flatMap(({ enabled, name, next }) => (enabled && next ? { name, next } : []))
         .sort((a, b) => a.next - b.next),
-    timerCount: timers.count,
+    timerCount,
   });
+  onLibraryChosen(trayRowsChanged);
   scheduler.start();
 }

@@ -5,21 +5,30 @@ import { readConfig } from '../config/index.ts';
 import { saveFile } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 
-/** The wake-ups and loops of all chats, and which page counts each. Owners are not kept over a restart. */
+/** Older files don't name the library. */
+type StoredTimer = ChatTimer & { library?: string };
+
+/**
+ * The wake-ups and loops of all chats, and which page counts each. Owners are not kept over a restart. The timers of
+ * other libraries wait until theirs is opened.
+ */
 export function createChatTimers(path: string) {
-  const timers = new Map(Object.entries(readConfig(path) as ChatTimers).filter(([, timer]) => timer));
+  const timers = new Map(Object.entries(readConfig(path) as Record<string, StoredTimer>).filter(([, timer]) => timer));
   const owners = new Map<string, number>();
+  const isOf = (library: string, timer?: StoredTimer) => (timer?.library ?? library) === library;
+  const timersOf = (library: string) => [...timers].filter(([, timer]) => isOf(library, timer));
 
   return {
-    count: () => timers.size,
+    count: (library: string): number => timersOf(library).length,
 
     /** Gives the window every timer that no other page counts, and tells it of the others. */
-    claim(window: AppWindow): ChatTimers {
-      for (const [key, timer] of timers) {
+    claim(window: AppWindow, library: string): ChatTimers {
+      const claimed = timersOf(library);
+      for (const [key, timer] of claimed) {
         if (!owners.has(key)) owners.set(key, window.id);
         if (owners.get(key) !== window.id) sendTo(window, 'schedules:timer', key, timer, false);
       }
-      return Object.fromEntries([...timers].filter(([key]) => owners.get(key) === window.id));
+      return Object.fromEntries(claimed.filter(([key]) => owners.get(key) === window.id));
     },
 
     /** Whether the page counted any. */
@@ -29,9 +38,10 @@ export function createChatTimers(path: string) {
       return owners.size < before;
     },
 
-    async set(page: number, key: string, timer: ChatTimer | null): Promise<void> {
+    async set(page: number, library: string, key: string, timer: ChatTimer | null): Promise<void> {
+      if (!timer && !isOf(library, timers.get(key))) return;
       if (timer) {
-        timers.set(key, timer);
+        timers.set(key, { ...timer, library });
         owners.set(key, page);
       } else {
         timers.delete(key);

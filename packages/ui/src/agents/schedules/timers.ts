@@ -81,6 +81,11 @@ export function setChatTimer(key: string, change: ChatTimer): void {
   patchSession(key, change);
 }
 
+/** Call it when the window has opened another library: the main process keeps the timers of the former one. */
+export function forgetTimers(): void {
+  for (const key of [...known.keys()]) remember(key, null, false);
+}
+
 /** Takes note of what the main process says about one timer. */
 export function followTimer(key: string, timer: ChatTimer | null, isCounted: boolean): void {
   watchChats();

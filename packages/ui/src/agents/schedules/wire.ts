@@ -15,7 +15,13 @@ function adopt(handed: ChatTimers): void {
 function connect(schedules: NonNullable<Platform['schedules']>): void {
   schedules.onTimer((...change) => void timers().then(({ followTimer }) => followTimer(...change)));
   schedules.onTimers(adopt);
-  schedules.timers().then(adopt, console.warn);
+  const claim = () => schedules.timers().then(adopt, console.warn);
+  void claim();
+  useAppStore.subscribe(({ vault }, before) => {
+    if (vault === before.vault) return;
+    if (loadingTimers) void timers().then(({ forgetTimers }) => forgetTimers());
+    void claim();
+  });
   schedules.onDue((...due) => void import('./run-task.ts').then(({ runDueSchedule }) => runDueSchedule(...due)));
 }
 
