@@ -26,7 +26,7 @@ export const QUESTIONS = [
     prompt: 'Light enters glass with $n = 1.5$ from air. Which way does it bend?',
     options: ['Away from the normal', 'Towards the normal', 'Not at all', 'Back by $\\frac{\\pi}{2}$'],
     answer: 1,
-    hints: ['Compare the two indices.'],
+    hints: ['Compare the two indices.', 'Glass has the larger one.', 'Think of a wheel.'],
     explain: 'A larger $n$ means a smaller $\\sin\\theta$.',
   },
   { type: 'judge', topic: 'Reflection', cards: ['Book/b'], prompt: 'A mirror doubles the angle.', answer: false },

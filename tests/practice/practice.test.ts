@@ -30,8 +30,10 @@ it('has questions made from cards and plays a match to its report; unusable repl
 
   const play = {
     async Refraction() {
-      for (const key of ['Enter', '?', 'c', 'ArrowUp', 'Enter']) await keyboard.press(key);
-      await page.locator('.match-verdict', { hasText: /Correct.*counts 80%/ }).waitFor();
+      for (const key of ['Enter', '?', 'c', 'ArrowUp']) await keyboard.press(key);
+      await page.getByRole('button', { name: 'Hint' }).click();
+      await keyboard.press('Enter');
+      await page.locator('.match-verdict', { hasText: /Correct.*counts 60%/ }).waitFor();
     },
     async Reflection() {
       await button(page, 'Give up').click();
@@ -72,7 +74,7 @@ it('has questions made from cards and plays a match to its report; unusable repl
     await play[topic as keyof typeof play]();
     await keyboard.press('Enter');
   }
-  await page.locator('.match-figures', { hasText: '43%' }).waitFor();
+  await page.locator('.match-figures', { hasText: '37%' }).waitFor();
   expect((await page.locator('.match-list b').allInnerTexts()).sort()).toEqual(['Don’t know', 'Shaky', 'Solid']);
 
   await eventually(() => expect(events('match')).toMatchObject([{ n: 3 }]));
@@ -80,7 +82,7 @@ it('has questions made from cards and plays a match to its report; unusable repl
   expect(events('answer').sort((a, b) => Number(a.r) - Number(b.r))).toMatchObject([
     { r: 0, why: 'skip', tier: 'P', match: id },
     { r: 0.5, why: 'vague', cards: ['Book/c'] },
-    { r: 0.8, hints: 1, ir: [850, expect.any(Number)] },
+    { r: 0.6, hints: 2, ir: [850, expect.any(Number)] },
   ]);
   await openPractice(page, 'Ranked');
   await page.getByText(`Rating ${elo}`).waitFor();

@@ -59,7 +59,14 @@ export function AnswerForm({ practice, asking }: AnswerFormProps) {
       )}
       <footer className="match-actions">
         {allHints.length > 0 && (
-          <button type="button" className="btn s" disabled={busy || hints >= allHints.length} onClick={hint}>
+          <button
+            type="button"
+            className="btn s"
+            disabled={busy || hints >= allHints.length}
+            // The focus stays with the answer, or its next blank would cost another hint.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={hint}
+          >
             <Lightbulb size={15} aria-hidden />
             {tx('给点提示')}
             {picking && <kbd aria-hidden>?</kbd>}

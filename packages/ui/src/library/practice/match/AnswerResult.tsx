@@ -1,9 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import { hintFactor, isPicked, type SetPractice, standardAnswer } from '@lumivane/core/practice';
 import { BookOpen, EyeOff } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
-import { MarkdownView } from '../../../text/markdown/index.ts';
+import { MarkdownCard, MarkdownView } from '../../../text/markdown/index.ts';
 import { HideDialog } from '../HideDialog.tsx';
 import { percent, signed } from '../labels.ts';
 import { originOf } from '../origin.ts';
@@ -23,12 +23,11 @@ export function AnswerResult({ practice, match, result }: { practice: SetPractic
   const origin = originOf(it, practice.set);
   const next = () => nextQuestion(practice);
   usePracticeKeys({ enter: next, o: origin?.open, delete: () => setHiding(!hidden) });
-  const part = (title: string, text = '', more?: ReactNode) =>
-    (text || more) && (
+  const part = (title: string, text = '') =>
+    text && (
       <div className="match-part">
         <h3>{title}</h3>
         <MarkdownView text={text} set={practice.set} />
-        {more}
       </div>
     );
 
@@ -47,7 +46,13 @@ export function AnswerResult({ practice, match, result }: { practice: SetPractic
       {grade.feedback && <MarkdownView text={grade.feedback} />}
       {!isPicked(it) && (
         <>
-          {part(tx('你的答案'), answer, image && <img src={imageAddress(image)} alt={tx('附上的图片')} />)}
+          {(answer || image) && (
+            <div className="match-part">
+              <h3>{tx('你的答案')}</h3>
+              <MarkdownCard text={answer} className="md" />
+              {image && <img src={imageAddress(image)} alt={tx('附上的图片')} />}
+            </div>
+          )}
           {part(tx('标准答案'), standardAnswer(it))}
         </>
       )}
