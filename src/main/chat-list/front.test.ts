@@ -29,12 +29,17 @@ it.each([
 });
 
 it('reads a large file only as far as its messages go, wherever they end', async () => {
-  const read = async (length: number, last: object) => {
-    const text = JSON.stringify({ messages: ['x'.repeat(length)], transcript, ...last });
-    const front = await readChatFront(join(folderWith({ 'a.json': text }), 'a.json'));
-    return front && JSON.parse(String(front.json)).messages[0].length;
+  const read = async (length: number, last: object, first: object = { text: '种"],"' }) => {
+    const messages = [first, { text: 'x'.repeat(length) }, { text: 'last' }];
+    const file = join(folderWith({ 'a.json': JSON.stringify({ id: 'a', messages, transcript, ...last }) }), 'a.json');
+    const front = await readChatFront(file);
+    if (!front) return null;
+    expect(JSON.parse(front.fields)).toEqual({ id: 'a', messages: [] });
+    expect(front.messages.flatMap((piece) => JSON.parse(`[${String(piece)}]`))).toEqual(messages);
+    return front.messages.length;
   };
   // The mark between the two lies across the border of two reads.
-  for (const length of [2 ** 20 - 20, 2 ** 21]) expect(await read(length, {})).toBe(length);
+  for (const length of [2 ** 20 - 70, 2 ** 21]) expect(await read(length, {})).toBe(2);
   expect([await read(9, {}), await read(2 ** 20, { changed: 'a.ts' })]).toEqual([null, null]);
+  await expect(read(2 ** 20, {}, { args: { lines: [], transcript: [1] } })).rejects.toThrow(SyntaxError);
 });

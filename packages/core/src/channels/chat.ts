@@ -35,6 +35,14 @@ export type ChatHead = Partial<
   Record<'title' | 'updated' | 'project' | 'pinned' | 'archived' | 'side' | 'parent' | 'engine' | 'opening', unknown>
 >;
 
+export interface ChatFront {
+  /** The file as JSON with an empty list of messages. */
+  fields: string;
+  /** What stands in that list, in pieces: the parts of a text are read several times faster than the whole. */
+  messages: Uint8Array[];
+  version: string;
+}
+
 /** A conversation for its file, without the model's history, which the main process has. */
 export interface ChatToSave {
   /** All short fields, as a JSON record. */
@@ -60,8 +68,8 @@ export interface ChatRequests {
   'chat:windowCount': () => number;
   /** Takes library paths of chat files. Null for one that can't be read. */
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
-  /** A large chat file as JSON without its transcript, which `agent:loadFile` then takes; else null. */
-  'chat:front': (path: string) => { json: Uint8Array; version: string } | null;
+  /** A large chat file without its transcript, which `agent:loadFile` then takes; else null. */
+  'chat:front': (path: string) => ChatFront | null;
   /** Writes the chat file, the history included, and gives its version. Null when it holds no longer what it should. */
   'chat:save': (key: string, path: string, chat: ChatToSave) => string | null;
 }

@@ -1,4 +1,5 @@
 import type { Message } from '@lumivane/ai/messages';
+import type { ChatFront } from '@lumivane/core/channels';
 import { pickFields, SAVED_FIELDS } from '../model/fields.ts';
 import type { ChatMessage, ChatSession } from '../model/types.ts';
 import { isRecord, mendChat } from './shape.ts';
@@ -11,11 +12,17 @@ export interface ChatFile {
   transcript: Message[] | undefined;
 }
 
+const decode = (bytes: Uint8Array) => new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+
 /** Null for what is not the chat file of that id. */
-export function parseChatFile(bytes: Uint8Array, chatId: string): ChatFile | null {
+export function parseChatFile(content: Uint8Array | ChatFront, chatId: string): ChatFile | null {
   let file: unknown;
   try {
-    file = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+    if (content instanceof Uint8Array) file = JSON.parse(decode(content));
+    else {
+      const messages = content.messages.flatMap((piece) => JSON.parse(`[${decode(piece)}]`));
+      file = { ...JSON.parse(content.fields), messages };
+    }
   } catch {
     return null;
   }

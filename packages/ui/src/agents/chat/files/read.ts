@@ -23,7 +23,7 @@ export async function readChatFront(key: string): Promise<(ChatFile & { version:
   const stored = await platform()
     .agent.chatFront(chatPath(key))
     .catch(() => null);
-  const front = stored && parseChatFile(stored.json, splitKey(key).chatId);
+  const front = stored && parseChatFile(stored, splitKey(key).chatId);
   // The project before the messages shows that no field stands behind the transcript.
   if (!front?.fields.project || front.fields.messages.at(-1)?.unfinished) return null;
   return { ...front, version: stored!.version };
