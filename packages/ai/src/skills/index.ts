@@ -1,2 +1,2 @@
 export { enabledSkills, type Skill, type SkillIo, type SkillPlaces, skillCatalog } from './catalog.ts';
-export { expandSkillCommand, runSkill, SKILL_DECL, type SkillCall, skillBlock } from './use.ts';
+export { expandSkillCommand, runSkill, SKILL_DECL, type SkillCall, skillBlock, skillCallOpening } from './use.ts';

@@ -74,18 +74,29 @@ export async function runSkill(io: SkillIo, skills: readonly Skill[], call: Skil
   );
 }
 
-/** What the model gets for a message like `/name more words`; null when that names no skill. */
-export async function expandSkillCommand(io: SkillIo, skills: readonly Skill[], message: string, scripts = true) {
+function parseCall(skills: readonly Skill[], message: string) {
   const [, typed, words] = /^\/([^\s/]+)(?:\s+(.*))?$/s.exec(message.trim()) ?? [];
-  const skill = typed && findSkill(skills, typed);
-  if (!skill) return null;
-  const { name } = skill;
+  return typed ? { typed, words, skill: findSkill(skills, typed) } : null;
+}
+
+function openingOf(name: string, words?: string): string {
   const opening = mt(
     `用户用 /${name} 调用了技能「${name}」，照着下面的说明做。`,
     `The user invoked the skill "${name}" with /${name}; follow the instructions below.`,
   );
-  const addition = words ? `\n${mt('用户的补充：', 'The user adds: ')}${words}` : '';
-  return `${opening}${addition}\n\n${await skillBlock(io, skill, scripts)}`;
+  return words ? `${opening}\n${mt('用户的补充：', 'The user adds: ')}${words}` : opening;
+}
+
+/** What the model gets for a message like `/name more words`; null when that names no skill. */
+export async function expandSkillCommand(io: SkillIo, skills: readonly Skill[], message: string, scripts = true) {
+  const { skill, words } = parseCall(skills, message) ?? {};
+  return skill ? `${openingOf(skill.name, words)}\n\n${await skillBlock(io, skill, scripts)}` : null;
+}
+
+/** How such a message begins in the model's history, whatever has become of the skill since. */
+export function skillCallOpening(skills: readonly Skill[], message: string): string | null {
+  const call = parseCall(skills, message);
+  return call && openingOf(call.skill?.name ?? call.typed, call.words);
 }
 
 /** The declaration of the `skill` tool, which lists these skills. */

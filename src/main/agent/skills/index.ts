@@ -1,7 +1,14 @@
 import { open, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, sep } from 'node:path';
-import { enabledSkills, expandSkillCommand, type SkillIo, type SkillPlaces, skillCatalog } from '@lumivane/ai/skills';
+import {
+  enabledSkills,
+  expandSkillCommand,
+  type SkillIo,
+  type SkillPlaces,
+  skillCallOpening,
+  skillCatalog,
+} from '@lumivane/ai/skills';
 import type { SkillInfo } from '@lumivane/core/channels';
 import { loadConfig, saveConfig } from '../../config/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
@@ -62,4 +69,10 @@ export function enableSkill(name: string, enabled: boolean): void {
 export async function withSkill(sid: string, text: string): Promise<string> {
   if (!isVibe(sid) || !text.trimStart().startsWith('/')) return text;
   return (await expandSkillCommand(skillIo, await loadSkillDefs(configs.get(sid)?.root), text)) ?? text;
+}
+
+/** By which a message is found again that may have been a skill's call. */
+export async function openingWithSkill(sid: string, text: string): Promise<string | null> {
+  if (!isVibe(sid) || !text.trimStart().startsWith('/')) return null;
+  return skillCallOpening(await loadSkillDefs(configs.get(sid)?.root), text);
 }

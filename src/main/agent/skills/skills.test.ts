@@ -1,6 +1,6 @@
 import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expandSkillCommand, runSkill, skillCatalog } from '@lumivane/ai/skills';
+import { expandSkillCommand, runSkill, skillCallOpening, skillCatalog } from '@lumivane/ai/skills';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { skillIo } from './index.ts';
@@ -53,4 +53,6 @@ it('gives instructions and files, and nothing from outside the folder', async ()
   const expand = (text: string) => expandSkillCommand(skillIo, skills, text);
   expect(await expand(' /tidy the\ndesk')).toContain('照着下面的说明做。\n用户的补充：the\ndesk\n\n<skill');
   expect([await expand('/other'), await expand('/tidy/x')]).toEqual([null, null]);
+  // The call is found in the history again, also when the skill has been deleted since.
+  for (const known of [skills, []]) expect(await expand('/Tidy up')).toContain(skillCallOpening(known, '/Tidy up'));
 });
