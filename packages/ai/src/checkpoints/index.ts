@@ -23,7 +23,7 @@ export interface CheckpointPorts {
 }
 
 /** Ids come from pages and become names on the disk. */
-function checkIds(...ids: string[]): void {
+export function checkIds(...ids: string[]): void {
   for (const id of ids) {
     if (typeof id !== 'string' || /^\.*$/.test(id)) throw new Error(tx('不是有效的对话或消息编号：{id}', { id }));
   }

@@ -5,7 +5,7 @@ import { setLang } from '@lumivane/core/i18n';
 import { setFolder } from '@lumivane/runtime';
 import { beforeEach, expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
-import { captureFile, checkpoints, turnDiff } from './index.ts';
+import { captureFile, checkpoints, copyRecords, turnDiff } from './index.ts';
 
 setLang('en');
 let data: string;
@@ -73,6 +73,15 @@ it('restores what it can, and keeps the records until all is back', async () => 
   fs.rmdirSync(at('a'));
   await checkpoints.rewind(sid, ['t']);
   expect(fs.readFileSync(at('a'), 'utf8')).toBe('a0');
+});
+
+it('gives a copy of the conversation a way back of its own', async () => {
+  const { sid, at, write } = project({ a: 'a0' });
+  await write('t', 'a', 'a1');
+  await copyRecords(sid, 'copy');
+  await checkpoints.rewind('copy', ['t']);
+  expect(fs.readFileSync(at('a'), 'utf8')).toBe('a0');
+  expect([await checkpoints.otherTurns('copy', []), await checkpoints.otherTurns(sid, [])]).toEqual([[], ['t']]);
 });
 
 it('fails a capture that it cannot store', async () => {

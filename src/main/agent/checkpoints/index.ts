@@ -1,6 +1,12 @@
-import { readFile, rm } from 'node:fs/promises';
+import { copyFile, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
-import { createCheckpoints, type FileState, MAX_CHECKPOINT_BYTES, type TurnRecord } from '@lumivane/ai/checkpoints';
+import {
+  checkIds,
+  createCheckpoints,
+  type FileState,
+  MAX_CHECKPOINT_BYTES,
+  type TurnRecord,
+} from '@lumivane/ai/checkpoints';
 import type { TurnDiff } from '@lumivane/core/channels';
 import { decodeText, encodingOf } from '@lumivane/core/text';
 import { getFolder } from '@lumivane/runtime';
@@ -9,11 +15,10 @@ import { isInside, realOf } from '../../workspace/index.ts';
 import { readRegularFile, writeThrough } from '../../workspace-files/index.ts';
 
 const diskName = (id: string) => id.replace(/[^\w.-]+/g, '_');
-const recordPath = (sid: string, turn: string) =>
-  join(getFolder('userData'), 'checkpoints', diskName(sid), `${diskName(turn)}.json`);
-
+const folderOf = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid));
+const recordPath = (sid: string, turn: string) => join(folderOf(sid), `${diskName(turn)}.json`);
 /** Without the ending of a record, it can't be taken for one. */
-const orderPath = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid), 'order');
+const orderPath = (sid: string) => join(folderOf(sid), 'order');
 
 const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
@@ -65,6 +70,14 @@ export const checkpoints = createCheckpoints({
   readFile: stateOf,
   writeFile: restore,
 });
+
+/** For a copy of the conversation, which has no records yet. */
+export async function copyRecords(from: string, to: string): Promise<void> {
+  checkIds(from, to);
+  const names = (await readdir(folderOf(from)).catch(() => [])).filter((name) => /^order$|\.json$/.test(name));
+  if (names.length > 0) await makeFolder(folderOf(to));
+  for (const name of names) await copyFile(join(folderOf(from), name), join(folderOf(to), name));
+}
 
 /**
  * Keeps a file of a project before it is changed, and gives the path under which it is kept. That is the file's own

@@ -86,6 +86,7 @@ export function fakeHost(file: object | string = SAVED) {
     approve: vi.fn(async () => {}),
     toolResult: vi.fn(async () => {}),
     toolsReady: async () => {},
+    copyTurnFiles: async () => {},
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
     reportSaved: vi.fn(async (_id: string) => {}),

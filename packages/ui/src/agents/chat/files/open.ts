@@ -126,6 +126,7 @@ export async function copyChat(from: string, fields: Partial<ChatSession> = {}):
   if (source.engine === 'pro')
     await platform().agent.proFork(from, key, open < 0 ? [] : piTargets(source.messages, open));
   else await replaceHistory(key, open < 0 ? history : cutTranscript(history, source.messages, open));
+  await platform().agent.copyTurnFiles(from, key).catch(console.warn);
   patchSession(key, {
     ...pickFields(source, SAVED_FIELDS),
     ...pickFields({}, ['created', 'updated', 'pinned', 'archived', 'changed', 'side', 'parent', 'sideBase']),
