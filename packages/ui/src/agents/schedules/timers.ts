@@ -45,11 +45,13 @@ function handOver(key: string, { wake, loop }: ChatTimer): void {
   schedules().setTimer(key, timer).catch(console.warn);
 }
 
-/** By a message of the user's own, or by a rewind; in whichever window. */
+/** By a message of the user's own, by a rewind or by another branch; in whichever window. */
 function voidsWake(now: ChatSession, before: ChatSession): boolean {
   if (now.messages === before.messages) return false;
   const [asked, askedBefore] = [now, before].map(({ messages }) => messages.filter(({ role }) => role === 'user'));
-  return asked.length < askedBefore.length || asked.slice(askedBefore.length).some(({ auto }) => !auto);
+  return (
+    askedBefore.some(({ cp }, at) => asked[at]?.cp !== cp) || asked.slice(askedBefore.length).some(({ auto }) => !auto)
+  );
 }
 
 function noteChange(key: string, now: ChatSession, before: ChatSession): void {

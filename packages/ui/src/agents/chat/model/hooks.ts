@@ -35,7 +35,7 @@ export const [loadHooks, onChatLoaded] = hookList<(key: string) => unknown>();
 /** After a conversation has left the store, with the session as it last was. */
 export const [deleteHooks, onChatDeleted] = hookList<(key: string, session: ChatSession) => unknown>();
 
-/** After a rewind has shortened the messages, before the conversation is saved. */
+/** After a rewind or another branch has taken messages away, before the conversation is saved. */
 export const [rewindHooks, onChatRewound] = hookList<(key: string) => unknown>();
 
 /** After this window wrote or removed a chat file; the library's change notices tell only of other writers. */

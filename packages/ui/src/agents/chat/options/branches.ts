@@ -4,6 +4,7 @@ import { encodeMessages, parseMessages } from '../files/format.ts';
 import { handOverHistory } from '../files/history.ts';
 import { settleMessages } from '../files/recover.ts';
 import { saveChat } from '../files/save.ts';
+import { rewindHooks, runHooks } from '../model/hooks.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
 import type { ChatMessage } from '../model/types.ts';
@@ -29,12 +30,16 @@ export async function switchBranch(key: string, tip: string): Promise<void> {
   if (sessionOf(key).running || rewinds.has(key)) return;
   await whileRewinding(key, async () => {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
-    const { messages } = sessionOf(key);
+    const { messages, sideBase } = sessionOf(key);
     const branch = await platform().agent.proSwitchBranch(key, tip, encodeMessages(messages));
     const others = settleMessages(branch instanceof Uint8Array ? parseMessages(branch) : messagesOf(branch));
     const parting = others.findIndex((message, at) => !isSame(messages[at], message));
     const common = parting < 0 ? others.length : parting;
-    patchSession(key, { messages: [...messages.slice(0, common), ...others.slice(common)] });
+    patchSession(key, {
+      messages: [...messages.slice(0, common), ...others.slice(common)],
+      sideBase: sideBase && Math.min(sideBase, common),
+    });
+    await runHooks(rewindHooks, key);
     await saveChat(key);
   });
 }
