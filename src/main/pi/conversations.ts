@@ -111,9 +111,18 @@ async function start(conversation: Conversation, options: LaunchOptions, turn: P
   await Promise.race([commands, sleep(START_PATIENCE, null, { ref: false })]);
 }
 
+/** Pi ends over a single extension that it can't load. */
+function refuseExtension(lastWords: string): void {
+  const [, path, reason] =
+    /Failed to load extension "(.+?)": (?:Failed to load extension: )?(.+)/.exec(lastWords) ?? [];
+  if (reason)
+    throw new Error(tx('插件没能加载，所以没有运行。请改好它，或在设置里关掉：{path}：{reason}', { path, reason }));
+}
+
 /** A setting or an ignore file in Pi's folder can keep the bridge out, and Pi then starts without a word. */
 async function requireBridge(conversation: Conversation, { pi, commands }: NonNullable<Conversation['running']>) {
   const { data } = await commands;
+  if (!pi.isRunning()) refuseExtension(await pi.exited);
   const isBridge = ({ name, source }: PiRecord) => name === BRIDGE_COMMAND && source === 'extension';
   if (!pi.isRunning() || data?.commands?.some(isBridge)) return;
   await conversation.inOrder(() => stop(conversation));
@@ -229,10 +238,12 @@ export function proSwitchBranch(sid: string, tip: string, view?: Uint8Array): Pr
   });
 }
 
-/** Pi's own are known only while it runs. */
+/** Pi's own are known only while it runs. One of them needs a terminal. */
 export async function proCommands(sid: string): Promise<{ name: string; description?: string }[]> {
   const commands: PiRecord[] = (await live.get(sid)?.running?.pi.rpc({ type: 'get_commands' }))?.data?.commands ?? [];
-  const own = commands.flatMap(({ name, description }) => (name === BRIDGE_COMMAND ? [] : { name, description }));
+  const own = commands.flatMap(({ name, description }) =>
+    [BRIDGE_COMMAND, 'llama'].includes(name) ? [] : { name, description },
+  );
   return [{ name: 'compact', description: tx('压缩上下文') }, ...own];
 }
 

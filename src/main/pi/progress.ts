@@ -40,6 +40,9 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
   /** Pi may still ask again and succeed. */
   let heldError: AgentEvent | undefined;
   let streamed = { text: 0, thinking: 0 };
+  /** An extension's message has come after a reply, and the next reply may follow on it without a call between them. */
+  let isApart = false;
+  let hasReplied = false;
   let compacting = '';
   let tieredPhase = '';
   const names = new Map<string, string>();
@@ -71,12 +74,15 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
   }
 
   function piece(event: PiRecord): void {
-    const { type, delta = '' } = event;
+    const { type, delta } = event;
     callPiece(event);
     if (type === 'thinking_start') send({ type: 'thinking' });
     if (!delta || (type !== 'text_delta' && type !== 'thinking_delta')) return;
-    streamed[type === 'text_delta' ? 'text' : 'thinking'] += delta.length;
-    send({ type: type === 'text_delta' ? 'delta' : type, text: delta });
+    const isText = type === 'text_delta';
+    const text = isText && isApart ? `\n\n${delta}` : delta;
+    if (isText) isApart = false;
+    streamed[isText ? 'text' : 'thinking'] += text.length;
+    send({ type: isText ? 'delta' : type, text });
   }
 
   function callEnded({ toolCallId: id, toolName, isError, result }: PiRecord): void {
@@ -89,6 +95,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
     const { stopReason, errorMessage } = message;
     widgets.end();
     writing.clear();
+    hasReplied = true;
     heldError = stopReason === 'error' ? aiErrorEvent(errorMessage, kernel, claudeBillingError) : undefined;
     if (!heldError) send({ type: 'assistant_end', stopReason, usage: usage(message) });
   }
@@ -103,6 +110,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
       if (type === 'message_update') piece(event.assistantMessageEvent);
       else if (type === 'message_start' && message.role === 'assistant') streamed = { text: 0, thinking: 0 };
       else if (type === 'message_end' && message.role === 'assistant') replyEnded(message);
+      else if (type === 'message_end' && message.role === 'custom') isApart = hasReplied;
       else if (type === 'auto_retry_start') {
         send({ type: 'retract', ...streamed });
         send({ type: 'reconnecting', attempt: event.attempt, max: event.maxAttempts });
@@ -134,6 +142,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
       closeCard(true);
       if (heldError && !wasStopped) send(heldError);
       heldError = undefined;
+      hasReplied = false;
     },
   };
 }

@@ -6,6 +6,8 @@ export default {
   '连不上本地模型的引擎：{e}': 'Can’t reach the local model’s engine: {e}',
   'Anthropic 把这次请求算作第三方应用，走 Extra usage，不占订阅额度，现在余额不够。到 claude.ai/settings/usage 添加额度，或者换别家的模型、用 Claude API key。':
     'Anthropic billed this request as a third-party app: it draws on extra usage, not on your subscription, and the balance is too low. Add credit at claude.ai/settings/usage, or use another vendor’s model or a Claude API key.',
+  '插件没能加载，所以没有运行。请改好它，或在设置里关掉：{path}：{reason}':
+    'An extension could not be loaded, so nothing ran. Mend it, or turn it off in Settings: {path}: {reason}',
   'Dudor 的权限检查没能加载，所以没有运行。删除 {path} 之后再试':
     'Dudor’s permission checks could not be loaded, so it did not run. Delete {path} and try again',
   已执行: 'Done',
