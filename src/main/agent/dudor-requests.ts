@@ -1,3 +1,4 @@
+import type { Message } from '@lumivane/ai/messages';
 import { handle } from '../channels/index.ts';
 import { refuseWhileBusy } from './turns/index.ts';
 
@@ -14,9 +15,9 @@ export function registerDudorRequests(): void {
   handle('agent:proCommands', async (_, sid) => (await pi()).proCommands(sid));
   handle('agent:proTree', async (_, sid) => (await pi()).proTree(sid));
   handle('agent:proFork', async (_, from, to, targets) => (await dudor()).fork(from, to, targets ?? []));
-  handle('agent:proRewind', async (_, sid, targets, view) => {
+  handle('agent:proRewind', async (_, sid, targets, view, recap) => {
     refuseWhileBusy(sid);
-    await (await dudor()).rewind(sid, targets ?? [], view);
+    await (await dudor()).rewind(sid, targets ?? [], { view, recap: recap as Message[] | undefined });
   });
   handle('agent:proSwitchBranch', async (_, sid, tip, view) => {
     refuseWhileBusy(sid);

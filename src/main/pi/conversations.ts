@@ -3,11 +3,11 @@ import { realpath, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from '@lumivane/ai/messages';
 import {
-  beforeUser,
   forkPiSession,
   fromPiSession,
   leafLine,
   linesAfter,
+  rewindLines,
   tipOf,
   toPiSession,
   treeOf,
@@ -24,7 +24,7 @@ import { agentFolder, type LaunchOptions, prepareLaunch, procSig } from './launc
 import { type PiProc, type PiRecord, startPi } from './process.ts';
 import { proxyClose } from './proxy.ts';
 import {
-  appendLine,
+  appendLines,
   copyViews,
   createSession,
   isTorn,
@@ -205,7 +205,7 @@ export function proSeed(sid: string, project: string, messages: Message[]): Prom
 
 /** Adds what was said without Pi. */
 export const proTell = (sid: string, messages: Message[]): Promise<void> =>
-  withoutPi(sid, async () => void (await appendLine(sid, linesAfter(readSession(sid) ?? '', messages))));
+  withoutPi(sid, async () => void (await appendLines(sid, linesAfter(readSession(sid) ?? '', messages))));
 
 export function proFork(from: string, to: string, targets: PiTarget[]): Promise<void> {
   return conversationOf(from).inOrder(async () => {
@@ -217,15 +217,19 @@ export function proFork(from: string, to: string, targets: PiTarget[]): Promise<
 }
 
 /** The view is kept first: a full disk must leave the conversation where it is. */
-async function moveTo(sid: string, position: string | null, view?: Uint8Array): Promise<void> {
+async function moveTo(sid: string, lines: string, view?: Uint8Array): Promise<void> {
   const tip = tipOf(readSession(sid) ?? '');
   if (tip && view) await keepView(sid, tip, view);
-  await appendLine(sid, leafLine(position));
+  await appendLines(sid, lines);
 }
 
-export async function proRewind(sid: string, targets: PiTarget[], view?: Uint8Array): Promise<void> {
-  const position = await conversationOf(sid).inOrder(() => beforeUser(readSession(sid) ?? '', targets));
-  if (position !== undefined) await withoutPi(sid, () => moveTo(sid, position, view));
+export async function proRewind(
+  sid: string,
+  targets: PiTarget[],
+  { view, recap }: { view?: Uint8Array; recap?: Message[] } = {},
+): Promise<void> {
+  const lines = await conversationOf(sid).inOrder(() => rewindLines(readSession(sid) ?? '', targets, recap));
+  if (lines) await withoutPi(sid, () => moveTo(sid, lines, view));
 }
 
 export const proTree = (sid: string) => conversationOf(sid).inOrder(() => treeOf(readSession(sid) ?? ''));
@@ -233,7 +237,7 @@ export const proTree = (sid: string) => conversationOf(sid).inOrder(() => treeOf
 export function proSwitchBranch(sid: string, tip: string, view?: Uint8Array): Promise<Uint8Array | BranchMessage[]> {
   return withoutPi(sid, async () => {
     const isKnown = treeOf(readSession(sid) ?? '').nodes.some((node) => node.tip === tip);
-    if (isKnown) await moveTo(sid, tip, view);
+    if (isKnown) await moveTo(sid, leafLine(tip), view);
     return (isKnown && (await keptView(sid, tip))) || uiOf(readSession(sid) ?? '');
   });
 }

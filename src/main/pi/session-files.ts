@@ -75,8 +75,8 @@ async function changeSession(sid: string, change: (text: string) => string): Pro
 }
 
 /** After a crash the last line may be torn. */
-export const appendLine = (sid: string, line: string) =>
-  changeSession(sid, (text) => text + (text.endsWith('\n') ? '' : '\n') + line);
+export const appendLines = (sid: string, lines: string) =>
+  changeSession(sid, (text) => text + (text.endsWith('\n') ? '' : '\n') + lines);
 
 /** Pi continues only a session of its own working folder, and would silently begin anew in a project that has moved. */
 export async function continueIn(sid: string, project: string): Promise<boolean> {

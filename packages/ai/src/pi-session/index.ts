@@ -2,7 +2,15 @@
 import type { BranchMessage, BranchNode, BranchTree, PiTarget } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { shownCall } from '../mcp-tools/index.ts';
-import { type Message, type TextBlock, textOf, type UserMessage } from '../messages/index.ts';
+import {
+  blocksOf,
+  isUserTurn,
+  type Message,
+  summarizedTurns,
+  type TextBlock,
+  textOf,
+  type UserMessage,
+} from '../messages/index.ts';
 import { attachRecords, recordsIn } from '../tiered/index.ts';
 
 interface Entry {
@@ -41,9 +49,16 @@ function branchOf(entries: Entry[]): Entry[] {
   return [...branch].reverse();
 }
 
-const isTurn = (message?: Message): boolean =>
-  message?.role === 'user' && !message.lumivane?.nudge && !message.lumivane?.relay;
-const isUser = ({ type, message }: Entry) => type === 'message' && isTurn(message);
+const isUser = ({ type, message }: Entry) => type === 'message' && message !== undefined && isUserTurn(message);
+
+/** Without the summary that rides on the first turn after it. */
+const wordsOf = (message: Message): string =>
+  textOf(message.lumivane?.summary ? { content: blocksOf(message).slice(1) } : message);
+
+function summaryAlone(message: Message): Message[] {
+  const { summary } = message.lumivane ?? {};
+  return summary ? [{ ...message, content: blocksOf(message).slice(0, 1), lumivane: { summary } } as Message] : [];
+}
 
 /** Without the failed replies that Pi has asked for again. */
 function messagesIn(entries: Entry[], branch = entries): Message[] {
@@ -58,7 +73,7 @@ function findUser(branch: Entry[], targets: readonly PiTarget[]): Entry | undefi
   const turns = branch.filter(isUser);
   return targets
     .values()
-    .map(({ text, after }) => turns.filter(({ message }) => textOf(message!).includes(text)).at(-1 - after))
+    .map(({ text, after }) => turns.filter(({ message }) => wordsOf(message!).includes(text)).at(-1 - after))
     .find(Boolean);
 }
 
@@ -66,8 +81,9 @@ function entriesOf(messages: readonly Message[], idAt: (position: number) => str
   const timestamp = now.toISOString();
   return messages
     .filter(({ role }) => CARRIED.includes(role))
-    .map(({ lumivane: { nudge, relay } = {}, ...fields }, at) => {
-      const marks = (nudge || relay) && { lumivane: { ...(nudge && { nudge }), ...(relay && { relay }) } };
+    .map(({ lumivane: { nudge, relay, summary } = {}, ...fields }, at) => {
+      const kept = { ...(nudge && { nudge }), ...(relay && { relay }), ...(summary && { summary }) };
+      const marks = Object.keys(kept).length > 0 && { lumivane: kept };
       const message = { ...fields, timestamp: fields.timestamp ?? now.getTime(), ...marks };
       return { type: 'message', id: idAt(at + 1), parentId: idAt(at), timestamp, message };
     });
@@ -85,7 +101,10 @@ export function linesAfter(text: string, messages: readonly Message[], now = new
   return linesOf(entriesOf(messages, (position) => ids[position]!, now));
 }
 
-/** The current branch as the model has it. `seedTurns` were summarised before the conversation came to Pi. */
+/**
+ * The current branch as the model has it. `seedTurns` were summarised before the conversation came to Pi; a session that
+ * marks its summary tells so itself.
+ */
 export function fromPiSession(text: string, seedTurns = 0): Message[] {
   const branch = branchOf(read(text).entries);
   const compaction = branch.findLast(({ type }) => type === 'compaction');
@@ -96,7 +115,7 @@ export function fromPiSession(text: string, seedTurns = 0): Message[] {
     branch.findIndex(({ id }) => id === compaction.firstKeptEntryId),
   );
   const kept = messagesIn(branch.slice(firstKept), branch);
-  const turns = seedTurns + branch.slice(0, firstKept).filter(isUser).length;
+  const turns = (summarizedTurns(messagesIn(branch)) || seedTurns) + branch.slice(0, firstKept).filter(isUser).length;
   const body = compaction.summary ?? '';
   const summary = { text: body, body, turns, at: Date.now(), read: [], modified: [] };
   const block: TextBlock = { type: 'text', text: body };
@@ -115,7 +134,9 @@ export function cutPiSession(text: string, targets: readonly PiTarget[]): string
   const { headers, entries } = read(text);
   const branch = branchOf(entries);
   const target = findUser(branch, targets);
-  return target ? linesOf([...headers, ...branch.slice(0, branch.indexOf(target))]) : null;
+  if (!target) return null;
+  const summary = summaryAlone(target.message!).map((message) => ({ ...target, message }));
+  return linesOf([...headers, ...branch.slice(0, branch.indexOf(target)), ...summary]);
 }
 
 /** With these fields of its header changed; all other lines stay as they are. */
@@ -137,6 +158,25 @@ export function beforeUser(text: string, targets: readonly PiTarget[]): string |
   return target && (target.parentId ?? null);
 }
 
+/**
+ * Appended to a session, they take it back to before the target; undefined when none is found. Turns that were summarised
+ * before the conversation came to Pi are in no entry, so `recap` tells of those that stay, in case one of them is meant.
+ */
+export function rewindLines(
+  text: string,
+  targets: readonly PiTarget[],
+  recap?: readonly Message[],
+  now = new Date(),
+): string | undefined {
+  const branch = branchOf(read(text).entries);
+  const isSummarized = recap && summarizedTurns(recap) < summarizedTurns(messagesIn(branch));
+  const target = isSummarized ? undefined : findUser(branch, targets);
+  if (!isSummarized && !target) return undefined;
+  const opening = isSummarized ? recap : summaryAlone(target!.message!);
+  const leaf = leafLine((opening.length === 0 && target?.parentId) || null, now);
+  return leaf + linesAfter(leaf, opening, now);
+}
+
 /** Where the current branch ends: the `tip` of its last node, unless that has been rewound. */
 export const tipOf = (text: string): string | undefined =>
   branchOf(read(text).entries).findLast(({ type }) => type === 'message')?.id;
@@ -152,7 +192,7 @@ export function treeOf(text: string): BranchTree {
     const { id, parentId, message, type } = entry;
     const above = nearest.get(parentId ?? '');
     if (isUser(entry)) {
-      const words = textOf(message!).slice(0, NODE_TEXT);
+      const words = wordsOf(message!).slice(0, NODE_TEXT);
       nodes.set(id, { id, parent: above?.id ?? null, text: words, tip: id, on: current.has(entry) });
     }
     const node = nodes.get(id) ?? above;
@@ -176,7 +216,7 @@ export function uiOf(text: string): BranchMessage[] {
   );
   const view: BranchMessage[] = [];
   for (const message of messages) {
-    if (isTurn(message)) view.push({ role: 'user', text: textOf(message), tools: [] });
+    if (isUserTurn(message)) view.push({ role: 'user', text: wordsOf(message), tools: [] });
     if (message.role !== 'assistant') continue;
     if (view.at(-1)?.role !== 'assistant') view.push({ role: 'assistant', text: '', tools: [] });
     const answer = view.at(-1)!;

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { type Message, textOf } from '../messages/index.ts';
-import { beforeUser, forkPiSession, fromPiSession, leafLine, toPiSession, treeOf, uiOf } from './index.ts';
+import { beforeUser, forkPiSession, fromPiSession, leafLine, rewindLines, toPiSession, treeOf, uiOf } from './index.ts';
 
 const said = (role: string, text: string) => ({ role, content: [{ type: 'text', text }], timestamp: 1 }) as Message;
 const line = (id: string, parentId: string, fields: object) => `${JSON.stringify({ id, parentId, ...fields })}\n`;
@@ -55,4 +55,30 @@ it('gives the model the summary, and the chat all that was said', () => {
     lumivane: { summary: { turns: 5 } },
   });
   expect([rest.length, uiOf(compacted).length]).toEqual([1, 6]);
+});
+
+it('keeps what was summarised before, and rewinds past it', () => {
+  const mark = (text: string, turns: number) => ({
+    lumivane: { summary: { text, body: text, turns, at: 1, read: [], modified: [] } },
+  });
+  const carrier = {
+    ...said('user', ''),
+    content: [
+      { type: 'text', text: 'So far other' },
+      { type: 'text', text: 'next' },
+    ],
+  };
+  const talk = [{ ...carrier, ...mark('So far other', 3) } as Message, said('assistant', 'd'), said('user', 'last')];
+  const session = toPiSession(talk, '/project');
+  expect(fromPiSession(session)).toEqual(talk);
+  expect(uiOf(session).map(({ text }) => text)).toEqual(['next', 'd', 'last']);
+  expect(treeOf(session).nodes.map(({ text }) => text)).toEqual(['next', 'last']);
+
+  const recap = (turns: number) => [{ ...said('user', 'Recap'), ...mark('Recap', turns) } as Message];
+  const rewound = (text: string, keptTurns: number) =>
+    texts(session + rewindLines(session, [{ text, after: 0 }], recap(keptTurns)));
+  expect(rewound('last', 4)).toEqual(['So far other\nnext', 'd']);
+  expect(rewound('next', 3)).toEqual(['So far other']);
+  expect(rewound('other', 1)).toEqual(['Recap']);
+  expect(texts(forkPiSession(session, [{ text: 'next', after: 0 }]))).toEqual(['So far other']);
 });

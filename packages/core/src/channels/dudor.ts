@@ -1,3 +1,5 @@
+import type { TranscriptEntry } from './agent.ts';
+
 /** A message of the user's, named by its words and by how many later ones hold the same. */
 export interface PiTarget {
   text: string;
@@ -45,8 +47,11 @@ export interface DudorRequests {
   'agent:proInstall': () => void;
   'agent:proExtension': (id: string, on: boolean) => void;
   'agent:proCommands': (sid: string) => { name: string; description?: string }[];
-  /** What follows the target stays as a branch. `view` is how the chat shows it, and comes back with the branch. */
-  'agent:proRewind': (sid: string, targets: PiTarget[], view?: Uint8Array) => void;
+  /**
+   * What follows the target stays as a branch. `view` is how the chat shows it, and comes back with the branch. `recap`
+   * tells of what stays, for a target that Pi knows only from a summary.
+   */
+  'agent:proRewind': (sid: string, targets: PiTarget[], view?: Uint8Array, recap?: TranscriptEntry[]) => void;
   'agent:proFork': (from: string, to: string, targets: PiTarget[]) => void;
   'agent:proTree': (sid: string) => BranchTree;
   /** Takes the view of the branch that is left. Gives that of the other, or where none was kept, what Pi knows of it. */

@@ -200,8 +200,8 @@ async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
   });
 }
 
-export const rewind = async (sid: string, targets: PiTarget[], view?: Uint8Array) =>
-  pi.proRewind(sid, await asSent(sid, targets), view);
+export const rewind = async (sid: string, targets: PiTarget[], shown?: { view?: Uint8Array; recap?: Message[] }) =>
+  pi.proRewind(sid, await asSent(sid, targets), shown);
 
 export async function switchBranch(sid: string, tip: string, view?: Uint8Array) {
   await catchUp(sid);

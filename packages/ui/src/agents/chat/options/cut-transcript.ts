@@ -19,7 +19,8 @@ export function recapText(kept: readonly ChatMessage[]): { text: string; body: s
 }
 
 /** Stands in for a summary that already tells of what is being taken back. */
-function recap(kept: readonly ChatMessage[], turns: number): Message[] {
+export function recap(kept: readonly ChatMessage[]): Message[] {
+  const turns = kept.filter(reachedModel).length;
   if (turns === 0) return [];
   const { text, body } = recapText(kept);
   return [userMessage(text, [], { summary: { text, body, turns, at: Date.now(), read: [], modified: [] } })];
@@ -36,7 +37,7 @@ export function cutTranscript(transcript: Message[], messages: readonly ChatMess
   const first = messages.slice(index).find(reachedModel)?.cp;
   const isPresent = first !== undefined && transcript.some(({ lumivane }) => lumivane?.turn === first);
   let count = summarizedTurns(transcript);
-  if (!isPresent && count > keptTurns) return recap(kept, keptTurns);
+  if (!isPresent && count > keptTurns) return recap(kept);
 
   for (const [at, entry] of transcript.entries()) {
     if (!isUserTurn(entry)) continue;

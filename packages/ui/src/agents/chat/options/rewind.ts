@@ -9,7 +9,7 @@ import { patchSession, sessionOf } from '../model/store.ts';
 import { noteChangedFiles } from '../runs/changed-files.ts';
 import { imagesOf, returnToComposer } from '../sending/outgoing.ts';
 import { sendConfig } from './config.ts';
-import { cutTranscript } from './cut-transcript.ts';
+import { cutTranscript, recap } from './cut-transcript.ts';
 import { piTargets } from './pi-targets.ts';
 
 type RestoredFiles = ReturnType<Requests['agent:rewindFiles']>;
@@ -33,7 +33,8 @@ export async function truncateChat(key: string, index: number): Promise<void> {
   if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
   else if (engine === 'pro') {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
-    await platform().agent.proRewind(key, piTargets(messages, index), encodeMessages(messages));
+    const view = encodeMessages(messages);
+    await platform().agent.proRewind(key, piTargets(messages, index), view, recap(messages.slice(0, index)));
   } else await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
   patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
   await runHooks(rewindHooks, key);
