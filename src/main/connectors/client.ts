@@ -40,7 +40,7 @@ export interface Connection {
 
 export interface ConnectSetup {
   key: string;
-  def: ServerDef & { label?: string };
+  def: ServerDef;
   logins: Logins;
   port: number;
   /** Gives the attempt up. */

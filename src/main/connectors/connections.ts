@@ -20,9 +20,17 @@ export interface Listing {
   ask?(name: string, description: string): Promise<boolean | undefined>;
   /** No server but those of these keys is started. */
   only?: string[];
-  /** A server that has been starting for so many milliseconds is left out, and goes on starting. */
+  /**
+   * A server that has been starting for so many milliseconds is left out, and goes on starting. Nobody waits for it again
+   * until it has answered.
+   */
   patience?: number;
+  /** Told after a moment which servers the listing waits for; what it returns is told which of all are left out. */
+  onWait?(servers: string[]): (leftOut: string[]) => void;
 }
+
+/** A shorter wait needs no word. */
+const NOTICE_MS = 1000;
 
 export interface ConnectionPorts {
   definitions: Definitions;
@@ -36,6 +44,8 @@ interface Attempt {
   /** What was connected: a changed definition gets a new connection. */
   definition: string;
   startedAt: number;
+  /** It, or the failed attempt before it, has outlasted somebody's patience. */
+  overdue?: boolean;
   outcome: Promise<Conn>;
   settled?: Conn;
   dropped: AbortController;
@@ -89,16 +99,21 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       .then(([{ connect }]) => connect(setup))
       .catch((error): Failure => ({ error: error.message, needsAuth: false }))
       .then((conn) => (attempt.settled = conn));
-    const attempt: Attempt = { definition, startedAt: Date.now(), outcome, dropped };
+    const overdue = known?.definition === definition && known.overdue;
+    const attempt: Attempt = { definition, startedAt: Date.now(), overdue, outcome, dropped };
     conns.set(key, attempt);
     return attempt;
   }
 
   /** Nothing while it is still starting after `patience` milliseconds. */
   async function connectWithin(key: string, def: ServerDef, patience?: number): Promise<Conn | undefined> {
-    const { outcome, settled, startedAt } = attemptFor(key, def);
+    const attempt = attemptFor(key, def);
+    const { outcome, settled, startedAt, overdue } = attempt;
     if (settled || patience === undefined) return outcome;
-    return Promise.race([outcome, sleep(Math.max(0, startedAt + patience - Date.now()), undefined, { ref: false })]);
+    const left = overdue ? 0 : Math.max(0, startedAt + patience - Date.now());
+    const conn = await Promise.race([outcome, sleep(left, undefined, { ref: false })]);
+    attempt.overdue = !conn;
+    return conn;
   }
 
   async function candidatesOf({ root, ask, only }: Listing): Promise<Map<string, ServerDef>> {
@@ -160,8 +175,23 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
 
     /** The tools of all servers that can be reached. */
     async mcpTools(listing: Listing = {}): Promise<McpTool[]> {
-      const candidates = [...(await candidatesOf(listing))];
-      const found = await Promise.all(candidates.map(([key, def]) => connectWithin(key, def, listing.patience)));
+      const pending = await candidatesOf(listing);
+      const leftOut: string[] = [];
+      const nameOf = (key: string, { label = key }: ServerDef) => label;
+      let endWait: ReturnType<NonNullable<Listing['onWait']>> | undefined;
+      const notice = setTimeout(() => {
+        endWait = listing.onWait?.([...pending].map(([key, def]) => nameOf(key, def)));
+      }, NOTICE_MS);
+      const found = await Promise.all(
+        [...pending].map(async ([key, def]) => {
+          const conn = await connectWithin(key, def, listing.patience);
+          pending.delete(key);
+          if (!conn) leftOut.push(nameOf(key, def));
+          return conn;
+        }),
+      );
+      clearTimeout(notice);
+      endWait?.(leftOut);
       return found.flatMap((conn) => (conn && !hasFailed(conn) ? conn.tools : []));
     },
 

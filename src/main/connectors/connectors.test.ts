@@ -119,6 +119,18 @@ describe('a program', () => {
   });
 });
 
+it('waits once for a server that does not answer, and says so', async () => {
+  const { mcp } = await setUp({ mute: { command: process.execPath, args: ['-e', 'setTimeout(() => {}, 3000)'] } });
+  const leftOut = vi.fn();
+  const onWait = vi.fn(() => leftOut);
+  expect(await mcp.mcpTools({ patience: 1500, onWait })).toEqual([]);
+  expect([onWait.mock.calls, leftOut.mock.calls]).toEqual([[[['mute']]], [[['mute']]]]);
+  await eventually(async () => expect(await mcp.list()).toMatchObject([{ error: expect.any(String) }]));
+  const startedAt = Date.now();
+  await mcp.mcpTools({ patience: 60_000, onWait });
+  expect([Date.now() - startedAt < 2500, onWait.mock.calls.length]).toEqual([true, 1]);
+});
+
 describe('a server on the network', () => {
   it('is connected anew after its restart, and fails a call in which it goes away', async () => {
     const server = await startMcpServer({

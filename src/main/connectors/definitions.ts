@@ -9,6 +9,8 @@ import { codexServers, describeWhole, type Environment, expand, fromJson, isTooD
 
 export interface ServerDef extends ServerRecord {
   source: ServerSource;
+  /** The bare name of a project's server, whose key holds the project too. */
+  label?: string;
 }
 
 export interface ProjectServer extends ServerDef {

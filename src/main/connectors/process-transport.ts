@@ -1,6 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ServerRecord } from '@lumivane/core/channels';
 import { parseJson } from '@lumivane/core/formats';
@@ -8,7 +7,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
 import spawn from 'cross-spawn';
-import { commandEnvironment, ownGroup } from '../commands/index.ts';
+import { commandEnvironment, ownGroup, requireFolder } from '../commands/index.ts';
 import { MAX_MESSAGE_BYTES } from './results.ts';
 
 /** Some servers log to the wrong stream; one that does nothing else is broken. */
@@ -39,7 +38,7 @@ export class ProcessTransport implements Transport {
 
   async start(): Promise<void> {
     const { command = '', args = [], env, cwd } = this.#server;
-    if (cwd && !existsSync(cwd)) throw new Error(tx('工作文件夹不在了：{path}', { path: cwd }));
+    if (cwd) requireFolder(cwd);
     const detached = process.platform !== 'win32';
     const options = { cwd, env: { ...commandEnvironment(), ...env }, detached, windowsHide: true };
     const { child, kill } = ownGroup(() => spawn(command, args, options));

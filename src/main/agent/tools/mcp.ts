@@ -73,6 +73,16 @@ function projectQuestion({ window, sid }: ToolScope) {
   };
 }
 
+const noteWait = (sid: string) => (servers: string[]) => {
+  const turn = turnOf(sid);
+  turn?.emit({ type: 'connecting', servers });
+  return (leftOut: string[]) => {
+    turn?.emit({ type: 'connecting', servers: [] });
+    const names = leftOut.join(tx('、'));
+    if (names) turn?.emit({ type: 'ext_notify', text: tx('MCP 服务器 {names} 没有回应，先不用它的工具', { names }) });
+  };
+};
+
 /** The tools of the user's servers, and in Zarize those of the project's. */
 export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
   const { sid, history = [], preview } = scope;
@@ -82,7 +92,8 @@ export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
   const { mcpTools, callMcp } = await connectors();
   const startedAt = Date.now();
   const ask = preview || delegated ? undefined : projectQuestion(scope);
-  const list = await mcpTools({ root, ask, only: delegated?.mcp, patience: PATIENCE_MS }).catch((error) => {
+  const onWait = preview ? undefined : noteWait(sid);
+  const list = await mcpTools({ root, ask, only: delegated?.mcp, patience: PATIENCE_MS, onWait }).catch((error) => {
     alog(sid, 'mcp-failed', error.message);
     return [];
   });

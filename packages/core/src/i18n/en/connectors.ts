@@ -13,7 +13,6 @@ export default {
   '已登录，可以关掉这个页面，回到 Lumivane。': 'You are signed in. You can close this page and go back to Lumivane.',
   登录没有完成: 'The sign-in was not completed',
   '登录没有完成：{e}': 'The sign-in was not completed: {e}',
-  '工作文件夹不在了：{path}': 'The working folder is gone: {path}',
   '找不到命令：{command}': 'Command not found: {command}',
   '不是有效的网址：{url}': 'Not a valid web address: {url}',
   '需要重新填写访问令牌：到 设置 → 工作区与工具 → 连接器':
@@ -43,6 +42,10 @@ export default {
   连接: 'Connect',
   连接器: 'Connectors',
   '加好了：{names}': 'Added: {names}',
+  '替换了原来的：{names}': 'Replaced the former: {names}',
+  '没有加：{names}（名字只能用英文字母、数字、- _ .，还要有 command 或 url）':
+    'Left out: {names} (a name may only have English letters, digits, - _ ., and a server needs a command or a url)',
+  'MCP 服务器 {names} 没有回应，先不用它的工具': 'No answer from MCP servers: {names}. Going on without their tools',
   '、': ', ',
   '粘贴 MCP 配置': 'Paste an MCP configuration',
   '这一行少了「{sign}」：{line}': 'This line lacks a “{sign}”: {line}',

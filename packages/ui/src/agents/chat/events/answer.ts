@@ -62,6 +62,7 @@ export const answerKinds: EventKinds = {
       }),
   },
   reconnecting: { inTurn: (_, { attempt, max }) => ({ reconnecting: { attempt, max } }) },
+  connecting: { inTurn: (_, { servers }) => (servers.length > 0 ? { reconnecting: { servers } } : {}) },
   assistant_end: {
     inTurn(session, { usage, t }, turn) {
       turn.request = t;

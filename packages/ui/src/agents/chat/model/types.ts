@@ -351,8 +351,8 @@ export interface ChatSession extends ChatOptions, FeatureFields, HubFields, Chat
   /** The content is in memory. Only such a session is saved or mirrored. */
   loaded: boolean;
   running: boolean;
-  /** A failed request waits to be sent again. */
-  reconnecting?: { attempt?: number; max?: number };
+  /** A failed request waits to be sent again, or the turn for servers to start. */
+  reconnecting?: { attempt?: number; max?: number; servers?: string[] };
   /** The lines that Dudor's extensions show, by their keys. */
   extensions?: Record<string, string[]>;
   /** A title is generated after the next finished turn. */

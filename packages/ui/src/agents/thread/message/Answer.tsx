@@ -29,8 +29,9 @@ const Progress = memo(function Progress(props: { sessionKey: string; started?: n
   const held = useSession(sessionKey, ({ privacy }) => privacy?.gate !== undefined);
   const asking = props.asking || held;
   let state = asking ? tx('等你确认') : tx('正在处理');
-  const { attempt, max } = reconnecting ?? {};
-  if (attempt && max) state = tx('正在重新连接（第 {attempt} 次，最多 {max} 次）', { attempt, max });
+  const { attempt, max, servers } = reconnecting ?? {};
+  if (servers) state = tx('正在等 MCP 服务器 {names} 启动', { names: servers.join(tx('、')) });
+  else if (attempt && max) state = tx('正在重新连接（第 {attempt} 次，最多 {max} 次）', { attempt, max });
   else if (reconnecting) state = tx('正在重新连接');
   return (
     <footer className="message-progress" data-asking={asking}>
