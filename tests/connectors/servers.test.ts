@@ -26,8 +26,9 @@ it('adds servers, calls their tools behind a card, and stays signed in', async (
   await press(page, 'Paste a configuration…');
   await page
     .getByRole('textbox', { name: 'Paste an MCP' })
-    .fill(JSON.stringify({ everything, absent: { command: 'nope' } }));
+    .fill(JSON.stringify({ everything, absent: { command: 'nope' }, 'two words': everything }));
   await press(page, 'Add');
+  await page.getByText('Left out: two words').waitFor();
   await page
     .getByRole('group', { name: 'everything' })
     .getByText(/\d+ tool/)

@@ -20,15 +20,30 @@ export function McpPasteForm({ onDone }: { onDone: (added: boolean) => void }) {
   const [text, setText] = useState('');
   const [name, setName] = useState('');
   const parsed = parseJson(text);
-  const isOne = isRecord(parsed) && ('command' in parsed || 'url' in parsed);
+  const file = isRecord(parsed) ? (parsed.mcpServers ?? parsed) : undefined;
+  const given = isRecord(file) ? file : {};
+  const isOne = typeof (given.command ?? given.url) === 'string';
   const ready = text.trim() !== '' && (!isOne || name.trim() !== '');
+
+  async function add(): Promise<void> {
+    const rows = await mcp.list(false);
+    const had = new Set(rows.flatMap((row) => (row.source === 'app' ? row.name : [])));
+    const added = await mcp.importJson(text, name);
+    const list = (names: string[]) => ({ names: names.join(tx('、')) });
+    const replaced = added.filter((each) => had.has(each));
+    const leftOut = isOne ? [] : Object.keys(given).filter((each) => !added.includes(each));
+    const lines = [
+      tx('加好了：{names}', list(added)),
+      replaced.length > 0 && tx('替换了原来的：{names}', list(replaced)),
+      leftOut.length > 0 &&
+        tx('没有加：{names}（名字只能用英文字母、数字、- _ .，还要有 command 或 url）', list(leftOut)),
+    ];
+    useAppStore.getState().showToast(lines.filter(Boolean).join('\n'));
+  }
 
   function submit(event: FormEvent): void {
     event.preventDefault();
-    mcp.importJson(text, name).then((names) => {
-      useAppStore.getState().showToast(tx('加好了：{names}', { names: names.join(tx('、')) }));
-      onDone(true);
-    }, toastError);
+    add().then(() => onDone(true), toastError);
   }
 
   return (
