@@ -31,6 +31,7 @@ export function registerToolRequests(): void {
   handle('agent:turnFiles', async (_, sid, turn) => (await checkpoints()).checkpoints.changed(sid, turn));
   handle('agent:turnDiff', async (_, ...asked) => (await checkpoints()).turnDiff(...asked));
   handle('agent:otherTurns', async (_, sid, turns) => (await checkpoints()).checkpoints.otherTurns(sid, turns));
+  handle('agent:editedFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.edited(sid, turns));
   handle('agent:copyTurnFiles', async (_, from, to) => (await checkpoints()).copyRecords(from, to));
   handle('agent:rewindFiles', async (_, sid, turns) => {
     await stopDelegated(sid);

@@ -1,20 +1,23 @@
 import { expect, it } from 'vitest';
-import { createCheckpoints, type FileState, type TurnRecord } from './index.ts';
+import { createCheckpoints, type FileState, type Journal, type TurnRecord } from './index.ts';
 
 const SID = 'chat';
 
-/** `t1 a=1` is an edit in that turn, `undo t1 t2` restores both, and `restart` forgets what is only in memory. */
-async function play(steps: string) {
+/**
+ * `t1 a=1` is an edit in that turn, `me a=2` one by the user, `undo t1 t2` restores both turns, and `restart` forgets what
+ * is only in memory. Gives the files and the turns that can still be undone, then what else `lost` would lose.
+ */
+async function play(steps: string, ...lost: string[]) {
   const files = new Map<string, FileState>([['a', '0']]);
   const records = new Map<string, TurnRecord>();
-  let order: string[] = [];
+  let journal: Journal = { turns: [], files: {} };
   const start = () =>
     createCheckpoints({
       load: async (_, turn) => records.get(turn) ?? {},
       save: async (_, turn, record) => void records.set(turn, record),
-      loadOrder: async () => order,
-      async saveOrder(_, turns) {
-        order = turns;
+      loadJournal: async () => structuredClone(journal),
+      async saveJournal(_, changed) {
+        journal = changed;
       },
       readFile: async (path) => files.get(path) ?? null,
       writeFile: async (path, content) => void files.set(path, content),
@@ -25,13 +28,17 @@ async function play(steps: string) {
     else if (first === 'undo') await checkpoints.rewind(SID, others);
     else {
       const [path = '', content = ''] = others[0]!.split('=');
-      checkpoints.begin(SID, first);
-      await checkpoints.capture(SID, path);
+      if (first !== 'me') {
+        checkpoints.begin(SID, first);
+        await checkpoints.capture(SID, path);
+      }
       files.set(path, content);
+      if (first !== 'me') await checkpoints.settle(SID, path);
     }
   }
   const disk = [...files].flatMap(([path, content]) => (content === null ? [] : `${path}=${content}`));
-  return `${disk.join(' ')} | ${(await checkpoints.otherTurns(SID, [])).join(' ')}`;
+  const others = await checkpoints.otherTurns(SID, []);
+  return [disk, others, await checkpoints.edited(SID, lost)].map((list) => list.join(' ')).join(' | ');
 }
 
 it.each([
@@ -42,5 +49,15 @@ it.each([
   ['returns to the oldest of the turns, however they are named', 't1 a=1, t2 a=2, t3 a=3, undo t3 t1', 'a=0 | '],
   ['spares what an earlier turn found', 't1 a=1, t2 a=2, t3 a=3, undo t2, t4 a=4, undo t4', 'a=1 | t1'],
 ])('%s', async (_, steps, result) => {
-  expect(await play(steps)).toBe(result);
+  expect(await play(steps)).toBe(`${result} | `);
+});
+
+it.each([
+  ['nothing of its own', 't1 a=1, t2 a=2, restart', 't1', ''],
+  ['an edit of the user', 't1 a=1, t1 b=1, me a=9', 't1', 'a'],
+  ['one that a later turn has built upon', 't1 a=1, me a=9, restart, t2 a=2', 't1', 'a'],
+  ['none that the turn itself had found', 't1 a=1, me a=9, t2 a=2', 't2', ''],
+  ['one that an undo has brought back', 't1 a=1, me a=9, t2 a=2, undo t2', 't1', 'a'],
+])('tells before an undo that it would lose %s', async (_, steps, turn, paths) => {
+  expect((await play(steps, turn)).split(' | ')[2]).toBe(paths);
 });

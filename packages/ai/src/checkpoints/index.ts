@@ -1,5 +1,6 @@
 import type { ChangedFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { hashText } from '../messages/index.ts';
 
 /** A file's bytes as base64, or null for a file that does not exist. */
 export type FileState = string | null;
@@ -11,13 +12,28 @@ export const MAX_CHECKPOINT_BYTES = 20_000_000;
 /** Records hold whole files, so only the latest stay in memory. */
 const CACHED_RECORDS = 16;
 
+/** What became of a conversation's files over time, whichever branch it was on. */
+export interface Journal {
+  /** Those that changed files, oldest first. */
+  turns: string[];
+  /** By path. */
+  files: Record<string, Trace>;
+}
+
+interface Trace {
+  /** Hash of what the conversation left in the file. */
+  left: string;
+  /** The turns that found it changed by somebody else. */
+  found: string[];
+}
+
 export interface CheckpointPorts {
   /** A failure counts as an empty record. */
   load(sid: string, turn: string): Promise<TurnRecord>;
   save(sid: string, turn: string, record: TurnRecord): Promise<void>;
-  /** The turns that changed files, oldest first. */
-  loadOrder(sid: string): Promise<string[]>;
-  saveOrder(sid: string, turns: string[]): Promise<void>;
+  /** A failure counts as an empty journal. */
+  loadJournal(sid: string): Promise<Journal>;
+  saveJournal(sid: string, journal: Journal): Promise<void>;
   readFile(path: string): Promise<FileState>;
   writeFile(path: string, content: FileState): Promise<void>;
 }
@@ -28,6 +44,8 @@ export function checkIds(...ids: string[]): void {
     if (typeof id !== 'string' || /^\.*$/.test(id)) throw new Error(tx('不是有效的对话或消息编号：{id}', { id }));
   }
 }
+
+const hashOf = (content: FileState): string => hashText(content ?? '\0');
 
 const changedFiles = (files: Iterable<[string, FileState]>): ChangedFile[] =>
   Array.from(files, ([path, content]) => ({ path, existed: content !== null }));
@@ -67,55 +85,82 @@ export function createCheckpoints(ports: CheckpointPorts) {
   const recordOf = async (sid: string, turn: string): Promise<TurnRecord> =>
     remember(sid, turn, cache.get(keyOf(sid, turn)) ?? (await load(sid, turn).catch(() => ({}))));
 
-  const orderOf = (sid: string): Promise<string[]> => ports.loadOrder(sid).catch(() => []);
+  const journalOf = (sid: string): Promise<Journal> => ports.loadJournal(sid).catch(() => ({ turns: [], files: {} }));
 
   async function capture(sid: string, turn: string, path: string): Promise<void> {
     const record = await recordOf(sid, turn);
     if (Object.hasOwn(record, path)) return;
     const content = await readFile(path).catch(() => undefined);
     if (content === undefined || (content?.length ?? 0) * 0.75 > MAX_CHECKPOINT_BYTES) return;
-    const order = await orderOf(sid);
-    if (!order.includes(turn)) await ports.saveOrder(sid, [...order, turn]);
+    const { turns, files } = await journalOf(sid);
+    const trace = files[path];
+    if (trace && trace.left !== hashOf(content)) files[path] = { ...trace, found: [...trace.found, turn] };
+    await ports.saveJournal(sid, { turns: turns.includes(turn) ? turns : [...turns, turn], files });
     const extended = { ...record, [path]: content };
     await save(sid, turn, extended);
     remember(sid, turn, extended);
   }
 
-  async function release(sid: string, turn: string, path: string): Promise<void> {
-    const { [path]: content, ...others } = await recordOf(sid, turn);
-    if (content === (await readFile(path))) await save(sid, turn, remember(sid, turn, others));
+  async function settle(sid: string, turn: string, path: string): Promise<void> {
+    const { [path]: before, ...others } = await recordOf(sid, turn);
+    if (before === undefined) return;
+    const content = await readFile(path);
+    if (content === before) return save(sid, turn, remember(sid, turn, others));
+    const { turns, files } = await journalOf(sid);
+    await ports.saveJournal(sid, {
+      turns,
+      files: { ...files, [path]: { found: files[path]?.found ?? [], left: hashOf(content) } },
+    });
+  }
+
+  /** By path, what the file held before the first of these turns, and the place of that turn among all. */
+  async function originsOf(sid: string, turns: string[], all: string[]) {
+    const origins = new Map<string, { content: FileState; at: number }>();
+    for (const turn of turns.toSorted((a, b) => all.indexOf(a) - all.indexOf(b))) {
+      for (const [path, content] of Object.entries(await recordOf(sid, turn)))
+        if (!origins.has(path)) origins.set(path, { content, at: all.indexOf(turn) });
+    }
+    return origins;
+  }
+
+  async function edited(sid: string, turns: string[]): Promise<string[]> {
+    const { turns: all, files } = await journalOf(sid);
+    const paths: string[] = [];
+    for (const [path, { at }] of await originsOf(sid, turns, all)) {
+      const { left, found } = files[path] ?? { found: [] };
+      const isFound = found.some((turn) => all.indexOf(turn) > at);
+      if (isFound || left !== (await readFile(path).then(hashOf, () => ''))) paths.push(path);
+    }
+    return paths;
   }
 
   async function rewind(sid: string, turns: string[]): Promise<ChangedFile[]> {
-    const order = await orderOf(sid);
-    const earliest = new Map<string, FileState>();
-    /** By path, the turn to whose beginning the file returns. */
-    const origins = new Map<string, string>();
-    for (const turn of turns.toSorted((a, b) => order.indexOf(a) - order.indexOf(b))) {
-      for (const [path, content] of Object.entries(await recordOf(sid, turn))) {
-        if (earliest.has(path)) continue;
-        earliest.set(path, content);
-        origins.set(path, turn);
-      }
-    }
+    const { turns: all, files } = await journalOf(sid);
+    const origins = await originsOf(sid, turns, all);
     const failures: string[] = [];
-    for (const [path, content] of earliest) {
+    for (const [path, { content }] of origins) {
       await writeFile(path, content).catch((error: Error) => failures.push(`${path} (${error.message})`));
     }
     // The records stay, so that the user can remove the obstacle and rewind again.
     if (failures.length > 0) throw new Error(tx('这些文件没能恢复：{files}', { files: failures.join(', ') }));
     for (const turn of turns) await save(sid, turn, remember(sid, turn, {})).catch(() => {});
-    const others = order.filter((turn) => !turns.includes(turn));
-    for (const turn of others) {
+    let canUndo = false;
+    for (const [at, turn] of all.entries()) {
+      if (turns.includes(turn)) continue;
       // What a later turn found in such a file is gone with the change that had made it.
-      const isPast = (path: string) => order.indexOf(origins.get(path) ?? turn) < order.indexOf(turn);
+      const isPast = (path: string) => origins.has(path) && origins.get(path)!.at < at;
       const record = await recordOf(sid, turn);
       const valid = Object.fromEntries(Object.entries(record).filter(([path]) => !isPast(path)));
+      canUndo ||= Object.keys(valid).length > 0;
       if (Object.keys(valid).length < Object.keys(record).length)
         await save(sid, turn, remember(sid, turn, valid)).catch(() => {});
     }
-    await ports.saveOrder(sid, others).catch(() => {});
-    return changedFiles(earliest);
+    for (const [path, { content, at }] of origins) {
+      const found = files[path]?.found.filter((turn) => all.indexOf(turn) <= at) ?? [];
+      files[path] = { left: hashOf(content), found };
+    }
+    await ports.saveJournal(sid, canUndo ? { turns: all, files } : { turns: [], files: {} }).catch(() => {});
+    return changedFiles([...origins].map(([path, { content }]) => [path, content]));
   }
 
   return {
@@ -131,10 +176,10 @@ export function createCheckpoints(ports: CheckpointPorts) {
       const turn = currentTurns.get(sid);
       if (turn) await inOrder(sid, [turn], () => capture(sid, turn, path));
     },
-    /** After a change that failed: a file that is as it was does not count as changed, and a rewind leaves it alone. */
-    async release(sid: string, path: string): Promise<void> {
+    /** After the change, also one that failed: a file that is as it was does not count as changed. */
+    async settle(sid: string, path: string): Promise<void> {
       const turn = currentTurns.get(sid);
-      if (turn) await inOrder(sid, [turn], () => release(sid, turn, path));
+      if (turn) await inOrder(sid, [turn], () => settle(sid, turn, path));
     },
     changed: (sid: string, turn: string): Promise<ChangedFile[]> =>
       inOrder(sid, [turn], async () => changedFiles(Object.entries(await recordOf(sid, turn)))),
@@ -147,16 +192,18 @@ export function createCheckpoints(ports: CheckpointPorts) {
     /** The turns after this one, on whichever branch. Undefined when it is not known to have changed a file. */
     turnsAfter: (sid: string, turn: string): Promise<string[] | undefined> =>
       inOrder(sid, [turn], async () => {
-        const order = await orderOf(sid);
-        return order.includes(turn) ? order.slice(order.indexOf(turn) + 1) : undefined;
+        const { turns } = await journalOf(sid);
+        return turns.includes(turn) ? turns.slice(turns.indexOf(turn) + 1) : undefined;
       }),
     /** The turns besides these whose changes can still be undone, oldest first. */
     otherTurns: (sid: string, turns: string[]): Promise<string[]> =>
       inOrder(sid, turns, async () => {
-        const others = (await orderOf(sid)).filter((turn) => !turns.includes(turn));
+        const others = (await journalOf(sid)).turns.filter((turn) => !turns.includes(turn));
         const records = await Promise.all(others.map((turn) => recordOf(sid, turn)));
         return others.filter((_, at) => Object.keys(records[at]!).length > 0);
       }),
+    /** The files that would lose somebody else's changes too, were these turns undone. */
+    edited: (sid: string, turns: string[]): Promise<string[]> => inOrder(sid, turns, () => edited(sid, turns)),
     /** Puts every file that these turns changed back as it was before the first of them. */
     rewind: (sid: string, turns: string[]): Promise<ChangedFile[]> => inOrder(sid, turns, () => rewind(sid, turns)),
   };

@@ -5,7 +5,7 @@ export const agent = {
   ...requests('agent', 'prompt', 'abort', 'proInfo', 'shellIcon', 'proExtension', 'proCommands', 'proRewind'),
   ...requests('agent', 'switchEngine', 'proFork', 'proInstall', 'proTree', 'proSwitchBranch', 'steer', 'turnFiles'),
   ...requests('agent', 'turnDiff', 'otherTurns', 'rewindFiles', 'unqueue', 'sandbox', 'bgJobs', 'bgKill', 'bgOutput'),
-  ...requests('agent', 'skills', 'enableSkill', 'copyTurnFiles'),
+  ...requests('agent', 'skills', 'enableSkill', 'copyTurnFiles', 'editedFiles'),
   ...requests('agent', 'stopSub', 'reset', 'transcript', 'context', 'load', 'configure', 'workflowStop'),
   ...requests('agent', 'workflowStatus', 'bareConfig', 'phoneProjects', 'quickRoot', 'branches', 'dirsExist'),
   ...requests('agent', 'projectsRoot', 'setProjectsRoot', 'createProject', 'gitLookup', 'cloneStart', 'cloneCancel'),

@@ -103,6 +103,8 @@ export interface WorkspaceRequests {
   'agent:turnDiff': (sid: string, turn: string, path: string, laterTurns?: string[]) => TurnDiff | null;
   /** The turns of the conversation besides these whose files can be restored: on other branches, or taken back. */
   'agent:otherTurns': (sid: string, turns: string[]) => string[];
+  /** Of the files that these turns changed, those that somebody else has changed since. A restore loses that too. */
+  'agent:editedFiles': (sid: string, turns: string[]) => string[];
   /** Lets a copy of a conversation restore what the turns that it has taken over have changed. */
   'agent:copyTurnFiles': (from: string, to: string) => void;
   /** Restores what the file tools changed in these turns. Changes made by commands stay. */

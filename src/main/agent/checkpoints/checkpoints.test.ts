@@ -45,7 +45,7 @@ it('rewinds turns byte for byte, also a file changed under two names', async () 
   expect([fs.readFileSync(at('a')), fs.readFileSync(at('b'), 'utf8')]).toEqual([bytes, 'b1']);
   expect([fs.readdirSync(root), records()]).toEqual([
     ['a', 'b', 'link'],
-    ['order', 't1.json'],
+    ['journal', 't1.json'],
   ]);
 });
 

@@ -4,6 +4,7 @@ import {
   checkIds,
   createCheckpoints,
   type FileState,
+  type Journal,
   MAX_CHECKPOINT_BYTES,
   type TurnRecord,
 } from '@lumivane/ai/checkpoints';
@@ -18,7 +19,7 @@ const diskName = (id: string) => id.replace(/[^\w.-]+/g, '_');
 const folderOf = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid));
 const recordPath = (sid: string, turn: string) => join(folderOf(sid), `${diskName(turn)}.json`);
 /** Without the ending of a record, it can't be taken for one. */
-const orderPath = (sid: string) => join(folderOf(sid), 'order');
+const journalPath = (sid: string) => join(folderOf(sid), 'journal');
 
 const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
@@ -53,20 +54,20 @@ async function save(sid: string, turn: string, record: TurnRecord): Promise<void
   await saveFile(path, JSON.stringify(record));
 }
 
-async function loadOrder(sid: string): Promise<string[]> {
-  const turns: unknown = JSON.parse(await readFile(orderPath(sid), 'utf8'));
-  return Array.isArray(turns) ? turns.filter((turn) => typeof turn === 'string') : [];
+async function loadJournal(sid: string): Promise<Journal> {
+  const { turns, files } = JSON.parse(await readFile(journalPath(sid), 'utf8'));
+  return { turns: turns.map(String), files: Object(files) };
 }
 
-async function saveOrder(sid: string, turns: string[]): Promise<void> {
-  const path = orderPath(sid);
-  if (turns.length === 0) return rm(path, { force: true });
+async function saveJournal(sid: string, journal: Journal): Promise<void> {
+  const path = journalPath(sid);
+  if (journal.turns.length === 0) return rm(path, { force: true });
   await makeFolder(dirname(path));
-  await saveFile(path, JSON.stringify(turns));
+  await saveFile(path, JSON.stringify(journal));
 }
 
 export const checkpoints = createCheckpoints({
-  ...{ load, save, loadOrder, saveOrder },
+  ...{ load, save, loadJournal, saveJournal },
   readFile: stateOf,
   writeFile: restore,
 });
@@ -74,7 +75,7 @@ export const checkpoints = createCheckpoints({
 /** For a copy of the conversation, which has no records yet. */
 export async function copyRecords(from: string, to: string): Promise<void> {
   checkIds(from, to);
-  const names = (await readdir(folderOf(from)).catch(() => [])).filter((name) => /^order$|\.json$/.test(name));
+  const names = (await readdir(folderOf(from)).catch(() => [])).filter((name) => /^journal$|\.json$/.test(name));
   if (names.length > 0) await makeFolder(folderOf(to));
   for (const name of names) await copyFile(join(folderOf(from), name), join(folderOf(to), name));
 }

@@ -77,8 +77,8 @@ export function createGate(sid: string, root: string) {
   function ended({ id, isError }: { id: string; isError: boolean }): ToolOutput | undefined {
     const write = writing.get(id);
     writing.delete(id);
-    if (!isError) return write;
-    if (write) checkpoints.release(sid, write.path).catch(() => {});
+    if (write) checkpoints.settle(sid, write.path).catch(() => {});
+    return isError ? undefined : write;
   }
 
   return { check, ended };

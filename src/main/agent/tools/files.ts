@@ -27,9 +27,8 @@ async function changeFile(
     const { reply, change } = await write();
     const diff = unifiedDiff(name, change);
     return { text: reply, details: diff.length > MAX_KEPT_DIFF ? { path } : { path, diff } };
-  } catch (error) {
-    await checkpoints.release(sid, path).catch(() => {});
-    throw error;
+  } finally {
+    await checkpoints.settle(sid, path).catch(() => {});
   }
 }
 

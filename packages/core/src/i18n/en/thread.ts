@@ -200,6 +200,7 @@ export default {
   '这些消息已经收回，或在别的分支上，但它们的改动还在。之后对这些文件的改动也会丢掉。':
     'These messages were taken back or are on another branch, but their changes are still there. Later changes to these files are lost too.',
   将删除: 'will be deleted',
+  之后又改过: 'edited since',
   '只能恢复 AI 直接写入或修改的文件。命令做过的事（安装、删除、提交等）不会撤销。':
     'Only files that the AI wrote or edited directly can be restored. What commands did (installing, deleting, committing) is not undone.',
   回退: 'Rewind',

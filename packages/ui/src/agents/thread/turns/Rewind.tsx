@@ -1,5 +1,4 @@
 import { appToolDecl } from '@lumivane/ai/library-tools';
-import type { ChangedFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Undo2 } from 'lucide-react';
 import { useState } from 'react';
@@ -11,7 +10,7 @@ import { pathInProject } from '../paths.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { useAnswer } from '../use-answer.ts';
 import { previewOf } from './transcript.ts';
-import { filesNotShown, filesOfTurns, turnsFrom, useRewindCount } from './turn-files.ts';
+import { type Restorable, restorable, restorableElsewhere, turnsFrom, useRewindCount } from './turn-files.ts';
 import './turns.css';
 
 function Choice(props: {
@@ -36,7 +35,7 @@ function Choice(props: {
 function FilesChoice(props: {
   label: string;
   note: string;
-  files: ChangedFile[];
+  files: Restorable['files'];
   root?: string;
   checked: boolean;
   onChange: (on: boolean) => void;
@@ -47,9 +46,10 @@ function FilesChoice(props: {
       <Choice {...choice} disabled={files.length === 0} />
       {files.length > 0 && (
         <ul className="rewind-files" data-chosen={choice.checked}>
-          {files.map(({ path, existed }) => (
+          {files.map(({ path, existed, edited }) => (
             <li key={path} title={path}>
               <span>{pathInProject(root, path)}</span>
+              {edited && <span className="chat-tag">{tx('之后又改过')}</span>}
               {!existed && <span className="chat-tag">{tx('将删除')}</span>}
             </li>
           ))}
@@ -69,8 +69,8 @@ const changedLibrary = (messages: ChatMessage[]): boolean =>
 
 function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps & { onClose: () => void }) {
   const found = useAnswer(sessionKey, async () => ({
-    files: await filesOfTurns(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
-    notShown: await filesNotShown(sessionKey),
+    own: await restorable(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
+    elsewhere: await restorableElsewhere(sessionKey),
   }));
   const running = useSession(sessionKey, (session) => session.running);
   const [chat, setChat] = useState(true);
@@ -78,7 +78,8 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   const [wantsOthers, setWantsOthers] = useState(false);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<unknown>();
-  const { files = [], notShown } = found?.value ?? {};
+  const { own, elsewhere } = found?.value ?? {};
+  const files = own?.files ?? [];
   const code = wantsFiles && files.length > 0;
   const error = failure ?? found?.error;
   const { project: root, messages, ops } = sessionOf(sessionKey);
@@ -86,7 +87,7 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   const rewind = async () => {
     setBusy(true);
     try {
-      const others = wantsOthers ? notShown?.turns : undefined;
+      const others = wantsOthers ? elsewhere?.turns : undefined;
       const restored = await rewindChat(sessionKey, index, { code, chat, others });
       if (code || others) useAppStore.getState().showToast(tx('已恢复 {n} 个文件', { n: restored.length }));
       onClose();
@@ -116,9 +117,9 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
         checked={code}
         onChange={setWantsFiles}
       />
-      {notShown && notShown.files.length > 0 && (
+      {elsewhere && elsewhere.files.length > 0 && (
         <FilesChoice
-          {...{ files: notShown.files, root }}
+          {...{ files: elsewhere.files, root }}
           label={tx('也恢复不再显示的消息改过的文件')}
           note={tx('这些消息已经收回，或在别的分支上，但它们的改动还在。之后对这些文件的改动也会丢掉。')}
           checked={wantsOthers}

@@ -12,15 +12,26 @@ export function turnsFrom(sessionKey: string, turn: string): string[] {
   return turns.includes(turn) ? turns.slice(turns.indexOf(turn)) : [turn];
 }
 
-/** What turns have changed whose messages were taken back, or are on another branch. */
-export async function filesNotShown(sessionKey: string): Promise<{ turns: string[]; files: ChangedFile[] }> {
-  const shown = sessionOf(sessionKey).messages.flatMap(({ cp }) => cp ?? []);
-  const turns = (await agentBridge()?.otherTurns(sessionKey, shown)) ?? [];
-  return { turns, files: await filesOfTurns(sessionKey, turns) };
-}
-
 /** The files that these turns changed, each as it was before the first of them. */
 export async function filesOfTurns(sessionKey: string, turns: string[]): Promise<ChangedFile[]> {
   const lists = await Promise.all(turns.map((turn) => agentBridge()?.turnFiles(sessionKey, turn) ?? []));
   return [...Map.groupBy(lists.flat(), ({ path }) => path).values()].map(([earliest]) => earliest!);
+}
+
+export interface Restorable {
+  turns: string[];
+  /** Somebody else's changes to an `edited` one would be lost too. */
+  files: (ChangedFile & { edited: boolean })[];
+}
+
+export async function restorable(sessionKey: string, turns: string[]): Promise<Restorable> {
+  const files = await filesOfTurns(sessionKey, turns);
+  const edited = files.length > 0 ? await agentBridge()?.editedFiles(sessionKey, turns) : [];
+  return { turns, files: files.map((file) => ({ ...file, edited: edited?.includes(file.path) ?? false })) };
+}
+
+/** Of turns whose messages were taken back, or are on another branch. */
+export async function restorableElsewhere(sessionKey: string): Promise<Restorable> {
+  const shown = sessionOf(sessionKey).messages.flatMap(({ cp }) => cp ?? []);
+  return restorable(sessionKey, (await agentBridge()?.otherTurns(sessionKey, shown)) ?? []);
 }
