@@ -106,14 +106,16 @@ it('goes on with its history after a kill, and in a project that was moved', asy
   app.sandbox.write({ 'home/old/a': '' });
   await runTurn(app.page, sid, onDudor({ root: home('old') }), '我叫阿达');
   model.reply(() => {
-    for (const { pid } of piProcesses(app.sandbox)) process.kill(pid, 'SIGKILL');
-    return { after: gate() };
+    setTimeout(() => {
+      for (const { pid } of piProcesses(app.sandbox)) process.kill(pid, 'SIGKILL');
+    }, 1000);
+    return { text: ['说到一半', gate()] };
   });
   const killed = await runTurn(app.page, sid, onDudor({ root: home('old') }), '第二句');
   expect(kinds(killed, 'error')).toMatchObject([{ message: 'Dudor 内核意外退出了' }]);
   renameSync(home('old'), home('new'));
   expect((await runTurn(app.page, sid, onDudor({ root: home('new') }), '我叫什么')).text).toBe('好了');
-  expect(history()).toContain('我叫阿达');
+  expect(history()).toBe('我叫阿达\n好了\n第二句\n说到一半\n我叫什么');
 });
 
 it('deletes nothing for a conversation whose id names another folder', async () => {

@@ -14,6 +14,7 @@ import {
   uiOf,
   withPiFolds,
 } from '@lumivane/ai/pi-session';
+import { restoredMessages } from '@lumivane/ai/turn';
 import type { BranchMessage, PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
@@ -129,6 +130,13 @@ async function requireBridge(conversation: Conversation, { pi, commands }: NonNu
   throw new Error(tx('Dudor 的权限检查没能加载，所以没有运行。删除 {path} 之后再试', { path: agentFolder() }));
 }
 
+function brokenReply({ api, provider, id: model }: LaunchOptions['model'], text: string): Message[] {
+  const content = [{ type: 'text', text }];
+  return restoredMessages([
+    { role: 'assistant', content, api, provider, model, stopReason: 'aborted', timestamp: Date.now() },
+  ]);
+}
+
 /** Resolves when the turn is over, with false if Pi never got the message. Fails only before anything was sent to Pi. */
 export async function proPrompt({ effort, hooks, signal, text, images, ...launch }: PromptOptions): Promise<boolean> {
   const conversation = conversationOf(launch.sid);
@@ -158,7 +166,8 @@ export async function proPrompt({ effort, hooks, signal, text, images, ...launch
     const running = await Promise.race([ready(), once(turn.signal, 'abort').then(() => undefined)]);
     if (!running || turn.signal.aborted) return false;
     void running.pi.rpc({ type: 'set_thinking_level', level: effort });
-    await turn.run(running.pi, { text, images }, running.tiered);
+    const lost = await turn.run(running.pi, { text, images }, running.tiered);
+    if (lost) await proTell(launch.sid, brokenReply(launch.model, lost));
     return true;
   } finally {
     turn.end();

@@ -39,7 +39,8 @@ export function joiningPieces(send: ProgressHooks['send']): ProgressHooks['send'
 export function createProgress({ send, usage, kernel }: ProgressHooks) {
   /** Pi may still ask again and succeed. */
   let heldError: AgentEvent | undefined;
-  let streamed = { text: 0, thinking: 0 };
+  let streamed = { text: '', thinking: '' };
+  let isOpen = false;
   /** An extension's message has come after a reply, and the next reply may follow on it without a call between them. */
   let isApart = false;
   let hasReplied = false;
@@ -81,7 +82,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
     const isText = type === 'text_delta';
     const text = isText && isApart ? `\n\n${delta}` : delta;
     if (isText) isApart = false;
-    streamed[isText ? 'text' : 'thinking'] += text.length;
+    streamed[isText ? 'text' : 'thinking'] += text;
     send({ type: isText ? 'delta' : type, text });
   }
 
@@ -93,6 +94,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
 
   function replyEnded(message: AssistantMessage): void {
     const { stopReason, errorMessage } = message;
+    isOpen = false;
     widgets.end();
     writing.clear();
     hasReplied = true;
@@ -104,15 +106,20 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
     /** What the tiered extension last reported. */
     tieredPhase: (): string => tieredPhase,
 
+    /** The words of a reply that has begun and not ended. Pi has written nothing of it yet. */
+    unfinished: (): string => (isOpen ? streamed.text : ''),
+
     hear(event: PiRecord): void {
       const { type, message, toolCallId: id } = event;
       if (event.toolName === 'subagent' && type !== 'tool_execution_start') subagents.hear(event);
       if (type === 'message_update') piece(event.assistantMessageEvent);
-      else if (type === 'message_start' && message.role === 'assistant') streamed = { text: 0, thinking: 0 };
-      else if (type === 'message_end' && message.role === 'assistant') replyEnded(message);
+      else if (type === 'message_start' && message.role === 'assistant') {
+        streamed = { text: '', thinking: '' };
+        isOpen = true;
+      } else if (type === 'message_end' && message.role === 'assistant') replyEnded(message);
       else if (type === 'message_end' && message.role === 'custom') isApart = hasReplied;
       else if (type === 'auto_retry_start') {
-        send({ type: 'retract', ...streamed });
+        send({ type: 'retract', text: streamed.text.length, thinking: streamed.thinking.length });
         send({ type: 'reconnecting', attempt: event.attempt, max: event.maxAttempts });
       } else if (type === 'tool_execution_start') {
         const { name, args } = shownCall([], event.toolName, event.args);

@@ -175,8 +175,8 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
     signal,
     end: (): void => ending.abort(),
 
-    /** Resolves when the turn is over, in whatever way. */
-    async run(started: PiProc, words: Words, tiered: boolean): Promise<void> {
+    /** Resolves when the turn is over, in whatever way: with the words that a crash of Pi's has left in the chat alone. */
+    async run(started: PiProc, words: Words, tiered: boolean): Promise<string> {
       pi = started;
       let stuck: NodeJS.Timeout | undefined;
       function onStop(): void {
@@ -187,8 +187,9 @@ export function createTurn(own: ProHooks, tools: PiTool[], stopSignal: AbortSign
       await converse(words, tiered);
       signal.removeEventListener('abort', onStop);
       clearTimeout(stuck);
-      if (started.isRunning() || signal.aborted) return;
+      if (started.isRunning() || signal.aborted) return '';
       hooks.send({ type: 'error', message: tx('Dudor 内核意外退出了'), raw: (await started.exited) || undefined });
+      return progress.unfinished();
     },
 
     /** False leaves the message to the caller. */
