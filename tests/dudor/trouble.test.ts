@@ -24,15 +24,17 @@ beforeAll(async () => {
 });
 
 it.each([
-  ['extensions/.ignore', '*'],
-  ['settings.json', '{"extensions":["-extensions/lumivane-bridge.ts"]}'],
-  ['extensions/other.ts', 'export default () => { throw new Error("broken"); }'],
-])('asks no model when %s keeps the bridge out', async (file, content) => {
+  ['extensions/.ignore', '*', '权限检查'],
+  ['settings.json', '{"extensions":["-extensions/lumivane-bridge.ts"]}', '权限检查'],
+  ['extensions/other.ts', 'export default () => { throw new Error("broken"); }', 'other.ts：broken'],
+])('asks no model when %s keeps the bridge out', async (file, content, reason) => {
   app.sandbox.write({ [`data/pi-agent/${file}`]: content });
   const asked = model.requests.length;
   const { events } = await runTurn(app.page, `.vibe::${content.length}`, onDudor(), '你好');
   rmSync(app.sandbox.path('data/pi-agent', file));
-  expect(events.filter(({ type }) => type === 'error')).toHaveLength(1);
+  expect(events.filter(({ type }) => type === 'error')).toEqual([
+    expect.objectContaining({ message: expect.stringContaining(reason) }),
+  ]);
   expect(model.requests).toHaveLength(asked);
 });
 

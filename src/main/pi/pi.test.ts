@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
-import { proxyClose, proxyRoute } from './proxy.ts';
+import { proxyClose, proxyFailure, proxyRoute } from './proxy.ts';
 import { installRuntime, type PiPack } from './runtime.ts';
 import { createTurn, type ProHooks } from './turn.ts';
 
@@ -38,6 +38,15 @@ it('lets no answer of the vendor bring the real key back', async () => {
   expect(await (await post(`${other.baseUrl}/chat`)).text()).toBe(`/chat Bearer ${other.key}`);
   expect(seen.splice(2)).toEqual(['/chat Bearer second']);
   expect(seen).toEqual([`/v1/${key}?key=real%2Fkey%2B1 Bearer ${real}`, `/v1/away?key=real%2Fkey%2B1 Bearer ${real}`]);
+});
+
+it('tells what kept a request from its vendor', async () => {
+  onTestFinished(proxyClose);
+  const auth = () => Promise.reject(new Error('登录 "过期"'));
+  const { baseUrl } = await proxyRoute('one', { upstream: 'http://vendor.example', auth });
+  const reply = await fetch(`${baseUrl}/chat`, { method: 'POST' });
+  expect([reply.status, proxyFailure(`502: ${await reply.text()}`)]).toEqual([502, '登录 "过期"']);
+  expect(proxyFailure('502: {"type":"api_error","message":"busy"}')).toBeUndefined();
 });
 
 it('takes back the card of a question for which the extension waits no longer', async () => {

@@ -9,6 +9,7 @@ import { parseJson } from '@lumivane/core/formats';
 import { aiErrorEvent } from '../models/index.ts';
 import { claudeBillingError } from './credentials.ts';
 import type { PiRecord } from './process.ts';
+import { proxyFailure } from './proxy.ts';
 import { createSubagentProgress } from './subagents.ts';
 
 export interface ProgressHooks {
@@ -98,7 +99,10 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
     widgets.end();
     writing.clear();
     hasReplied = true;
-    heldError = stopReason === 'error' ? aiErrorEvent(errorMessage, kernel, claudeBillingError) : undefined;
+    heldError =
+      stopReason === 'error'
+        ? aiErrorEvent(proxyFailure(errorMessage) ?? errorMessage, kernel, claudeBillingError)
+        : undefined;
     if (!heldError) send({ type: 'assistant_end', stopReason, usage: usage(message) });
   }
 

@@ -34,6 +34,14 @@ const FAKE_KEY = /sk(?:-ant-oat)?-lumivane-[\da-f]{32}/g;
 const DROP = ['host', 'connection', 'content-length', 'transfer-encoding', 'accept-encoding'];
 const DROP_BACK = ['content-encoding', 'content-length', 'transfer-encoding', 'connection'];
 
+const OWN_ERROR = 'lumivane_proxy';
+
+/** What kept a request from reaching its vendor, out of the text in which Pi reports it. */
+export function proxyFailure(report = ''): string | undefined {
+  const [, message] = new RegExp(`"message":("(?:[^"\\\\]|\\\\.)*"),"code":"${OWN_ERROR}"`).exec(report) ?? [];
+  return message && JSON.parse(message);
+}
+
 /** A local model may think for longer than the usual five minutes. */
 const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 const routes = new Map<string, Route>();
@@ -109,7 +117,7 @@ async function listen(): Promise<Server> {
       if (response.headersSent) return void response.destroy();
       const message = [error.message, error.cause?.code].filter(Boolean).join(': ');
       response.writeHead(502, { 'Content-Type': 'application/json' });
-      response.end(JSON.stringify({ type: 'error', error: { type: 'api_error', message } }));
+      response.end(JSON.stringify({ type: 'error', error: { type: 'api_error', message, code: OWN_ERROR } }));
     }),
   );
   await once(server.listen(0, '127.0.0.1').unref(), 'listening');
