@@ -180,6 +180,29 @@ it.runIf(process.platform === 'linux')('loses nothing of two windows, nor on a f
   await expect.poll(() => texts().at(-1), soon).toBe('zz, as the window closes');
 });
 
+it('takes another window along when a board is renamed', async () => {
+  const { app, page, stored, storedItems } = await startWithBoard();
+  await using _ = app;
+  await addNote(page, [200, 100], 'mine');
+  const other = await app.newWindow();
+  await showGarden(other);
+  await items(other, 'sticky').waitFor();
+  await addNote(other, [200, 400], 'theirs');
+  await expect.poll(() => storedItems().length, soon).toBe(2);
+
+  await button(page, 'Garden-2026 · Whiteboard').click();
+  await choose(page, 'Rename');
+  await page.getByRole('dialog').getByRole('textbox').fill('Beds');
+  await page.keyboard.press('Enter');
+  await tab(other, 'Beds').waitFor();
+  await addNote(other, [500, 100], 'later');
+  const texts = () => stored('Chat notes/sources/Beds.inkcanvas')?.items.map(({ data }) => data.text);
+  await expect.poll(texts, soon).toEqual(['mine', 'theirs', 'later']);
+  const afterUndo = () => other.keyboard.press('Control+z').then(texts);
+  await expect.poll(afterUndo, soon).toEqual(['mine']);
+  expect(stored()).toBeUndefined();
+});
+
 it('takes pictures that are dragged from the chat or from outside, and zooms about two fingers', async () => {
   const { app, page, storedItems } = await startWithBoard();
   await using _ = app;

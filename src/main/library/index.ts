@@ -16,6 +16,9 @@ import { createRoots } from './roots.ts';
 export type { AfterWrite, WriteKind } from './files.ts';
 export type { LibraryChange } from './news.ts';
 
+/** A source or a folder of them, by its set and its path there. */
+const SOURCE = /^([^/]+)\/(sources(?:\/[^./][^/]*)+)$/;
+
 const roots = createRoots({
   chosen: () => loadConfig().vaultPath,
   standard: () => join(getFolder('userData'), 'Library'),
@@ -122,6 +125,15 @@ const files = libraryFiles<Sender>({
 /** For a page's file that only the main process can put together. */
 export const writeInVault = files.write;
 
+/** At once: what other windows still write to the old path must find its way. */
+function tellOfMove(sender: Sender, from: string, to: string): void {
+  const [, set, path] = SOURCE.exec(from) ?? [];
+  const [, target, place] = SOURCE.exec(to) ?? [];
+  if (!set || !path || set !== target || !place) return;
+  for (const window of allWindows())
+    if (window.id !== sender.page) sendTo(window, 'vault:sourceMoved', set, path, place);
+}
+
 export function registerLibrary(): void {
   handle('vault:current', openCurrent);
   handle('vault:choose', choose);
@@ -138,5 +150,8 @@ export function registerLibrary(): void {
   handle('fs:list', files.list);
   handle('fs:remove', files.remove);
   handle('fs:mkdir', files.makeFolder);
-  handle('fs:rename', files.rename);
+  handle('fs:rename', async (sender, from, to) => {
+    await files.rename(sender, from, to);
+    tellOfMove(sender, from, to);
+  });
 }

@@ -37,7 +37,7 @@ export function createSyncService(quietly: (tell: () => void) => void) {
       return vaultPath && resolve(vaultPath) !== resolvedVaultRoot() ? vaultPath : null;
     },
     stopTransfers,
-    sourceMoved: (...move) => broadcast('sync:sourceMoved', ...move),
+    sourceMoved: (...move) => broadcast('vault:sourceMoved', ...move),
     tellWindows: (paths) => quietly(() => broadcastChanged(paths)),
   });
 }

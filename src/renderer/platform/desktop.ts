@@ -57,6 +57,7 @@ const shared = (kq: Api) => ({
   reportUnsaved: (unsaved: boolean | 'asking') => void kq.reportUnsaved?.(unsaved).catch(() => {}),
   onMenu: kq.onMenu,
   onVaultChanged: kq.onVaultChanged,
+  onSourceMoved: kq.onSourceMoved,
   windowButtons: kq.windowButtons,
   setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => tell(kq.setThemeSource(source)),
   mediaUrl,

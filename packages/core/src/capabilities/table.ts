@@ -27,6 +27,7 @@ export const capabilities = {
   openFiles: request('dialog:openFiles'),
   copyIn: request('fs:copyIn'),
   onVaultChanged: event('vault:changed'),
+  onSourceMoved: event('vault:sourceMoved'),
 
   quickMd: {
     ...requests('qmd', 'info', 'read', 'write'),
@@ -45,7 +46,6 @@ export const capabilities = {
     ...requests('sync', 'status', 'configure', 'test', 'now', 'cancel', 'disconnect'),
     ...requests('sync', 'revealConflicts', 'cloudConnect', 'cloudCancel'),
     onChanged: event('sync:changed'),
-    onSourceMoved: event('sync:sourceMoved'),
   },
   extensions: {
     ...requests('ext', 'list', 'install', 'loadUnpacked', 'remove', 'toggle', 'openPage'),

@@ -46,4 +46,6 @@ export interface LibraryRequests {
 
 export interface LibraryEvents {
   'vault:changed': [paths: string[]];
+  /** Another window, or the sync, has moved a source or a folder of sources within its set. Comes before any news of it. */
+  'vault:sourceMoved': [set: string, from: string, to: string];
 }

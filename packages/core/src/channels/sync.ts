@@ -105,6 +105,4 @@ export interface SyncRequests {
 export interface SyncEvents {
   /** Ask for the status again. */
   'sync:changed': [];
-  /** A source has made way for another one of its name. Its old path and its new one, inside the set. */
-  'sync:sourceMoved': [set: string, from: string, to: string];
 }

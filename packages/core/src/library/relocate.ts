@@ -86,7 +86,10 @@ export function followSources(vault: Vault, set: string, moved: ReadonlyMap<stri
     (entry) => sourceAt(set, moved.get(entry.path) ?? entry.path) ?? entry,
   );
   changeEntry(vault, set, { sources: sortedSources(sources) });
-  for (const [from, to] of moved) followFile(vault, joinPath(set, from), joinPath(set, to));
+  for (const [from, to] of moved) {
+    followFile(vault, joinPath(set, from), joinPath(set, to));
+    followFile(vault, joinPath(set, annotationPath(from)), joinPath(set, annotationPath(to)));
+  }
 }
 
 /** The file's version and the steps of the history that wrote it go with it. */

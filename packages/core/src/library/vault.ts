@@ -349,11 +349,16 @@ export class Vault {
     return this.turns.take(EDITS, () => moves.renameSource(this, set, path, name));
   }
 
-  /** Takes note that a source was moved by other means, together with its cards. */
-  sourceMoved(set: string, from: string, to: string): void {
-    if (!this.sets.has(set)) return;
-    followSources(this, set, new Map([[from, to]]));
+  /** Takes note that others have moved a source, or a folder of them, and gives each one's old and new path. */
+  sourceMoved(set: string, from: string, to: string): Map<string, string> {
+    const known = this.sets.get(set)?.sources.map(({ path }) => path) ?? [];
+    const moved = known
+      .filter((path) => path === from || path.startsWith(`${from}/`))
+      .map((path) => [path, to + path.slice(from.length)] as const)
+      .filter(([, now]) => !known.includes(now));
+    if (moved.length > 0) followSources(this, set, new Map(moved));
     this.announce();
+    return new Map(moved);
   }
 
   /** Into a folder, or without one to the top. */

@@ -98,20 +98,26 @@ const decoded = (bytes: Uint8Array | null): string | null => bytes && new TextDe
 
 /**
  * Compare and swap: writes what `apply` makes of the text that is there. While the file holds `known.before`, that is
- * `known.after`, and nothing is read.
+ * `known.after`, and nothing is read. What was meant for a source that has moved goes after it.
  */
 export async function writeMerged(
   vault: Vault,
-  key: string,
+  asked: string,
   apply: SourceMerge['apply'],
   known?: { before: string | null; after: string },
 ): Promise<void> {
-  const { fs, mergeOnWrite } = vault;
+  const { fs, mergeOnWrite, movedSources } = vault;
+  let key = asked;
   async function write(): Promise<unknown> {
     if (mergeOnWrite && known && (await writeOver(fs, key, known.after, known.before))) return;
     for (let tries = 0; tries < MERGE_TRIES; tries++) {
       const found = (await fs.readText(key)) ?? decoded(await fs.readBinary(key));
       if (found === null && !(await isGone(fs, key))) break;
+      const moved = found === null ? movedSources.get(key) : undefined;
+      if (moved !== undefined) {
+        key = moved;
+        continue;
+      }
       const text = await apply(found, key);
       if (!mergeOnWrite) return fs.writeBinary(key, new TextEncoder().encode(text));
       if (await writeOver(fs, key, text, found)) return;
@@ -119,9 +125,9 @@ export async function writeMerged(
     throw new VaultError(tx('没能保存：现在读不到 {path}，请稍后再试', { path: key }));
   }
   try {
-    await vault.turns.take(key, write);
+    await vault.turns.take(asked, write);
   } finally {
-    vault.sourceVersions.set(key, (vault.sourceVersions.get(key) ?? 0) + 1);
+    for (const path of new Set([asked, key])) vault.sourceVersions.set(path, (vault.sourceVersions.get(path) ?? 0) + 1);
   }
 }
 

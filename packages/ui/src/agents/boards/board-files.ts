@@ -11,6 +11,14 @@ export const boardFile = (arg: string | undefined) =>
 
 export const boardTitle = (arg: string): string => baseName(arg).replace(/\.inkcanvas$/i, '');
 
+/** What a board's file is called by now that it has moved. */
+export function movedBoard(arg = ''): string | undefined {
+  const moves = useAppStore.getState().vault?.movedSources;
+  let now = arg;
+  while (moves?.has(now)) now = moves.get(now)!;
+  return now !== arg && boardExists(now) ? now : undefined;
+}
+
 export function boardExists(arg: string | undefined): boolean {
   const { vault } = useAppStore.getState();
   const file = boardFile(arg);

@@ -3,7 +3,7 @@ import { Presentation } from 'lucide-react';
 import { cleanErrorText, handlePageRequests, useAppStore } from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
 import { paneOwner, registerOverviewSection, registerPaneTabKind } from '../pane-tabs/index.ts';
-import { boardExists, boardTitle } from './board-files.ts';
+import { boardExists, boardTitle, movedBoard } from './board-files.ts';
 
 const BoardList = lazy(() => import('./BoardList.tsx'));
 
@@ -13,6 +13,7 @@ registerPaneTabKind({
   label: ({ arg = '', title }) => boardTitle(arg) || title || tx('白板'),
   subscribe: (changed) => useAppStore.subscribe(changed),
   exists: ({ arg }) => boardExists(arg),
+  movedTo: ({ arg }) => movedBoard(arg),
   view: lazy(() => import('./WhiteboardView.tsx'), PaneWaiting),
   keep: 3,
   recent: BoardList,

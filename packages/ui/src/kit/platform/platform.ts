@@ -66,6 +66,7 @@ export interface Platform {
   /** Writes a blob to a library path without reading it into the page's memory. */
   writeBlob?(path: string, blob: Blob): Promise<void>;
   onVaultChanged?: Api['onVaultChanged'];
+  onSourceMoved?: Api['onSourceMoved'];
   /** Shows a library file in the computer's file manager. */
   reveal?: Api['vault']['reveal'];
   /** Address of a library file for pictures, sound and video; load it through `toPageAddress`. */

@@ -1,10 +1,18 @@
 import './sources.css';
 import { tx } from '@lumivane/core/i18n';
-import { registerStartStep, registerView } from '../../frame/app/index.ts';
+import { registerStartStep, registerView, useAppStore } from '../../frame/app/index.ts';
 import { installSourceDeleteUndo } from './delete-source.ts';
+import { followSource } from './follow-source.ts';
 import { SourcesSidebar } from './SourcesSidebar.tsx';
 
 registerStartStep('start', () => installSourceDeleteUndo());
+// A view that stayed on the old path would write there, and over whatever has that name by then.
+registerStartStep('start', ({ onSourceMoved }) =>
+  onSourceMoved?.((set, from, to) => {
+    const moved = useAppStore.getState().vault?.sourceMoved(set, from, to) ?? [];
+    for (const [before, now] of moved) followSource(set, before, now);
+  }),
+);
 registerView('sidebar', {
   id: 'sources',
   label: () => tx('原文'),
