@@ -196,7 +196,7 @@ it('takes another window along when a board is renamed', async () => {
   await page.keyboard.press('Enter');
   await tab(other, 'Beds').waitFor();
   await addNote(other, [500, 100], 'later');
-  const texts = () => stored('Chat notes/sources/Beds.inkcanvas')?.items.map(({ data }) => data.text);
+  const texts = () => stored('Chat notes/sources/Beds.inkcanvas')?.items?.map(({ data }) => data.text);
   await expect.poll(texts, soon).toEqual(['mine', 'theirs', 'later']);
   const afterUndo = () => other.keyboard.press('Control+z').then(texts);
   await expect.poll(afterUndo, soon).toEqual(['mine']);
