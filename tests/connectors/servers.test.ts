@@ -45,21 +45,29 @@ it('adds servers, calls their tools behind a card, and stays signed in', async (
 
   model.reply(
     { tools: [{ name: 'mcp__everything__get-tiny-image' }] },
+    { tools: [{ name: 'mcp__everything__trigger-elicitation-request' }] },
     ({ tools }) => ({ tools: [{ name: tools.find((name) => name.includes('fs_read')) ?? '' }] }),
     'Seen.',
   );
   await say(page, 'Show me');
-  for (const title of ['everything · get-tiny-image', 'web · fs.read']) {
+  const question = 'everything · Please provide inputs';
+  for (const title of [
+    'everything · get-tiny-image',
+    'everything · trigger-elicitation-request',
+    question,
+    'web · fs.read',
+  ]) {
     await page.locator('.approval-title').getByText(title).waitFor();
     await press(page, 'Allow');
   }
   await answered(page, 'Seen.');
+  await page.locator('.chip-head').getByText(question).waitFor();
   await page
     .getByRole('button', { name: /overview/i })
     .first()
     .click();
   await page.locator('.connector-line', { hasText: 'absent' }).getByRole('button').waitFor();
-  const { body, last, system } = await model.request(2);
+  const { body, last, system } = await model.request(3);
   expect([JSON.stringify(body).includes('data:image/png'), system.includes('mcp__'), last]).toEqual([
     true,
     true,

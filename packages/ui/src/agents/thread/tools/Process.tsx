@@ -52,6 +52,9 @@ const summaryOf = (calls: ToolCall[]): string =>
     .map((group) => toolGroupLabel(actionKindOf(group[0]!.name), group, true))
     .join(' · ');
 
+/** What an MCP server asked during its call, and not whether the call may run. */
+const isServers = ({ tool }: ApprovalCard) => tool.endsWith('__elicitation');
+
 function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
   const { sessionKey, collection, root } = useChatPlace();
   const views = useThreadSlots((slots) => slots.tools);
@@ -76,7 +79,7 @@ function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
     const own = cardsOf(call);
     const View = viewOf(call);
     const decided = own.filter(({ status }) => status !== 'wait');
-    const verdict = hasOwnView(call) ? undefined : decided.findLast((card) => !isQuestion(card));
+    const verdict = hasOwnView(call) ? undefined : decided.findLast((card) => !isQuestion(card) && !isServers(card));
     return (
       <div key={call.id}>
         {View ? (
