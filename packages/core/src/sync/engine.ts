@@ -121,6 +121,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   /** Without its record a file is deleted on neither side, and replaced on neither without a conflict copy. */
   function forget(entry: Entry): void {
     records.delete(entry.key);
+    if (entry.record) entry.forgotten = true;
     delete entry.record;
     for (const side of SIDES) if (entry[side]) entry[side].changed = true;
   }

@@ -11,8 +11,8 @@ import type { SyncResult } from './state.ts';
 const SOURCE = /^[^/]+\/sources\/(?:[^./][^/]*\/)*[^./][^/]*$/;
 
 /** A source that each side has taken in without knowing of the other's. */
-export const isNewOnBoth = ({ key, record, local, remote }: Entry): boolean =>
-  !record && Boolean(local && remote) && SOURCE.test(key);
+export const isNewOnBoth = ({ key, record, forgotten, local, remote }: Entry): boolean =>
+  !record && !forgotten && Boolean(local && remote) && SOURCE.test(key);
 
 /** Two books under one name, as their sizes tell already. */
 export const areNamesakes = (entry: Entry): boolean =>
