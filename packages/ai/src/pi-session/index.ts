@@ -11,6 +11,7 @@ import {
   textOf,
   type UserMessage,
 } from '../messages/index.ts';
+import { withoutSkill } from '../skills/index.ts';
 import { attachRecords, recordsIn } from '../tiered/index.ts';
 
 interface Entry {
@@ -51,9 +52,9 @@ function branchOf(entries: Entry[]): Entry[] {
 
 const isUser = ({ type, message }: Entry) => type === 'message' && message !== undefined && isUserTurn(message);
 
-/** Without the summary that rides on the first turn after it. */
+/** As the user typed it, and without the summary that rides on the first turn after it. */
 const wordsOf = (message: Message): string =>
-  textOf(message.lumivane?.summary ? { content: blocksOf(message).slice(1) } : message);
+  withoutSkill(textOf(message.lumivane?.summary ? { content: blocksOf(message).slice(1) } : message));
 
 function summaryAlone(message: Message): Message[] {
   const { summary } = message.lumivane ?? {};

@@ -1,2 +1,10 @@
 export { enabledSkills, type Skill, type SkillIo, type SkillPlaces, skillCatalog } from './catalog.ts';
-export { expandSkillCommand, runSkill, SKILL_DECL, type SkillCall, skillBlock, skillCallOpening } from './use.ts';
+export {
+  expandSkillCommand,
+  runSkill,
+  SKILL_DECL,
+  type SkillCall,
+  skillBlock,
+  spellCall,
+  withoutSkill,
+} from './use.ts';

@@ -76,27 +76,42 @@ export async function runSkill(io: SkillIo, skills: readonly Skill[], call: Skil
 
 function parseCall(skills: readonly Skill[], message: string) {
   const [, typed, words] = /^\/([^\s/]+)(?:\s+(.*))?$/s.exec(message.trim()) ?? [];
-  return typed ? { typed, words, skill: findSkill(skills, typed) } : null;
+  const skill = typed && findSkill(skills, typed);
+  return skill ? { skill, words } : null;
 }
 
-function openingOf(name: string, words?: string): string {
+const spelled = (name: string, words?: string) => (words ? `/${name} ${words}` : `/${name}`);
+
+/** What the model gets for a message like `/name more words`; null when that names no skill. */
+export async function expandSkillCommand(io: SkillIo, skills: readonly Skill[], message: string, scripts = true) {
+  const call = parseCall(skills, message);
+  if (!call) return null;
+  const { skill, words } = call;
+  const { name } = skill;
   const opening = mt(
     `用户用 /${name} 调用了技能「${name}」，照着下面的说明做。`,
     `The user invoked the skill "${name}" with /${name}; follow the instructions below.`,
   );
-  return words ? `${opening}\n${mt('用户的补充：', 'The user adds: ')}${words}` : opening;
+  const addition = words ? `\n${mt('用户的补充：', 'The user adds: ')}${words}` : '';
+  return `${opening}${addition}\n\n${await skillBlock(io, skill, scripts)}`;
 }
 
-/** What the model gets for a message like `/name more words`; null when that names no skill. */
-export async function expandSkillCommand(io: SkillIo, skills: readonly Skill[], message: string, scripts = true) {
-  const { skill, words } = parseCall(skills, message) ?? {};
-  return skill ? `${openingOf(skill.name, words)}\n\n${await skillBlock(io, skill, scripts)}` : null;
+/** In either language, as that of the interface may have changed since. */
+const EXPANDED = [
+  /^用户用 \/(.+?) 调用了技能「.+?」，照着下面的说明做。(?:\n用户的补充：(.+?))?\n\n<skill/s,
+  /^The user invoked the skill ".+?" with \/(.+?); follow the instructions below\.(?:\nThe user adds: (.+?))?\n\n<skill/s,
+];
+
+/** The call `/name more words` for what the model got in its place; any other text stays as it is. */
+export function withoutSkill(text: string): string {
+  const [, name, words] = EXPANDED.map((form) => form.exec(text)).find(Boolean) ?? [];
+  return name ? spelled(name, words) : text;
 }
 
-/** How such a message begins in the model's history, whatever has become of the skill since. */
-export function skillCallOpening(skills: readonly Skill[], message: string): string | null {
+/** A message as `withoutSkill` gives it back. */
+export function spellCall(skills: readonly Skill[], message: string): string {
   const call = parseCall(skills, message);
-  return call && openingOf(call.skill?.name ?? call.typed, call.words);
+  return call ? spelled(call.skill.name, call.words) : message;
 }
 
 /** The declaration of the `skill` tool, which lists these skills. */

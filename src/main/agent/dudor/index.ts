@@ -20,7 +20,7 @@ import { alog } from '../log/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { stormSystemFor, systemFor } from '../prompts/index.ts';
 import { builtInEngine } from '../sessions/index.ts';
-import { openingWithSkill, withSkill } from '../skills/index.ts';
+import { asTold, withSkill } from '../skills/index.ts';
 import { makeTools } from '../tools/index.ts';
 import { type ConversationEngine, type Prompt, type Turn, turnOf } from '../turns/index.ts';
 import { createGate, PI_NAMES } from './gate.ts';
@@ -188,15 +188,12 @@ export const dudorEngine: ConversationEngine = {
   },
 };
 
-/** The page knows a skill's call as it was typed, and Pi as it was expanded, from what the skill was at the time. */
 async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
   await catchUp(sid);
-  const openings = await Promise.all(targets.map(({ text }) => openingWithSkill(sid, text)));
-  return targets.flatMap((target, at) => {
-    const text = openings[at];
-    if (!text) return target;
-    const after = openings.slice(at + 1).filter((later) => later?.includes(text)).length;
-    return [{ text, after }, target];
+  const texts = await Promise.all(targets.map(({ text }) => asTold(sid, text)));
+  return texts.map((text, at) => {
+    const after = texts.slice(at + 1).filter((later) => later.includes(text)).length;
+    return { text, after: Math.max(after, targets[at]!.after) };
   });
 }
 

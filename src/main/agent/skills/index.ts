@@ -6,8 +6,8 @@ import {
   expandSkillCommand,
   type SkillIo,
   type SkillPlaces,
-  skillCallOpening,
   skillCatalog,
+  spellCall,
 } from '@lumivane/ai/skills';
 import type { SkillInfo } from '@lumivane/core/channels';
 import { loadConfig, saveConfig } from '../../config/index.ts';
@@ -71,8 +71,8 @@ export async function withSkill(sid: string, text: string): Promise<string> {
   return (await expandSkillCommand(skillIo, await loadSkillDefs(configs.get(sid)?.root), text)) ?? text;
 }
 
-/** By which a message is found again that may have been a skill's call. */
-export async function openingWithSkill(sid: string, text: string): Promise<string | null> {
-  if (!isVibe(sid) || !text.trimStart().startsWith('/')) return null;
-  return skillCallOpening(await loadSkillDefs(configs.get(sid)?.root), text);
+/** A message as Pi's session tells it, which may have been a skill's call. */
+export async function asTold(sid: string, text: string): Promise<string> {
+  if (!isVibe(sid) || !text.trimStart().startsWith('/')) return text;
+  return spellCall(await loadSkillDefs(configs.get(sid)?.root), text);
 }

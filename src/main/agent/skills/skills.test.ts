@@ -1,6 +1,7 @@
 import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expandSkillCommand, runSkill, skillCallOpening, skillCatalog } from '@lumivane/ai/skills';
+import { expandSkillCommand, runSkill, skillCatalog, spellCall, withoutSkill } from '@lumivane/ai/skills';
+import { setLang } from '@lumivane/core/i18n';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { skillIo } from './index.ts';
@@ -53,6 +54,15 @@ it('gives instructions and files, and nothing from outside the folder', async ()
   const expand = (text: string) => expandSkillCommand(skillIo, skills, text);
   expect(await expand(' /tidy the\ndesk')).toContain('照着下面的说明做。\n用户的补充：the\ndesk\n\n<skill');
   expect([await expand('/other'), await expand('/tidy/x')]).toEqual([null, null]);
-  // The call is found in the history again, also when the skill has been deleted since.
-  for (const known of [skills, []]) expect(await expand('/Tidy up')).toContain(skillCallOpening(known, '/Tidy up'));
+
+  for (const [typed, told] of [
+    ['/tidy', '/Tidy'],
+    ['/tidy\nthe desk\n\nand more', '/Tidy the desk\n\nand more'],
+  ] as const) {
+    for (const language of ['en', 'zh'] as const) {
+      setLang(language);
+      expect(withoutSkill((await expand(typed))!)).toBe(told);
+    }
+    expect([spellCall(skills, typed), spellCall([], typed)]).toEqual([told, typed]);
+  }
 });
