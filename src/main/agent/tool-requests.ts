@@ -4,6 +4,7 @@ import type { BareInfo } from '@lumivane/core/channels';
 import { getFolder } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { stopDelegated } from './delegation-requests.ts';
+import { refuseWhileBusy } from './turns/index.ts';
 
 const CHECKPOINT_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
 
@@ -34,6 +35,8 @@ export function registerToolRequests(): void {
   handle('agent:editedFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.edited(sid, turns));
   handle('agent:copyTurnFiles', async (_, from, to) => (await checkpoints()).copyRecords(from, to));
   handle('agent:rewindFiles', async (_, sid, turns) => {
+    // Another window may have begun a turn while this one was still asking.
+    refuseWhileBusy(sid);
     await stopDelegated(sid);
     return (await checkpoints()).checkpoints.rewind(sid, turns);
   });
