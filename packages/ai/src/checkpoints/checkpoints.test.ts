@@ -55,6 +55,7 @@ it.each([
 it.each([
   ['nothing of its own', 't1 a=1, t2 a=2, restart', 't1', ''],
   ['an edit of the user', 't1 a=1, t1 b=1, me a=9', 't1', 'a'],
+  ['nothing where the user has undone it already', 't1 a=1, me a=0', 't1', ''],
   ['one that a later turn has built upon', 't1 a=1, me a=9, restart, t2 a=2', 't1', 'a'],
   ['none that the turn itself had found', 't1 a=1, me a=9, t2 a=2', 't2', ''],
   ['one that an undo has brought back', 't1 a=1, me a=9, t2 a=2, undo t2', 't1', 'a'],

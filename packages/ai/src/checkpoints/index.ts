@@ -126,10 +126,11 @@ export function createCheckpoints(ports: CheckpointPorts) {
   async function edited(sid: string, turns: string[]): Promise<string[]> {
     const { turns: all, files } = await journalOf(sid);
     const paths: string[] = [];
-    for (const [path, { at }] of await originsOf(sid, turns, all)) {
+    for (const [path, { content, at }] of await originsOf(sid, turns, all)) {
       const { left, found } = files[path] ?? { found: [] };
       const isFound = found.some((turn) => all.indexOf(turn) > at);
-      if (isFound || left !== (await readFile(path).then(hashOf, () => ''))) paths.push(path);
+      const present = await readFile(path).then(hashOf, () => '');
+      if (present !== hashOf(content) && (isFound || present !== left)) paths.push(path);
     }
     return paths;
   }
