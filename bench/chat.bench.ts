@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -178,6 +178,27 @@ async function* answering(model: FakeModel) {
   await close();
 }
 
+/** The longest frame from the choice in the conversation's menu until its file has been written. */
+async function saveFrame(page: Page, title: string, file: string): Promise<number> {
+  const before = statSync(file).mtimeMs;
+  await row(page, title).click({ button: 'right' });
+  const pin = page.getByRole('menuitem', { name: 'Pin' });
+  await pin.waitFor();
+  const frames = await page.evaluateHandle(() => {
+    const seen = { longest: 0 };
+    let last = performance.now();
+    requestAnimationFrame(function next(now) {
+      seen.longest = Math.max(seen.longest, now - last);
+      last = now;
+      requestAnimationFrame(next);
+    });
+    return seen;
+  });
+  await pin.click();
+  while (statSync(file).mtimeMs === before) await sleep(20);
+  return frames.evaluate(({ longest }) => longest);
+}
+
 const readAndParse = (files: string[]) => timed(() => files.map((file) => JSON.parse(readFileSync(file, 'utf8'))));
 
 async function* opening(model: FakeModel) {
@@ -187,14 +208,16 @@ async function* opening(model: FakeModel) {
     ...Object.fromEntries(ids.map((id) => [`${CHATS}/${id}.json`, chatFile(id, project, 250, 36_400)])),
   }));
   await openZarize(page);
-  const [ours, plain]: [number[], number[]] = [[], []];
+  const [ours, plain, saving]: [number[], number[], number[]] = [[], [], []];
   for (const id of ids) {
     await openChat(page, 'small');
     plain.push(await readAndParse([sandbox.path(CHATS, `${id}.json`)]));
     ours.push(await timeToText(page, () => row(page, id).click(), '.answer', `End of ${id} 250.`));
     await sleep(2000);
+    saving.push(await saveFrame(page, id, sandbox.path(CHATS, `${id}.json`)));
   }
   yield { name: 'opening a conversation of 20 MB', value: median(ours), baseline: median(plain), unit: 'ms', aim: 2 };
+  yield { name: 'longest frame while it is saved', value: median(saving), unit: 'ms', aim: 33 };
   await close();
 }
 
