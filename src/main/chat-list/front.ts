@@ -5,7 +5,7 @@ import { versionOf } from '../regular-files/index.ts';
 import { recordsOf } from './records.ts';
 
 const LARGE = 2 ** 20;
-const PIECE = 2 ** 18;
+const PIECE = 2 ** 15;
 const SLICE_MS = 8;
 const TRANSCRIPT = '],"transcript":[';
 

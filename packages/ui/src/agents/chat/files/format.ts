@@ -12,15 +12,15 @@ export interface ChatFile {
   transcript: Message[] | undefined;
 }
 
-const decode = (bytes: Uint8Array) => new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+const utf8 = new TextDecoder('utf-8', { fatal: true });
 
 /** Null for what is not the chat file of that id. */
 export function parseChatFile(content: Uint8Array | ChatFront, chatId: string): ChatFile | null {
   let file: unknown;
   try {
-    if (content instanceof Uint8Array) file = JSON.parse(decode(content));
+    if (content instanceof Uint8Array) file = JSON.parse(utf8.decode(content));
     else {
-      const messages = content.messages.flatMap((piece) => JSON.parse(`[${decode(piece)}]`));
+      const messages = content.messages.flatMap((piece) => JSON.parse(`[${utf8.decode(piece)}]`));
       file = { ...JSON.parse(content.fields), messages };
     }
   } catch {
