@@ -20,12 +20,13 @@ import { useViews } from './views.ts';
 
 /** The root of a library window. */
 export function App({ platform }: { platform: Platform }) {
-  const [ready, setReady] = useState(false);
+  const [onShown, setOnShown] = useState<() => void>();
   // Before the first paint, so that the page never shows in another look than the chosen one.
-  useLayoutEffect(() => startFrame(platform, () => setReady(true)), [platform]);
+  useLayoutEffect(() => startFrame(platform, (onShown) => setOnShown(() => onShown)), [platform]);
+  useEffect(() => onShown?.(), [onShown]);
   const loadError = useAppStore((app) => app.loadError);
   if (loadError !== null) return <LoadErrorScreen error={loadError} />;
-  return ready ? <Frame /> : <Opening />;
+  return onShown ? <Frame /> : <Opening />;
 }
 
 /** A large library takes a moment; a small one is there before this shows. */

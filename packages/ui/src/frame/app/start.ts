@@ -54,9 +54,9 @@ function keepPanelsBeside(): () => void {
 
 /**
  * Brings the window's frame to life: look, page-wide services, keys and menu, then the library and its last place.
- * Gives the function that takes it all down again.
+ * `show` puts the frame on the page. Gives the function that takes it all down again.
  */
-export function startFrame(platform: Platform, onReady: () => void): () => void {
+export function startFrame(platform: Platform, show: (onShown: () => void) => void): () => void {
   const ends: (() => void)[] = [];
   let stopped = false;
 
@@ -84,10 +84,12 @@ export function startFrame(platform: Platform, onReady: () => void): () => void 
     await useAppStore.getState().init(platform);
     if (stopped) return;
     if (platform.viaRemote) startPhone(platform);
-    onReady();
-    ends.push(...runStartSteps('ready', platform));
-    const timer = setTimeout(() => ends.push(...runStartSteps('later', platform)), LATER);
-    ends.push(() => clearTimeout(timer));
+    show(() => {
+      if (stopped) return;
+      ends.push(...runStartSteps('ready', platform));
+      const timer = setTimeout(() => ends.push(...runStartSteps('later', platform)), LATER);
+      ends.push(() => clearTimeout(timer));
+    });
   };
   void open();
 
