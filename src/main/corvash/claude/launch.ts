@@ -73,11 +73,11 @@ export function hookEnv(env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root
   return { ...direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
 }
 
-/** Whether a command or hook of the user's may write into the project before the first tool call, which we hear of. */
+/** Whether a command or hook of the user's may write into the project before we have allowed a tool call. */
 export const writesUnasked = (env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root' | 'trust' | 'text'>): boolean =>
   request.text.trimStart().startsWith('/') ||
   settingsOf(env, request).some(({ hooks }) =>
-    ['SessionStart', 'UserPromptSubmit'].some((name) => name in Object(hooks)),
+    Object.keys(Object(hooks)).some((name) => !name.startsWith('PostToolUse')),
   );
 
 /** Said by a hook of ours as the session starts. What is said on the error output does not reach the model. */

@@ -133,6 +133,7 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
     ['Hello', {}, 1],
     ['/hello', {}, 0],
     ['Hello', { UserPromptSubmit: [{ hooks: [{ type: 'command', command: 'true' }] }] }, 0],
+    ['Hello', { Stop: [{ hooks: [{ type: 'command', command: 'true' }] }] }, 0],
   ] as const)(
     'runs nothing before the checkpoint is taken: %s, with the hooks %j',
     async ([text, hooks, asked], test) => {
