@@ -11,6 +11,15 @@ type Saving = ReturnType<typeof createSaving>;
 const ways: Record<string, { held?: boolean; save: (saving: Saving) => Promise<void> | void }> = {
   text: { save: (saving) => saving.saveFile(target, later) },
   bytes: { save: (saving) => saving.saveFile(target, Buffer.from(later)) },
+  pieces: {
+    save: (saving) =>
+      saving.inOrder([target], ({ save }) =>
+        save(
+          target,
+          [later.slice(0, 9), '', later.slice(9)].map((piece) => Buffer.from(piece)),
+        ),
+      ),
+  },
   copy: { save: (saving) => saving.inOrder([target], ({ copy }) => copy('/picked', target)) },
   'text at once': { save: (saving) => saving.saveFileNow(target, later) },
   'text into a held file': { held: true, save: (saving) => saving.saveFile(target, later) },
