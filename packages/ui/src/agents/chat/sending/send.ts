@@ -76,8 +76,10 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   });
   try {
     await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
-    if (turn.stopped || liveTurn(key) !== turn) throw new Error(tx('已停止'));
+    if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw new Error(tx('已停止'));
     const prompted = platform().agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
+    // Stopped so early, the question is only added to the model's history, since the chat goes on showing it.
+    if (turn.stopped) platform().agent.abort(key).catch(console.warn);
     publishChat(key);
     void saveChat(key);
     await prompted;

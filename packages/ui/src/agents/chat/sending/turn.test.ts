@@ -149,6 +149,20 @@ it('gives accepted messages back to the composer when the turn is stopped', asyn
   expect([page.session().queued, page.takeRestored(KEY)]).toEqual([[], null]);
 });
 
+it('hands over a question that is stopped at once, and then stops it', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  const ended = page.sendTurn(KEY, 'two');
+  await page.stopTurn(KEY);
+  await vi.waitUntil(() => host.agent.abort.mock.calls.length === 2);
+  const [prompted] = host.agent.prompt.mock.invocationCallOrder;
+  expect(host.agent.abort.mock.invocationCallOrder[1]).toBeGreaterThan(prompted!);
+  page.emit(done);
+  await ended;
+  expect(page.session().messages.slice(2)).toMatchObject([{ text: 'two' }, { note: '已停止' }]);
+  expect(page.session().messages[2]!.unsent).toBeUndefined();
+});
+
 it('keeps a message that is withdrawn too late', async () => {
   const { host, page } = await running();
   await page.sendTurn(KEY, 'three');
