@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -135,6 +135,23 @@ it.runIf(process.platform === 'linux')(
   },
   180_000,
 );
+
+it('lets one window type on while another renames the source', async () => {
+  const application = await startApplication({ files: bookWith({ 'sources/old.tex': 'middle' }) });
+  const [page, other] = [application.page, await application.newWindow()];
+  for (const window of [page, other]) await openBook(window, 'old.tex');
+  await press(page, '编辑源文件');
+  const row = other.locator('.source-row', { hasText: 'old.tex' });
+  await row.getByRole('button', { name: '更多操作' }).click();
+  await other.getByRole('menuitem', { name: '重命名…' }).click();
+  await other.locator('.source-naming').getByRole('textbox').fill('new');
+  const typing = typeAt(page, 'middle', 'End', ' and all that is typed in the meantime');
+  await page.locator('.cm-line', { hasText: 'and all' }).waitFor();
+  await other.keyboard.press('Enter');
+  await typing;
+  await soon(() => sourceBytes(application, 'new.tex').toString()).toBe('middle and all that is typed in the meantime');
+  expect(existsSync(join(application.sandbox.library, 'Book/sources/old.tex'))).toBe(false);
+}, 120_000);
 
 it('edits a TeX file in a window of its own, and only shows a notebook there', async () => {
   const sandbox = createSandbox();

@@ -3,7 +3,7 @@ import { conflictsOf, edit, revert } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
 import type { EditOverlay } from './overlay.ts';
-import { joinPath } from './paths.ts';
+import { baseName, joinPath } from './paths.ts';
 import * as pictures from './pictures.ts';
 import { TextReader } from './reading.ts';
 import { finishRelocations, followSources } from './relocate.ts';
@@ -347,6 +347,20 @@ export class Vault {
 
   renameSource(set: string, path: string, name: string): Promise<SourceEntry> {
     return this.turns.take(EDITS, () => moves.renameSource(this, set, path, name));
+  }
+
+  /** Where the source is now that was at this path in its set. A name is unique there, so it also finds one that others moved. */
+  presentPath(set: string, path: string): string {
+    const sources = this.sets.get(set)?.sources ?? [];
+    if (sources.some((source) => source.path === path)) return path;
+    let file = joinPath(set, path);
+    while (this.movedSources.has(file)) file = this.movedSources.get(file)!;
+    return sources.find(({ name }) => name === baseName(file))?.path ?? path;
+  }
+
+  /** Resolves when the edits and moves that have begun are done. */
+  settled(): Promise<void> {
+    return this.turns.take(EDITS, async () => {});
   }
 
   /** Takes note that others have moved a source, or a folder of them, and gives each one's old and new path. */

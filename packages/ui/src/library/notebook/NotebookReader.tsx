@@ -20,5 +20,5 @@ export default function NotebookReader(reader: ReaderProps) {
       <SquarePlay size={17} aria-hidden />
     </IconButton>
   );
-  return <DocReader {...reader} controls={!vault.fs.isReadOnly && edit} />;
+  return <DocReader key={source.path} {...reader} controls={!vault.fs.isReadOnly && edit} />;
 }

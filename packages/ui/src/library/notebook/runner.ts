@@ -1,5 +1,6 @@
 import type { KernelMessage, KernelOutput } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { joinPath } from '@lumivane/core/library';
 import { createStore } from 'zustand';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
@@ -47,6 +48,8 @@ const runners = new WeakMap<EditedSource<Notebook>, Runner>();
 export class Runner {
   readonly store = createStore<RunnerState>(() => ({ queue: [] }));
   readonly #source: EditedSource<Notebook>;
+  /** The kernel's name. */
+  #key: string;
   readonly #kernels: Kernels;
   /** The latest run. Threads and programs that it has started may print after its end. */
   #run: { id: string; cell: string; end(ok: boolean): void } | undefined;
@@ -66,12 +69,15 @@ export class Runner {
   private constructor(source: EditedSource<Notebook>, kernels: Kernels) {
     this.#source = source;
     this.#kernels = kernels;
-    kernels.on((key, message) => key === source.key && this.#receive(message));
-    const { vault, set, path } = source;
+    this.#key = source.key;
+    kernels.on((key, message) => key === this.#key && this.#receive(message));
+    const { vault, set } = source;
     // Once the notebook is deleted or renamed, nobody could reach its kernel.
     vault.subscribe(() => {
-      if (this.store.getState().version && !vault.sets.get(set)?.sources.some((other) => other.path === path))
-        this.shutdown();
+      const isThere = vault.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === this.#key);
+      if (isThere) return;
+      if (this.store.getState().version) this.shutdown();
+      this.#key = source.key;
     });
   }
 
@@ -87,15 +93,17 @@ export class Runner {
   /** Stops the cell that runs, and drops those that wait. */
   interrupt(): void {
     this.store.setState({ queue: this.#isHandedOver ? this.#queue.slice(0, 1) : [] });
-    this.#kernels.interrupt(this.#source.key).catch((error) => this.#fail(error));
+    this.#kernels.interrupt(this.#key).catch((error) => this.#fail(error));
   }
 
   restart(): void {
-    this.#end(async () => this.store.setState({ version: (await this.#kernels.restart(this.#source.key)).version }));
+    const key = this.#key;
+    this.#end(async () => this.store.setState({ version: (await this.#kernels.restart(key)).version }));
   }
 
   shutdown(): void {
-    this.#end(() => this.#kernels.shutdown(this.#source.key));
+    const key = this.#key;
+    this.#end(() => this.#kernels.shutdown(key));
   }
 
   #end(request: () => Promise<unknown>): void {
@@ -121,8 +129,8 @@ export class Runner {
   }
 
   async #execute(cell: string): Promise<void> {
-    const { key } = this.#source;
     await this.#ended;
+    const key = this.#key;
     this.store.setState({ version: (await this.#kernels.start(key)).version });
     if (this.#queue[0] !== cell) return;
     const code =

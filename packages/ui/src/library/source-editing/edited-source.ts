@@ -17,24 +17,30 @@ export interface SourceFormat<Value> {
 const PAUSE = 800;
 const TRIES = 8;
 
-const open = new WeakMap<Vault, Map<string, EditedSource<never>>>();
+const open = new WeakMap<Vault, Set<unknown>>();
+let count = 0;
+
+function openIn<Value>(vault: Vault): Set<EditedSource<Value>> {
+  const sources = open.get(vault) ?? new Set();
+  open.set(vault, sources);
+  return sources as Set<EditedSource<Value>>;
+}
 
 /**
- * A source while it is edited: saves what is typed, and takes in what other windows and programs change. It outlives
- * its views for as long as something is unsaved.
+ * A source while it is edited: saves what is typed, takes in what other windows and programs change, and goes along when
+ * the source is renamed or moved. It outlives its views for as long as something is unsaved.
  */
 export class EditedSource<Value> {
   /** The value is undefined until the file is read; `failure` says why it can't be. */
   readonly store = createStore<{ value?: Value; failure?: string }>(() => ({}));
   readonly vault: Vault;
   readonly set: string;
-  readonly path: string;
-  /** The library path. */
-  readonly key: string;
   readonly #format: SourceFormat<Value>;
   /** The file as it was last read or written. */
   #file: { text: string; value: Value } | undefined;
   #hasTyped = false;
+  #path: string;
+  readonly #id = `source ${++count}`;
   #holders = 0;
   #stopFollowing: (() => void) | undefined;
   #queue: Promise<unknown> = Promise.resolve();
@@ -42,19 +48,34 @@ export class EditedSource<Value> {
 
   /** The one that all views of this window share. */
   static of<Value>(vault: Vault, set: string, path: string, format: SourceFormat<Value>): EditedSource<Value> {
-    const sources = open.get(vault) ?? new Map();
-    open.set(vault, sources);
-    const source = sources.get(joinPath(set, path)) ?? new EditedSource(vault, set, path, format);
-    sources.set(source.key, source);
+    const sources = openIn<Value>(vault);
+    const key = joinPath(set, path);
+    const source = [...sources].find((other) => other.key === key) ?? new EditedSource(vault, set, path, format);
+    sources.add(source);
     return source;
+  }
+
+  /** Whether a view of this window edits the source. */
+  static isOpen(vault: Vault, set: string, path: string): boolean {
+    return [...openIn(vault)].some((source) => source.#holders > 0 && source.key === joinPath(set, path));
   }
 
   private constructor(vault: Vault, set: string, path: string, format: SourceFormat<Value>) {
     this.vault = vault;
     this.set = set;
-    this.path = path;
-    this.key = joinPath(set, path);
+    this.#path = path;
     this.#format = format;
+  }
+
+  /** Where it is now in its set. */
+  get path(): string {
+    this.#path = this.vault.presentPath(this.set, this.#path);
+    return this.#path;
+  }
+
+  /** The library path. */
+  get key(): string {
+    return joinPath(this.set, this.path);
   }
 
   get value(): Value | undefined {
@@ -88,14 +109,14 @@ export class EditedSource<Value> {
     const value = before === undefined ? before : change(before);
     if (value === before) return false;
     this.store.setState({ value });
-    noteUnsaved(`source ${this.key}`, this.#unsaved);
+    noteUnsaved(this.#id, this.#unsaved);
     return true;
   }
 
   /** Tells whether the file now holds what is shown. A failure is the window's to report, and it tries again. */
   async save(): Promise<boolean> {
     clearTimeout(this.#timer);
-    await keepSaving(`source ${this.key}`, this.#unsaved);
+    await keepSaving(this.#id, this.#unsaved);
     return !this.#isChanged;
   }
 
@@ -143,11 +164,14 @@ export class EditedSource<Value> {
   async #write(): Promise<void> {
     for (let tries = 0; this.#isChanged; tries++) {
       if (tries === TRIES) throw new Error(tx('这个文件正在被别处不断改动'));
+      const { path } = this;
       const former = await this.#read();
+      if (former === null) await this.vault.settled();
+      if (this.path !== path) continue;
       const value = this.value as Value;
       const text = this.#format.write(value);
       const isNeeded = former === null ? this.#hasTyped : text !== former;
-      if (isNeeded && !(await this.vault.replaceSourceText(this.set, this.path, text, former))) continue;
+      if (isNeeded && !(await this.vault.replaceSourceText(this.set, path, text, former))) continue;
       this.#file = { text, value };
       this.#hasTyped &&= this.#isChanged;
       return;

@@ -12,7 +12,7 @@ const SplitPanes = lazy(() => import('./SplitPanes.tsx'), PaneWaiting);
 export function SourcePane() {
   useAppStore((app) => app.rev);
   const set = useAppStore((app) => app.vault?.sets.get(app.set ?? ''));
-  const path = useAppStore((app) => app.source);
+  const path = useAppStore(({ vault, set, source }) => set && source && vault?.presentPath(set, source));
   const openSource = useAppStore((app) => app.openSource);
   const split = useSplitStore((state) => state.on && state.set === set?.id);
   const narrow = useNarrow();

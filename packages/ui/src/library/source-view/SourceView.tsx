@@ -1,18 +1,33 @@
 import { tx } from '@lumivane/core/i18n';
 import { joinPath } from '@lumivane/core/library';
 import { FileQuestion } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
 import { type ReaderProps, readerFor } from '../reading/index.ts';
+import { EditedSource } from '../source-editing/index.ts';
+
+/** Another one for each source, but the same when a source moves that is being edited: typing goes on. */
+function useReaderKey(set: string, path: string): number {
+  const shown = useRef({ set, path, key: 0 });
+  const { current: last } = shown;
+  if (last.set !== set || last.path !== path) {
+    const { vault } = useAppStore.getState();
+    const goesOn =
+      last.set === set && vault?.presentPath(set, last.path) === path && EditedSource.isOpen(vault, set, path);
+    shown.current = { set, path, key: last.key + (goesOn ? 0 : 1) };
+  }
+  return shown.current.key;
+}
 
 /** A source in the reader for its kind. One that fails says so in its own place. */
 export const SourceView = memo(function SourceView({ set, source, pane }: ReaderProps) {
+  const key = useReaderKey(set, source.path);
   const entry = readerFor(source);
   if (!entry) return <Unreadable set={set} source={source} />;
   const { reader: Reader, label } = entry;
   return (
-    <ErrorBoundary key={joinPath(set, source.path)} label={label()}>
+    <ErrorBoundary key={key} label={label()}>
       <Reader set={set} source={source} pane={pane} />
     </ErrorBoundary>
   );

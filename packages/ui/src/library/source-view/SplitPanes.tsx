@@ -3,6 +3,7 @@ import type { SetEntry } from '@lumivane/core/library';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import {
   closeSplitPane,
@@ -52,7 +53,8 @@ interface PaneProps {
 }
 
 function Pane({ set, pane, taken, focused }: PaneProps) {
-  const source = set.sources.find(({ path }) => path === pane.source);
+  const place = useAppStore(({ vault }) => pane.source && vault?.presentPath(set.id, pane.source));
+  const source = set.sources.find(({ path }) => path === place);
   const name = source ? sourceName(source) : tx('空白窗格');
   const focus = () => focusSplitPane(pane.id);
   return (

@@ -1,6 +1,6 @@
 // The library repoints its cards when a source is renamed or changes folder, but knows nothing of proposed ones.
 import type { Change, Proposal } from '@lumivane/ai/reading-tools';
-import { baseName, type Vault } from '@lumivane/core/library';
+import type { Vault } from '@lumivane/core/library';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { onChatLoaded } from '../model/hooks.ts';
 import { splitKey } from '../model/keys.ts';
@@ -9,15 +9,6 @@ import { turns } from '../model/turns.ts';
 import { setProposals } from './review.ts';
 
 type Cited = { source?: string; parts?: { source?: string }[] };
-
-/** Where the source is now. A name is unique in its set, so it also finds one that another window moved. */
-function presentPath({ sets, movedSources }: Vault, set: string, path: string): string {
-  const sources = sets.get(set)?.sources ?? [];
-  if (sources.some((source) => source.path === path)) return path;
-  let file = `${set}/${path}`;
-  while (movedSources.has(file)) file = movedSources.get(file)!;
-  return sources.find(({ name }) => name === baseName(file))?.path ?? path;
-}
 
 function repointed(proposal: Proposal, follow: (path: string) => string): Proposal {
   const cite = <Place extends Cited>(place: Place): Place => ({
@@ -39,7 +30,7 @@ function repointProposals(key: string): void {
   if (!vault || !ops || (running && !turns.has(key))) return;
   let moved = false;
   const follow = (path: string) => {
-    const now = presentPath(vault, splitKey(key).collection, path);
+    const now = vault.presentPath(splitKey(key).collection, path);
     moved ||= now !== path;
     return now;
   };
