@@ -1,4 +1,4 @@
-export { annotationPath, isAnnotationPath } from './annotations.ts';
+export { annotatedName, annotationPath, isAnnotationPath } from './annotations.ts';
 export {
   type CardFields,
   createCard,

@@ -235,3 +235,21 @@ it('keeps a copy of the words typed into a note on a board that the other device
   for (const device of [one, other, one]) await device.sync();
   expect(Object.values(one.texts())).toContain(board('typed'));
 });
+
+it('takes what a restored backup holds for versions of the same sources, also when it is killed', async () => {
+  const book = { 'A/sources/x.docx': 'old', 'A/sources/.x.docx.ink': '{"texts":[{"id":"t","text":"note"}]}' };
+  for (let after = 20; after < 60; after++) {
+    const { one, other } = await inStep();
+    for (const [path, text] of Object.entries(book)) one.save(path, text);
+    for (const device of [one, other]) await device.sync();
+    const backup = other.texts();
+    one.save('A/sources/x.docx', 'much newer');
+    for (const device of [one, other]) await device.sync();
+    for (const [path, text] of Object.entries(backup)) other.save(path, text);
+    await other.sync({ cut: { after, by: 'kill' } }).catch(() => {});
+    for (const device of [other, one]) await device.sync();
+    const paths = Object.keys(one.texts()).filter((path) => path.startsWith('A/sources/'));
+    expect(paths.sort(), `killed after ${after}`).toEqual(Object.keys(book).sort());
+    expect(Object.values(one.texts())).toEqual(expect.arrayContaining(['old', 'much newer']));
+  }
+});

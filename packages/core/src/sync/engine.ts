@@ -3,7 +3,7 @@ import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, parentOf } from '../library/index.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { isCard, isMap, isSetFile } from './merge.ts';
-import { areNamesakes, makeRoom } from './namesakes.ts';
+import { sourceOrigins } from './namesakes.ts';
 import { isShard } from './paths.ts';
 import {
   annotatedMeanwhile,
@@ -21,7 +21,7 @@ import { inParallel } from './pool.ts';
 import { statusOf } from './remote.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
 
-export interface SyncOptions extends Omit<FilePorts, 'now' | 'makeRoom'> {
+export interface SyncOptions extends Omit<FilePorts, 'now' | 'makeRoom' | 'isOwnCard'> {
   state: SyncState;
   remoteName: string;
   /** The user's answer to the guard. */
@@ -77,23 +77,28 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     limited: false,
     changed: [],
   };
-  let surveyed: Entry[] = [];
-  const ports = { ...options, now, makeRoom: (entry: Entry) => makeRoom(entry, surveyed, options, result) };
-  const steps = fileSteps(ports, records, result);
+  const origins = sourceOrigins(options.state.origins, { ...options, records, result, checkpoint });
+  const steps = fileSteps({ ...options, ...origins, now }, records, result);
   const state = (): SyncState => ({
     files: Object.fromEntries(records),
     ...(server && { server }),
     ...(refused.size > 0 && { refused: [...refused] }),
+    origins: origins.state(),
   });
   const report = (line: string) => result.conflicts.includes(line) || result.conflicts.push(line);
 
   let nextCheckpoint = start + CHECKPOINT_EVERY;
-  async function checkpoint(): Promise<void> {
+  let saving: Promise<unknown> = Promise.resolve();
+  function checkpoint(): Promise<void> {
     nextCheckpoint = Number.POSITIVE_INFINITY;
-    const reached = state();
-    await local.bases.flush();
-    await options.onCheckpoint?.(reached);
-    nextCheckpoint = now() + CHECKPOINT_EVERY;
+    const saved = saving.then(async () => {
+      const reached = state();
+      await local.bases.flush();
+      await options.onCheckpoint?.(reached);
+      nextCheckpoint = now() + CHECKPOINT_EVERY;
+    });
+    saving = saved.catch(() => {});
+    return saved;
   }
 
   const failures = new Map<Entry, unknown>();
@@ -121,7 +126,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
   /** Without its record a file is deleted on neither side, and replaced on neither without a conflict copy. */
   function forget(entry: Entry): void {
     records.delete(entry.key);
-    if (entry.record) entry.forgotten = true;
+    origins.forget(entry);
     delete entry.record;
     for (const side of SIDES) if (entry[side]) entry[side].changed = true;
   }
@@ -152,7 +157,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const here = await local.walk();
     server = await dav.probe?.(server);
     const { entries, unusable } = joinTrees(here, await dav.walk(listing), records);
-    surveyed = entries;
+    await origins.survey(entries);
     for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
     // Before the comparison, whose checkpoints remove the signs of it.
     const replaced = replacedSides(entries);
@@ -222,9 +227,11 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 
   async function carryOut(plan: Plan): Promise<void> {
     // Cards must not be sent while they name another device's source.
-    const namesakes = plan.copies.map(({ entry }) => entry).filter(areNamesakes);
-    await phase('compare', namesakes.length)(namesakes, ports.makeRoom, 1);
+    const namesakes = plan.copies.map(({ entry }) => entry).filter(origins.isInTheWay);
+    await phase('compare', namesakes.length)(namesakes, origins.makeRoom, 1);
     if (namesakes.some((entry) => overtaken.has(entry))) return;
+    const copies = plan.copies.filter(({ entry }) => !failures.has(entry));
+    await origins.noteOwn(copies.map(({ entry }) => entry));
 
     const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));
     const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
@@ -233,7 +240,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     await phase('delete', first.size)([...first], erase);
 
     // A device that syncs meanwhile must not get a map before the cards that it shows, and no note waits for a film.
-    const actions = new Map(plan.copies.map(({ entry, action }) => [entry, action]));
+    const actions = new Map(copies.map(({ entry, action }) => [entry, action]));
     // What is written over a new source follows it, or it could end up over another device's source of that name.
     const byKey = new Map(actions.keys().map((entry) => [entry.key, entry]));
     const writings = new Map<Entry, Entry>();
@@ -254,9 +261,10 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const revived = new Set<string>();
     async function copy(entry: Entry): Promise<void> {
       const { key, record, local, remote } = entry;
+      const isOwn = origins.isOwnCard(entry);
       if (revived.size > 0 && isMap(key) && local && remote) await steps.reconcile(entry, revived);
       else await steps[actions.get(entry)!](entry);
-      if (remote && isCard(key) && (!record || record.foreign)) records.get(key)!.foreign = true;
+      if (remote && isCard(key) && !isOwn) records.get(key)!.foreign = true;
       refused.delete(key);
       const writing = writings.get(entry);
       if (writing) await transfer([writing], copy);

@@ -1,6 +1,6 @@
 import { tx } from '../i18n/index.ts';
 import type { Local, LocalStat } from './local.ts';
-import { type Merged, withPlaces } from './merge.ts';
+import { differInSourceOnly, isCard, type Merged, withPlaces } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
 import { conflictPath, hasOneWriter, isShard } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
@@ -15,6 +15,8 @@ export interface FilePorts {
   keepBase(path: string, agreed?: Uint8Array): boolean;
   /** Moves aside what is another source than the remote's, and fails as overtaken once it has. */
   makeRoom(entry: Entry): Promise<void>;
+  /** Whether what it cites is this device's source. */
+  isOwnCard(entry: Entry): boolean;
   now(): number;
 }
 
@@ -118,6 +120,13 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     });
   }
 
+  function mergeBytes(entry: Entry, mine: Uint8Array, theirs: Uint8Array, base: Uint8Array | null): Merged {
+    // Where a source has gone, the device knows that the card was made on.
+    const isOwn = ports.isOwnCard(entry);
+    if (isCard(entry.key) && (!isOwn || !base) && differInSourceOnly(mine, theirs)) return isOwn ? mine : theirs;
+    return ports.merge(entry.key, mine, theirs, false, base);
+  }
+
   async function mergeBoth(
     entry: Entry,
     mine: Version,
@@ -129,7 +138,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const remote = entry.remote!;
     let own = entry.local!;
     const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
-    const merged = mine.bytes && theirs.bytes ? ports.merge(key, mine.bytes, theirs.bytes, false, base) : null;
+    const merged = mine.bytes && theirs.bytes ? mergeBytes(entry, mine.bytes, theirs.bytes, base) : null;
     if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
     const isWhole = merged instanceof Uint8Array;
     if (!isWhole && !isShard(key)) {

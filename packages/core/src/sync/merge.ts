@@ -131,6 +131,16 @@ function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMer
   return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
 }
 
+/** Whether two versions of a card are alike but for the names of its sources. */
+export function differInSourceOnly(...versions: Uint8Array[]): boolean {
+  const withoutSource = (place: object) => ({ ...place, source: '' });
+  const [one, other] = versions.map((bytes) => {
+    const card = parseCard(decode(bytes) ?? '', '');
+    return card && JSON.stringify({ ...withoutSource(card), parts: card.parts?.map(withoutSource) });
+  });
+  return Boolean(one) && one === other;
+}
+
 /** One content with the changes of both sides, or null where there is none. */
 export function mergeSyncedFile(
   path: string,

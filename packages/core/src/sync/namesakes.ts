@@ -1,77 +1,188 @@
 import { cardToMarkdown, parseCard } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
-import { annotationPath, baseName, freeFileName, joinPath, parentOf, withMovedSources } from '../library/index.ts';
+import {
+  annotatedName,
+  annotationPath,
+  baseName,
+  freeFileName,
+  isAnnotationPath,
+  joinPath,
+  parentOf,
+  sourceKindOf,
+  withMovedSources,
+} from '../library/index.ts';
 import type { SyncOptions } from './engine.ts';
 import { isCard, needsBase } from './merge.ts';
-import { textMergeable } from './paths.ts';
+import { isCanvas } from './paths.ts';
 import type { Entry } from './plan.ts';
 import { StatusError } from './remote.ts';
-import type { SyncResult } from './state.ts';
+import type { FileRecord, SyncResult } from './state.ts';
+
+/** What is known of sources and cards without a record, so that a run that is cut leaves no doubt about them. */
+export interface Origins {
+  /** Those that were taken in or written here, and may have been sent. */
+  own?: string[];
+  /** Sources that both sides have from elsewhere, such as a backup: what differs there are versions of one. */
+  versions?: string[];
+  /** Sources that are making room, with the names that they were to get. */
+  moving?: Record<string, string[]>;
+}
+
+interface Ports extends Pick<SyncOptions, 'local' | 'onSourceMoved'> {
+  records: ReadonlyMap<string, FileRecord>;
+  result: SyncResult;
+  checkpoint(): Promise<void>;
+}
 
 const SOURCE = /^[^/]+\/sources\/(?:[^./][^/]*\/)*[^./][^/]*$/;
+const isSource = ({ key }: Entry) => SOURCE.test(key) && sourceKindOf(key) !== undefined;
+const setOf = (path: string) => path.slice(0, path.indexOf('/'));
+const within = (path: string) => path.slice(path.indexOf('/') + 1);
 
 /** A source that each side has taken in without knowing of the other's. */
-export const isNewOnBoth = ({ key, record, forgotten, local, remote }: Entry): boolean =>
-  !record && !forgotten && Boolean(local && remote) && SOURCE.test(key);
+export const isNewOnBoth = (entry: Entry): boolean =>
+  !entry.record && !entry.isVersion && Boolean(entry.local && entry.remote) && isSource(entry);
 
-/** Two books under one name, as their sizes tell already. */
-export const areNamesakes = (entry: Entry): boolean =>
-  isNewOnBoth(entry) &&
-  !needsBase(entry.key) &&
-  entry.remote!.stat.size > 0 &&
-  entry.remote!.stat.size !== entry.local!.stat.size;
+const differInSize = ({ local, remote }: Entry) => remote!.stat.size > 0 && remote!.stat.size !== local!.stat.size;
 
-/**
- * Gives this device's source a free name, so that the other side's can have the old one. What was written over it and
- * the cards that were cut from it here go with it. Then it fails with status 412, as the run must look again. It does
- * nothing to two versions of one source, which a card on both sides cites, nor to a text that nothing here cites.
- */
-export async function makeRoom(
-  { key, local: own }: Entry,
-  entries: readonly Entry[],
-  { local, onSourceMoved }: Pick<SyncOptions, 'local' | 'onSourceMoved'>,
-  result: SyncResult,
-): Promise<void> {
-  const set = key.slice(0, key.indexOf('/'));
-  const inSet = entries.filter((entry) => entry.key.startsWith(`${set}/`) && (entry.local || entry.remote));
-  const sources = inSet.filter((entry) => SOURCE.test(entry.key));
-  const name = freeFileName(
-    baseName(key),
-    sources.map((entry) => baseName(entry.key)),
-  );
-  const to = joinPath(parentOf(key), name);
-  const within = (path: string) => path.slice(set.length + 1);
-  const moved = new Map([[within(key), within(to)]]);
+/** Of two new sources with one name, this device's makes room for the other side's. */
+export function sourceOrigins(
+  known: Origins | undefined,
+  { local, onSourceMoved, records, result, checkpoint }: Ports,
+) {
+  const own = new Set(known?.own);
+  const versions = new Set(known?.versions);
+  const moving = new Map(Object.entries(known?.moving ?? {}));
+  let surveyed: readonly Entry[] = [];
+  let queue: Promise<unknown> = Promise.resolve();
 
-  const cards: { path: string; expected: NonNullable<Entry['local']>['stat']; text: string }[] = [];
-  let [isCited, isShared] = [false, false];
-  for (const { key: path, local: listed, remote, record } of inSet) {
-    if (!listed || record?.foreign || !isCard(path)) continue;
-    const bytes = await local.read(listed.path);
-    const card = bytes && parseCard(new TextDecoder().decode(bytes), set);
-    const after = card && withMovedSources(card, moved);
-    // An earlier run may have been cut off between the cards and their source.
-    isCited ||= Boolean(after || card?.source === within(to));
-    if (!after) continue;
-    isShared ||= Boolean(remote && !record);
-    cards.push({ path: listed.path, expected: listed.stat, text: cardToMarkdown(after) });
+  const isOwnCard = ({ key, record, remote }: Entry): boolean =>
+    isCard(key) && (record ? !record.foreign : !remote || own.has(key));
+
+  async function readCard({ path }: NonNullable<Entry['local']>) {
+    const bytes = await local.read(path);
+    if (bytes) return parseCard(new TextDecoder().decode(bytes), setOf(path));
+    if (await local.isGone(path)) throw new StatusError(path, 412);
+    throw new StatusError(tx('读不了本机的文件「{path}」，它还没有同步', { path }), 403);
   }
-  const [writing, writingThere] = [annotationPath(own!.path), annotationPath(to)];
-  const annotated = inSet.find((entry) => entry.local?.path === writing)?.local;
-  if (isShared || (textMergeable(key) && !isCited && !annotated)) return;
 
-  const require = (path: string, isDone: unknown) => {
-    if (!isDone) throw new StatusError(path, 412);
-    result.changed.push(path);
+  /** Where a set was copied by other means than the sync, only a source that new cards alone cite is a new one. */
+  async function findVersions(inSet: readonly Entry[]): Promise<void> {
+    const cards = inSet.filter((entry) => entry.local && isCard(entry.key));
+    if (!cards.some(({ remote }) => remote)) return;
+    // The other side may still be sending its own.
+    const sources = inSet.filter((entry) => entry.local && isSource(entry) && !isCanvas(entry.key));
+    const cited = { byNew: new Set<string>(), byCopied: new Set<string>() };
+    for (const card of sources.some((entry) => !entry.remote || differInSize(entry)) ? cards : []) {
+      const found = await readCard(card.local!).catch(() => null);
+      for (const { source } of found ? [found, ...(found.parts ?? [])] : [])
+        if (source) cited[card.remote ? 'byCopied' : 'byNew'].add(source);
+    }
+    for (const { key } of sources)
+      if (cited.byCopied.has(within(key)) || !cited.byNew.has(within(key))) versions.add(key);
+  }
+
+  async function moveAside({ key, local: listed }: Entry): Promise<void> {
+    const inSet = surveyed.filter((entry) => setOf(entry.key) === setOf(key) && (entry.local || entry.remote));
+    const findLocal = (path: string) => inSet.find((entry) => entry.key === path)?.local;
+    // An earlier run may have been cut off between the cards and their source, and its name be taken since.
+    const begun = (moving.get(key) ?? []).filter((path) => !findLocal(path));
+    const writing = [key, ...begun].map((path) => findLocal(annotationPath(path))).find(Boolean);
+    const taken = inSet.flatMap((entry) => {
+      if (SOURCE.test(entry.key)) return baseName(entry.key);
+      return isAnnotationPath(entry.key) && entry.local !== writing ? annotatedName(baseName(entry.key)) : [];
+    });
+    const isFree = (path: string) => freeFileName(baseName(path), taken) === baseName(path);
+    const to = begun.findLast(isFree) ?? joinPath(parentOf(key), freeFileName(baseName(key), taken));
+    if (!begun.includes(to)) {
+      moving.set(key, [...begun, to]);
+      await checkpoint();
+    }
+
+    const require = (path: string, isDone: unknown) => {
+      if (!isDone) throw new StatusError(path, 412);
+      result.changed.push(path);
+    };
+    const former = [key, listed!.path, ...begun].filter((path) => path !== to);
+    const moved = new Map(former.map((path) => [within(path), within(to)]));
+    for (const { local: card } of inSet.filter((one) => one.local && isOwnCard(one))) {
+      const found = await readCard(card!);
+      const after = found && withMovedSources(found, moved);
+      if (!after) continue;
+      const stat = await local.write(card!.path, new TextEncoder().encode(cardToMarkdown(after)), card!.stat, true);
+      require(card!.path, stat);
+      card!.stat = stat!;
+    }
+    const writingThere = annotationPath(to);
+    if (writing && writing.path !== writingThere)
+      require(writingThere, await local.move(writing.path, writingThere, writing.stat));
+    require(to, await local.move(listed!.path, to, listed!.stat));
+    moving.delete(key);
+    onSourceMoved?.(setOf(listed!.path), within(listed!.path), within(to));
+    result.changed.push(listed!.path);
+    const name = baseName(to);
+    result.conflicts.push(
+      `${key} — ${tx('两台设备各有一份同名的原文：两份都留下了，这台设备的改名为「{name}」，它的摘录和批注也跟着它', { name })}`,
+    );
+  }
+
+  return {
+    /** Comes before anything is compared or transferred, which would remove the signs. */
+    async survey(entries: readonly Entry[]): Promise<void> {
+      surveyed = entries;
+      const isUnsettled = new Set(entries.filter((entry) => entry.local && !entry.record).map(({ key }) => key));
+      for (const list of [own, versions, moving])
+        for (const key of list.keys()) if (!isUnsettled.has(key)) list.delete(key);
+      const sets = Map.groupBy(entries, ({ key }) => setOf(key));
+      for (const inSet of sets.values())
+        if (!inSet.some(({ key, record }) => record || own.has(key))) await findVersions(inSet);
+      for (const entry of entries) if (versions.has(entry.key)) entry.isVersion = true;
+    },
+
+    /** The entry loses its record. */
+    forget(entry: Entry): void {
+      if (!entry.record || !isSource(entry)) return;
+      entry.isVersion = true;
+      versions.add(entry.key);
+    },
+
+    /** Whether it must make room before any card is sent: its size tells, or it had begun to. */
+    isInTheWay: (entry: Entry): boolean =>
+      moving.has(entry.key) || (isNewOnBoth(entry) && !needsBase(entry.key) && differInSize(entry)),
+
+    /**
+     * Gives this device's source a free name. What was written over it and the cards that were cut from it here go with
+     * it. Then it fails with status 412, as the run must look again.
+     */
+    makeRoom(entry: Entry): Promise<never> {
+      const turn = queue.then(async () => {
+        await moveAside(entry);
+        throw new StatusError(entry.key, 412);
+      });
+      queue = turn.catch(() => {});
+      return turn;
+    },
+
+    /** Must be known before the first of these is sent, and before others' come to lie among them. */
+    async noteOwn(entries: readonly Entry[]): Promise<void> {
+      const fresh = entries.filter((entry) => entry.local && !entry.record && !own.has(entry.key));
+      const sources = fresh.filter((entry) => isSource(entry) && !entry.isVersion);
+      const sets = new Set(sources.map(({ key }) => setOf(key)));
+      const cards = fresh.filter(({ key, remote }) => !remote && isCard(key) && sets.has(setOf(key)));
+      for (const { key } of [...sources, ...cards]) own.add(key);
+      if (sources.length > 0) await checkpoint();
+    },
+
+    isOwnCard,
+
+    state(): Origins | undefined {
+      const isOpen = (key: string) => !records.has(key);
+      const origins: Origins = {
+        own: [...own].filter(isOpen),
+        versions: [...versions].filter(isOpen),
+        moving: Object.fromEntries(moving),
+      };
+      return Object.values(origins).some((list) => Object.keys(list).length > 0) ? origins : undefined;
+    },
   };
-  for (const { path, expected, text } of cards)
-    require(path, await local.write(path, new TextEncoder().encode(text), expected, true));
-  if (annotated) require(writingThere, await local.move(writing, writingThere, annotated.stat));
-  require(to, await local.move(own!.path, to, own!.stat));
-  onSourceMoved?.(set, within(key), within(to));
-  result.changed.push(own!.path);
-  result.conflicts.push(
-    `${key} — ${tx('两台设备各有一份同名的原文：两份都留下了，这台设备的改名为「{name}」，它的摘录和批注也跟着它', { name })}`,
-  );
-  throw new StatusError(key, 412);
 }

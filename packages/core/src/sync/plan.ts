@@ -24,8 +24,8 @@ export interface Entry {
   local?: Listed<LocalStat>;
   remote?: Listed<RemoteStat>;
   record?: FileRecord;
-  /** It had a record, which a side that was put back from a backup has made worthless. */
-  forgotten?: true;
+  /** Of a source without a record: the other side's is none that it took in by itself. */
+  isVersion?: true;
 }
 
 export type Copy = 'upload' | 'download' | 'reconcile';

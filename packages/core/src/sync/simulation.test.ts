@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { cardToMarkdown, parseCard } from '../formats/index.ts';
 import { annotationPath } from '../library/index.ts';
-import { type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
+import { type Cut, type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
 import { type Faults, simulatedServer } from './simulated-server.ts';
 import { MassDeleteError } from './state.ts';
 
@@ -138,51 +138,92 @@ it('notices when devices trust conditions that the server ignores', { timeout: 6
   expect(onlyInTrash).not.toEqual([]);
 });
 
+const cardOf = (id: string, source: string) =>
+  cardToMarkdown({ id, set: 'A', kind: 'excerpt', source, excerpt: id, note: '', tags: [], created: '2026-01-01' });
+
+/** Three devices that come to one server, with cuts and pauses by chance. */
+function meeting(seed: number) {
+  let [state, time] = [seed * 7919, Date.UTC(2026, 0, 1)];
+  const random = (below: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
+  const now = () => ++time;
+  const pause = async () => {
+    for (let turns = random(random(9) === 0 ? 200 : 5); turns > 0; turns--) await null;
+  };
+  const server = simulatedServer({}, now);
+  const devices = [1, 2, 3].map(() => simulatedDevice({ server, now, pause }));
+  const sync = async (device: SimulatedDevice, cut?: Cut) => {
+    await device.sync({ cut }).catch((error) => expect(error.message).toMatch(EXPECTED));
+  };
+  const cutSync = (device: SimulatedDevice) =>
+    sync(device, random(2) ? { after: random(40), by: random(2) ? 'kill' : 'network' } : undefined);
+
+  async function settle(): Promise<Record<string, string>> {
+    for (let round = 0; round < 9; round++) {
+      time += 100_000;
+      await sync(devices[round % 3]!);
+    }
+    const [first, ...others] = devices.map((device) => device.texts());
+    for (const other of others) expect(other, `seed ${seed}`).toEqual(first);
+    return first!;
+  }
+  return { random, devices, sync, cutSync, settle };
+}
+
 it.each(['论文.pdf', '网页.md'])(
   'leaves cards and annotations with their own source when devices share the name %s',
   async (name) => {
     const pages = (book: string) => `${book} `.repeat(book === 'book1' ? 3 : 4);
-    const card = (id: string, source: string, excerpt: string) =>
-      cardToMarkdown({ id, set: 'A', kind: 'excerpt', source, excerpt, note: '', tags: [], created: '2026-01-01' });
-    for (let seed = 1; seed <= 40; seed++) {
-      let [state, time] = [seed * 7919, Date.UTC(2026, 0, 1)];
-      const random = (below: number) => {
-        state = (state * 48_271) % 2_147_483_647;
-        return state % below;
-      };
-      const now = () => ++time;
-      const pause = async () => {
-        for (let turns = random(random(9) === 0 ? 200 : 5); turns > 0; turns--) await null;
-      };
-      const server = simulatedServer({}, now);
-      const devices = [1, 2, 3].map(() => simulatedDevice({ server, now, pause }));
-      const take = async (device: SimulatedDevice, book: string) => {
+    for (let seed = 1; seed <= 200; seed++) {
+      const { random, devices, sync, cutSync, settle } = meeting(seed);
+      const take = (device: SimulatedDevice, book: string) => {
         const free = ['', ' 2', ' 3', ' 4'].map((end) => `A/sources/${name.replace('.', `${end}.`)}`);
         const path = free.find((one) => !device.files.has(one))!;
+        // Folders are listed by name: the card goes ahead of its source.
+        device.save(`A/cards/${book}.md`, cardOf(book, path.slice(2)));
         device.save(path, pages(book));
         device.save(annotationPath(path), JSON.stringify({ texts: [{ id: book, text: book }] }));
-        device.save(`A/cards/${book}.md`, card(book, path.slice(2), book));
       };
-      const sync = (device: SimulatedDevice) => device.sync().catch((error) => expect(error.message).toMatch(/还在变/));
       await Promise.all(
         devices.map(async (device, n) => {
           if (random(2)) await sync(device);
-          await take(device, `book${n}`);
-          for (let run = 0; run < 3; run++) await sync(device);
+          take(device, `book${n}`);
+          for (let run = 0; run < 3; run++) await cutSync(device);
         }),
       );
-      for (let round = 0; round < 9; round++) {
-        time += 100_000;
-        await sync(devices[round % 3]!);
-      }
-      const [first, ...others] = devices.map((device) => device.texts());
-      for (const other of others) expect(other, `seed ${seed}`).toEqual(first);
+      const files = await settle();
       const found = [0, 1, 2].map((n) => {
-        const { source } = parseCard(first![`A/cards/book${n}.md`]!, 'A')!;
-        const { texts } = JSON.parse(first![annotationPath(`A/${source}`)]!);
-        return [first![`A/${source}`], texts.map(({ text }: { text: string }) => text)];
+        const { source } = parseCard(files[`A/cards/book${n}.md`]!, 'A')!;
+        const { texts } = JSON.parse(files[annotationPath(`A/${source}`)]!);
+        return [files[`A/${source}`], texts.map(({ text }: { text: string }) => text)];
       });
       expect(found, `seed ${seed}`).toEqual([0, 1, 2].map((n) => [pages(`book${n}`), [`book${n}`]]));
     }
   },
 );
+
+it('makes no second source of one that devices have copied and edited before they sync', async () => {
+  const names = ['cited.ipynb', 'alone.ipynb', 'page.md'];
+  for (let seed = 1; seed <= 200; seed++) {
+    const { random, devices, sync, cutSync, settle } = meeting(seed);
+    const [first, ...others] = devices as [SimulatedDevice, ...SimulatedDevice[]];
+    first.save('A/cards/c.md', cardOf('c', 'sources/cited.ipynb'));
+    for (const name of names) first.save(`A/sources/${name}`, `${name}\n`);
+    const wasInStep = random(2) === 0;
+    if (wasInStep) for (const device of devices) await sync(device);
+    for (const { files } of others) for (const [path, file] of first.files) files.set(path, { ...file });
+    // As after another address was set for the server.
+    for (const device of devices) device.state = { files: {} };
+    await sync(first);
+    await Promise.all(
+      devices.map(async (device, n) => {
+        if (random(2)) for (const name of names) device.save(`A/sources/${name}`, `edit ${'x'.repeat(n)} ${name}\n`);
+        for (let run = 0; run < 3; run++) await cutSync(device);
+      }),
+    );
+    const paths = Object.keys(await settle()).filter((path) => path.startsWith('A/'));
+    expect(paths.sort(), `seed ${seed}`).toEqual(['A/cards/c.md', ...names.map((name) => `A/sources/${name}`)].sort());
+  }
+});

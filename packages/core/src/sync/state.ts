@@ -1,5 +1,6 @@
 import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
+import type { Origins } from './namesakes.ts';
 import { type RemoteStat, type ServerTraits, statusOf } from './remote.ts';
 
 /** The version of a file that both sides last agreed on. */
@@ -20,6 +21,7 @@ export interface SyncState {
   server?: ServerTraits;
   /** What was refused, or broke the connection, when it was last tried. */
   refused?: string[];
+  origins?: Origins;
 }
 
 export interface SyncResult {
