@@ -5,26 +5,34 @@ const SID = 'chat';
 
 /**
  * `t1 a=1` is an edit in that turn, `me a=2` one by the user, `undo t1 t2` restores both turns, and `restart` forgets what
- * is only in memory. Gives the files and the turns that can still be undone, then what else `lost` would lose.
+ * is only in memory; `kill 3` lets three more writes through before that. Gives the files and the turns that can still be undone, then what else `lost` would lose.
  */
 async function play(steps: string, ...lost: string[]) {
   const files = new Map<string, FileState>([['a', '0']]);
   const records = new Map<string, TurnRecord>();
   let journal: Journal = { turns: [], files: {} };
+  let writesLeft = Number.POSITIVE_INFINITY;
+  const write = async (job: () => void) => {
+    if (writesLeft-- > 0) job();
+  };
   const start = () =>
     createCheckpoints({
       load: async (_, turn) => records.get(turn) ?? {},
-      save: async (_, turn, record) => void records.set(turn, record),
+      save: (_, turn, record) => write(() => records.set(turn, record)),
       loadJournal: async () => structuredClone(journal),
-      async saveJournal(_, changed) {
-        journal = changed;
-      },
+      saveJournal: (_, changed) =>
+        write(() => {
+          journal = changed;
+        }),
       readFile: async (path) => files.get(path) ?? null,
-      writeFile: async (path, content) => void files.set(path, content),
+      writeFile: (path, content) => write(() => files.set(path, content)),
     });
   let checkpoints = start();
   for (const [first = '', ...others] of steps.split(', ').map((step) => step.split(' '))) {
-    if (first === 'restart') checkpoints = start();
+    if (first === 'restart') {
+      checkpoints = start();
+      writesLeft = Number.POSITIVE_INFINITY;
+    } else if (first === 'kill') writesLeft = Number(others[0]);
     else if (first === 'undo') await checkpoints.rewind(SID, others);
     else {
       const [path = '', content = ''] = others[0]!.split('=');
@@ -61,4 +69,12 @@ it.each([
   ['one that an undo has brought back', 't1 a=1, me a=9, t2 a=2, undo t2', 't1', 'a'],
 ])('tells before an undo that it would lose %s', async (_, steps, turn, paths) => {
   expect((await play(steps, turn)).split(' | ')[2]).toBe(paths);
+});
+
+it('ends the same when a crash in the middle of it had it done again', async () => {
+  const turns = 't1 a=1, t2 a=2, t2 b=2, t3 a=3, t4 a=4';
+  const whole = await play(`${turns}, undo t2 t3`);
+  expect(whole).toBe('a=1 | t1 | ');
+  for (let writes = 0; writes < 8; writes++)
+    expect(await play(`${turns}, kill ${writes}, undo t2 t3, restart, undo t2 t3`)).toBe(whole);
 });

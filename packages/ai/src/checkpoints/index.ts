@@ -144,17 +144,16 @@ export function createCheckpoints(ports: CheckpointPorts) {
     }
     // The records stay, so that the user can remove the obstacle and rewind again.
     if (failures.length > 0) throw new Error(tx('这些文件没能恢复：{files}', { files: failures.join(', ') }));
-    for (const turn of turns) await save(sid, turn, remember(sid, turn, {})).catch(() => {});
     let canUndo = false;
-    for (const [at, turn] of all.entries()) {
-      if (turns.includes(turn)) continue;
+    // The latest first: after a crash, the same rewind must still find the oldest state.
+    for (const turn of [...turns.filter((turn) => !all.includes(turn)), ...all].reverse()) {
       // What a later turn found in such a file is gone with the change that had made it.
-      const isPast = (path: string) => origins.has(path) && origins.get(path)!.at < at;
+      const isPast = (path: string) => origins.has(path) && origins.get(path)!.at < all.indexOf(turn);
       const record = await recordOf(sid, turn);
-      const valid = Object.fromEntries(Object.entries(record).filter(([path]) => !isPast(path)));
-      canUndo ||= Object.keys(valid).length > 0;
-      if (Object.keys(valid).length < Object.keys(record).length)
-        await save(sid, turn, remember(sid, turn, valid)).catch(() => {});
+      const kept = turns.includes(turn) ? [] : Object.entries(record).filter(([path]) => !isPast(path));
+      canUndo ||= kept.length > 0;
+      if (kept.length < Object.keys(record).length)
+        await save(sid, turn, remember(sid, turn, Object.fromEntries(kept))).catch(() => {});
     }
     for (const [path, { content, at }] of origins) {
       const found = files[path]?.found.filter((turn) => all.indexOf(turn) <= at) ?? [];
