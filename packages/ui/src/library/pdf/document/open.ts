@@ -74,6 +74,8 @@ export async function openPdf(
   const library = await loadPdfLibrary();
   const worker = takeWorker(library);
   const { promise: failure, reject: fail } = Promise.withResolvers<never>();
+  // It may come while the bytes are still being read, and nobody waits for it yet.
+  failure.catch(() => {});
   const abort = () => fail(signal?.reason);
   signal?.addEventListener('abort', abort);
   try {
@@ -98,7 +100,6 @@ export async function openPdf(
     failure.catch((error) => lost?.(error));
     return opened;
   } catch (error) {
-    failure.catch(() => {});
     // A worker that is still starting fails its promise when it is ended.
     worker.promise.catch(() => {});
     worker.destroy();
