@@ -75,6 +75,21 @@ it('makes no conflict of a set that both devices opened, but of one that both re
   const both = { ...theirs, opened: '3', sourceAdded: { a: '2', b: '2' } };
   expect(JSON.parse(merge('S/.set.json', base, mine, theirs) as string)).toEqual(both);
   expect(merge('S/.set.json', base, { ...mine, name: 'Mine' }, theirs)).toHaveProperty('partial');
+
+  // Two sets that were made apart, each with a book of the same name.
+  const [early, late] = ['2026-01-01T10:00:00.000Z', '2026-01-02T10:00:00.000Z'];
+  const set = (time: string, folder: string) => ({
+    name: 'S',
+    created: time,
+    opened: time,
+    sourceAdded: { 'book.pdf': time },
+    sourceFolders: [folder],
+  });
+  expect(JSON.parse(merge('S/.set.json', null, set(late, 'a'), set(early, 'b')) as string)).toEqual({
+    ...set(early, 'a'),
+    opened: late,
+    sourceFolders: ['a', 'b'],
+  });
 });
 
 it.each([

@@ -83,15 +83,22 @@ export function withPlaces(path: string, map: Uint8Array, agreed: Uint8Array, ca
   return whole === now ? map : encode(mapToJson(whole));
 }
 
-/** Merely opening a set changes its file. Field by field; the preferred side's where both changed one. */
-function mergeSetFile(path: string, texts: Texts, preferSecond: boolean): TextMerge {
-  const [base, mine, theirs] = texts.map((text) => parseSetMeta(text, parentOf(path)));
+const TIME = /^\d{4}-\d\d-\d\dT/;
+
+/**
+ * Merely opening a set changes its file. Field by field; the preferred side's where both changed one, but the earlier
+ * time at which a set or source was made. Two sets that meet under one name have no base.
+ */
+function mergeSetFile(path: string, [agreed, ...both]: Texts, preferSecond: boolean): TextMerge {
+  const [base, mine, theirs] = [agreed || '{}', ...both].map((text) => parseSetMeta(text, parentOf(path)));
   if (!base || !mine || !theirs) return null;
   let conflicts = 0;
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
   function merge(was: unknown, own: unknown, other: unknown): unknown {
     if (isSame(was, other) || isSame(own, other)) return own;
     if (isSame(was, own)) return other;
+    if (was === undefined && Array.isArray(own) && Array.isArray(other)) return [...new Set([...own, ...other])];
+    if ([own, other].every((value) => TIME.test(String(value)))) return [own, other].sort()[0];
     if (isRecord(own) && isRecord(other)) {
       const keys = Object.keys({ ...own, ...other });
       return Object.fromEntries(
@@ -164,7 +171,7 @@ export function mergeSyncedFile(
     const merged = mergeChat([agreed, mine, theirs]);
     return merged === null ? null : encode(merged);
   }
-  if (!base && path !== LIB_FILE) return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
+  if (!base && path !== LIB_FILE && !isSetFile(path)) return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
 
   const merged = mergeByKind(path, [agreed, mine, theirs], preferSecond);
   if (!merged) return null;
