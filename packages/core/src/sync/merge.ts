@@ -171,7 +171,8 @@ export function mergeSyncedFile(
     const merged = mergeChat([agreed, mine, theirs]);
     return merged === null ? null : encode(merged);
   }
-  if (!base && path !== LIB_FILE && !isSetFile(path)) return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
+  if (!base && path !== LIB_FILE && !isSetFile(path))
+    return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
 
   const merged = mergeByKind(path, [agreed, mine, theirs], preferSecond);
   if (!merged) return null;
