@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -214,6 +215,20 @@ it('loses no words of cards that were changed or deleted while the model worked'
   await apply(page);
   await page.locator('.map-node').getByText('late thought').waitFor();
   expect(card('Gamma')).toContain('precious');
+});
+
+it('shows at once what the model writes into a card’s file, and what a rewind brings back', async () => {
+  const { model, application, page } = await start(book({ a: cardFile('a', 'Alpha', 'old') }));
+  const path = join(application.sandbox.library, 'Book/cards/a.md');
+  model.reply({ tools: [call('edit_file', { path, old_text: 'old', new_text: 'fresh' })] }, 'Done.');
+  await say(page, 'refresh it');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await page.locator('.map-node').getByText('fresh').waitFor();
+  await answered(page, 'Done.');
+  await page.locator('[data-message]', { hasText: 'refresh it' }).last().hover();
+  await page.getByRole('button', { name: 'Rewind to before this message' }).click();
+  await page.getByRole('button', { name: 'Rewind', exact: true }).click();
+  await page.locator('.map-node').getByText('old').waitFor();
 });
 
 it.runIf(process.platform === 'linux')(

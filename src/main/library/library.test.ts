@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -86,6 +87,21 @@ describe('library files', () => {
     expect(await files.readText(a, path)).toBeNull();
     expect(readdirSync(standard)).toEqual(['kept']);
     expect(steps).toEqual([]);
+  });
+
+  it('begins no library anew while its disk is away', async () => {
+    const { roots, files, standard } = library();
+    roots.open(a);
+    await files.writeText(a, 'set/a.md', 'kept');
+    renameSync(standard, `${standard}-away`);
+    for (const attempt of [
+      files.writeText(a, 'set/b.md', 'new'),
+      files.makeFolder(a, 'set'),
+      files.remove(a, 'set/a.md'),
+    ])
+      await expect(attempt).rejects.toThrow('找不到书库文件夹');
+    renameSync(`${standard}-away`, standard);
+    expect(await files.list(a, 'set')).toEqual([{ name: 'a.md', dir: false }]);
   });
 
   it('refuses what is no text, no bytes or too much at once', async () => {

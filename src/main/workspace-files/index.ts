@@ -1,5 +1,5 @@
 export { MAX_KEPT_DIFF, unifiedDiff } from './diff.ts';
 export { readFileTool, type ToolOut } from './read.ts';
-export { readRegularFile, writeThrough } from './regular-file.ts';
+export { readRegularFile, tellLibrary, writeThrough } from './regular-file.ts';
 export { globTool, grepTool, wsList } from './search.ts';
 export { type Edit, type FileChange, previewEdit, previewWrite, wsEdit, wsWrite } from './write.ts';

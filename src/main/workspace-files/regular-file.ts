@@ -1,10 +1,12 @@
 import { constants } from 'node:fs';
 import { access, type FileHandle, stat } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, relative, sep } from 'node:path';
 import { mt } from '@lumivane/core/i18n';
+import { fromDiskPath } from '../disk-names/index.ts';
+import { broadcastChanged, currentVaultRoot } from '../library/index.ts';
 import { openRegular, requireRegular } from '../regular-files/index.ts';
 import { inOrder, makeFolder } from '../save/index.ts';
-import { realOf } from '../workspace/index.ts';
+import { isInside, realOf } from '../workspace/index.ts';
 
 export async function withRegularFile<T>(
   path: string,
@@ -22,13 +24,20 @@ export const readRegularFile = (path: string, maxBytes: number): Promise<Buffer>
     throw new Error(mt(`文件太大（超过 ${limit} MB）：${path}`, `File too large (over ${limit} MB): ${path}`));
   });
 
+/** Lets the windows know of a file that an agent changed, in case it is the library's: its cards and maps are not watched. */
+export function tellLibrary(file: string): void {
+  const [path, vault] = [realOf(file), currentVaultRoot()];
+  const root = vault && realOf(vault);
+  if (root && isInside(path, root)) broadcastChanged([fromDiskPath(relative(root, path).split(sep).join('/'))]);
+}
+
 /**
  * Saves the file that a path leads to, keeping its links, owner and mode, and refuses a read-only one. The content is
  * asked for when it is this write's turn, so it may be made from what the file holds then.
  */
-export function writeThrough(path: string, content: () => Promise<string | Uint8Array>): Promise<void> {
+export async function writeThrough(path: string, content: () => Promise<string | Uint8Array>): Promise<void> {
   const real = realOf(path);
-  return inOrder([real], async ({ save }) => {
+  await inOrder([real], async ({ save }) => {
     const bytes = await content();
     const former = await stat(real).catch(() => null);
     if (!former) {
@@ -39,4 +48,5 @@ export function writeThrough(path: string, content: () => Promise<string | Uint8
     await access(real, constants.W_OK);
     return save(real, bytes, { inPlace: former.nlink > 1 || former.uid !== (process.getuid?.() ?? former.uid) });
   });
+  tellLibrary(real);
 }

@@ -13,7 +13,7 @@ import { decodeText, encodingOf } from '@lumivane/core/text';
 import { getFolder } from '@lumivane/runtime';
 import { makeFolder, saveFile } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
-import { readRegularFile, writeThrough } from '../../workspace-files/index.ts';
+import { readRegularFile, tellLibrary, writeThrough } from '../../workspace-files/index.ts';
 
 const diskName = (id: string) => id.replace(/[^\w.-]+/g, '_');
 const folderOf = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid));
@@ -35,6 +35,7 @@ async function stateOf(path: string): Promise<FileState> {
 async function restore(path: string, content: FileState): Promise<void> {
   if (content === null) {
     await rm(path).catch((error) => isMissing(error) || Promise.reject(error));
+    tellLibrary(path);
   } else if (content !== (await stateOf(path).catch(() => null))) {
     await writeThrough(path, async () => Buffer.from(content, 'base64'));
   }

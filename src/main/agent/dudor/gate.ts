@@ -4,7 +4,7 @@ import type { ToolOutput } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type PiCall, piPath } from '../../pi/index.ts';
 import { notBotDir } from '../../workspace/index.ts';
-import { MAX_KEPT_DIFF, previewWrite, unifiedDiff } from '../../workspace-files/index.ts';
+import { MAX_KEPT_DIFF, previewWrite, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
 import { permRules } from '../approvals/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { approveCall, configs } from '../config/index.ts';
@@ -77,7 +77,10 @@ export function createGate(sid: string, root: string) {
   function ended({ id, isError }: { id: string; isError: boolean }): ToolOutput | undefined {
     const write = writing.get(id);
     writing.delete(id);
-    if (write) checkpoints.settle(sid, write.path).catch(() => {});
+    if (write) {
+      tellLibrary(write.path);
+      checkpoints.settle(sid, write.path).catch(() => {});
+    }
     return isError ? undefined : write;
   }
 

@@ -7,6 +7,7 @@ export default {
   '没能写完 {target}；完整的内容在 {whole}': 'Could not finish writing {target}; the whole content is in {whole}',
   '{target} 正被别的程序占用': 'Another program is using {target}',
   尚未打开书库: 'No library is open yet',
+  '找不到书库文件夹 {path}。它所在的磁盘接上了吗？': 'The library folder {path} can’t be found. Is its disk connected?',
   '路径越界：{rel}': 'This path leaves the library: {rel}',
   选择书库位置: 'Choose Where the Library Is Kept',
   用作书库: 'Use as Library',
