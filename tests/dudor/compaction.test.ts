@@ -142,7 +142,8 @@ describe('without the chat’s views', () => {
     it('answers /compact with one card, and loses nothing when the summary fails', async () => {
       const { turn, shown } = openChat({ engine, tiered: true, ctxCap: 100_000 });
       await turn('Hello');
-      expect((await turn('/compact')).text).toBe('对话还很短，不用压缩');
+      const tooShort = await turn('/compact');
+      expect([tooShort.text, cardsOf(tooShort)]).toEqual(['对话还很短，不用压缩', ['done']]);
       await turn('Read them all', ...reading(read, 0, 1, 2, 3, 4, 5));
       model.summary = { error: { status: 400 } };
       const compacted = await turn('/compact');

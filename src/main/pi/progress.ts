@@ -20,6 +20,8 @@ export interface ProgressHooks {
 }
 
 export const NOTHING_TO_COMPACT = /nothing to compact|already compacted/i;
+/** Pi begins a compaction before it looks whether there is anything to compact. That gets no card. */
+const BRIEF_MS = 300;
 
 /** Pieces of text that were read from Pi in one go reach the page as one. Nothing waits, and nothing changes its order. */
 export function joiningPieces(send: ProgressHooks['send']): ProgressHooks['send'] {
@@ -46,6 +48,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
   let isApart = false;
   let hasReplied = false;
   let compacting = '';
+  let cardDue: NodeJS.Timeout | undefined;
   let tieredPhase = '';
   const names = new Map<string, string>();
   const widgets = createWidgetStream(send);
@@ -53,7 +56,13 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
   /** The calls being written, by their place in the reply. Pi sends only the pieces of their arguments. */
   const writing = new Map<number, { id: string; name: string; json: string }>();
 
+  function nothingDue(): void {
+    clearTimeout(cardDue);
+    cardDue = undefined;
+  }
+
   function openCard(): void {
+    nothingDue();
     if (compacting) return;
     compacting = `compact-${randomUUID()}`;
     send({ type: 'tool_start', id: compacting, name: COMPACT_TOOL, args: {} });
@@ -61,6 +70,7 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
 
   function closeCard(isError: boolean, before?: number, after?: number): void {
     const detail = before && after ? { detail: compactDetail(before, after) } : {};
+    nothingDue();
     if (compacting) send({ type: 'tool_end', id: compacting, name: COMPACT_TOOL, isError, ...detail });
     compacting = '';
   }
@@ -130,11 +140,12 @@ export function createProgress({ send, usage, kernel }: ProgressHooks) {
         names.set(id, name);
         send({ type: 'tool_start', id, name, args: Object(args) });
       } else if (type === 'tool_execution_end') callEnded(event);
-      else if (type === 'compaction_start') openCard();
+      else if (type === 'compaction_start') cardDue = setTimeout(openCard, BRIEF_MS);
       else if (type === 'compaction_end') {
         const { errorMessage, result } = event;
         const wasStopped = Boolean(event.aborted) && tieredPhase !== 'none';
         const hasFailed = errorMessage ? !NOTHING_TO_COMPACT.test(errorMessage) : wasStopped;
+        if (cardDue && (hasFailed || result)) openCard();
         closeCard(hasFailed, result?.tokensBefore, result?.estimatedTokensAfter);
       }
     },
