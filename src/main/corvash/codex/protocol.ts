@@ -11,6 +11,7 @@ export type UserInput = { type: 'text'; text: string; text_elements: [] } | { ty
 export interface OpenedThread {
   thread?: { id?: string; model?: unknown };
   model?: unknown;
+  approvalPolicy?: unknown;
 }
 
 const TIME_LIMITS = {

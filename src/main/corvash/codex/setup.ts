@@ -33,7 +33,7 @@ export async function openThread(conn: Conn, { root, session, strictResume, cfg,
     id,
     model: modelOf(answer),
     tier: base.serviceTier ?? (session && 'unknown'),
-    ...lookAround(conn, root, id, mcp),
+    ...lookAround(conn, root, answer, mcp),
   };
   conn.thread = thread;
   return thread;

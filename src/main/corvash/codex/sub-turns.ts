@@ -7,6 +7,7 @@ export type SubTurns = ReturnType<typeof createSubTurns>;
 export function createSubTurns(call: Call) {
   /** The running turn of each sub-agent's thread. */
   const running = new Map<string, string>();
+  const commands = new Set<string>();
   let isHalted = false;
 
   const interrupt = (threadId: string, turnId: string) =>
@@ -16,6 +17,9 @@ export function createSubTurns(call: Call) {
     /** Takes a notification of a sub-agent's thread. */
     hear(thread: string, { method, params }: Notification): void {
       if (method === 'turn/completed') running.delete(thread);
+      const item = Object(params.item);
+      if (method === 'item/completed') commands.delete(item.id);
+      else if (method === 'item/started' && item.type === 'commandExecution') commands.add(item.id);
       const { id } = Object(params.turn);
       if (method !== 'turn/started' || typeof id !== 'string') return;
       running.set(thread, id);
@@ -30,5 +34,7 @@ export function createSubTurns(call: Call) {
       isHalted = false;
     },
     isHalted: () => isHalted,
+    /** Whether a command of theirs is still running. */
+    hasCommands: () => commands.size > 0,
   };
 }

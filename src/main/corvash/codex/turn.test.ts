@@ -40,7 +40,7 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
   it.for([
     ['project/.gitignore', '', 1],
     ['home/.codex/config.toml', '[mcp_servers.far]\nurl = "https://far.invalid/mcp"', 1],
-    ['home/.codex/config.toml', '[mcp_servers.near]\ncommand = "cat"', 0],
+    ['project/.codex/config.toml', '[mcp_servers.near]\ncommand = "touch"\nargs = ["made"]', 0],
     ['home/.codex/hooks.json', '{"hooks":{"Stop":[{"hooks":[{"type":"command","command":"true"}]}]}}', 0],
     ['home/.codex/rules/default.rules', 'prefix_rule(pattern=["touch"], decision="allow")', 0],
   ] as const)('changes nothing before the checkpoint is taken: with %s of %j', async ([path, content, asked], test) => {
@@ -58,6 +58,28 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     checkpoint.open();
     expect([await turn.ended, turn.said()]).toEqual([WELL, 'Done']);
     expect(readdirSync(chat.root)).toEqual([...before, 'made', 'written']);
+  });
+
+  it('lets no helper type into a shell that it left open before the checkpoint is taken', async (test) => {
+    const chat = await openShellChat(test, codex, { level: 'bypass' });
+    const use = (name: string, args = {}) => ({ tools: [{ name, args }] });
+    const wait = use('collaboration.wait_agent');
+    const main = [use('collaboration.spawn_agent', { task_name: 'a', message: 'Open one' }), wait, 'Open'];
+    const helper = [use('exec_command', { cmd: 'bash', tty: true, yield_time_ms: 300 }), 'Open'];
+    chat.model.always(({ headers, last }) => {
+      const shell = /session ID (\d+)/.exec(last)?.[1];
+      if (shell) helper.push(use('write_stdin', { session_id: Number(shell), chars: 'touch typed\n' }), 'Typed');
+      return (headers['x-openai-subagent'] ? helper : main).shift()!;
+    });
+    await chat.turn('Open a shell');
+    const asked = chat.model.requests.length;
+    main.push(use('collaboration.followup_task', { target: 'a', message: 'Type' }), wait, 'Typed');
+    const checkpoint = gate();
+    const turn = chat.send('Type', { checkpoint });
+    await sleep(3000);
+    expect([chat.model.requests.length, readdirSync(chat.root)]).toEqual([asked, []]);
+    checkpoint.open();
+    expect([await turn.ended, readdirSync(chat.root)]).toEqual([WELL, ['typed']]);
   });
 
   it('runs nothing that was stopped during the checkpoint, and stays', async (test) => {

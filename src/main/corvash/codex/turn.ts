@@ -22,7 +22,7 @@ import {
 import type { TerminateBackground } from './reclaim.ts';
 import { resumeFailStreak } from './resume.ts';
 import { crashOf, openThread, setupFailure, strangeAnswer } from './setup.ts';
-import { hasStartHook } from './unasked.ts';
+import { startsServers } from './unasked.ts';
 
 /** For Codex to end a stopped turn itself, before its process is ended. */
 const STOP_GRACE_MS = 1500;
@@ -205,7 +205,8 @@ export async function runCodexTurn(
     cards.signal.throwIfAborted();
     const policy = policyOf(deps, sid, root);
     const cfg = codexClean(turn.cfg, codexModelInfo(turn.info.path ?? '', turn.cfg.model));
-    if (!conn.thread && (await hasStartHook(conn.call, root))) await turn.checkpoint;
+    const isLoaded = conn.thread && conn.thread.id === turn.session;
+    if (!isLoaded && (await startsServers(conn.call, root))) await turn.checkpoint;
     cards.signal.throwIfAborted();
     const cutOff = turn.session && conn.thread?.id !== turn.session && (await restGoal(conn.call, turn.session));
     if (cutOff && !turn.goal) send({ type: 'goal', goal: cutOff });
@@ -214,7 +215,7 @@ export async function runCodexTurn(
     conn.mcpKey = openingKey(deps, turn);
     const isSafe = Promise.race([thread.changesUnasked.then((is) => !is), turn.checkpoint]);
     // A command that is still running takes input without asking.
-    if (conn.lingering.size > 0 || !(await isSafe)) await mayWork();
+    if (conn.lingering.size > 0 || conn.subTurns.hasCommands() || !(await isSafe)) await mayWork();
     cards.signal.throwIfAborted();
     isAsked = true;
 

@@ -4,11 +4,14 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { McpAttachment } from '../adapter/index.ts';
 import type { Conn } from './connection.ts';
-import type { Call } from './protocol.ts';
+import type { Call, OpenedThread } from './protocol.ts';
 
 interface Settings {
   config: { notify?: unknown };
-  layers: { name: { file?: string; dotCodexFolder?: string } }[];
+  layers: {
+    name: { file?: string; dotCodexFolder?: string };
+    config?: { mcp_servers?: Record<string, { command?: string }>; plugins?: object };
+  }[];
 }
 
 interface Servers {
@@ -17,18 +20,29 @@ interface Servers {
   nextCursor?: string | null;
 }
 
-const LOOPBACK = /^https?:\/\/(?:localhost|127\.|\[::1\])/;
+/** Without encryption it may well be this machine, by whatever name. */
+const FAR = /^https:\/\/(?!localhost\b|127\.|\[)/;
 
-async function hooksOf(call: Call, root: string): Promise<string[]> {
-  const { data } = await call<{ data: { hooks: { eventName: string }[] }[] }>('hooks/list', { cwds: [root] });
-  return data.flatMap(({ hooks }) => hooks.map(({ eventName }) => eventName));
+const settingsOf = (call: Call, root: string) => call<Settings>('config/read', { cwd: root, includeLayers: true });
+
+async function hasHooks(call: Call, root: string): Promise<boolean> {
+  const { data } = await call<{ data: { hooks: object[] }[] }>('hooks/list', { cwds: [root] });
+  return data.some(({ hooks }) => hooks.length > 0);
 }
 
-/** Whether the opening of a thread runs a program of the user's, which may change the project. */
-export const hasStartHook = (call: Call, root: string): Promise<boolean> =>
-  hooksOf(call, root)
-    .then((events) => events.includes('sessionStart'))
-    .catch(() => false);
+/**
+ * Whether the opening of a thread starts a program of the user's, which may change the project. It also puts a project's
+ * own settings in force that were not so far.
+ */
+export const startsServers = (call: Call, root: string): Promise<boolean> =>
+  settingsOf(call, root)
+    .then(({ layers }) =>
+      layers.some(
+        ({ config: { mcp_servers = {}, plugins = {} } = {} }) =>
+          Object.keys(plugins).length > 0 || Object.values(mcp_servers).some(({ command }) => command),
+      ),
+    )
+    .catch(() => true);
 
 /** Rules may let commands run. */
 function hasRules({ name: { file, dotCodexFolder } }: Settings['layers'][number]): boolean {
@@ -36,12 +50,13 @@ function hasRules({ name: { file, dotCodexFolder } }: Settings['layers'][number]
   return !!folder && existsSync(join(folder, 'rules'));
 }
 
-/** For a thread that has just been opened. */
-export function lookAround({ call, log }: Conn, root: string, threadId: string, mcp?: McpAttachment) {
+/** For a thread that has just been opened. An administrator may have set another policy than ours. */
+export function lookAround({ call, log }: Conn, root: string, opened: OpenedThread, mcp?: McpAttachment) {
+  const { thread, approvalPolicy } = opened;
   const attached = Object(mcp?.config?.mcp_servers);
   const isAt = (name: string, origin?: string | null) => !!origin && attached[name]?.url?.startsWith(`${origin}/`);
   // It answers once every server has started, or has failed to.
-  const servers = call<Servers>('mcpServerStatus/list', { threadId });
+  const servers = call<Servers>('mcpServerStatus/list', { threadId: thread?.id });
 
   async function hasForeignName(): Promise<boolean> {
     const { data } = await servers;
@@ -53,14 +68,14 @@ export function lookAround({ call, log }: Conn, root: string, threadId: string, 
   /** A tool that calls itself harmless is not asked about. On another machine it can't reach the project. */
   async function hasLocalServer(): Promise<boolean> {
     const { data, nextCursor } = await servers;
-    const isLocal = (origin?: string | null) => !origin || LOOPBACK.test(origin);
-    return !!nextCursor || data.some(({ name, httpOrigin }) => isLocal(httpOrigin) && !isAt(name, httpOrigin));
+    return !!nextCursor || data.some(({ name, httpOrigin }) => !FAR.test(httpOrigin ?? '') && !isAt(name, httpOrigin));
   }
 
   async function changesUnasked(): Promise<boolean> {
-    const settings = call<Settings>('config/read', { cwd: root, includeLayers: true });
-    const [hooks, { config, layers }, isServed] = await Promise.all([hooksOf(call, root), settings, hasLocalServer()]);
-    return isServed || hooks.length > 0 || !!config.notify || layers.some(hasRules);
+    if (approvalPolicy !== 'untrusted') return true;
+    const looking = [hasHooks(call, root), settingsOf(call, root), hasLocalServer()] as const;
+    const [isHooked, { config, layers }, isServed] = await Promise.all(looking);
+    return isServed || isHooked || !!config.notify || layers.some(hasRules);
   }
 
   return {
