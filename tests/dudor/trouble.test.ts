@@ -135,6 +135,36 @@ it('keeps apart two chats that start at once', async () => {
   expect(tiered.map(({ last }) => last)).toEqual(['甲']);
 });
 
+it('follows the chat file where a crash has kept a rewind or another branch out of it', async () => {
+  const sid = '.vibe::parted';
+  const config = onDudor();
+  const ask = (name: 'proRewind' | 'proSwitchBranch' | 'load' | 'transcript', ...given: unknown[]) =>
+    app.page.evaluate(
+      ({ sid, name, given }) => (window.kq.agent[name] as (...args: unknown[]) => Promise<unknown>)(sid, ...given),
+      { sid, name, given },
+    );
+  const tree = () => app.page.evaluate((sid) => window.kq.agent.proTree(sid), sid);
+  const rewind = (text: string) => ask('proRewind', [{ text, after: 0 }]);
+  const shown = async () => (await tree()).nodes.flatMap(({ text, on }) => (on ? text : []));
+  for (const text of ['甲', '乙']) await runTurn(app.page, sid, config, text);
+  const saved = await ask('transcript');
+  await rewind('乙');
+  await ask('load', saved);
+  expect([await ask('transcript'), await shown()]).toEqual([saved, ['甲', '乙']]);
+  await runTurn(app.page, sid, config, '丙');
+  expect(history()).toBe('甲\n好了\n乙\n好了\n丙');
+
+  await rewind('乙');
+  await runTurn(app.page, sid, config, '丁');
+  const other = await ask('transcript');
+  const { nodes } = await tree();
+  await ask('proSwitchBranch', nodes.find(({ text }) => text === '丙')!.tip);
+  await ask('load', other);
+  expect(await shown()).toEqual(['甲', '丁']);
+  await runTurn(app.page, sid, config, '戊');
+  expect(history()).toBe('甲\n好了\n丁\n好了\n戊');
+});
+
 it('takes up what another computer added to the chat, and nothing older than its own session', async () => {
   const sid = '.vibe::synced';
   const load = (messages: object[]) =>

@@ -510,7 +510,7 @@ describe('a saved history', () => {
   it('replaces a live one only to rewind it, and never while it is being answered', async () => {
     const chat = await openChat();
     const reply = gate();
-    model.reply('one', { after: reply, text: 'two' }, 'three', 'four');
+    model.reply('one', { after: reply, text: 'two' }, 'three', 'four', 'five');
     await chat.say('first');
     const early = await chat.ask('transcript');
     const turn = chat.say('second');
@@ -524,6 +524,12 @@ describe('a saved history', () => {
     await chat.ask('load', early, true);
     await chat.say('fourth');
     expect(said(3)).toEqual(['first', 'one', 'fourth']);
+    // A page that crashed before it could save the rewind goes on showing what was taken back.
+    const saved = await chat.ask('transcript');
+    await chat.ask('load', early, true);
+    await chat.ask('load', saved);
+    await chat.say('fifth');
+    expect(said(4)).toEqual(['first', 'one', 'fourth', 'four', 'fifth']);
     expect(model.requests[3].tools).toEqual(model.requests[0].tools);
   });
 });

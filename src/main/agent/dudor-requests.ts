@@ -13,7 +13,7 @@ export function registerDudorRequests(): void {
   handle('agent:proInstall', async () => void (await (await pi()).proInstall()));
   handle('agent:proExtension', async (_, id, on) => (await pi()).setProExtension(String(id), Boolean(on)));
   handle('agent:proCommands', async (_, sid) => (await pi()).proCommands(sid));
-  handle('agent:proTree', async (_, sid) => (await pi()).proTree(sid));
+  handle('agent:proTree', async (_, sid) => (await dudor()).tree(sid));
   handle('agent:proFork', async (_, from, to, targets) => (await dudor()).fork(from, to, targets ?? []));
   handle('agent:proRewind', async (_, sid, targets, view, recap) => {
     refuseWhileBusy(sid);

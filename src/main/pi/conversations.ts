@@ -7,6 +7,7 @@ import {
   fromPiSession,
   leafLine,
   linesAfter,
+  returnLine,
   rewindLines,
   tipOf,
   toPiSession,
@@ -183,10 +184,25 @@ export const proSteer = async (sid: string, words: Words & { id: string }, mode:
 
 export const proUnqueue = (sid: string, id: string): boolean => live.get(sid)?.turn?.unqueue(id) ?? false;
 
-/** Undefined where the conversation has no session here. */
-export function proHistory(sid: string): Message[] | undefined {
+/**
+ * The session, on the branch that the chat file has `saved`: a crash may have come between a rewind or a change of branch
+ * and the file.
+ */
+function sessionAsSaved(sid: string, saved: readonly Message[] = []): string | undefined {
   const text = readSession(sid);
+  return text && `${text}\n${returnLine(text, saved)}`;
+}
+
+/** Undefined where the conversation has no session here. */
+export function proHistory(sid: string, saved?: readonly Message[]): Message[] | undefined {
+  const text = sessionAsSaved(sid, saved);
   return text === undefined ? undefined : fromPiSession(text, seedTurns(sid));
+}
+
+/** Takes Pi to the branch that the chat file has. */
+export async function proReturn(sid: string, saved: readonly Message[]): Promise<void> {
+  const line = returnLine(readSession(sid) ?? '', saved);
+  if (line) await withoutPi(sid, () => appendLines(sid, line));
 }
 
 /** Whether a message was ever part of the session, on whichever branch. */
@@ -241,7 +257,8 @@ export async function proRewind(
   if (lines) await withoutPi(sid, () => moveTo(sid, lines, view));
 }
 
-export const proTree = (sid: string) => conversationOf(sid).inOrder(() => treeOf(readSession(sid) ?? ''));
+export const proTree = (sid: string, saved?: readonly Message[]) =>
+  conversationOf(sid).inOrder(() => treeOf(sessionAsSaved(sid, saved) ?? ''));
 
 export function proSwitchBranch(sid: string, tip: string, view?: Uint8Array): Promise<Uint8Array | BranchMessage[]> {
   return withoutPi(sid, async () => {

@@ -7,6 +7,7 @@ export {
   proKnows,
   proPrompt,
   proReset,
+  proReturn,
   proRewind,
   proSeed,
   proSteer,

@@ -153,6 +153,21 @@ export const leafLine = (parentId: string | null, now = new Date()): string =>
     { type: 'custom', id: hex(8), parentId, timestamp: now.toISOString(), customType: 'lumivane-leaf', data: {} },
   ]);
 
+/**
+ * Appended to a session, it leads back to the branch on which these messages end; empty where the session is on it, or
+ * never had them.
+ */
+export function returnLine(text: string, messages: readonly Message[], now = new Date()): string {
+  const { entries } = read(text);
+  const isLast =
+    ({ role, timestamp }: Message) =>
+    (entry: Entry) =>
+      entry.message?.role === role && entry.message.timestamp === timestamp;
+  const last = messages.findLast((message) => entries.some(isLast(message)));
+  if (!last || branchOf(entries).some(isLast(last))) return '';
+  return leafLine(entries.findLast(isLast(last))!.id, now);
+}
+
 /** The position before the target; undefined when none is found. */
 export function beforeUser(text: string, targets: readonly PiTarget[]): string | null | undefined {
   const target = findUser(branchOf(read(text).entries), targets);

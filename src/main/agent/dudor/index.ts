@@ -80,7 +80,7 @@ function untold(sid: string): Message[] {
 }
 
 function historyOf(sid: string): Message[] | undefined {
-  const known = pi.proHistory(sid);
+  const known = pi.proHistory(sid, builtInEngine.history(sid));
   return fromElsewhere(sid) ?? (known && [...known, ...untold(sid)]);
 }
 
@@ -89,7 +89,8 @@ async function catchUp(sid: string): Promise<void> {
   const saved = builtInEngine.history(sid);
   const [all, latest] = [fromElsewhere(sid), untold(sid)];
   if (all) await pi.proSeed(sid, configs.get(sid)?.root ?? '', all);
-  else if (latest.length > 0) await pi.proTell(sid, latest);
+  else if (saved) await pi.proReturn(sid, saved);
+  if (!all && latest.length > 0) await pi.proTell(sid, latest);
   if (builtInEngine.history(sid) === saved) builtInEngine.forget(sid);
 }
 
@@ -196,6 +197,8 @@ async function asSent(sid: string, targets: PiTarget[]): Promise<PiTarget[]> {
     return { text, after: Math.max(after, targets[at]!.after) };
   });
 }
+
+export const tree = (sid: string) => pi.proTree(sid, builtInEngine.history(sid));
 
 export const rewind = async (sid: string, targets: PiTarget[], shown?: { view?: Uint8Array; recap?: Message[] }) =>
   pi.proRewind(sid, await asSent(sid, targets), shown);

@@ -8,7 +8,7 @@ import { configs, guardSetting, kernelName } from '../config/index.ts';
 import { interjected } from '../interjections/index.ts';
 import { alog } from '../log/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
-import type { Turn } from '../turns/index.ts';
+import { type Turn, turnOf } from '../turns/index.ts';
 
 /** A conversation's agent. It outlives its windows, until the conversation is reset or changes its engine. */
 export interface Session {
@@ -64,10 +64,19 @@ export function getSession(turn: Turn, setup: LoopSetup): Session {
   return session;
 }
 
-/** Keeps a saved history for the next session. One that lives already is newer than any file, and stays as it is. */
+/**
+ * Keeps a saved history for the next session. One that lives already is newer than the file, and stays as it is, unless it
+ * lacks the last reply: then the page has crashed between a rewind and its saving, or another computer has gone on.
+ */
 export function restoreSavedTranscript(sid: string, saved: readonly unknown[]): void {
-  if (sessions.has(sid)) return;
   const messages = restoredMessages(saved);
+  const loop = sessions.get(sid)?.loop;
+  if (loop) {
+    const reply = messages.findLast(({ role }) => role === 'assistant');
+    const isBehind = reply && (loop.agent.state.messages.at(-1)?.timestamp ?? 0) < reply.timestamp;
+    if (isBehind && !turnOf(sid)) loop.load(messages);
+    return;
+  }
   if (messages.length > 0) restored.set(sid, messages);
   else restored.delete(sid);
 }

@@ -37,7 +37,7 @@ export { withAssistantMessage, withToolCall } from './model/messages.ts';
 export * from './model/row-status.ts';
 export * from './model/store.ts';
 export type * from './model/types.ts';
-export { switchBranch } from './options/branches.ts';
+export { branchTree, switchBranch } from './options/branches.ts';
 export { sendConfig, sessionConfigOf } from './options/config.ts';
 export { chooseEngine, useStormInstall } from './options/engine.ts';
 export { setChatOptions } from './options/options.ts';

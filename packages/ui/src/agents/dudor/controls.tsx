@@ -4,7 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Check, GitBranch } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { sessionOf, switchBranch, useSession, useStormInstall } from '../chat/index.ts';
+import { branchTree, sessionOf, switchBranch, useSession, useStormInstall } from '../chat/index.ts';
 import type { ChatViewProps, SlashItem } from '../chat-places/index.ts';
 import { attempt, Dial } from '../composer/index.ts';
 
@@ -40,9 +40,7 @@ export function BranchTree({ sessionKey }: ChatViewProps) {
   useEffect(() => {
     if (!isDudor || lastMessage === false) return;
     let isCurrent = true;
-    agent()
-      .proTree(sessionKey)
-      .then((tree) => isCurrent && setKnown({ of: sessionKey, tree }), console.warn);
+    branchTree(sessionKey).then((tree) => isCurrent && setKnown({ of: sessionKey, tree }), console.warn);
     return () => {
       isCurrent = false;
     };

@@ -1,4 +1,4 @@
-import type { BranchMessage } from '@lumivane/core/channels';
+import type { BranchMessage, BranchTree } from '@lumivane/core/channels';
 import { startedCall } from '../events/tool-calls.ts';
 import { encodeMessages, parseMessages } from '../files/format.ts';
 import { handOverHistory } from '../files/history.ts';
@@ -23,6 +23,11 @@ function isSame(shown: ChatMessage | undefined, other: ChatMessage): boolean {
   if (shown.cp && other.cp) return shown.cp === other.cp;
   const [text, otherText] = [shown, other].map(({ sent, text }) => (sent ?? text).replace(/\s/g, ''));
   return text === otherText;
+}
+
+export async function branchTree(key: string): Promise<BranchTree> {
+  await handOverHistory(key);
+  return platform().agent.proTree(key);
 }
 
 /** Shows another branch of a Dudor conversation. What it shares with the shown one keeps its details. */
