@@ -78,9 +78,12 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   );
   await page.keyboard.press('Escape');
 
-  async function rewind(): Promise<void> {
+  async function askRewind(): Promise<void> {
     await page.locator('.user-message').last().hover();
     await button('回到这一轮之前').last().click();
+  }
+  async function rewind(): Promise<void> {
+    await askRewind();
     await page.getByText('会改回 3 个文件').waitFor();
     await button('还原文件并回到这里').click();
     await page.getByText('已回到这一轮之前').waitFor();
@@ -93,11 +96,18 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   expect(await state()).toEqual(['one\ntwo\n', false, '']);
   await button(/^上下文/).click();
   await page.keyboard.press('Escape');
-  await rewind();
+  await askRewind();
+  await button('只回退对话').click();
+  await page.getByText('已回到这一轮之前').waitFor();
   model.reply('换个做法。');
   await say(page, '别改了');
   await answered(page, '换个做法。');
   expect([history().includes('先打个招呼'), history().includes('改三个文件')]).toEqual([true, false]);
+  await askRewind();
+  await page.getByLabel('也恢复不再显示的消息改过的文件').check();
+  await page.getByText('会改回 3 个文件').waitFor();
+  await button('只还原文件').click();
+  await expect.poll(async () => (await state()).slice(0, 2), PATIENT).toEqual(['one\n', true]);
 
   await page.locator('.answer').first().hover();
   await button('从这里分支').first().click();

@@ -29,6 +29,8 @@ function registerOperations(): void {
   handle('corvash:cpList', async (_, request) => (await cpOps()).list(request));
   handle('corvash:cpTurn', async (_, request) => (await cpOps()).turn(request));
   handle('corvash:cpPlan', async (_, request) => (await cpOps()).plan(request));
+  handle('corvash:cpNotShown', async (_, request) => (await cpOps()).notShown(request));
+  handle('corvash:cpCopy', async (_, request) => (await cpOps()).copy(request));
   handle('corvash:cpRestore', async (_, request) => (await cpOps()).restore(request));
   handle('corvash:cpUndo', async (_, request) => (await cpOps()).undo(request));
   handle('corvash:cpPrune', async (_, request) => (await cpOps()).prune(request));

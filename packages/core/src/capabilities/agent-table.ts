@@ -40,7 +40,18 @@ export const agent = {
   corvash: {
     ...requests('corvash', 'catalog', 'detect', 'models', 'login', 'commands', 'files', 'settings', 'setSettings'),
     ...requests('corvash', 'fork', 'rollback', 'compact', 'goal', 'canTransfer', 'transfer', 'transferUndo'),
-    ...requests('corvash', 'transferLedger', 'cpList', 'cpTurn', 'cpPlan', 'cpRestore', 'cpUndo', 'cpPrune'),
+    ...requests(
+      'corvash',
+      'transferLedger',
+      'cpList',
+      'cpTurn',
+      'cpPlan',
+      'cpNotShown',
+      'cpCopy',
+      'cpRestore',
+      'cpUndo',
+      'cpPrune',
+    ),
     ...requests(
       'corvash',
       'worktree',

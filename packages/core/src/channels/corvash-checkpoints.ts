@@ -1,5 +1,6 @@
 // What the hub's file checkpoints answer.
 import type { Harness, OpResult, RolledBack } from './corvash-turns.ts';
+import type { ChangedFile } from './workspace.ts';
 
 export interface DiffStat {
   /** Relative to the project, with slashes. */
@@ -37,7 +38,7 @@ export interface PlanOk {
   files: PlanFile[];
   patch: string;
   truncated: boolean;
-  /** Changed since the chat's last checkpoint, by the user or another program. The restore overwrites these too. */
+  /** Changed since by the user or another program. The restore overwrites these too. */
   foreign: string[];
   shadow: boolean;
   /** A nested repository holds changes that no checkpoint knows. */
@@ -92,7 +93,14 @@ export interface CorvashCheckpointRequests {
   /** `turn` is that of the `checkpoint` events. */
   'corvash:cpTurn': (request: CpChat & { turn: string }) => OpResult<{ files: DiffStat[] }>;
   /** What going back to before this turn would change. */
-  'corvash:cpPlan': (request: CpChat & { turn: string }) => PlanOk | PlanFail | CpFailure;
+  'corvash:cpPlan': (request: CpChat & { turn: string; shown?: string[] }) => PlanOk | PlanFail | CpFailure;
+  /**
+   * The files that turns before this one have changed whose messages are no longer `shown`. A plan that is given the same
+   * turns takes these changes back too.
+   */
+  'corvash:cpNotShown': (request: CpChat & { turn: string; shown: string[] }) => OpResult<{ files: ChangedFile[] }>;
+  /** Gives the chat `as`, a new copy of this one in the same folder, checkpoints of its own. */
+  'corvash:cpCopy': (request: CpChat & { as: string }) => OpResult<{ copied: number }>;
   /** `rollback` needs `harness`. When the conversation can't be rewound, the files are put back. */
   'corvash:cpRestore': (
     request: CpChat & { token: string; rollback?: RollbackSpec; harness?: Harness },

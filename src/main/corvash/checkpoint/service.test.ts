@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, relative } from 'node:path';
 import { setFolder } from '@lumivane/runtime';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
@@ -183,6 +183,41 @@ describe('a restore', () => {
     sh(root, 'put a.txt one');
     expect(await checkpoints.undo('chat', root, undo)).toEqual({ ok: true, files: 3 });
     expect(await checkpoints.undo('chat', root, undo)).toEqual({ ok: false, error: '撤销点已经不存在了' });
+  });
+
+  it.each([
+    ['its new file and one that it deleted', 'put n.txt; rm a.txt', ':', 'a.txt=one', ['a.txt', 'n.txt'], []],
+    ['no other file than its own', 'put a.txt two', 'put mine', 'a.txt=one mine=mine', ['a.txt'], []],
+    ['and says what the user edited since', 'put a.txt 2', 'put a.txt 3', 'a.txt=one', ['a.txt'], ['a.txt']],
+    ['nothing that the user took back', 'put a.txt two', 'put a.txt one', 'a.txt=one', [], []],
+    ['a folder that became a file', 'rm a.txt; put a.txt/b', ':', 'a.txt=one', ['a.txt', 'a.txt/b'], []],
+  ])('also restores of a turn not shown %s', async (_, edit, since, files, listed, foreign) => {
+    const [checkpoints, top] = [service(), projectWith('init; put sub/a.txt one; put other; commit')];
+    const root = join(top, 'sub');
+    await turn(checkpoints, root, edit);
+    sh(root, since);
+    await turn(checkpoints, root, ':');
+    const found = await checkpoints.notShown('chat', root, '2', ['2']);
+    expect(found.map(({ path }) => relative(root, path)).sort()).toEqual(listed);
+    const plan = await checkpoints.plan('chat', root, '2', ['2']);
+    expect(plan.ok ? plan.foreign : []).toEqual(foreign);
+    if (plan.ok) succeeded(await checkpoints.restore('chat', root, plan.token));
+    const state = Object.entries(filesOf(root)).map(([name, text]) => `${name}=${text.trim()}`);
+    expect(state.sort().join(' ')).toBe(files);
+    await checkpoints.begin('chat', root);
+    expect(await checkpoints.notShown('chat', root, '3', ['2'])).toEqual([]);
+  });
+
+  it('marks what the user changed between later turns, and works in a copy of the chat too', async () => {
+    const [checkpoints, root] = [service(), repository()];
+    await turn(checkpoints, root, 'put a.txt two');
+    sh(root, 'put mine.txt');
+    await turn(checkpoints, root, 'put b.txt');
+    expect(await checkpoints.copy('chat', root, 'branch')).toBe(4);
+    await checkpoints.prune('chat', root);
+    const plan = succeeded(await checkpoints.plan('branch', root, '1'));
+    expect([plan.foreign, plan.files.length]).toEqual([['mine.txt'], 3]);
+    expect((await checkpoints.begin('branch', root)).turn).toBe('3');
   });
 
   it('waits for running chats, except for others while it has a copy of its own', async () => {

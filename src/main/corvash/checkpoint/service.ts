@@ -6,7 +6,7 @@ import { diffStat } from './restore/diff.ts';
 import { createRestores } from './restore/two-step.ts';
 import { changesBetween } from './restore/undo-point.ts';
 import { type CaptureFail, type CaptureRes, capture, DEFAULT_LIMITS, type Limits } from './snapshots/capture.ts';
-import { lastTurn, listCps, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
+import { copyCps, lastTurn, listCps, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
 import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
 import { ownsWorktree } from './worktree.ts';
 
@@ -139,6 +139,12 @@ export function createCheckpoints(deps: CpDeps) {
     return { files: await diffStat(repo.ctx, pre, post, await changesBetween(repo, pre, post)) };
   }
 
+  /** For the chat `as`, a copy that goes on in the same folder. Tells how many refs it has got. */
+  async function copy(sid: string, root: string, as: string): Promise<number> {
+    const repo = await open(sid, root);
+    return repo ? copyCps(repo.ctx, sid, as) : 0;
+  }
+
   /** For a chat that is deleted, or leaves its working copy. Tells how many refs went. */
   async function prune(sid: string, root: string): Promise<number> {
     const repo = await open(sid, root);
@@ -146,7 +152,7 @@ export function createCheckpoints(deps: CpDeps) {
     return repo ? pruneSid(repo.ctx, sid) : 0;
   }
 
-  return { begin, end, gate, list, turnDiff, prune, ...createRestores({ gate, open, limits, log }) };
+  return { begin, end, gate, list, turnDiff, copy, prune, ...createRestores({ gate, open, limits, log }) };
 }
 
 export type Checkpoints = ReturnType<typeof createCheckpoints>;

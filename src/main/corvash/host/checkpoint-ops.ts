@@ -10,7 +10,7 @@ const MAX_ERROR = 500;
 
 /** Each field may be absent, or of any type. */
 export type CpReq = {
-  [Field in keyof CpChat | 'turn' | 'token' | 'undo' | 'harness' | 'rollback' | 'force']?: unknown;
+  [Field in keyof CpChat | 'turn' | 'token' | 'undo' | 'harness' | 'rollback' | 'force' | 'shown' | 'as']?: unknown;
 };
 
 function shaped(value: unknown, shape: RegExp, refusal: string): string {
@@ -19,6 +19,10 @@ function shaped(value: unknown, shape: RegExp, refusal: string): string {
 }
 
 const turnOf = (turn: unknown) => shaped(turn, /^[\w.-]{1,64}$/, tx('找不到这一轮的位置'));
+
+/** Names that fit no turn match none. */
+const shownOf = (shown: unknown): string[] =>
+  Array.isArray(shown) ? shown.filter((turn) => typeof turn === 'string') : [];
 
 function rewindOf({ rollback, harness }: CpReq): (RollbackSpec & { harness: Harness }) | undefined {
   if (rollback === undefined) return undefined;
@@ -69,7 +73,13 @@ export function createCpOps(
       ok,
       ...(await service().turnDiff(sid, root, turnOf(turn))),
     })),
-    plan: answering(({ sid, root }, { turn }) => service().plan(sid, root, turnOf(turn))),
+    plan: answering(({ sid, root }, { turn, shown }) =>
+      service().plan(sid, root, turnOf(turn), shown === undefined ? undefined : shownOf(shown)),
+    ),
+    notShown: answering(async ({ sid, root }, { turn, shown }) => ({
+      ok,
+      files: await service().notShown(sid, root, turnOf(turn), shownOf(shown)),
+    })),
 
     restore: answering<CpRestoreOut>(async (chat, request) => {
       const token = shaped(request.token, /^[0-9a-f]{24}$/, tx('还原的确认已经过期，请重新查看改动'));
@@ -89,6 +99,10 @@ export function createCpOps(
       return holding(chat, () => service().undo(chat.sid, chat.root, id));
     }),
 
+    copy: answering(async ({ sid, root }, { as }) => ({
+      ok,
+      copied: await service().copy(sid, root, shaped(as, /^.{1,200}$/, tx('找不到这段对话'))),
+    })),
     prune: answering(async ({ sid, root }) => ({ ok, removed: await service().prune(sid, root) })),
 
     worktree: answering(async ({ sid, root }) => {

@@ -26,6 +26,8 @@ export default {
     'The new chat’s first context: about {n} tokens, {m} turn(s) left out',
   '写到：{file}': 'Written to {file}',
   '写成了一段新的 Revazez 对话，原对话没有改动': 'Written as a new Revazez chat; the original is unchanged',
+  '转接前改过的文件，要恢复就回到原来的对话':
+    'To restore files changed before the transfer, go back to the original chat',
   '回到了 {name} 原来的会话，只补上它没见过的部分':
     'Back in the earlier {name} session, which gets only what it has not seen',
   '{name} {v}：转接测过这个版本': '{name} {v}: transfers were tested with this version',

@@ -6,7 +6,14 @@ import { IconButton, Modal } from '../../kit/controls/index.ts';
 import { rewindTarget, sessionOf, useSession } from '../chat/index.ts';
 import type { ChatViewProps } from '../chat-places/index.ts';
 import { corvash } from '../hub/index.ts';
-import { type MessageSlotProps, parseUnifiedDiff, previewOf, Spinner, useAnswer } from '../thread/index.ts';
+import {
+  type MessageSlotProps,
+  OthersChoice,
+  parseUnifiedDiff,
+  previewOf,
+  Spinner,
+  useAnswer,
+} from '../thread/index.ts';
 import { useShell } from './choice.ts';
 import { ChangedFiles } from './HubTurnFilesButton.tsx';
 import { Pill } from './Pill.tsx';
@@ -21,10 +28,16 @@ function RewindDialog({
 }: MessageSlotProps & { canRollBack: boolean; onClose: () => void }) {
   const { messages, project: root = '' } = sessionOf(sid);
   const { cp: turn, toTransfer } = rewindTarget(messages, index) ?? {};
+  const shown = messages.flatMap(({ kvrCp }) => kvrCp ?? []);
+  const [wantsOthers, setWantsOthers] = useState(false);
   const [busy, setBusy] = useState(false);
   // A token confirms once, so each failure needs a new plan.
   const [failures, setFailures] = useState<string[]>([]);
-  const asked = useAnswer(turn ? `${turn} ${failures.length}` : '', () => corvash().cpPlan({ sid, root, turn: turn! }));
+  const asked = useAnswer(turn ? `${turn} ${failures.length} ${wantsOthers}` : '', () =>
+    corvash().cpPlan({ sid, root, turn: turn!, ...(wantsOthers && { shown }) }),
+  );
+  const notShown = useAnswer(turn ?? '', () => corvash().cpNotShown({ sid, root, turn: turn!, shown }))?.value;
+  const others = notShown?.ok ? notShown.files.map((file) => ({ ...file, edited: false })) : [];
   const plan = asked?.value?.ok ? asked.value : undefined;
   const diffs = useMemo(() => parseUnifiedDiff(plan?.patch ?? ''), [plan]);
   const refusal =
@@ -64,6 +77,9 @@ function RewindDialog({
         <blockquote className="rewind-message">{previewOf(message)}</blockquote>
         {turn && <p>{plan ? tx('会改回 {n} 个文件', { n: plan.files.length }) : refusal || <Spinner />}</p>}
         {plan && <ChangedFiles files={plan.files} diffs={diffs} />}
+        {others.length > 0 && (
+          <OthersChoice files={others} root={root} checked={wantsOthers} onChange={setWantsOthers} />
+        )}
         {limits.filter(Boolean).map((limit) => (
           <p key={String(limit)} className="rewind-limit">
             {limit}

@@ -54,6 +54,7 @@ export { toolLabel } from './tools/kinds.ts';
 export { toolRunningLabel } from './tools/labels.ts';
 export { TodoList, todosOf } from './tools/TodoList.tsx';
 export { ToolChip } from './tools/ToolChip.tsx';
+export { OthersChoice } from './turns/RewindChoices.tsx';
 export { TurnDiffBody } from './turns/TurnDiffDialog.tsx';
 export { TurnPicker } from './turns/TurnPicker.tsx';
 export { previewOf, transcriptMarkdown } from './turns/transcript.ts';

@@ -1,6 +1,7 @@
 // A restore is planned, shown to the user, and only then carried out. It can be undone.
 import { randomBytes } from 'node:crypto';
-import type { GateRefusal, PlanFail, PlanOk, RestoreRes, UndoRes } from '@lumivane/core/channels';
+import { join } from 'node:path';
+import type { ChangedFile, GateRefusal, PlanFail, PlanOk, RestoreRes, UndoRes } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type CaptureOk, capture, type Limits } from '../snapshots/capture.ts';
 import { listCps, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
@@ -10,6 +11,7 @@ import { unknownOf } from '../snapshots/unknown.ts';
 import { applySnapshot } from './apply.ts';
 import { type DiffEntry, diffPatch, diffRaw, diffStat } from './diff.ts';
 import { isLeftover, removeFile } from './files.ts';
+import { changesByPath, changesNotShown, lasting, withoutChanges } from './timeline.ts';
 import { changesBetween, partialUndoPoint, type UndoPoint, undoPoint, wayBack, writtenBy } from './undo-point.ts';
 
 interface RestorePorts {
@@ -52,32 +54,54 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     await applySnapshot(repo, entries);
   }
 
-  async function plan(sid: string, root: string, turn: string): Promise<PlanOk | PlanFail> {
+  /** The chat's checkpoints up to the one from before `turn`. */
+  async function checkpointsUntil(repo: Repo, sid: string, turn: string) {
+    const all = await listCps(repo.ctx, sid);
+    const at = all.findIndex((checkpoint) => checkpoint.turn === turn && checkpoint.phase === 'pre');
+    return { all, at, until: all.slice(0, at + 1) };
+  }
+
+  /** The files that the restore of `turn` brings back too when it is given the same `shown`. */
+  async function notShown(sid: string, root: string, turn: string, shown: string[]): Promise<ChangedFile[]> {
+    const repo = await open(sid, root);
+    const changes = repo ? await changesNotShown(repo, (await checkpointsUntil(repo, sid, turn)).until, shown) : [];
+    return changes.map(({ path, status }) => ({ path: join(root, path), existed: status !== 'A' }));
+  }
+
+  /** Given the turns that are `shown`, what earlier ones that are not have changed is taken back too. */
+  async function plan(sid: string, root: string, turn: string, shown?: string[]): Promise<PlanOk | PlanFail> {
     const allowed = await gate(sid, root);
     if (!allowed.ok) return allowed;
     const repo = await open(sid, root);
-    const target = repo && (await resolveRef(repo.ctx, refOf('cp', sid, turn)));
-    if (!target) return { ok: false, reason: 'none', error: tx('这一轮没有文件检查点') };
+    const before = repo && (await resolveRef(repo.ctx, refOf('cp', sid, turn)));
+    if (!before) return { ok: false, reason: 'none', error: tx('这一轮没有文件检查点') };
     const current = await snapshot(repo, sid, refOf('tmp', sid, 'plan'));
     if (!current) return { ok: false, reason: 'git', error: tx('现在的文件状态拍不下来，不能还原') };
 
     const { ctx } = repo;
+    const { all, at, until } = await checkpointsUntil(repo, sid, turn);
+    const others = shown ? await changesNotShown(repo, until, shown) : [];
+    const target = await withoutChanges(repo, before, others);
     const unknown = await unknownOf(ctx, current.commit, target);
     const entries = await diffRaw(ctx, current.commit, target, unknown);
     if (entries.length === 0) return { ok: false, reason: 'empty', error: tx('文件已经是那个时候的样子，不用还原') };
     const paths = entries.map(({ path }) => path);
-    const newest = (await listCps(ctx, sid)).at(-1);
-    const [files, patch, since] = await Promise.all([
+    const starts = new Map(others.map((change) => [change.path, change.at]));
+    const snapshots = [...all, { ...current, phase: 'pre' as const, turn: '' }];
+    const [files, patch, changes] = await Promise.all([
       diffStat(ctx, current.commit, target, entries),
       diffPatch(ctx, current.commit, target, paths),
-      newest ? diffRaw(ctx, newest.commit, current.commit, unknown) : [],
+      changesByPath(repo, snapshots, Math.min(at, ...starts.values())),
     ]);
+    const foreign = paths.filter((path) => {
+      const since = (changes.get(path) ?? []).filter((change) => change.at >= (starts.get(path) ?? at));
+      return since.at(-1)?.at === all.length - 1 || lasting(since).some(({ isForeign }) => isForeign);
+    });
 
     const token = randomBytes(12).toString('hex');
     for (const [old, each] of plans) if (isExpired(each)) plans.delete(old);
     plans.set(token, { sid, root, target, curTree: current.tree, at: Date.now() });
     const nested = current.skipped.some(({ kind }) => kind === 'nested');
-    const foreign = since.map(({ path }) => path);
     return { ok: true, token, turn, files, ...patch, foreign, shadow: repo.shadow, nested };
   }
 
@@ -183,5 +207,5 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     return repo && onChain(repo, () => partialUndoPoint(repo, sid));
   }
 
-  return { plan, restore, undo, interrupted };
+  return { plan, notShown, restore, undo, interrupted };
 }

@@ -13,6 +13,7 @@ export interface CpInfo extends CheckpointRow {
   n: number;
   ref: string;
   commit: string;
+  tree: string;
 }
 
 export const sha1 = (value: string): string => createHash('sha1').update(value).digest('hex');
@@ -44,13 +45,13 @@ export async function refNames(ctx: GitCtx, namespace: Namespace, sid: string): 
 
 async function readCps(ctx: GitCtx, sid: string): Promise<CpInfo[]> {
   const folder = folderOf('cp', sid);
-  const format = '--format=%(refname)%09%(objectname)%09%(committerdate:unix)';
+  const format = '--format=%(refname)%09%(objectname)%09%(committerdate:unix)%09%(tree)';
   const checkpoints = (await gitOk(ctx, ['for-each-ref', format, folder])).split('\n').flatMap((line): CpInfo[] => {
-    const [ref, commit, time] = line.split('\t');
+    const [ref, commit, time, tree = ''] = line.split('\t');
     if (!ref || !commit) return [];
     const turn = ref.slice(folder.length).replace(/-post$/, '');
     const phase = ref.endsWith('-post') ? 'post' : 'pre';
-    return [{ turn, phase, n: /^\d+$/.test(turn) ? Number(turn) : 0, ref, commit, at: Number(time) || 0 }];
+    return [{ turn, phase, n: /^\d+$/.test(turn) ? Number(turn) : 0, ref, commit, tree, at: Number(time) || 0 }];
   });
   const rank = ({ phase }: CpInfo) => Number(phase === 'post');
   return checkpoints.sort((a, b) => a.at - b.at || a.n - b.n || rank(a) - rank(b));
@@ -82,6 +83,14 @@ export async function pruneSid(ctx: GitCtx, sid: string): Promise<number> {
   const refsIn = async (namespace: Namespace) =>
     (await refNames(ctx, namespace, sid)).map((name) => folderOf(namespace, sid) + name);
   return deleteRefs(ctx, (await Promise.all(NAMESPACES.map(refsIn))).flat());
+}
+
+/** For a copy of the chat `from`, which has none yet. Their numbers stay. */
+export async function copyCps(ctx: GitCtx, from: string, to: string): Promise<number> {
+  const refs = (await readCps(ctx, from)).map(({ ref, commit }) => [ref.slice(folderOf('cp', from).length), commit]);
+  const input = refs.map(([name, commit]) => `create ${folderOf('cp', to)}${name} ${commit}\n`).join('');
+  if (input) await gitOk(ctx, ['update-ref', '--stdin'], { input });
+  return refs.length;
 }
 
 const allBut = <T>(items: T[], keep: number) => items.slice(0, Math.max(0, items.length - keep));

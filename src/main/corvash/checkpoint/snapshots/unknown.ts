@@ -10,7 +10,7 @@ export const messageOf = (skipped: string[], unseen: string[]): string =>
   `lumivane checkpoint\n\n${JSON.stringify({ skipped, ...(unseen.length > 0 && { unseen }) })}\n`;
 
 /** Throws when the commit cannot be read: with an empty answer a restore would delete these files. */
-async function skippedOf(ctx: GitCtx, commit: string): Promise<string[]> {
+export async function skippedOf(ctx: GitCtx, commit: string): Promise<string[]> {
   const content = (await gitOk(ctx, ['cat-file', 'commit', commit])).trim();
   try {
     const { skipped, unseen } = JSON.parse(content.slice(content.lastIndexOf('\n\n')));

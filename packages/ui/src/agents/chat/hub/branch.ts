@@ -20,18 +20,27 @@ const NOT_COPIED = [
   ...(['side', 'parent', 'sideBase'] as const),
 ];
 
-/** File checkpoints belong to the conversation that took them, and positions to its shell session and the forks of that. */
-export function copyOf({ kvrCp: _, kvrHead, ...message }: ChatMessage, forked: boolean): ChatMessage {
+/** Checkpoints belong to a conversation and the branches that got a copy, positions to its shell session and the forks. */
+export function copyOf({ kvrCp, kvrHead, ...message }: ChatMessage, forked: boolean, hasCps = false): ChatMessage {
   // A transfer is undone, and its text handed over, only where it was made.
   const card = message.transfer?.card;
   if (card) message.transfer = { card: { ...card, id: undefined } };
   const tools = message.tools.map((call) => (call.wf ? { ...call, wf: { ...call.wf, outbox: undefined } } : call));
-  return closeAnswer({ ...message, tools, ...(forked && kvrHead && { kvrHead }) });
+  return closeAnswer({ ...message, tools, ...(forked && kvrHead && { kvrHead }), ...(hasCps && kvrCp && { kvrCp }) });
 }
 
 function branchTitle(title = ''): string {
   const suffix = [tx('{v0}（分支）', { v0: '' }), '（分支）'].find((ending) => title.endsWith(ending));
   return tx('{v0}（分支）', { v0: suffix ? title.slice(0, -suffix.length) : title });
+}
+
+/** Lets a branch restore what the turns that it has taken over have changed. */
+async function copyCheckpoints(from: string, to: string): Promise<boolean> {
+  const root = sessionOf(from).project;
+  const copied = root
+    ? await platform().agent.corvash.cpCopy({ sid: from, root, as: to }).catch(console.warn)
+    : undefined;
+  return copied?.ok === true;
 }
 
 const beside = (key: string, chatId: string): string => sessionKey(splitKey(key).collection, chatId);
@@ -46,8 +55,9 @@ export async function writeBranchChat(
 ) {
   const source = sessionOf(key);
   if (!isHubChat(source) || !source.harness) throw new Error(tx('找不到这段对话'));
-  const messages = source.messages.slice(0, index + 1).map((message) => copyOf(message, fork !== undefined));
   const branch = beside(key, chatId);
+  const hasCps = await copyCheckpoints(key, branch);
+  const messages = source.messages.slice(0, index + 1).map((message) => copyOf(message, fork !== undefined, hasCps));
   patchSession(branch, {
     ...pickFields(source, SAVED_FIELDS),
     ...pickFields({}, NOT_COPIED),

@@ -74,7 +74,7 @@ function Lines({ lines, className }: { lines: string[]; className?: string }) {
 
 export default function TransferCard({ sessionKey, index }: ChatViewProps & { index: number }) {
   const isLast = useSession(sessionKey, ({ messages }) => lastTransfer(messages) === index);
-  const { card, handoff, locked } = useSession(sessionKey, ({ messages }) => messages[index]?.transfer) ?? {};
+  const { card, handoff, locked, source } = useSession(sessionKey, ({ messages }) => messages[index]?.transfer) ?? {};
   if (!card) return null;
   const { from, to, counts, mode } = card;
   const label =
@@ -94,6 +94,7 @@ export default function TransferCard({ sessionKey, index }: ChatViewProps & { in
       </header>
       <p>{tx('转过去 {n} 条消息、{m} 次命令', { n: counts.messages, m: counts.shellCalls })}</p>
       {mode === 'zazeduz' && <p>{tx('写成了一段新的 Revazez 对话，原对话没有改动')}</p>}
+      {source && <p>{tx('转接前改过的文件，要恢复就回到原来的对话')}</p>}
       {mode === 'resume' && <p>{tx('回到了 {name} 原来的会话，只补上它没见过的部分', { name: to.name })}</p>}
       {label && (handoff ? <HandoffText label={label} text={handoff} /> : <p>{label}</p>)}
       <Lines className="warnings" lines={cardWarnings(card)} />

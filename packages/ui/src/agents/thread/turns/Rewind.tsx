@@ -4,60 +4,14 @@ import { Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { IconButton, Modal } from '../../../kit/controls/index.ts';
-import { type ChatMessage, rewindChat, sessionOf, useSession } from '../../chat/index.ts';
+import { type ChatMessage, lastTransfer, rewindChat, sessionOf, useSession } from '../../chat/index.ts';
 import { allCalls } from '../panel/digest.ts';
-import { pathInProject } from '../paths.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { useAnswer } from '../use-answer.ts';
+import { Choice, FilesChoice, OthersChoice } from './RewindChoices.tsx';
 import { previewOf } from './transcript.ts';
-import { type Restorable, restorable, restorableElsewhere, turnsFrom, useRewindCount } from './turn-files.ts';
+import { restorable, restorableElsewhere, turnsFrom, useRewindCount } from './turn-files.ts';
 import './turns.css';
-
-function Choice(props: {
-  label: string;
-  note: string;
-  checked: boolean;
-  disabled?: boolean;
-  onChange: (on: boolean) => void;
-}) {
-  const { label, note, onChange, ...box } = props;
-  return (
-    <label className="rewind-choice">
-      <input type="checkbox" {...box} onChange={(event) => onChange(event.target.checked)} />
-      <span className="row-text">
-        {label}
-        <span className="row-note">{note}</span>
-      </span>
-    </label>
-  );
-}
-
-function FilesChoice(props: {
-  label: string;
-  note: string;
-  files: Restorable['files'];
-  root?: string;
-  checked: boolean;
-  onChange: (on: boolean) => void;
-}) {
-  const { files, root, ...choice } = props;
-  return (
-    <>
-      <Choice {...choice} disabled={files.length === 0} />
-      {files.length > 0 && (
-        <ul className="rewind-files" data-chosen={choice.checked}>
-          {files.map(({ path, existed, edited }) => (
-            <li key={path} title={path}>
-              <span>{pathInProject(root, path)}</span>
-              {edited && <span className="chat-tag">{tx('之后又改过')}</span>}
-              {!existed && <span className="chat-tag">{tx('将删除')}</span>}
-            </li>
-          ))}
-        </ul>
-      )}
-    </>
-  );
-}
 
 const PROPOSING_TOOLS = ['create_card', 'update_card', 'move_node', 'delete_node'];
 
@@ -118,17 +72,14 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
         onChange={setWantsFiles}
       />
       {elsewhere && elsewhere.files.length > 0 && (
-        <FilesChoice
-          {...{ files: elsewhere.files, root }}
-          label={tx('也恢复不再显示的消息改过的文件')}
-          note={tx('这些消息已经收回，或在别的分支上，但它们的改动还在。之后对这些文件的改动也会丢掉。')}
-          checked={wantsOthers}
-          onChange={setWantsOthers}
-        />
+        <OthersChoice {...{ files: elsewhere.files, root }} checked={wantsOthers} onChange={setWantsOthers} />
       )}
       <p className="rewind-limit">
         {tx('只能恢复 AI 直接写入或修改的文件。命令做过的事（安装、删除、提交等）不会撤销。')}
       </p>
+      {index < lastTransfer(messages) && (
+        <p className="rewind-limit">{tx('转接前改过的文件，要恢复就回到原来的对话')}</p>
+      )}
       {changedLibrary(messages.slice(index)) && (
         <p className="rewind-limit">{tx('对书库的改动不会跟着回退；请用撤销按钮。')}</p>
       )}

@@ -1,0 +1,76 @@
+// What became of each file from one snapshot of a chat to the next, and on whose account.
+import { randomBytes } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { gitLine, gitOk, joinZ } from '../../../git/index.ts';
+import type { CpInfo } from '../snapshots/refs.ts';
+import type { Repo } from '../snapshots/repo.ts';
+import { inBatches } from '../snapshots/serial.ts';
+import { messageOf, skippedOf } from '../snapshots/unknown.ts';
+import type { DiffEntry } from './diff.ts';
+import { changesBetween } from './undo-point.ts';
+
+type Snapshot = Pick<CpInfo, 'commit' | 'tree' | 'phase' | 'turn'>;
+
+export interface Change extends DiffEntry {
+  /** The place in the list of the snapshot that still has the file as it was before. */
+  at: number;
+  turn?: string;
+  /** Somebody else may have made it. After a turn that was cut short nobody can tell. */
+  isForeign: boolean;
+}
+
+const DIFF_BATCH = 8;
+
+/** By path and oldest first, what changed after the snapshot at `from`. */
+export async function changesByPath(repo: Repo, snapshots: Snapshot[], from = 0): Promise<Map<string, Change[]>> {
+  const places = [...snapshots.keys()].filter((at) => at >= from && snapshots[at]!.tree !== snapshots[at + 1]?.tree);
+  const changes = await inBatches(places.slice(0, -1), DIFF_BATCH, async (at): Promise<Change[]> => {
+    const [before, after] = [snapshots[at]!, snapshots[at + 1]!];
+    const turn = before.phase === 'pre' ? before.turn : undefined;
+    const isForeign = !turn || after.phase === 'pre';
+    // A power cut may have damaged one snapshot. The others serve without it.
+    const entries = await changesBetween(repo, before.commit, after.commit).catch(() => []);
+    return entries.map((entry) => ({ ...entry, at, turn, isForeign }));
+  });
+  return Map.groupBy(changes.flat(), ({ path }) => path);
+}
+
+/** Those of a file's changes that nothing has taken back since. */
+export function lasting(changes: Change[]): Change[] {
+  const open: Change[] = [];
+  for (const change of changes) {
+    const undone = open.findIndex(({ oldSha, oldMode }) => oldSha === change.newSha && oldMode === change.newMode);
+    if (undone < 0) open.push(change);
+    else open.length = undone;
+  }
+  return open;
+}
+
+/** For each file that other turns than the `shown` have changed for good, the first such change. */
+export async function changesNotShown(repo: Repo, checkpoints: CpInfo[], shown: string[]): Promise<Change[]> {
+  if (checkpoints.every(({ turn }) => shown.includes(turn))) return [];
+  const isHidden = ({ turn }: Change) => turn !== undefined && !shown.includes(turn);
+  const histories = [...(await changesByPath(repo, checkpoints)).values()];
+  return histories.flatMap((changes) => lasting(changes).find(isHidden) ?? []);
+}
+
+/** A snapshot like `base`, but with these files as they were before the changes. */
+export async function withoutChanges(repo: Repo, base: string, changes: Change[]): Promise<string> {
+  if (changes.length === 0) return base;
+  const index = join(repo.stateDir, `plan-${randomBytes(6).toString('hex')}`);
+  const ctx = { ...repo.ctx, index, settings: ['core.fsync=committed,reference'] };
+  const isNew = ({ status }: Change) => status === 'A';
+  // A file can take the place of a folder only when that is gone.
+  const lines = [...changes.filter(isNew), ...changes.filter((change) => !isNew(change))].map(
+    ({ oldMode, oldSha, path }) => `${oldMode} ${oldSha}\t${repo.prefix}${path}`,
+  );
+  try {
+    await gitOk(ctx, ['read-tree', base]);
+    await gitOk(ctx, ['update-index', '-z', '--index-info'], { input: joinZ(lines) });
+    const tree = await gitLine(ctx, ['write-tree']);
+    return await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: messageOf(await skippedOf(ctx, base), []) });
+  } finally {
+    await rm(index, { force: true });
+  }
+}
