@@ -56,12 +56,9 @@ export default function CardTextEditor({ card, text, className, caretAt, onEnd }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only where it begins
   useEffect(() => {
-    const frame = requestAnimationFrame(() => {
-      const view = editor.current;
-      if (!view) return;
-      view.dispatch({ selection: { anchor: caretAt ? view.posAtCoords(caretAt, false) : view.state.doc.length } });
-    });
-    return () => cancelAnimationFrame(frame);
+    const view = editor.current;
+    // At once: in another frame, what is typed right after the double click would stand elsewhere.
+    view?.dispatch({ selection: { anchor: caretAt ? view.posAtCoords(caretAt, false) : view.state.doc.length } });
   }, []);
 
   useEffect(() => {
