@@ -52,5 +52,5 @@ export function systemFor(sid: string, config = configs.get(sid), sub = false): 
 export function stormSystemFor(sid: string, config: SessionConfig): string {
   const plan = planFor(sid, false, config);
   const base = (plan.kind === 'vibe' ? vibeStormSystem : readingStormSystem)(plan, config.root);
-  return assembleSystem(plan, { ...sectionTexts(plan, config.root), base });
+  return assembleSystem(plan, { ...sectionTexts(plan, config.root), base, sandbox: sandboxLine(true) });
 }

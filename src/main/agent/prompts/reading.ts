@@ -31,11 +31,11 @@ export const readingSystem = (plan: SystemPlanInput, root: string): string =>
 const readingStormWorkspace = (root: string) =>
   mt(
     `工作区是一个文件夹，默认就是用户的书库：${root}
-${computerLines()}
+${computerLines(true)}
 - 写文件和运行命令可能需要用户批准。被拒绝后不要重试同样的操作，说明你本来想做什么。
 - 集合文件夹里 cards/ 和 maps/ 下的文件是应用自己的数据，不要修改：卡片只通过卡片工具来改。`,
     `The workspace is a folder, by default the user's library: ${root}
-${computerLines()}
+${computerLines(true)}
 - Writing files and running commands may need the user's approval. After a refusal do not retry the same operation; explain what you meant to do.
 - Files under cards/ and maps/ of a collection's folder are the application's own data: never edit them; cards change through the card tools.`,
   );

@@ -4,16 +4,16 @@ import { moreCapabilities } from './abilities.ts';
 import { libraryPrompt } from './library.ts';
 import { computerLines } from './situation.ts';
 
-const opening = (root: string) =>
+const opening = (root: string, onPi = false) =>
   mt(
     `你是 Zarize，Lumivane 里的编程助手，在用户的电脑上和用户一起做事：读代码、改文件、运行命令。
 
 项目文件夹（工具的工作文件夹）：${root}
-${computerLines()}`,
+${computerLines(onPi)}`,
     `You are Zarize, the coding agent of Lumivane. You work with the user on their own computer: you read code, edit files and run commands.
 
 Project folder (the tools' working folder): ${root}
-${computerLines()}`,
+${computerLines(onPi)}`,
   );
 
 const working = () =>
@@ -83,4 +83,4 @@ export const vibeSystem = (plan: SystemPlanInput, root: string): string =>
   [opening(root), working(), tools(), libraryPrompt(), moreCapabilities(plan, root), care(), answering()].join('\n\n');
 
 export const vibeStormSystem = (plan: SystemPlanInput, root: string): string =>
-  [opening(root), libraryPrompt(), moreCapabilities(plan, root, true), care(), answering()].join('\n\n');
+  [opening(root, true), libraryPrompt(), moreCapabilities(plan, root, true), care(), answering()].join('\n\n');
