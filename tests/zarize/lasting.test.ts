@@ -86,29 +86,29 @@ it('goes on after a reload while a card waits, and after one in the middle of an
   expect(await page.locator('.ask-card').count()).toBe(0);
 });
 
-it('keeps the question and all before it through a kill, and the model knows them after each restart', async () => {
+it('keeps a half answer and all before it through a kill, and the model knows them after each restart', async () => {
   const { app, model, savedTexts } = await start();
+  const sofar = ['Plant roses', 'Roses are planted.', 'And tulips?', 'Thinking of'];
   model.reply({ text: 'Thinking of', end: 'stall' });
   await say(app.page, 'And tulips?');
-  await thread(app.page).getByText('Thinking of').waitFor();
-  await expect.poll(savedTexts, PATIENT).toContain('And tulips?');
+  await expect.poll(savedTexts, PATIENT).toEqual(sofar);
   await app.kill();
 
   const second = await app.restart();
   await openGarden(second.page);
   await thread(second.page).getByText('This turn was interrupted').waitFor();
+  await thread(second.page).getByText('Thinking of').waitFor();
   model.reply('Tulips too.');
-  await thread(second.page).getByRole('button', { name: 'Try again' }).click();
+  await say(second.page, 'Of what?');
   await answered(second.page, 'Tulips too.');
-  const sofar = ['Plant roses', 'Roses are planted.', 'And tulips?'];
-  expect(toldTo(model.requests.at(-1)!)).toEqual(sofar);
+  expect(toldTo(model.requests.at(-1)!)).toEqual([...sofar, 'Of what?']);
 
   const third = await second.restart();
   await answered(third.page, 'Tulips too.');
   model.reply('Two kinds.');
   await say(third.page, 'How many?');
   await answered(third.page, 'Two kinds.');
-  expect(toldTo(model.requests.at(-1)!)).toEqual([...sofar, 'Tulips too.', 'How many?']);
+  expect(toldTo(model.requests.at(-1)!)).toEqual([...sofar, 'Of what?', 'Tulips too.', 'How many?']);
 });
 
 it('shows a running answer whole in a second window, which changes an option and queues a message', async () => {

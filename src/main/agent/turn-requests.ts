@@ -55,12 +55,14 @@ export function registerTurnRequests(): void {
   handle('agent:loadFile', async (sender, sid, path) =>
     (await conversations()).loadFile(sid, resolveInVault(path, sender), path),
   );
-  handle('chat:save', async (sender, sid, path, chat) => {
-    const read = async () => (await withEngine(sid)).transcriptJson(sid, chat.question);
-    // The history is the model's memory: when it can't be had, the one in the file stays.
-    const history = chat.keepHistory ? undefined : await read().catch(() => undefined);
-    return writeInVault(sender, path, (file) => composeChatFile(file, chat, history));
-  });
+  // The file's place is settled before anything is awaited: the window may open another library meanwhile.
+  handle('chat:save', (sender, sid, path, chat) =>
+    writeInVault(sender, path, async (file) => {
+      const read = async () => (await withEngine(sid)).transcriptJson(sid, chat.question);
+      // The history is the model's memory: when it can't be had, the one in the file stays.
+      return composeChatFile(file, chat, chat.keepHistory ? undefined : await read().catch(() => undefined));
+    }),
+  );
   handle('agent:transcript', async (_, sid) => (await withEngine(sid)).transcript(sid));
   handle('agent:context', async ({ window }, sid) => {
     if (!window) throw new Error('A context needs a window');

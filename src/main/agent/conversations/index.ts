@@ -142,14 +142,17 @@ export function transcript(sid: string): TranscriptEntry[] | null {
  * between which the application answers others.
  */
 export async function transcriptJson(sid: string, question?: TranscriptEntry): Promise<Uint8Array[] | null> {
-  // Pi's messages bear no turn's id, so every question would seem to be missing.
-  const asked = engineNameOf(sid) === 'pro' ? undefined : (question as Message | undefined);
-  const history = withQuestion(transcript(sid) as Message[] | null, asked);
+  const known = transcript(sid) as Message[] | null;
+  // Pi's messages bear no turn's id, but its history ends with the question once it has that.
+  const isAsked = engineNameOf(sid) === 'pro' && known?.at(-1)?.role === 'user';
+  const history = withQuestion(known, isAsked ? undefined : (question as Message | undefined));
   if (!history) return null;
+  // After a crash the model should know what the user has read.
+  const reply = engineOf(sid)?.openReply?.(sid);
   const pieces: Buffer[] = [];
   let sliceEnd = performance.now() + SLICE_MS;
   // One by one: in a single text, one Chinese character would make all of it twice as wide and slow to encode.
-  for (const entry of history) {
+  for (const entry of reply ? [...history, reply] : history) {
     pieces.push(Buffer.from((pieces.length > 0 ? ',' : '[') + JSON.stringify(entry)));
     if (performance.now() < sliceEnd) continue;
     await setImmediate();

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { COMPACT_TOOL, effectiveWindow } from '@lumivane/ai/compaction';
-import { type Message, userMessage } from '@lumivane/ai/messages';
+import { type Message, textOf, userMessage } from '@lumivane/ai/messages';
 import { usageOf } from '@lumivane/ai/metrics';
 import { BG_TOOL_NAMES, describeContext } from '@lumivane/ai/plan';
 import { errorText } from '@lumivane/ai/subagents';
@@ -72,11 +72,15 @@ function fromElsewhere(sid: string): Message[] | undefined {
   return last && !pi.proKnows(sid, last) ? saved : undefined;
 }
 
-/** What the user has said since the last answer, and Pi never got: those turns were stopped at once. */
+/** What the user has said since the last answer, and Pi never got: those turns were stopped at once, or by a crash. */
 function untold(sid: string): Message[] {
   const saved = builtInEngine.history(sid) ?? [];
   const since = saved.slice(saved.findLastIndex(({ role }) => role === 'assistant') + 1);
-  return since.filter((message) => message.role === 'user' && !pi.proKnows(sid, message));
+  const unknown = since.filter((message) => message.role === 'user' && !pi.proKnows(sid, message));
+  if (unknown.length === 0) return [];
+  // A question that was saved before Pi got it has another time there.
+  const latest = pi.proHistory(sid)?.findLast(({ role }) => role === 'user');
+  return unknown.filter((message) => !latest || textOf(message) !== textOf(latest));
 }
 
 function historyOf(sid: string): Message[] | undefined {

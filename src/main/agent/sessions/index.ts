@@ -1,7 +1,7 @@
 import type { ConversationEngine } from '../turns/index.ts';
 import { contextOf } from './context.ts';
 import { prompt, steer, unqueue } from './prompt.ts';
-import { forgetSession, historyOf, restoreSavedTranscript } from './sessions.ts';
+import { forgetSession, historyOf, openReplyOf, restoreSavedTranscript } from './sessions.ts';
 
 export { replaceHistory, restoreSavedTranscript } from './sessions.ts';
 
@@ -12,6 +12,7 @@ export const builtInEngine: ConversationEngine = {
   unqueue,
   context: contextOf,
   history: historyOf,
+  openReply: openReplyOf,
   seed: restoreSavedTranscript,
   forget: forgetSession,
 };

@@ -1,5 +1,5 @@
 import { shownCall } from '@lumivane/ai/mcp-tools';
-import type { Message } from '@lumivane/ai/messages';
+import { type Message, textOf } from '@lumivane/ai/messages';
 import { createLoop, type Loop, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
@@ -25,6 +25,11 @@ export const sessionOf = (sid: string): Session | undefined => sessions.get(sid)
 
 export const historyOf = (sid: string): Message[] | undefined =>
   sessions.get(sid)?.loop.agent.state.messages ?? restored.get(sid);
+
+export function openReplyOf(sid: string): Message | undefined {
+  const reply = sessions.get(sid)?.loop.agent.state.streamingMessage;
+  return reply?.role === 'assistant' && textOf(reply).trim() ? { ...reply, stopReason: 'aborted' } : undefined;
+}
 
 function createSession(turn: Turn, setup: LoopSetup): Session {
   const { sid } = turn;

@@ -26,6 +26,8 @@ export interface ConversationEngine {
   unqueue(sid: string, id: string): boolean;
   context(sid: string, window: AppWindow): Promise<ContextBreakdown>;
   history(sid: string): Message[] | undefined;
+  /** What has come of a reply that the history lacks yet, as if it ended here. */
+  openReply?(sid: string): Message | undefined;
   /** Gives a conversation that has no session here the history to go on from. */
   seed(sid: string, messages: Message[]): void | Promise<void>;
   forget(sid: string): void | Promise<void>;

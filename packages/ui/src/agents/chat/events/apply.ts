@@ -1,4 +1,4 @@
-import { saveBeforeClosing } from '../files/save.ts';
+import { saveBeforeClosing, saveChatSoon } from '../files/save.ts';
 import { hubKinds } from '../hub/events.ts';
 import { hubEventOnMessages } from '../hub/positions.ts';
 import { hasBackgroundSubs } from '../model/messages.ts';
@@ -50,7 +50,10 @@ function reduce(key: string, event: ChatEvent): void {
   const turn = 'inTurn' in kind ? (liveTurn(key) ?? joinTurn(key)) : undefined;
   const { effect, ...patch } = outcomeOf(sessionOf(key), event, turn);
   if (Object.keys(patch).length > 0) patchSession(key, patch);
-  if (turn) saveBeforeClosing(key);
+  if (turn) {
+    saveBeforeClosing(key);
+    saveChatSoon(key);
+  }
   void effect?.(key);
 }
 

@@ -52,7 +52,7 @@ export const progressKinds: EventKinds = {
       if (isRecovered(messages, id, turn)) return {};
       const started = { ...startedCall(id, name, args), t: request && { model: request.ms, ttft: request.ttft } };
       const call = isShowWidget(name) ? withWidget(started, args, widgetIdFor(messages, id)) : started;
-      return { messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)), effect: saveChatSoon };
+      return { messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)) };
     },
   },
   tool_end: {
@@ -74,7 +74,6 @@ export const progressKinds: EventKinds = {
           detail: (isCut && call.detail) || (event.detail ?? call.detail),
           ...(ms !== undefined && { ms, t: { ...call.t, tool: ms - user, ...(user > 0 && { user }) } }),
         })),
-        effect: saveChatSoon,
       };
     },
   },
@@ -97,7 +96,6 @@ export const progressKinds: EventKinds = {
       return {
         messages: [...earlier, question, { ...openAnswer(), follow: true }],
         queued: queued.filter((each) => each !== item),
-        effect: saveChatSoon,
       };
     },
   },

@@ -12,9 +12,9 @@ import { deriveTitle, encodeList, shortFields } from './format.ts';
 import { handOverHistory } from './history.ts';
 import { setAside } from './set-aside.ts';
 
-const MIN_PAUSE = 1500;
-/** Saves within a turn take at most this share of the page's time, however long the conversation is. */
-const PAUSE_PER_SAVE_TIME = 30;
+/** Between saves within a turn. A crash loses no more than the longest pause. */
+const [MIN_PAUSE, MAX_PAUSE] = [1500, 4000];
+const PAUSE_PER_SAVE_TIME = 10;
 
 /** No save writes these again. */
 export const deletedKeys = new Set<string>();
@@ -156,7 +156,8 @@ export function saveBeforeClosing(key: string): void {
 /** Saves a turn's progress after a pause, so that a crash loses little of it. */
 export function saveChatSoon(key: string): void {
   const state = savesOf(key);
-  state.timer ??= setTimeout(() => saveChat(key), Math.max(MIN_PAUSE, state.lastMs * PAUSE_PER_SAVE_TIME));
+  const pause = Math.min(MAX_PAUSE, Math.max(MIN_PAUSE, state.lastMs * PAUSE_PER_SAVE_TIME));
+  state.timer ??= setTimeout(() => saveChat(key), pause);
 }
 
 /** Resolves to whether the save wrote the file; undefined when there is none in flight. */
