@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -136,7 +136,7 @@ it.runIf(process.platform === 'linux')(
   180_000,
 );
 
-it('lets one window type on while another renames the source', async () => {
+it('lets one window type on while another renames the source, and while it is deleted', async () => {
   const application = await startApplication({ files: bookWith({ 'sources/old.tex': 'middle' }) });
   const [page, other] = [application.page, await application.newWindow()];
   for (const window of [page, other]) await openBook(window, 'old.tex');
@@ -150,7 +150,16 @@ it('lets one window type on while another renames the source', async () => {
   await other.keyboard.press('Enter');
   await typing;
   await soon(() => sourceBytes(application, 'new.tex').toString()).toBe('middle and all that is typed in the meantime');
-  expect(existsSync(join(application.sandbox.library, 'Book/sources/old.tex'))).toBe(false);
+  const file = join(application.sandbox.library, 'Book/sources/new.tex');
+  expect(existsSync(file.replace('new', 'old'))).toBe(false);
+
+  const more = typeAt(page, 'middle', 'Home', 'also while it is deleted ');
+  await page.locator('.cm-line', { hasText: 'also' }).waitFor();
+  rmSync(file);
+  await more;
+  await soon(() => existsSync(file) && sourceBytes(application, 'new.tex').toString()).toMatch(
+    /^also while it is deleted middle/,
+  );
 }, 120_000);
 
 it('edits a TeX file in a window of its own, and only shows a notebook there', async () => {

@@ -60,6 +60,11 @@ export class EditedSource<Value> {
     return [...openIn(vault)].some((source) => source.#holders > 0 && source.key === joinPath(set, path));
   }
 
+  /** Whether it holds words that are still to be saved, which bring the source back if it has been deleted. */
+  static hasWords(vault: Vault, set: string, path: string): boolean {
+    return [...openIn(vault)].some((source) => source.#hasTyped && source.key === joinPath(set, path));
+  }
+
   private constructor(vault: Vault, set: string, path: string, format: SourceFormat<Value>) {
     this.vault = vault;
     this.set = set;

@@ -3,6 +3,7 @@ import { useNarrow } from '../../kit/appearance/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
 import { useSplitStore } from '../reading/index.ts';
 import { SourceView } from './SourceView.tsx';
+import { useShownSource } from './shown-source.ts';
 
 // Both lead to the list of sources, which in turn knows the panes.
 const SourceChooser = lazy(() => import('./SourceChooser.tsx'), PaneWaiting);
@@ -12,12 +13,14 @@ const SplitPanes = lazy(() => import('./SplitPanes.tsx'), PaneWaiting);
 export function SourcePane() {
   useAppStore((app) => app.rev);
   const set = useAppStore((app) => app.vault?.sets.get(app.set ?? ''));
-  const path = useAppStore(({ vault, set, source }) => set && source && vault?.presentPath(set, source));
+  const source = useShownSource(
+    set,
+    useAppStore((app) => app.source),
+  );
   const openSource = useAppStore((app) => app.openSource);
   const split = useSplitStore((state) => state.on && state.set === set?.id);
   const narrow = useNarrow();
   if (!set) return null;
   if (split && !narrow) return <SplitPanes set={set} />;
-  const source = set.sources.find((entry) => entry.path === path);
   return source ? <SourceView set={set.id} source={source} /> : <SourceChooser set={set} onPick={openSource} />;
 }

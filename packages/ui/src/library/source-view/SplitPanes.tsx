@@ -3,7 +3,6 @@ import type { SetEntry } from '@lumivane/core/library';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import {
   closeSplitPane,
@@ -16,6 +15,7 @@ import {
 import { sourceName } from '../sources/index.ts';
 import SourceChooser from './SourceChooser.tsx';
 import { SourceView } from './SourceView.tsx';
+import { useShownSource } from './shown-source.ts';
 
 const tracks = (split: boolean, at: number): string =>
   split ? `minmax(0, ${at}fr) minmax(0, ${1 - at}fr)` : 'minmax(0, 1fr)';
@@ -53,8 +53,7 @@ interface PaneProps {
 }
 
 function Pane({ set, pane, taken, focused }: PaneProps) {
-  const place = useAppStore(({ vault }) => pane.source && vault?.presentPath(set.id, pane.source));
-  const source = set.sources.find(({ path }) => path === place);
+  const source = useShownSource(set, pane.source);
   const name = source ? sourceName(source) : tx('空白窗格');
   const focus = () => focusSplitPane(pane.id);
   return (
