@@ -34,9 +34,13 @@ it('lets no answer of the vendor bring the real key back', async () => {
   expect((await post(`${baseUrl}/away?key=${key}`)).headers.get('location')).toBe(`/elsewhere/v1/away?key=${key}`);
   expect((await post(baseUrl.replace(/[^/]+$/, 'other.example'))).status).toBe(404);
   // A subagent on another provider's model has only its conversation's key.
-  const other = await proxyRoute('two', { upstream, auth: async () => ({ key: 'second' }) });
+  const other = await proxyRoute('two', { upstream, auth: async () => ({ key: 'second-key' }) });
   expect(await (await post(`${other.baseUrl}/chat`)).text()).toBe(`/chat Bearer ${other.key}`);
-  expect(seen.splice(2)).toEqual(['/chat Bearer second']);
+  expect(seen.splice(2)).toEqual(['/chat Bearer second-key']);
+  // No secret, but a letter for a server that wants none.
+  const open = await proxyRoute('three', { upstream, auth: async () => ({ key: 'x' }) });
+  expect(await (await post(`${open.baseUrl}/exceeds`)).text()).toBe('/exceeds Bearer x');
+  expect(seen.splice(2)).toHaveLength(1);
   expect(seen).toEqual([`/v1/${key}?key=real%2Fkey%2B1 Bearer ${real}`, `/v1/away?key=real%2Fkey%2B1 Bearer ${real}`]);
 });
 

@@ -34,6 +34,8 @@ const FAKE_KEY = /sk(?:-ant-oat)?-lumivane-[\da-f]{32}/g;
 const DROP = ['host', 'connection', 'content-length', 'transfer-encoding', 'accept-encoding'];
 const DROP_BACK = ['content-encoding', 'content-length', 'transfer-encoding', 'connection'];
 
+/** For a server that asks for no key, people enter a letter or a word. Taken out of an error, it would leave no sense. */
+const LEAST_SECRET = 8;
 const OWN_ERROR = 'lumivane_proxy';
 
 /** What kept a request from reaching its vendor, out of the text in which Pi reports it. */
@@ -61,7 +63,8 @@ function outgoingHeaders({ headers }: IncomingMessage, { key, headers: extra = {
 
 /** A vendor's error or redirect may quote what it was sent. */
 async function passBack(reply: Response, response: ServerResponse, fake: string, key: string): Promise<void> {
-  const masked = (text: string) => text.split(encodeURIComponent(key)).join(fake).split(key).join(fake);
+  const masked = (text: string) =>
+    key.length < LEAST_SECRET ? text : text.split(encodeURIComponent(key)).join(fake).split(key).join(fake);
   const headers = [...reply.headers].filter(([name]) => !DROP_BACK.includes(name));
   response.writeHead(
     reply.status,
