@@ -1,6 +1,6 @@
 import { type Message, textOf } from '@lumivane/ai/messages';
-import { expect, it } from 'vitest';
-import { fakeHost, KEY, replied, said } from '../fake-host.ts';
+import { expect, it, vi } from 'vitest';
+import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
 import type { ChatMessage } from '../model/types.ts';
 import { cutTranscript } from './cut-transcript.ts';
 
@@ -56,4 +56,17 @@ it('leaves the conversation whole when its files cannot be restored', async () =
   host.agent.rewindFiles.mockRejectedValueOnce(new Error('Read-only'));
   await expect(page.rewindChat(KEY, 0, { code: true, chat: true })).rejects.toThrow('Read-only');
   expect(page.texts()).toHaveLength(2);
+  expect((await host.file()).messages).toEqual(SAVED.messages);
+});
+
+it('tells after a crash that the files may be restored in part, until a rewind has ended', async () => {
+  const host = fakeHost();
+  const crashed = await host.openChat();
+  host.agent.rewindFiles.mockReturnValueOnce(new Promise(() => {}));
+  void crashed.rewindChat(KEY, 0, { code: true, chat: true });
+  await vi.waitUntil(() => host.agent.rewindFiles.mock.calls.length > 0);
+  const page = await host.openChat();
+  expect(page.session().messages[1]).toMatchObject({ text: 'first', note: expect.stringContaining('再回退一次') });
+  await page.rewindChat(KEY, 0, { code: true });
+  expect((await host.file()).messages).toEqual(SAVED.messages);
 });

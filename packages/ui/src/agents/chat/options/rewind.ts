@@ -1,4 +1,5 @@
 import type { Requests } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import { dropProposalPictures, proposalsOf } from '../changes/review.ts';
 import { encodeMessages } from '../files/format.ts';
 import { handOverHistory, readHistory, replaceHistory } from '../files/history.ts';
@@ -6,6 +7,7 @@ import { saveChat } from '../files/save.ts';
 import { rewindHooks, runHooks } from '../model/hooks.ts';
 import { platform } from '../model/platform.ts';
 import { patchSession, sessionOf } from '../model/store.ts';
+import type { ChatMessage } from '../model/types.ts';
 import { noteChangedFiles } from '../runs/changed-files.ts';
 import { imagesOf, returnToComposer } from '../sending/outgoing.ts';
 import { sendConfig } from './config.ts';
@@ -40,6 +42,25 @@ export async function truncateChat(key: string, index: number): Promise<void> {
   await runHooks(rewindHooks, key);
 }
 
+/** While it lasts, the chat file has a remark that it was interrupted, which only a crash leaves there. */
+async function restoreFiles(key: string, turnIds: string[]): Promise<RestoredFiles> {
+  const note = tx('恢复文件时中断了，可能只恢复了一部分。请再回退一次。');
+  const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
+  const marked = answer && { ...answer, note };
+  const replace = (from?: ChatMessage, to?: ChatMessage) =>
+    patchSession(key, { messages: sessionOf(key).messages.map((message) => (message === from ? to! : message)) });
+  replace(answer, marked);
+  await saveChat(key);
+  try {
+    return await platform()
+      .agent.rewindFiles(key, turnIds)
+      .finally(() => replace(marked, answer?.note === note ? { ...answer, note: undefined } : answer));
+  } catch (error) {
+    await saveChat(key);
+    throw error;
+  }
+}
+
 /**
  * Goes back to before the user message at `index`. With `code` the project's files are restored, with `chat` the
  * conversation is shortened and the message returns to the composer. What turns that are not shown have changed is
@@ -57,7 +78,7 @@ export async function rewindChat(
   const turnIds = [...(code ? ownTurns : []), ...others];
 
   return whileRewinding(key, async () => {
-    const restored = turnIds.length > 0 ? await platform().agent.rewindFiles(key, turnIds) : [];
+    const restored = turnIds.length > 0 ? await restoreFiles(key, turnIds) : [];
     const paths = restored.map(({ path }) => path);
     if (project) noteChangedFiles(key, paths, true);
     if (chat) {
