@@ -81,6 +81,8 @@ export default {
   被卡住了: 'Blocked',
   额度用完了: 'Usage limit reached',
   预算用完了: 'Budget spent',
+  'git 忽略的文件、密钥文件和很大的文件不在检查点里，不会还原':
+    'Files that git ignores, files with secrets and very large files are not in checkpoints and stay as they are',
   '这一轮在转接之前：转接前的对话留在原来的外壳里不会改动，对话最多回到转接点，文件可以还原。':
     'This turn came before the transfer. What was said then stays unchanged in the former shell: the chat goes back no further than the transfer, but the files can be restored.',
   '这些文件在这一轮之后又被别处改过，还原会一起覆盖：{names}':

@@ -40,8 +40,9 @@ function RewindDialog({
   const others = notShown?.ok ? notShown.files.map((file) => ({ ...file, edited: false })) : [];
   const plan = asked?.value?.ok ? asked.value : undefined;
   const diffs = useMemo(() => parseUnifiedDiff(plan?.patch ?? ''), [plan]);
-  const refusal =
+  const answered =
     asked && (asked.value ? !asked.value.ok && restorePlanText(asked.value) : cleanErrorText(asked.error));
+  const refusal = turn ? answered : tx('没有这一轮的文件检查点');
   const waiting = busy || (turn !== undefined && !asked);
 
   async function rewind(files: boolean, conversation: boolean): Promise<void> {
@@ -69,13 +70,14 @@ function RewindDialog({
     plan?.foreign.length &&
       tx('这些文件在这一轮之后又被别处改过，还原会一起覆盖：{names}', { names: plan.foreign.join(tx('、')) }),
     plan?.nested && tx('子模块和嵌套仓库里的改动不在检查点里'),
+    turn && tx('git 忽略的文件、密钥文件和很大的文件不在检查点里，不会还原'),
     plan?.truncated && tx('改动太多，预览只显示了一部分'),
   ];
   return (
     <Modal title={tx('回到这一轮之前')} width={plan ? 720 : 480} onClose={onClose}>
       <div className="hub-rewind">
         <blockquote className="rewind-message">{previewOf(message)}</blockquote>
-        {turn && <p>{plan ? tx('会改回 {n} 个文件', { n: plan.files.length }) : refusal || <Spinner />}</p>}
+        <p>{plan ? tx('会改回 {n} 个文件', { n: plan.files.length }) : refusal || <Spinner />}</p>
         {plan && <ChangedFiles files={plan.files} diffs={diffs} />}
         {others.length > 0 && (
           <OthersChoice files={others} root={root} checked={wantsOthers} onChange={setWantsOthers} />

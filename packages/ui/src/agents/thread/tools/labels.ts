@@ -73,7 +73,8 @@ const DONE: Partial<Record<ActionKind, (call: ToolCall) => string | undefined>> 
   find: () => tx('已查找'),
   list: () => tx('已查看'),
   todo: () => tx('已更新待办'),
-  compact: () => tx('已压缩上下文'),
+  // Where nothing was left out there are no numbers to tell.
+  compact: ({ name, detail }) => (detail || name === 'context_compress' ? tx('已压缩上下文') : undefined),
   page: () => tx('已阅读原文'),
   note: ({ name }) => NOTE_LABELS.get(name)?.()[1],
 };
