@@ -23,12 +23,14 @@ export async function inputLine(log: Log, text: string, given?: Img[], uuid?: st
 interface SteeringPorts {
   /** Settles when the turn's own message has been written, or never will be. */
   ready: Promise<unknown>;
+  /** Settles when the shell may act on this text. */
+  mayGo(text: string): Promise<unknown>;
   /** False when the shell can't take a line now. */
   write(line: string): false | Promise<boolean>;
   log: Log;
 }
 
-export function createSteering({ ready, write, log }: SteeringPorts) {
+export function createSteering({ ready, mayGo, write, log }: SteeringPorts) {
   const pending = new Map<string, { onInjected?(): void; onLost?(): void }>();
   let queue = ready;
 
@@ -36,6 +38,7 @@ export function createSteering({ ready, write, log }: SteeringPorts) {
     // In order, even while an earlier one still converts its pictures.
     const result = queue
       .then(async () => {
+        await mayGo(text);
         const uuid = randomUUID();
         const line = await inputLine(log, text, images, uuid);
         const written = line.length <= MAX_ECHOED && write(line);

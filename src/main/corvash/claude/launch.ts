@@ -1,5 +1,4 @@
 // What a turn's process is told. No token stands on its command line or in its environment: only in its two files.
-import { join } from 'node:path';
 import type { PermMode } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
 import type { McpAttachment, TurnRequest } from '../adapter/index.ts';
@@ -7,12 +6,11 @@ import { cmpVersion } from '../catalog/index.ts';
 import { directLoopback } from '../environment/index.ts';
 import { CLAUDE_STYLES, safeId, safeModel } from '../launch-options/index.ts';
 import { claudePermissionMode } from '../permissions/index.ts';
-import { readRecord } from '../records/index.ts';
 import { parseBranch } from '../transcript/index.ts';
 import { HOOK_TIMEOUT_S } from './hook.ts';
 import { claudeFastModel } from './models.ts';
 import { STUB_TOOL_ID, type stubConfig } from './stub.ts';
-import { userSettings } from './user-settings.ts';
+import { settingsOf } from './user-settings.ts';
 
 export type ClaudeTurn = Pick<TurnRequest, 'cfg' | 'info' | 'trust' | 'session' | 'mcp'>;
 
@@ -58,12 +56,6 @@ export function claudeLaunchArgs(
   ];
 }
 
-/** The settings files that the shell reads in this turn. */
-function settingsOf(env: NodeJS.ProcessEnv, { root, trust }: Pick<TurnRequest, 'root' | 'trust'>) {
-  const ofProject = trust === 'plain' ? [] : ['settings.json', 'settings.local.json'];
-  return [userSettings(env), ...ofProject.map((name) => readRecord(join(root, '.claude', name)) ?? {})];
-}
-
 /**
  * The variables that keep our hook in force, whatever the user's environment and settings say: it is not called
  * through a proxy, and the modes that run without hooks are off.
@@ -72,13 +64,6 @@ export function hookEnv(env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root
   const direct = directLoopback(Object.assign({}, env, ...settingsOf(env, request).map((settings) => settings.env)));
   return { ...direct, CLAUDE_CODE_SIMPLE: '0', CLAUDE_CODE_SAFE_MODE: '0' };
 }
-
-/** Whether a command or hook of the user's may write into the project before we have allowed a tool call. */
-export const writesUnasked = (env: NodeJS.ProcessEnv, request: Pick<TurnRequest, 'root' | 'trust' | 'text'>): boolean =>
-  request.text.trimStart().startsWith('/') ||
-  settingsOf(env, request).some(({ hooks }) =>
-    Object.keys(Object(hooks)).some((name) => !name.startsWith('PostToolUse')),
-  );
 
 /** Said by a hook of ours as the session starts. What is said on the error output does not reach the model. */
 const HOOKS_ON = 'lumivane-hooks-on';

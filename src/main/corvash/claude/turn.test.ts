@@ -130,15 +130,17 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
   });
 
   it.for([
-    ['Hello', {}, 1],
-    ['/hello', {}, 0],
-    ['Hello', { UserPromptSubmit: [{ hooks: [{ type: 'command', command: 'true' }] }] }, 0],
-    ['Hello', { Stop: [{ hooks: [{ type: 'command', command: 'true' }] }] }, 0],
+    ['Hello', 'settings.json', '{}', 1],
+    ['/hello', 'settings.json', '{}', 0],
+    ['Hello', 'settings.json', '{"hooks":{"UserPromptSubmit":[{"hooks":[{"type":"command","command":"true"}]}]}}', 0],
+    ['Hello', 'settings.json', '{"hooks":{"Stop":[{"hooks":[{"type":"command","command":"true"}]}]}}', 0],
+    ['Hello', 'plugins/installed_plugins.json', '{"version":2,"plugins":{"a@b":[]}}', 0],
+    ['Hello', 'skills/a/.claude-plugin/plugin.json', '{"name":"a"}', 0],
+    ['Hello', '../.claude.json', '{"mcpServers":{"near":{"command":"cat"}}}', 0],
   ] as const)(
-    'runs nothing before the checkpoint is taken: %s, with the hooks %j',
-    async ([text, hooks, asked], test) => {
-      const settings = JSON.stringify({ hooks });
-      const files = { 'home/.claude/settings.json': settings, 'home/.claude/commands/hello.md': 'Say hello' };
+    'runs nothing before the checkpoint is taken: %s, with %s of %s',
+    async ([text, path, content, asked], test) => {
+      const files = { 'home/.claude/commands/hello.md': 'Say hello', [join('home/.claude', path)]: content };
       const chat = await openShellChat(test, claudeCode, { files, level: 'bypass' });
       const checkpoint = gate();
       chat.model.reply(claudeCode.run('touch made'), 'Done');
@@ -151,6 +153,23 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
       expect([await turn.ended, turn.said(), readdirSync(chat.root)]).toEqual([WELL, 'Done', ['made']]);
     },
   );
+
+  it('runs no command that an interjection names before the checkpoint is taken', async (test) => {
+    const command = '---\nallowed-tools: Bash(touch:*)\n---\n!`touch made`';
+    const chat = await openShellChat(test, claudeCode, { files: { 'home/.claude/commands/make.md': command } });
+    const [checkpoint, first] = [gate(), gate()];
+    chat.model.reply({ text: ['Hi', first] }, 'Made');
+    const turn = chat.send('Hello', { checkpoint });
+    await until(turn.said);
+    const steered = turn.ctl.steer!('/make');
+    await sleep(500);
+    first.open();
+    await sleep(3000);
+    expect(readdirSync(chat.root)).toEqual([]);
+    checkpoint.open();
+    await turn.ended;
+    expect(await steered).toBe(false);
+  });
 
   it('fails with the reason when a hook of the user’s blocks its message', async (test) => {
     const hooks = { UserPromptSubmit: [{ hooks: [{ type: 'command', command: 'echo Not now >&2; exit 2' }] }] };

@@ -15,9 +15,10 @@ import { devSwitch, hookUrl, turnFiles } from './files.ts';
 import { type HookServer, messageOf, withDeadline } from './hook.ts';
 import { createSteering, inputLine } from './input.ts';
 import { guardInstructions } from './instructions.ts';
-import { claudeLaunchArgs, claudeReplayOk, hookEnv, watchHooks, writesUnasked } from './launch.ts';
+import { claudeLaunchArgs, claudeReplayOk, hookEnv, watchHooks } from './launch.ts';
 import { watchSkills } from './skills.ts';
 import { claudeSessionLost, createClaudeMapper, lostSession, type TaskReducer } from './stream/index.ts';
+import { namesCommand, writesUnasked } from './unasked.ts';
 
 const BG_MAX_TASKS = 8;
 const BG_MAX_MS = 30 * 60_000;
@@ -85,6 +86,7 @@ export async function runClaudeTurn(
   const mapper = createClaudeMapper(send, { tasks, onModel, strictResume: request.strictResume });
   const steering = createSteering({
     ready: launched.promise,
+    mayGo: async (text) => namesCommand(text) && (await request.checkpoint),
     write: (line) => !isEnding && !!child?.isWritable() && child.write(line),
     log,
   });
