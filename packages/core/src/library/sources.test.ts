@@ -112,6 +112,16 @@ describe('names', () => {
     await expect(vault.renameSource(SET, 'sources/a.pdf', typed)).rejects.toThrow(message);
   });
 
+  test('a source is found by its former path, but not by one that another source has taken since', async () => {
+    await add('a.tex');
+    await vault.renameSource(SET, 'sources/a.tex', 'b');
+    expect(vault.presentPath(SET, 'sources/a.tex')).toBe('sources/b.tex');
+    await add('a.tex');
+    expect(vault.presentPath(SET, 'sources/a.tex')).toBe('sources/a.tex');
+    await vault.deleteSource(SET, 'sources/a.tex');
+    expect(vault.presentPath(SET, 'sources/a.tex')).toBe('sources/a.tex');
+  });
+
   test('cards follow their source, and only then the history ends', async () => {
     await add('a.pdf');
     const other = await vault.edit('Topic', (overlay) => createCard(overlay, { set: SET, kind: 'topic' }));

@@ -352,9 +352,14 @@ export class Vault {
   /** Where the source is now that was at this path in its set. A name is unique there, so it also finds one that others moved. */
   presentPath(set: string, path: string): string {
     const sources = this.sets.get(set)?.sources ?? [];
-    if (sources.some((source) => source.path === path)) return path;
-    let file = joinPath(set, path);
+    const asked = joinPath(set, path);
+    let file = asked;
     while (this.movedSources.has(file)) file = this.movedSources.get(file)!;
+    if (sources.some((source) => source.path === path)) {
+      // Another one has taken the name since, and must not be mistaken for the first when it goes.
+      if (sources.some((source) => joinPath(set, source.path) === file)) this.movedSources.delete(asked);
+      return path;
+    }
     return sources.find(({ name }) => name === baseName(file))?.path ?? path;
   }
 
