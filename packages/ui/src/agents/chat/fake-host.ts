@@ -77,6 +77,13 @@ export function fakeHost(file: object | string = SAVED) {
       return text;
     }),
     chatFront: async () => null,
+    async chatHeads([path]: string[]) {
+      try {
+        return [JSON.parse((await fs.readText(path!)) ?? 'null')];
+      } catch {
+        return ['damaged'];
+      }
+    },
     repeatAnswer: async () => {},
     running: async () => state.running,
     steer: vi.fn(async (..._args: unknown[]) => state.running),

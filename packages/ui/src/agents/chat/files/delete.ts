@@ -9,7 +9,7 @@ import { turns } from '../model/turns.ts';
 import { forgetHistory } from './history.ts';
 import { newChat } from './open.ts';
 import { readChatFile, readChatFront } from './read.ts';
-import { damagedKeys, deletedKeys, saveInFlight, storedMessages } from './save.ts';
+import { deletedKeys, saveInFlight, storedMessages } from './save.ts';
 
 /** Takes a conversation out of this page. */
 export function forgetChat(key: string): void {
@@ -18,7 +18,6 @@ export function forgetChat(key: string): void {
   const { [key]: session, ...others } = sessions;
   turns.get(key)?.ended.resolve();
   turns.delete(key);
-  damagedKeys.delete(key);
   storedMessages.delete(key);
   forgetHistory(key);
   forgetMirror(key);

@@ -184,14 +184,12 @@ it('sets a file aside that was damaged while its conversation was open', async (
   expect(page.toast()).toContain(aside.name);
 });
 
-it('makes a conversation of its own of what another computer wrote during a turn', async () => {
+it('makes a conversation of its own of what another computer wrote before any notice of it came', async () => {
   const host = fakeHost();
   const page = await host.openChat();
   await host.begin(page).then(() => page.saveChat(KEY));
   const theirs = { ...SAVED, updated: 'later', transcript: [...SAVED.transcript, said('there')] };
   await host.fs.writeText(PATH, JSON.stringify(theirs));
-  changeFromOutside();
-  await new Promise((resolve) => setTimeout(resolve, 20));
   await page.saveChat(KEY);
   const copy = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name !== 'chat1.json')!;
   const id = copy.name.replace('.json', '');

@@ -9,7 +9,7 @@ import { dropChat, forgetChat } from './delete.ts';
 import { restoreHistory } from './history.ts';
 import { readChatFile } from './read.ts';
 import { settleMessages } from './recover.ts';
-import { damagedKeys, lastSaveFailed, saveInFlight } from './save.ts';
+import { lastSaveFailed, saveInFlight } from './save.ts';
 
 const isAtRest = (key: string): boolean => {
   const { loaded, running } = sessionOf(key);
@@ -18,13 +18,10 @@ const isAtRest = (key: string): boolean => {
 
 async function reread(key: string): Promise<void> {
   const before = sessionOf(key);
-  if (savedElsewhereJustNow(key)) return;
-  // The running turn's next save would replace what the other computer wrote.
-  if (turns.has(key)) damagedKeys.add(key);
-  if (!isAtRest(key)) return;
+  // Otherwise the next save sets the file aside, as it does with a damaged one.
+  if (savedElsewhereJustNow(key) || !isAtRest(key)) return;
   const stored = await readChatFile(key).catch(() => 'damaged' as const);
-  if (stored === 'damaged') return void damagedKeys.add(key);
-  damagedKeys.delete(key);
+  if (stored === 'damaged') return;
   if (sessionOf(key) !== before || !isAtRest(key)) return;
   if (!stored) return before.created ? dropChat(key) : undefined;
   if (stored.fields.updated === before.updated) return;

@@ -18,8 +18,6 @@ const PAUSE_PER_SAVE_TIME = 10;
 
 /** No save writes these again. */
 export const deletedKeys = new Set<string>();
-/** Their files were damaged, or changed during a turn, from outside while they were open here; the next save sets those aside. */
-export const damagedKeys = new Set<string>();
 
 /** What the files hold. These messages need not pass through the page again, so long as they stay the same objects. */
 export const storedMessages = new Map<string, { version: string; messages: readonly ChatMessage[] }>();
@@ -64,8 +62,9 @@ async function write(key: string, session: ChatSession, keepHistory: boolean, ma
   const changed = messages.findIndex((message, index) => message !== stored?.messages[index]);
   const count = changed < 0 ? messages.length : changed;
   const rest = { fields: JSON.stringify(shortFields(session)), question: openQuestion(session), keepHistory };
-  // Where something else has written the file meanwhile, all messages are needed.
   for (const kept of stored && count > 0 ? [{ count, version: stored.version }, undefined] : [undefined]) {
+    // Something else may have written the file meanwhile.
+    if (!kept) await setAside(key);
     const json = await encodeList(messages.slice(kept?.count));
     if (!mayWrite()) return null;
     const version = await platform().agent.saveChat(key, chatPath(key), { ...rest, kept, messages: json });
@@ -83,10 +82,6 @@ async function saveChatFile(key: string): Promise<boolean> {
     () => false,
     () => true,
   );
-  if (damagedKeys.has(key) && mayWrite()) {
-    await setAside(key);
-    damagedKeys.delete(key);
-  }
   if (!mayWrite()) return false;
 
   const session = sessionOf(key);

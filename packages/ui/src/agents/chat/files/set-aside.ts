@@ -12,8 +12,10 @@ import { readChatFile } from './read.ts';
  * one of its own in the list; what is damaged stays beside it under another name.
  */
 export async function setAside(key: string): Promise<void> {
-  const { fs } = platform();
+  const { agent, fs } = platform();
   const path = chatPath(key);
+  const [head] = await agent.chatHeads([path]);
+  if (head && head !== 'damaged' && head.updated === sessionOf(key).updated) return;
   const { showToast } = useAppStore.getState();
   const stored = await readChatFile(key).catch(() => 'damaged' as const);
   if (!stored) return;
