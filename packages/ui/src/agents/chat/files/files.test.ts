@@ -1,5 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { fakeHost, KEY, PATH, replied, SAVED, said } from '../fake-host.ts';
+import type { ChatMessage } from '../model/types.ts';
+import { recoverAnswers } from './recover.ts';
 
 const changeFromOutside = () => window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
 
@@ -204,4 +206,20 @@ it('carries no conversation into another library', async () => {
   const saving = page.saveChat(KEY);
   page.useAppStore.setState({ vault: { subscribe: () => () => {} } as never });
   expect([await saving, page.useChatStore.getState().sessions]).toEqual([false, {}]);
+});
+
+it('completes an answer of Dudor, whose history knows a question only by its words', () => {
+  const question: ChatMessage = { role: 'user', text: 'Go on', tools: [], cp: 't' };
+  const shown = [question, { role: 'assistant' as const, text: '', tools: [], started: 9000, unfinished: true }];
+  const call = { type: 'toolCall', id: 'a', name: 'bash', arguments: { command: 'ls' } };
+  const exchange = (timestamp: number, content: unknown) => [
+    { role: 'user', content: 'Go on', timestamp },
+    { role: 'assistant', content, timestamp },
+  ];
+  const recover = (history: object[]) => recoverAnswers(shown, history as never, 't');
+  expect(recover(exchange(10, 'Earlier'))).toEqual(shown);
+  expect(recover([...exchange(10, 'Earlier'), ...exchange(9001, [call])])).toMatchObject([
+    question,
+    { text: '', tools: [{ id: 'a' }] },
+  ]);
 });

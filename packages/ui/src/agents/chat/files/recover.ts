@@ -8,6 +8,25 @@ import { markerOf, withFailedWidget, withWidget } from '../model/widgets.ts';
 
 const SHOWN_OUTPUT = 20_000;
 
+interface ToolDetails {
+  exitCode: number;
+  diff: string;
+  patch: string;
+}
+
+/** An answer begins on the page a moment after its interjected question has entered the history. */
+const LATENCY = 1000;
+
+/** The id of a question in the history. Pi's bear none, and are told by their words, which may have been said before. */
+function turnOf(question: Message, [first, answer, ...later]: readonly ChatMessage[]): string | undefined {
+  if (question.lumivane?.turn || !isUserTurn(question)) return question.lumivane?.turn;
+  if (!answer?.started || question.timestamp < answer.started - LATENCY) return undefined;
+  const said = textOf(question);
+  return [first!, ...later].findLast(({ role, text, sent = text }) => {
+    return role === 'user' && (said === sent || said.startsWith(`${sent}\n\n`));
+  })?.cp;
+}
+
 function rebuildAnswer(known: ChatMessage | undefined, entries: readonly Message[]): ChatMessage {
   const knownCalls = new Map(known?.tools.map((call) => [call.id, call]));
   const results = new Map(entries.flatMap((entry) => (entry.role === 'toolResult' ? [[entry.toolCallId, entry]] : [])));
@@ -29,8 +48,9 @@ function rebuildAnswer(known: ChatMessage | undefined, entries: readonly Message
       knownCalls.delete(block.id);
       if (call.status !== 'run' || !result) tools.push(call);
       else {
-        const { exitCode, diff } = (result.details ?? {}) as { exitCode?: number; diff?: string };
-        const kvr = { out: textOf(result).slice(0, SHOWN_OUTPUT), exit: exitCode, diff };
+        // Pi calls by this name a listing with line numbers.
+        const { exitCode, diff, patch = diff } = (result.details ?? {}) as Partial<ToolDetails>;
+        const kvr = { out: textOf(result).slice(0, SHOWN_OUTPUT), exit: exitCode, diff: patch };
         const ended = result.isError ? withFailedWidget(call, kvr.out) : call;
         tools.push({ ...ended, status: result.isError ? 'err' : 'ok', kvr });
       }
@@ -44,8 +64,9 @@ function rebuildAnswer(known: ChatMessage | undefined, entries: readonly Message
 /** The messages with everything after the user message `from` as the history has it. */
 export function recoverAnswers(messages: ChatMessage[], transcript: readonly Message[], from: string): ChatMessage[] {
   const index = messages.findLastIndex(({ cp }) => cp === from);
-  const start = transcript.findLastIndex(({ lumivane }) => lumivane?.turn === from);
-  if (index < 0 || start < 0) return messages;
+  const shown = messages.slice(index);
+  const start = index < 0 ? -1 : transcript.findLastIndex((entry) => turnOf(entry, shown) === from);
+  if (start < 0) return messages;
 
   const exchanges: { question: Message; entries: Message[] }[] = [];
   for (const entry of transcript.slice(start)) {
@@ -53,7 +74,7 @@ export function recoverAnswers(messages: ChatMessage[], transcript: readonly Mes
     else exchanges.at(-1)!.entries.push(entry);
   }
   const recovered = exchanges.flatMap(({ question, entries }, position): ChatMessage[] => {
-    const cp = question.lumivane?.turn;
+    const cp = turnOf(question, shown);
     const at = cp === undefined ? -1 : messages.findLastIndex((message) => message.cp === cp);
     const known = at >= 0 && messages[at + 1]?.role === 'assistant' ? messages[at + 1] : undefined;
     const asked: ChatMessage = messages[at] ?? { role: 'user', text: textOf(question), tools: [], cp };
