@@ -134,9 +134,11 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
     ['/hello', 'settings.json', '{}', 0],
     ['Hello', 'settings.json', '{"hooks":{"UserPromptSubmit":[{"hooks":[{"type":"command","command":"true"}]}]}}', 0],
     ['Hello', 'settings.json', '{"hooks":{"Stop":[{"hooks":[{"type":"command","command":"true"}]}]}}', 0],
+    ['Hello', 'settings.json', '{"agent":"a"}', 0],
     ['Hello', 'plugins/installed_plugins.json', '{"version":2,"plugins":{"a@b":[]}}', 0],
     ['Hello', 'skills/a/.claude-plugin/plugin.json', '{"name":"a"}', 0],
     ['Hello', '../.claude.json', '{"mcpServers":{"near":{"command":"cat"}}}', 0],
+    ['Hello', '../../.mcp.json', '{"mcpServers":{"near":{"command":"cat"}}}', 0],
   ] as const)(
     'runs nothing before the checkpoint is taken: %s, with %s of %s',
     async ([text, path, content, asked], test) => {

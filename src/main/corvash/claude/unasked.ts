@@ -1,6 +1,6 @@
 // What runs in Claude Code without our hook. It may write into the project before we have allowed a tool call.
 import { existsSync, readdirSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { isInside } from '../../workspace/index.ts';
 import type { TurnRequest } from '../adapter/index.ts';
 import { readRecord } from '../records/index.ts';
@@ -29,11 +29,15 @@ function hasPlugins(folder: string, root: string): boolean {
   );
 }
 
+const withParents = (folder: string): string[] =>
+  dirname(folder) === folder ? [folder] : [folder, ...withParents(dirname(folder))];
+
 /** Programs of the user's that it starts along with itself. */
 function hasServers(env: NodeJS.ProcessEnv, folder: string, root: string): boolean {
   const state = readRecord(env.CLAUDE_CONFIG_DIR ? join(folder, '.claude.json') : `${folder}.json`);
   const projects = Object.entries(Object(state?.projects)).filter(([path]) => isInside(root, resolve(path)));
-  return [state, readRecord(join(root, '.mcp.json')), ...projects.map(([, project]) => project)].some((holder) =>
+  const files = withParents(root).map((each) => readRecord(join(each, '.mcp.json')));
+  return [state, ...files, ...projects.map(([, project]) => project)].some((holder) =>
     Object.values(Object(Object(holder).mcpServers)).some((server) => Object(server).command),
   );
 }
@@ -45,8 +49,11 @@ export function writesUnasked(env: NodeJS.ProcessEnv, request: Unsent): boolean 
     namesCommand(text) ||
     existsSync(MANAGED[process.platform] ?? '/etc/claude-code') ||
     settingsOf(env, request).some(
-      ({ hooks, enabledPlugins }) =>
-        isFilled(enabledPlugins) || Object.keys(Object(hooks)).some((name) => !name.startsWith('PostToolUse')),
+      ({ hooks, enabledPlugins, agent }) =>
+        // An agent has hooks and servers of its own.
+        !!agent ||
+        isFilled(enabledPlugins) ||
+        Object.keys(Object(hooks)).some((name) => !name.startsWith('PostToolUse')),
     ) ||
     hasPlugins(folder, root) ||
     (trust !== 'plain' && hasServers(env, folder, root))
