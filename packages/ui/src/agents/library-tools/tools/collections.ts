@@ -96,6 +96,8 @@ export async function rename(args: Args): Promise<string> {
 
 async function revertEdit(redo: boolean, mayBeUsers: boolean): Promise<string> {
   const vault = library();
+  // An edit of the user's that is still being saved is the one that would be undone.
+  await vault.settled();
   // The agent's next change would empty the redo list, and the user's words would be gone for good.
   const last = vault.undoStack.at(-1);
   if (!redo && !mayBeUsers && last?.origin === 'user')
