@@ -20,12 +20,20 @@ const isFilled = (value: unknown) => Object.keys(Object(value)).length > 0;
 /** Such a message may run the commands that are written into the one it names. */
 export const namesCommand = (text: string): boolean => text.trimStart().startsWith('/');
 
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
 function hasPlugins(folder: string, root: string): boolean {
   const skills = [folder, join(root, '.claude')].map((each) => join(each, 'skills'));
   const isPlugin = (path: string) => existsSync(join(path, '.claude-plugin'));
   return (
     isFilled(readRecord(join(folder, 'plugins', 'installed_plugins.json'))?.plugins) ||
-    skills.some((each) => existsSync(each) && readdirSync(each).some((name) => isPlugin(join(each, name))))
+    skills.some((each) => namesIn(each).some((name) => isPlugin(join(each, name))))
   );
 }
 
