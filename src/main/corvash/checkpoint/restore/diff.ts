@@ -1,7 +1,7 @@
 // Compares two snapshots. `diff-tree`, unlike `diff`, takes nothing from the user's settings.
 import type { DiffStat } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { type GitCtx, git, splitZ, text } from '../../../git/index.ts';
+import { type GitCtx, type GitRes, git, splitZ, text } from '../../../git/index.ts';
 import { skipPath } from '../../protected/index.ts';
 import { covering, type Exclusion } from '../snapshots/unknown.ts';
 
@@ -13,28 +13,47 @@ export interface DiffEntry extends Pick<DiffStat, 'path' | 'status'> {
 }
 
 const DIFF = ['diff-tree', '-r', '--no-renames', '--no-ext-diff', '--no-textconv', '--relative'];
+const RAW_DIFF = [...DIFF, '--raw', '-z', '--no-abbrev'];
+/** Above the changes of each pair that was given by standard input. */
+const HEADINGS = /^(?:[0-9a-f]+ [0-9a-f]+\n)*/;
 const RAW_RECORD = /^:(\d+) (\d+) ([0-9a-f]+) ([0-9a-f]+) ([A-Z])/;
 const PATCH_BYTES = 400_000;
 /** Each path stands twice on the command line, which on Windows ends at 32,767 characters. */
 const PORTION_LENGTH = 12_000;
 const PATHSPEC_OVERHEAD = 20;
 
-/** What changes from `a` to `b`, without protected paths. */
-export async function diffRaw(ctx: GitCtx, a: string, b: string, exclude?: Exclusion): Promise<DiffEntry[]> {
-  const result = await git(ctx, [...DIFF, '--raw', '-z', '--no-abbrev', a, b]);
-  if (result.code !== 0) throw new Error(tx('git diff 失败：{err}', { err: result.err.trim().slice(0, 200) }));
-  const fields = text(result).split('\0');
-  const entries: DiffEntry[] = [];
+/** One list for each heading, after one for what stands before the first. */
+function entriesOf(raw: GitRes): DiffEntry[][] {
+  if (raw.code !== 0) throw new Error(tx('git diff 失败：{err}', { err: raw.err.trim().slice(0, 200) }));
+  const lists: DiffEntry[][] = [[]];
+  const fields = text(raw).split('\0');
   for (let at = 0; at < fields.length; at++) {
-    const record = RAW_RECORD.exec(fields[at]!);
+    const headings = HEADINGS.exec(fields[at]!)![0];
+    for (const _ of headings.matchAll(/\n/g)) lists.push([]);
+    const record = RAW_RECORD.exec(fields[at]!.slice(headings.length));
     const path = record && fields[++at];
     // A name that is no UTF-8 would be written under another one.
-    if (!path || path.includes('\uFFFD') || skipPath(path) || exclude?.has(path)) continue;
+    if (!path || path.includes('\uFFFD') || skipPath(path)) continue;
     const [, oldMode = '', newMode = '', oldSha = '', newSha = '', letter] = record;
     const status = letter === 'A' || letter === 'D' || letter === 'T' ? letter : 'M';
-    entries.push({ status, path, oldMode, newMode, oldSha, newSha });
+    lists.at(-1)!.push({ status, path, oldMode, newMode, oldSha, newSha });
   }
-  return entries;
+  return lists;
+}
+
+/** What changes from `a` to `b`, without protected paths. */
+export async function diffRaw(ctx: GitCtx, a: string, b: string, exclude?: Exclusion): Promise<DiffEntry[]> {
+  const [entries = []] = entriesOf(await git(ctx, [...RAW_DIFF, a, b]));
+  return entries.filter(({ path }) => !exclude?.has(path));
+}
+
+/** The same for many pairs of trees at once. */
+export async function diffTrees(ctx: GitCtx, pairs: [string, string][]): Promise<DiffEntry[][]> {
+  const input = pairs.map((pair) => `${pair.join(' ')}\n`).join('');
+  const raw = await git(ctx, [...RAW_DIFF, '--stdin'], { input });
+  const lists = entriesOf(raw).slice(1);
+  if (raw.truncated || lists.length !== pairs.length) throw new Error('git diff-tree has not answered for every pair');
+  return lists;
 }
 
 export async function diffStat(ctx: GitCtx, a: string, b: string, entries: DiffEntry[]): Promise<DiffStat[]> {

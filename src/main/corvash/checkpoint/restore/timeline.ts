@@ -6,8 +6,8 @@ import { gitLine, gitOk, joinZ } from '../../../git/index.ts';
 import type { CpInfo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { inBatches } from '../snapshots/serial.ts';
-import { messageOf, skippedOf } from '../snapshots/unknown.ts';
-import type { DiffEntry } from './diff.ts';
+import { covering, messageOf, skippedOf, skippedOfEach } from '../snapshots/unknown.ts';
+import { type DiffEntry, diffTrees } from './diff.ts';
 import { changesBetween } from './undo-point.ts';
 
 type Snapshot = Pick<CpInfo, 'commit' | 'tree' | 'phase' | 'turn'>;
@@ -22,18 +22,40 @@ export interface Change extends DiffEntry {
 
 const DIFF_BATCH = 8;
 
+async function changesOfSteps(repo: Repo, steps: [Snapshot, Snapshot][]): Promise<DiffEntry[][]> {
+  if (steps.length === 0) return [];
+  try {
+    const [diffs, skipped] = await Promise.all([
+      diffTrees(
+        repo.ctx,
+        steps.map(([before, after]) => [before.tree, after.tree]),
+      ),
+      skippedOfEach(repo.ctx, [...new Set(steps.flat().map(({ commit }) => commit))]),
+    ]);
+    return diffs.map((entries, at) => {
+      const unknown = covering(steps[at]!.flatMap(({ commit }) => skipped.get(commit) ?? []));
+      return entries.filter(({ path }) => !unknown.has(path));
+    });
+  } catch {
+    // A power cut may have damaged one snapshot. The others serve without it.
+    return inBatches(steps, DIFF_BATCH, ([before, after]) =>
+      changesBetween(repo, before.commit, after.commit).catch(() => []),
+    );
+  }
+}
+
 /** By path and oldest first, what changed after the snapshot at `from`. */
 export async function changesByPath(repo: Repo, snapshots: Snapshot[], from = 0): Promise<Map<string, Change[]>> {
-  const places = [...snapshots.keys()].filter((at) => at >= from && snapshots[at]!.tree !== snapshots[at + 1]?.tree);
-  const changes = await inBatches(places.slice(0, -1), DIFF_BATCH, async (at): Promise<Change[]> => {
-    const [before, after] = [snapshots[at]!, snapshots[at + 1]!];
+  const places = [...snapshots.keys()].slice(0, -1);
+  const changed = places.filter((at) => at >= from && snapshots[at]!.tree !== snapshots[at + 1]!.tree);
+  const steps = changed.map((at): [Snapshot, Snapshot] => [snapshots[at]!, snapshots[at + 1]!]);
+  const changes = (await changesOfSteps(repo, steps)).flatMap((entries, step): Change[] => {
+    const [before, after] = steps[step]!;
     const turn = before.phase === 'pre' ? before.turn : undefined;
     const isForeign = !turn || after.phase === 'pre';
-    // A power cut may have damaged one snapshot. The others serve without it.
-    const entries = await changesBetween(repo, before.commit, after.commit).catch(() => []);
-    return entries.map((entry) => ({ ...entry, at, turn, isForeign }));
+    return entries.map((entry) => ({ ...entry, at: changed[step]!, turn, isForeign }));
   });
-  return Map.groupBy(changes.flat(), ({ path }) => path);
+  return Map.groupBy(changes, ({ path }) => path);
 }
 
 /** Those of a file's changes that nothing has taken back since. */

@@ -1,5 +1,5 @@
 // A snapshot's message names what was on disk but is not in the snapshot. A restore leaves all that alone.
-import { type GitCtx, gitOk } from '../../../git/index.ts';
+import { type GitCtx, git, gitOk } from '../../../git/index.ts';
 
 export interface Exclusion {
   has(path: string): boolean;
@@ -9,15 +9,33 @@ export interface Exclusion {
 export const messageOf = (skipped: string[], unseen: string[]): string =>
   `lumivane checkpoint\n\n${JSON.stringify({ skipped, ...(unseen.length > 0 && { unseen }) })}\n`;
 
-/** Throws when the commit cannot be read: with an empty answer a restore would delete these files. */
-export async function skippedOf(ctx: GitCtx, commit: string): Promise<string[]> {
-  const content = (await gitOk(ctx, ['cat-file', 'commit', commit])).trim();
+function skippedIn(commit: string): string[] {
+  const content = commit.trim();
   try {
     const { skipped, unseen } = JSON.parse(content.slice(content.lastIndexOf('\n\n')));
     return [skipped, unseen].flat().filter((path) => typeof path === 'string');
   } catch {
     return [];
   }
+}
+
+/** Throws when the commit cannot be read: with an empty answer a restore would delete these files. */
+export const skippedOf = async (ctx: GitCtx, commit: string): Promise<string[]> =>
+  skippedIn(await gitOk(ctx, ['cat-file', 'commit', commit]));
+
+/** The same for many commits at once, by commit. */
+export async function skippedOfEach(ctx: GitCtx, commits: string[]): Promise<Map<string, string[]>> {
+  const { out, code, truncated } = await git(ctx, ['cat-file', '--batch'], { input: `${commits.join('\n')}\n` });
+  const found = new Map<string, string[]>();
+  for (let at = 0; at < out.length; ) {
+    const start = out.indexOf('\n', at) + 1;
+    const [, id = '', size] = /^(\S+) commit (\d+)\n$/.exec(out.toString('latin1', at, start)) ?? [];
+    if (!size) break;
+    at = start + Number(size) + 1;
+    found.set(id, skippedIn(out.toString('utf8', start, at)));
+  }
+  if (code !== 0 || truncated || commits.some((commit) => !found.has(commit))) throw new Error('A snapshot is damaged');
+  return found;
 }
 
 /** The paths themselves, and all that lies below them. */
