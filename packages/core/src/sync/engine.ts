@@ -2,7 +2,7 @@ import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts'
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, parentOf } from '../library/index.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
-import { isCard, isMap, isSetFile } from './merge.ts';
+import { isMap, isSetFile } from './merge.ts';
 import { sourceOrigins } from './namesakes.ts';
 import { isShard } from './paths.ts';
 import {
@@ -261,10 +261,8 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     const revived = new Set<string>();
     async function copy(entry: Entry): Promise<void> {
       const { key, record, local, remote } = entry;
-      const isOwn = origins.isOwnCard(entry);
       if (revived.size > 0 && isMap(key) && local && remote) await steps.reconcile(entry, revived);
       else await steps[actions.get(entry)!](entry);
-      if (remote && isCard(key) && !isOwn) records.get(key)!.foreign = true;
       refused.delete(key);
       const writing = writings.get(entry);
       if (writing) await transfer([writing], copy);

@@ -1,6 +1,6 @@
 import { tx } from '../i18n/index.ts';
 import type { Local, LocalStat } from './local.ts';
-import { differInSourceOnly, isCard, type Merged, withPlaces } from './merge.ts';
+import { isCard, type Merged, withPlaces, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
 import { conflictPath, hasOneWriter, isShard } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
@@ -51,9 +51,12 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   const inMemory = (bytes: Uint8Array): Version => ({ hash: local.digest(bytes), size: bytes.length, bytes });
   const trustedTime = ({ mtime }: LocalStat) => (Math.abs(now() - mtime) < TIME_GRAIN ? null : mtime);
 
-  function agree(key: string, { hash, size, bytes }: Version, mtime: number | null, remote?: RemoteStat): void {
+  function agree(entry: Entry, { hash, size, bytes }: Version, mtime: number | null, remote?: RemoteStat): void {
+    const { key } = entry;
     if (bytes && ports.keepBase(key, bytes)) local.bases.add(hash, bytes);
-    records.set(key, { hash, size, mtime, remote: remote && !remote.fresh ? remote : null });
+    const isForeign = isCard(key) && entry.remote && !ports.isOwnCard(entry);
+    const shown = remote && !remote.fresh ? remote : null;
+    records.set(key, { hash, size, mtime, remote: shown, ...(isForeign && { foreign: true }) });
   }
 
   async function readLocal({ path, stat }: Listed<LocalStat>, most = LARGE): Promise<Version> {
@@ -100,12 +103,13 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     return { path, stat, changed: false };
   }
 
-  async function send({ key, remote }: Entry, own: Listed<LocalStat>, mine: Version, mtime: number | null) {
+  async function send(entry: Entry, own: Listed<LocalStat>, mine: Version, mtime: number | null) {
+    const { remote } = entry;
     const [path, expected] = [remote?.path ?? own.path, remote?.stat ?? null];
     const written = mine.bytes
       ? await dav.put(path, mine.bytes, expected)
       : await dav.putWith(path, local.uploader(own.path, own.stat), expected, mine.size);
-    agree(key, mine, mtime, written);
+    agree(entry, mine, mtime, written);
     result.uploaded++;
   }
 
@@ -123,8 +127,10 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   function mergeBytes(entry: Entry, mine: Uint8Array, theirs: Uint8Array, base: Uint8Array | null): Merged {
     // Where a source has gone, the device knows that the card was made on.
     const isOwn = ports.isOwnCard(entry);
-    if (isCard(entry.key) && (!isOwn || !base) && differInSourceOnly(mine, theirs)) return isOwn ? mine : theirs;
-    return ports.merge(entry.key, mine, theirs, false, base);
+    const first = isCard(entry.key) && !isOwn ? withSourcesOf(theirs, mine, base) : mine;
+    const second = isOwn && !base ? withSourcesOf(mine, theirs, null) : theirs;
+    const merged = ports.merge(entry.key, first, second, false, base);
+    return merged ?? (first === mine ? null : { data: first, partial: true });
   }
 
   async function mergeBoth(
@@ -155,9 +161,9 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       mtime = trustedTime(own.stat);
       result.downloaded++;
     }
-    if (both.hash === theirs.hash) return agree(key, theirs, mtime, remote.stat);
+    if (both.hash === theirs.hash) return agree(entry, theirs, mtime, remote.stat);
     // From here on the local file is a change of theirs, also if the upload fails.
-    agree(key, theirs, null, remote.stat);
+    agree(entry, theirs, null, remote.stat);
     await send(entry, own, both, mtime);
   }
 
@@ -184,10 +190,11 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       await send(entry, entry.local!, await readLocal(entry.local!), mtime);
     },
 
-    download: ({ key, local: own, remote }: Entry): Promise<void> =>
-      withRemote(remote!, async (theirs) => {
+    download: (entry: Entry): Promise<void> =>
+      withRemote(entry.remote!, async (theirs) => {
+        const { local: own, remote } = entry;
         const { stat } = await store(own?.path ?? remote!.path, theirs, own?.stat ?? null);
-        agree(key, theirs, trustedTime(stat), remote!.stat);
+        agree(entry, theirs, trustedTime(stat), remote!.stat);
         result.downloaded++;
       }),
 
@@ -197,7 +204,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       const mtime = trustedTime(entry.local!.stat);
       const mine = await readLocal(entry.local!, most);
       const settle = async (theirs: Version) => {
-        if (theirs.hash === mine.hash) agree(entry.key, theirs, mtime, entry.remote!.stat);
+        if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
         else if (theirs.hash === entry.record?.hash && !revived) await send(entry, entry.local!, mine, mtime);
         else await mergeBoth(entry, mine, theirs, mtime, revived);
       };

@@ -1,4 +1,5 @@
 import {
+  cardToMarkdown,
   isRecord,
   isUnreadableLib,
   LIB_FILE,
@@ -12,7 +13,7 @@ import {
   setMetaToJson,
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
-import { baseName, mergeMap3, parentOf, withNodesOf } from '../library/index.ts';
+import { baseName, mergeMap3, parentOf, withMovedSources, withNodesOf } from '../library/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { isChat, mergeChat } from './merge-chat.ts';
 import { mergeInk, needsInkBase } from './merge-ink.ts';
@@ -138,14 +139,18 @@ function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMer
   return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
 }
 
-/** Whether two versions of a card are alike but for the names of its sources. */
-export function differInSourceOnly(...versions: Uint8Array[]): boolean {
-  const withoutSource = (place: object) => ({ ...place, source: '' });
-  const [one, other] = versions.map((bytes) => {
-    const card = parseCard(decode(bytes) ?? '', '');
-    return card && JSON.stringify({ ...withoutSource(card), parts: card.parts?.map(withoutSource) });
+/** The card with its sources where the other version has them, if that has moved them since the agreed one. */
+export function withSourcesOf(other: Uint8Array, card: Uint8Array, agreed: Uint8Array | null): Uint8Array {
+  const [own, theirs, base] = [card, other, agreed].map((bytes) => bytes && parseCard(decode(bytes) ?? '', ''));
+  if (!own || !theirs) return card;
+  const moved = new Map<string, string>();
+  const [places, now, former] = [own, theirs, base].map((one) => (one ? [one, ...(one.parts ?? [])] : []));
+  places!.forEach(({ source }, n) => {
+    const to = now![n]?.source;
+    if (source && to && source !== to && to !== former![n]?.source) moved.set(source, to);
   });
-  return Boolean(one) && one === other;
+  const after = withMovedSources(own, moved);
+  return after ? encode(cardToMarkdown(after)) : card;
 }
 
 /** One content with the changes of both sides, or null where there is none. */

@@ -12,6 +12,7 @@ import {
   withMovedSources,
 } from '../library/index.ts';
 import type { SyncOptions } from './engine.ts';
+import type { LocalStat } from './local.ts';
 import { isCard, needsBase } from './merge.ts';
 import { isCanvas } from './paths.ts';
 import type { Entry } from './plan.ts';
@@ -54,6 +55,8 @@ export function sourceOrigins(
   const versions = new Set(known?.versions);
   const moving = new Map(Object.entries(known?.moving ?? {}));
   let surveyed: readonly Entry[] = [];
+  /** Not in the entries, so that a merge which has read the card before does not replace it. */
+  const rewritten = new Map<string, LocalStat>();
   let queue: Promise<unknown> = Promise.resolve();
 
   const isOwnCard = ({ key, record, remote }: Entry): boolean =>
@@ -105,13 +108,15 @@ export function sourceOrigins(
     };
     const former = [key, listed!.path, ...begun].filter((path) => path !== to);
     const moved = new Map(former.map((path) => [within(path), within(to)]));
-    for (const { local: card } of inSet.filter((one) => one.local && isOwnCard(one))) {
+    for (const { local: card } of inSet.filter((entry) => entry.local && isOwnCard(entry))) {
+      const { path, stat } = card!;
       const found = await readCard(card!);
       const after = found && withMovedSources(found, moved);
       if (!after) continue;
-      const stat = await local.write(card!.path, new TextEncoder().encode(cardToMarkdown(after)), card!.stat, true);
-      require(card!.path, stat);
-      card!.stat = stat!;
+      const content = new TextEncoder().encode(cardToMarkdown(after));
+      const now = await local.write(path, content, rewritten.get(path) ?? stat, true);
+      require(path, now);
+      rewritten.set(path, now!);
     }
     const writingThere = annotationPath(to);
     if (writing && writing.path !== writingThere)
@@ -130,6 +135,7 @@ export function sourceOrigins(
     /** Comes before anything is compared or transferred, which would remove the signs. */
     async survey(entries: readonly Entry[]): Promise<void> {
       surveyed = entries;
+      rewritten.clear();
       const isUnsettled = new Set(entries.filter((entry) => entry.local && !entry.record).map(({ key }) => key));
       for (const list of [own, versions, moving])
         for (const key of list.keys()) if (!isUnsettled.has(key)) list.delete(key);

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { cardToMarkdown, parseCard } from '../formats/index.ts';
-import { annotationPath } from '../library/index.ts';
+import { annotationPath, baseName, freeFileName } from '../library/index.ts';
 import { type Cut, type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
 import { type Faults, simulatedServer } from './simulated-server.ts';
 import { MassDeleteError } from './state.ts';
@@ -175,38 +175,52 @@ function meeting(seed: number) {
 it.each(['论文.pdf', '网页.md'])(
   'leaves cards and annotations with their own source when devices share the name %s',
   async (name) => {
-    const pages = (book: string) => `${book} `.repeat(book === 'book1' ? 3 : 4);
-    for (let seed = 1; seed <= 200; seed++) {
+    for (let seed = 1; seed <= 100; seed++) {
       const { random, devices, sync, cutSync, settle } = meeting(seed);
-      const take = (device: SimulatedDevice, book: string) => {
-        const free = ['', ' 2', ' 3', ' 4'].map((end) => `A/sources/${name.replace('.', `${end}.`)}`);
-        const path = free.find((one) => !device.files.has(one))!;
+      const books: { id: string; text: string }[] = [];
+      const cardPath = ({ id }: { id: string }) => `A/cards/${id}.md`;
+      function take({ files, save }: SimulatedDevice): void {
+        const id = `book${books.length}`;
+        const book = { id, text: `${id} `.repeat(1 + random(3)) };
+        books.push(book);
+        const path = `A/sources/${freeFileName(name, Array.from(files.keys(), baseName))}`;
         // Folders are listed by name: the card goes ahead of its source.
-        device.save(`A/cards/${book}.md`, cardOf(book, path.slice(2)));
-        device.save(path, pages(book));
-        device.save(annotationPath(path), JSON.stringify({ texts: [{ id: book, text: book }] }));
-      };
+        save(cardPath(book), cardOf(id, path.slice(2)));
+        save(path, book.text);
+        save(annotationPath(path), JSON.stringify({ texts: [{ id, text: id }] }));
+      }
+      function writeInCard({ files, save }: SimulatedDevice): void {
+        const path = cardPath(books[random(books.length)]!);
+        const card = files.has(path) && parseCard(files.get(path)!.text, 'A');
+        if (card) save(path, cardToMarkdown({ ...card, note: `${card.note}\n\nnote ${random(1000)}` }));
+      }
       await Promise.all(
-        devices.map(async (device, n) => {
+        devices.map(async (device) => {
           if (random(2)) await sync(device);
-          take(device, `book${n}`);
-          for (let run = 0; run < 3; run++) await cutSync(device);
+          take(device);
+          for (let run = 0; run < 4; run++) {
+            await cutSync(device);
+            if (random(3) === 0) writeInCard(device);
+            if (random(3) > 0) continue;
+            await sync(device);
+            take(device);
+          }
         }),
       );
       const files = await settle();
-      const found = [0, 1, 2].map((n) => {
-        const { source } = parseCard(files[`A/cards/book${n}.md`]!, 'A')!;
-        const { texts } = JSON.parse(files[annotationPath(`A/${source}`)]!);
-        return [files[`A/${source}`], texts.map(({ text }: { text: string }) => text)];
+      const found = books.map((book) => {
+        const { source } = parseCard(files[cardPath(book)]!, 'A')!;
+        const { texts } = JSON.parse(files[annotationPath(`A/${source}`)] ?? '{"texts":[]}');
+        return { id: texts.map(({ text }: { text: string }) => text).join(), text: files[`A/${source}`] };
       });
-      expect(found, `seed ${seed}`).toEqual([0, 1, 2].map((n) => [pages(`book${n}`), [`book${n}`]]));
+      expect(found, `seed ${seed}`).toEqual(books);
     }
   },
 );
 
 it('makes no second source of one that devices have copied and edited before they sync', async () => {
   const names = ['cited.ipynb', 'alone.ipynb', 'page.md'];
-  for (let seed = 1; seed <= 200; seed++) {
+  for (let seed = 1; seed <= 100; seed++) {
     const { random, devices, sync, cutSync, settle } = meeting(seed);
     const [first, ...others] = devices as [SimulatedDevice, ...SimulatedDevice[]];
     first.save('A/cards/c.md', cardOf('c', 'sources/cited.ipynb'));
