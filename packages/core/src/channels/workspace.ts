@@ -99,7 +99,7 @@ export interface WorkspaceRequests {
   'workspace:readImage': (path: string) => Uint8Array | null;
 
   'agent:turnFiles': (sid: string, turn: string) => ChangedFile[];
-  /** Null when the turn did not change the file. The later turns come oldest first. */
+  /** Null when the turn did not change the file. Without later turns, oldest first, up to the file as it is now. */
   'agent:turnDiff': (sid: string, turn: string, path: string, laterTurns?: string[]) => TurnDiff | null;
   /** The turns of the conversation besides these whose files can be restored: on other branches, or taken back. */
   'agent:otherTurns': (sid: string, turns: string[]) => string[];

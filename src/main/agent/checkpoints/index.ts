@@ -98,17 +98,12 @@ function textOf(state: FileState): string | null {
   return isBinary ? null : decodeText(bytes);
 }
 
-/** A file before a turn and after it, which is as the next turn to change it found it, or as it is now. */
-export async function turnDiff(
-  sid: string,
-  turn: string,
-  path: string,
-  later: string[] = [],
-): Promise<TurnDiff | null> {
+/** A file before a turn, and as the next turn to change it found it. Without `later` turns, or if none did, as it is now. */
+export async function turnDiff(sid: string, turn: string, path: string, later?: string[]): Promise<TurnDiff | null> {
   const earlier = await checkpoints.original(sid, turn, path);
   if (earlier === undefined) return null;
   let next: FileState | undefined;
-  for (const laterTurn of (await checkpoints.turnsAfter(sid, turn)) ?? later)
+  for (const laterTurn of (later && (await checkpoints.turnsAfter(sid, turn))) ?? later ?? [])
     if (next === undefined) next = await checkpoints.original(sid, laterTurn, path);
   const [before, after] = [textOf(earlier), textOf(next === undefined ? await stateOf(path) : next)];
   return before === null || after === null ? { binary: true } : { before, after };

@@ -26,11 +26,14 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
   const running = await agent.running(key);
   const live = (await agent.transcript(key)) as Message[] | null;
   const from = lastQuestionId(saved);
-  const [last, lastSaved] = [live?.at(-1), stored.at(-1)];
-  const isNewer = live !== null && (last?.timestamp !== lastSaved?.timestamp || last?.role !== lastSaved?.role);
+  // A reply that was saved half written has the time of the whole one.
+  const [last, lastSaved] = [live?.at(-1), stored.at(-1)].map((entry) => {
+    return entry && `${entry.role} ${entry.timestamp} ${entry.role === 'assistant' && entry.stopReason}`;
+  });
+  const isNewer = live !== null && last !== lastSaved;
   const messages = isNewer && from ? recoverAnswers(saved, live, from) : saved;
   if (running) return { messages: withoutStaleCards(messages, true), running, isNewer };
-  return { messages: settleMessages(messages, isNewer ? last : undefined), running, isNewer };
+  return { messages: settleMessages(messages, isNewer ? live.at(-1) : undefined), running, isNewer };
 }
 
 async function readIntoStore(key: string): Promise<void> {

@@ -38,7 +38,8 @@ interface TurnFileDiffProps {
 }
 
 export function TurnFileDiff({ sessionKey, turn, path, only = false, revision, head, folded }: TurnFileDiffProps) {
-  const ask = () => agentBridge()?.turnDiff(sessionKey, turn, path, only ? turnsFrom(sessionKey, turn).slice(1) : []);
+  const ask = () =>
+    agentBridge()?.turnDiff(sessionKey, turn, path, only ? turnsFrom(sessionKey, turn).slice(1) : undefined);
   const answer = useAnswer(`${sessionKey} ${turn} ${only} ${path}`, ask, revision);
   const diff = answer?.value;
   const { before, after } = diff && 'before' in diff ? diff : {};
