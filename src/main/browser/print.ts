@@ -24,7 +24,9 @@ async function pageOf(frame: GuestFrame): Promise<Guest> {
 
 async function print(frame: GuestFrame, folder: string): Promise<void> {
   const { guest } = frame;
-  const { title, url } = guest.state;
+  // The state of a page that prints itself as it loads still has the address for a title.
+  const title = String((await guest.evaluate('document.title', { world: WORLD }).catch(() => '')) || guest.state.title);
+  const { url } = guest.state;
   const name = `${title.replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ').slice(0, 60) || tx('网页')}.pdf`;
   const list = await downloads();
   const entry = list.externalDownload(url, name, () => {});
