@@ -95,11 +95,11 @@ describe('library files', () => {
     await files.writeText(a, 'set/a.md', 'kept');
     renameSync(standard, `${standard}-away`);
     for (const attempt of [
-      files.writeText(a, 'set/b.md', 'new'),
-      files.makeFolder(a, 'set'),
-      files.remove(a, 'set/a.md'),
+      () => files.writeText(a, 'set/b.md', 'new'),
+      () => files.makeFolder(a, 'set'),
+      () => files.remove(a, 'set/a.md'),
     ])
-      await expect(attempt).rejects.toThrow('找不到书库文件夹');
+      await expect(attempt()).rejects.toThrow('找不到书库文件夹');
     renameSync(`${standard}-away`, standard);
     expect(await files.list(a, 'set')).toEqual([{ name: 'a.md', dir: false }]);
   });
