@@ -40,3 +40,8 @@ export function sendTo<E extends keyof Events>(
 export function broadcast<E extends keyof Events>(channel: E, ...args: Events[E]): void {
   for (const window of allWindows()) sendTo(window, channel, ...args);
 }
+
+/** To every window but the one that speaks. */
+export function tellOthers<E extends keyof Events>({ page }: Sender, channel: E, ...args: Events[E]): void {
+  for (const window of allWindows()) if (window.id !== page) sendTo(window, channel, ...args);
+}

@@ -1,14 +1,8 @@
-import type { ChatEvents, Events } from '@lumivane/core/channels';
-import { allWindows, type Sender } from '@lumivane/runtime';
-import { handle, sendTo } from '../channels/index.ts';
+import { handle, tellOthers } from '../channels/index.ts';
 import { openWindows } from '../window-list/index.ts';
 import { createChatJournal } from './journal.ts';
 
 const isKey = (key: unknown): key is string => typeof key === 'string' && key.length < 300;
-
-function tellOthers<E extends keyof ChatEvents>(sender: Sender, channel: E, ...args: Events[E]): void {
-  for (const window of allWindows()) if (window !== sender.window) sendTo(window, channel, ...args);
-}
 
 /** Passes what one window says of a conversation on to the others. */
 export function registerChatMirror(): void {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog } from '@lumivane/runtime';
-import { broadcast, handle, sendTo } from '../channels/index.ts';
+import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { inOrder, makeFolder, setAside } from '../save/index.ts';
@@ -129,9 +129,7 @@ export const writeInVault = files.write;
 function tellOfMove(sender: Sender, from: string, to: string): void {
   const [, set, path] = SOURCE.exec(from) ?? [];
   const [, target, place] = SOURCE.exec(to) ?? [];
-  if (!set || !path || set !== target || !place) return;
-  for (const window of allWindows())
-    if (window.id !== sender.page) sendTo(window, 'vault:sourceMoved', set, path, place);
+  if (set && path && set === target && place) tellOthers(sender, 'vault:sourceMoved', set, path, place);
 }
 
 export function registerLibrary(): void {

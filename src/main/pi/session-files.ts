@@ -1,11 +1,11 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { copyFile, open, readdir, readFile, realpath } from 'node:fs/promises';
+import { open, readdir, readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withHeader } from '@lumivane/ai/pi-session';
 import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
-import { makeFolder, saveFile } from '../save/index.ts';
+import { copyFile, makeFolder, saveFile } from '../save/index.ts';
 
 const SEED_FILE = 'lumivane-seed.json';
 const VIEW = '.view.json';

@@ -54,6 +54,7 @@ export function createSaving(disk: Disk, diskNow: Disk) {
     /** The way to save a file. Its folder must exist. */
     saveFile: (path: string, content: string | Uint8Array): Promise<void> =>
       queue([path], () => writing.save(path, content)),
+    copyFile: (from: string, to: string): Promise<void> => queue([to], () => writing.copy(from, to)),
     makeFolder: (path: string): Promise<void> => run(makeFolders(disk, path)),
     /** Saves without waiting, for records that are read, changed and written back in one step. */
     saveFileNow: (path: string, text: string, options?: SaveOptions): void =>

@@ -94,8 +94,10 @@ export function createCheckpoints(ports: CheckpointPorts) {
     if (content === undefined || (content?.length ?? 0) * 0.75 > MAX_CHECKPOINT_BYTES) return;
     const { turns, files } = await journalOf(sid);
     const trace = files[path];
-    if (trace && trace.left !== hashOf(content)) files[path] = { ...trace, found: [...trace.found, turn] };
-    await ports.saveJournal(sid, { turns: turns.includes(turn) ? turns : [...turns, turn], files });
+    const isFound = trace !== undefined && trace.left !== hashOf(content);
+    if (isFound) files[path] = { ...trace, found: [...trace.found, turn] };
+    const isNew = !turns.includes(turn);
+    if (isNew || isFound) await ports.saveJournal(sid, { turns: isNew ? [...turns, turn] : turns, files });
     const extended = { ...record, [path]: content };
     await save(sid, turn, extended);
     remember(sid, turn, extended);

@@ -168,12 +168,6 @@ export function returnLine(text: string, messages: readonly Message[], now = new
   return leafLine(entries.findLast(isLast(last))!.id, now);
 }
 
-/** The position before the target; undefined when none is found. */
-export function beforeUser(text: string, targets: readonly PiTarget[]): string | null | undefined {
-  const target = findUser(branchOf(read(text).entries), targets);
-  return target && (target.parentId ?? null);
-}
-
 /**
  * Appended to a session, they take it back to before the target; undefined when none is found. Turns that were summarised
  * before the conversation came to Pi are in no entry, so `recap` tells of those that stay, in case one of them is meant.

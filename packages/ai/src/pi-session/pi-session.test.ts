@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { type Message, textOf } from '../messages/index.ts';
-import { beforeUser, forkPiSession, fromPiSession, leafLine, rewindLines, toPiSession, treeOf, uiOf } from './index.ts';
+import { forkPiSession, fromPiSession, leafLine, rewindLines, toPiSession, treeOf, uiOf } from './index.ts';
 
 const said = (role: string, text: string) => ({ role, content: [{ type: 'text', text }], timestamp: 1 }) as Message;
 const line = (id: string, parentId: string, fields: object) => `${JSON.stringify({ id, parentId, ...fields })}\n`;
@@ -34,7 +34,7 @@ it.each([
     2,
   ],
 ])('rewinds and forks before %j', (targets, kept) => {
-  expect(fromPiSession(seeded + leafLine(beforeUser(seeded, targets)!))).toEqual(talk.slice(0, kept));
+  expect(fromPiSession(seeded + rewindLines(seeded, targets)!)).toEqual(talk.slice(0, kept));
   expect(fromPiSession(forkPiSession(seeded, targets))).toEqual(talk.slice(0, kept));
 });
 

@@ -349,12 +349,18 @@ export class Vault {
     return this.turns.take(EDITS, () => moves.renameSource(this, set, path, name));
   }
 
+  /** The library path that a file has by now, as far as this window knows of its moves. */
+  movedTo(file: string): string {
+    let now = file;
+    while (this.movedSources.has(now)) now = this.movedSources.get(now)!;
+    return now;
+  }
+
   /** Where the source is now that was at this path in its set. A name is unique there, so it also finds one that others moved. */
   presentPath(set: string, path: string): string {
     const sources = this.sets.get(set)?.sources ?? [];
     const asked = joinPath(set, path);
-    let file = asked;
-    while (this.movedSources.has(file)) file = this.movedSources.get(file)!;
+    const file = this.movedTo(asked);
     if (sources.some((source) => source.path === path)) {
       // Another one has taken the name since, and must not be mistaken for the first when it goes.
       if (sources.some((source) => joinPath(set, source.path) === file)) this.movedSources.delete(asked);

@@ -1,4 +1,4 @@
-import { copyFile, readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import {
   checkIds,
@@ -11,7 +11,7 @@ import {
 import type { TurnDiff } from '@lumivane/core/channels';
 import { decodeText, encodingOf } from '@lumivane/core/text';
 import { getFolder } from '@lumivane/runtime';
-import { makeFolder, saveFile } from '../../save/index.ts';
+import { copyFile, makeFolder, saveFile } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 import { readRegularFile, tellLibrary, writeThrough } from '../../workspace-files/index.ts';
 

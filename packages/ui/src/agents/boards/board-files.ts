@@ -13,9 +13,7 @@ export const boardTitle = (arg: string): string => baseName(arg).replace(/\.inkc
 
 /** What a board's file is called by now that it has moved. */
 export function movedBoard(arg = ''): string | undefined {
-  const moves = useAppStore.getState().vault?.movedSources;
-  let now = arg;
-  while (moves?.has(now)) now = moves.get(now)!;
+  const now = useAppStore.getState().vault?.movedTo(arg) ?? arg;
   return now !== arg && boardExists(now) ? now : undefined;
 }
 

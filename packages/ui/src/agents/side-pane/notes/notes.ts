@@ -41,10 +41,8 @@ export function noteExists(ref: string): boolean {
 
 /** The reference of a note that this window has renamed or moved to another folder. */
 export function movedNote(ref: string): string | undefined {
-  const moves = openVault()?.movedSources;
-  if (!moves?.has(ref) || noteExists(ref)) return undefined;
-  let now = ref;
-  while (moves.has(now)) now = moves.get(now)!;
+  const now = openVault()?.movedTo(ref) ?? ref;
+  if (now === ref || noteExists(ref)) return undefined;
   return /\.md$/i.test(now) && noteExists(now) ? now : undefined;
 }
 
