@@ -57,6 +57,7 @@ import practice from './practice.ts';
 import quickOpen from './quick-open.ts';
 import reader from './reader.ts';
 import relationView from './relation-view.ts';
+import remote from './remote.ts';
 import schedules from './schedules.ts';
 import search from './search.ts';
 import sessions from './sessions.ts';
@@ -168,4 +169,5 @@ export const english: Record<string, string> = {
   ...libraryTools,
   ...subagents,
   ...outsideAgents,
+  ...remote,
 };

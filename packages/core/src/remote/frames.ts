@@ -1,0 +1,45 @@
+import type { DevicePerm } from './tiers.ts';
+
+// What a phone's page and the computer say to each other on their socket.
+
+/** Calls a request's handler. Sent again after a break until its answer came; the computer handles each `id` once. */
+export interface CallFrame {
+  id: number;
+  ch: string;
+  a: unknown[];
+}
+
+export type PageFrame = CallFrame | { ack: number };
+
+/** What this computer offers beyond the ordinary calls. */
+export interface HostCapabilities {
+  remoteKvrReply: boolean;
+  remoteKvrStart: boolean;
+  remoteKvrSteer: boolean;
+  remoteKvrQueue: boolean;
+  remoteKvrSettings: boolean;
+  remoteKvrTransfer: boolean;
+}
+
+/** Always the first frame, and never numbered. */
+export interface HelloFrame {
+  hello: {
+    os: string;
+    host: string;
+    device: string;
+    /** Whether the computer still knew this page: if not, calls without an answer will never get one. */
+    resumed: boolean;
+    perm: DevicePerm;
+    capabilities: HostCapabilities;
+  };
+}
+
+export type ReplyFrame = { id: number; v: unknown } | { id: number; e: string };
+
+export interface EventFrame {
+  ev: string;
+  a: unknown[];
+}
+
+/** All but the hello carry their number as `n`, unless they may be lost. */
+export type HostFrame = (ReplyFrame | EventFrame | { perm: DevicePerm } | { reload: true }) & { n?: number };

@@ -1,0 +1,31 @@
+export { type FrameText, frameText, openFrame } from './frame-text.ts';
+export type {
+  CallFrame,
+  EventFrame,
+  HelloFrame,
+  HostCapabilities,
+  HostFrame,
+  PageFrame,
+  ReplyFrame,
+} from './frames.ts';
+export {
+  BODY_SHA_HEADER,
+  botMsg,
+  ctEqual,
+  EMPTY_SHA,
+  isDeviceId,
+  isPageNonce,
+  type Jx2,
+  jx2Header,
+  kdOf,
+  macOf,
+  pageIdOf,
+  parseJx2,
+  pingMsg,
+  reqMsg,
+  sha256Hex,
+  wsMsg,
+} from './login.ts';
+export { type PairingKeys, pairingKeys, type SealedAnswer, sealAnswer } from './pairing.ts';
+export { type Announcement, openAnnouncement, rendezvousTopic, sealAnnouncement } from './rendezvous.ts';
+export { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm, permAllows, permLabel } from './tiers.ts';

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import {
+  type Announcement,
+  frameText,
+  jx2Header,
+  kdOf,
+  macOf,
+  openAnnouncement,
+  openFrame,
+  pairingKeys,
+  parseJx2,
+  reqMsg,
+  sealAnnouncement,
+  sealAnswer,
+  wsMsg,
+} from './index.ts';
+
+const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64');
+const fromBase64 = (text: string) => Uint8Array.from(Buffer.from(text, 'base64'));
+
+test('a frame brings bytes over, only those a view shows, and keeps members without a value', () => {
+  const bytes = new Uint8Array([9, 1, 2, 9]).subarray(1, 3);
+  const text = frameText({ a: [bytes, Buffer.from('hi'), undefined], v: { gone: undefined } }, toBase64);
+  expect(JSON.parse(text)).toEqual({ a: [{ $b: 'AQI=' }, { $b: 'aGk=' }, null], v: { gone: null } });
+  expect(openFrame(text, fromBase64)).toEqual({
+    a: [new Uint8Array([1, 2]), new Uint8Array([104, 105]), null],
+    v: { gone: null },
+  });
+  expect(openFrame('{', fromBase64)).toBeUndefined();
+});
+
+test('only a login header that is right in every detail is read', () => {
+  const good = { d: '0123456789abcdef', t: 1_700_000_000_000, n: 'AbC-_1', s: 'xyz' };
+  expect(parseJx2(jx2Header(good))).toEqual(good);
+  expect(parseJx2('JX2 s=xyz,n=AbC-_1 , z=ignored,t=1700000000000, d=0123456789abcdef')).toEqual(good);
+  for (const bad of [
+    'JX2 junk',
+    `${jx2Header(good)}, d=0123456789abcdef`,
+    jx2Header({ ...good, d: '0123456789ABCDEF' }),
+    jx2Header({ ...good, t: 0 }),
+    jx2Header({ ...good, t: 2 ** 53 }),
+    jx2Header({ ...good, n: '' }),
+    jx2Header({ ...good, s: 'a+b' }),
+    jx2Header({ ...good, s: 'x'.repeat(400) }),
+    `Bearer ${good.s}`,
+  ]) {
+    expect(parseJx2(bad), bad).toBeNull();
+  }
+});
+
+test('a signature holds for one request only', () => {
+  const signed = { method: 'GET', target: '/check', t: 5, n: 'n', d: 'd', hostId: 'h' };
+  const mac = macOf(kdOf('rv'), reqMsg(signed));
+  expect(mac).toMatch(/^[\w-]{43}$/);
+  expect(macOf(kdOf('rv'), reqMsg({ ...signed, bodySha: 'no digest' }))).toBe(mac);
+  for (const other of [{ method: 'POST' }, { target: '/check?x=1' }, { hostId: 'i' }, { bodySha: 'a'.repeat(64) }]) {
+    expect(macOf(kdOf('rv'), reqMsg({ ...signed, ...other }))).not.toBe(mac);
+  }
+  expect(wsMsg('t', 'a","b', 'd', 'h')).not.toBe(wsMsg('t', 'a', 'b","d', 'h'));
+});
+
+test('only the page that asked can open the answer to its pairing', () => {
+  const page = pairingKeys();
+  const answer = sealAnswer(page.key, '{"rv":"秘密"}');
+  expect(JSON.stringify(answer)).not.toContain('rv');
+  expect(page.open(answer)).toBe('{"rv":"秘密"}');
+  expect(() => pairingKeys().open(answer)).toThrow();
+  expect(() => page.open({ ...answer, key: pairingKeys().key })).toThrow();
+});
+
+test('an announcement opens for its own device only', () => {
+  const said: Announcement = { u: null, l: ['http://192.168.1.5:47615'], t: null, at: 7 };
+  const sealed = sealAnnouncement('rv', said);
+  expect(openAnnouncement('rv', sealed)).toEqual(said);
+  expect(openAnnouncement('other', sealed)).toBeNull();
+  expect(openAnnouncement('rv', 'no base64!')).toBeNull();
+});
