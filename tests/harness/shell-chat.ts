@@ -6,7 +6,6 @@ import { promisify } from 'node:util';
 import { createPermGuard, NO_RULES } from '@lumivane/ai/guard';
 import type { Decision, KvEvent, PermMode, PermRules, ShellInfo } from '@lumivane/core/channels';
 import { type TestContext, vi } from 'vitest';
-import { disk } from '../../src/main/agent/config/disk.ts';
 import { AGY_SPEC, createAcpAdapter, createAcpMemory } from '../../src/main/corvash/acp/index.ts';
 import type {
   Ask,
@@ -20,6 +19,7 @@ import { metaOf } from '../../src/main/corvash/catalog/index.ts';
 import { createClaudeAdapter } from '../../src/main/corvash/claude/index.ts';
 import { createCodexAdapter } from '../../src/main/corvash/codex/index.ts';
 import { denyGuard, planGate } from '../../src/main/corvash/guards/index.ts';
+import { disk } from '../../src/main/guard/config/disk.ts';
 import { acpAgent, acpAgentPath, acpDoes } from './acp-agent.ts';
 import { createEnvironment, type Environment } from './environment.ts';
 import { type FakeModel, type Reply, startFakeModel } from './fake-model.ts';

@@ -1,5 +1,5 @@
 import { initCorvash } from '../corvash/index.ts';
-import { registerApprovals } from './approvals/index.ts';
+import { registerApprovals } from '../guard/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerDudorRequests } from './dudor-requests.ts';
 import { registerFolderRequests } from './folder-requests.ts';

@@ -3,8 +3,8 @@ import type { AppToolDecl } from '@lumivane/ai/library-tools';
 import type { ImageBlock, TextBlock } from '@lumivane/ai/messages';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
+import { argumentsText } from '../../guard/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
-import { argumentsText } from '../config/index.ts';
 import { replyContent, runInRenderer } from '../page-calls/index.ts';
 import { importNeedsConfirm, importPaths, readImports } from './imports.ts';
 

@@ -2,8 +2,8 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
+import { approveCall, permGuard } from '../../guard/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
-import { approveCall, permGuard } from '../config/index.ts';
 import { execAppTool } from './execute.ts';
 
 export { type AppToolOptions, execAppTool } from './execute.ts';

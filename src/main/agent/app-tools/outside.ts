@@ -1,8 +1,7 @@
 import { homedir } from 'node:os';
 import { extNeedsAsk } from '@lumivane/ai/guard';
 import type { ExtMode } from '@lumivane/core/channels';
-import { permRules } from '../approvals/index.ts';
-import { disk } from '../config/index.ts';
+import { disk, permRules } from '../../guard/index.ts';
 
 /** Whether an outside agent's change needs a card, by the user's rules as they are now. Throws where they forbid it. */
 export const needsAsk = (mode: ExtMode, tool: string, input: Record<string, unknown>, confirm?: boolean): boolean =>

@@ -1,7 +1,7 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
+import { askDecision } from '../../guard/index.ts';
 import type { PageHooks } from '../../page-driver/index.ts';
-import { askDecision } from '../approvals/index.ts';
 
 /** By conversation, the sites on which it may click and type unasked. */
 const trusted = new Map<string, Set<string>>();

@@ -2,13 +2,11 @@ import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { ToolOutput } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { alog, approveCall, configs, permRules } from '../../guard/index.ts';
 import { type PiCall, piPath } from '../../pi/index.ts';
 import { notBotDir } from '../../workspace/index.ts';
 import { MAX_KEPT_DIFF, previewWrite, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
-import { permRules } from '../approvals/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
-import { approveCall, configs } from '../config/index.ts';
-import { alog } from '../log/index.ts';
 import { previewEdits } from './edits.ts';
 
 /** Our tools that Pi has its own for, with its names for them. */

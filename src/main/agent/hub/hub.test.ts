@@ -3,8 +3,7 @@ import { setFolder } from '@lumivane/runtime';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { qualifiedTool } from '../../corvash/mcp-name/index.ts';
-import { changePermRule } from '../approvals/index.ts';
-import { configs } from '../config/index.ts';
+import { changePermRule, configs } from '../../guard/index.ts';
 import { hubHost } from './index.ts';
 
 const sid = '.vibe::delegated';

@@ -3,11 +3,9 @@ import { APP_TOOL_DECLS, NOT_FOR_BOT } from '@lumivane/ai/library-tools';
 import { describeContext } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { type CorvashHost, corvashIfLoaded, loadCorvash, unqualifiedTool } from '../../corvash/index.ts';
+import { alog, askGate, askQuestion, configs, disk, isVibe, permGuard, winOf } from '../../guard/index.ts';
 import { watchProject } from '../../project-files/index.ts';
-import { askGate, askQuestion } from '../approvals/index.ts';
-import { configs, disk, isVibe, permGuard, winOf } from '../config/index.ts';
 import { heard } from '../interjections/index.ts';
-import { alog } from '../log/index.ts';
 import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
 
 const isReadOnly = (sid: string) => Boolean(configs.get(sid)?.botReadOnly);

@@ -1,7 +1,7 @@
 import type { ImageBlock } from '@lumivane/ai/messages';
+import { permGuard } from '../../guard/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
-import { permGuard } from '../config/index.ts';
 import { withSkill } from '../skills/index.ts';
 import type { Interjection } from '../turns/index.ts';
 

@@ -11,7 +11,7 @@ import {
 import { readingIntro } from '@lumivane/ai/reading-tools';
 import { ultraLine } from '@lumivane/ai/workflows';
 import type { SessionConfig } from '@lumivane/core/channels';
-import { configs } from '../config/index.ts';
+import { configs } from '../../guard/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { readingStormSystem, readingSystem } from './reading.ts';
 import { quickLine, sandboxLine } from './situation.ts';

@@ -2,7 +2,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { readingToolDefs } from '@lumivane/ai/reading-tools';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import { permGuard } from '../config/index.ts';
+import { permGuard } from '../../guard/index.ts';
 import { replyContent, runInRenderer } from '../page-calls/index.ts';
 
 /** The reading assistant's card tools. None of them asks: what they would change waits for review in the window. */

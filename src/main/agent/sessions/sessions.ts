@@ -3,10 +3,9 @@ import { type Message, textOf } from '@lumivane/ai/messages';
 import { createLoop, type Loop, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
+import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
-import { configs, guardSetting, kernelName } from '../config/index.ts';
 import { interjected } from '../interjections/index.ts';
-import { alog } from '../log/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
 import { type Turn, turnOf } from '../turns/index.ts';
 

@@ -11,9 +11,9 @@ import {
 } from '@lumivane/ai/skills';
 import type { SkillInfo } from '@lumivane/core/channels';
 import { loadConfig, saveConfig } from '../../config/index.ts';
+import { configs, isVibe } from '../../guard/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
 import { textFile } from '../../text-file/index.ts';
-import { configs, isVibe } from '../config/index.ts';
 
 const MAX_FILE_BYTES = 1 << 20;
 

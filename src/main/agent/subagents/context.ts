@@ -7,6 +7,7 @@ import type { AgentTier, DelegationEvent, SessionConfig, ThinkingLevel } from '@
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
+import { alog, configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
 import {
   aiErrorEvent,
   aiModels,
@@ -20,8 +21,6 @@ import {
 } from '../../models/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
-import { configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../config/index.ts';
-import { alog } from '../log/index.ts';
 import { systemFor } from '../prompts/index.ts';
 import { sendReport } from '../reports/index.ts';
 import { clearLostCopies, makeWorktree } from '../worktrees/index.ts';

@@ -1,7 +1,7 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { TASK_TOOL } from '@lumivane/ai/plan';
 import { taskTools } from '@lumivane/ai/subagents';
-import { approveCall, argumentsText } from '../config/index.ts';
+import { approveCall, argumentsText } from '../../guard/index.ts';
 import { agentSend, type Delegator, notifier, subCtx } from './context.ts';
 
 export { namesIn, readDefinition } from './agent-files.ts';

@@ -2,8 +2,8 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { dutiesChanged, provideDuties } from '../../background/index.ts';
 import { broadcast, sendTo } from '../../channels/index.ts';
 import { bgJobs, commandShellName, onBgChanged, onBgNotify, sandboxSupported, wsRun } from '../../commands/index.ts';
+import { winOf } from '../../guard/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
-import { winOf } from '../config/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, text } from './tool.ts';
 
 // No background command can start before this file has loaded.

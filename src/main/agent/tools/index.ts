@@ -4,7 +4,7 @@ import { assembleTools, isBareMode } from '@lumivane/ai/plan';
 import { tieredAgentTools } from '@lumivane/ai/tiered';
 import type { AppWindow } from '@lumivane/runtime';
 import { bgJobs } from '../../commands/index.ts';
-import { configs } from '../config/index.ts';
+import { configs } from '../../guard/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { groups } from './groups.ts';
 import { escapeTrusted } from './main-tools.ts';

@@ -3,10 +3,8 @@ import { buildMcpTools, type McpPort, mcpLazyUsed } from '@lumivane/ai/mcp-tools
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { connectors, type Elicitation, hasMcpServers, setElicitHandler } from '../../connectors/index.ts';
+import { alog, approveCall, askApproval, askDecision, configs, isVibe, winOf } from '../../guard/index.ts';
 import { safeContent } from '../../images/index.ts';
-import { askApproval, askDecision } from '../approvals/index.ts';
-import { approveCall, configs, isVibe, winOf } from '../config/index.ts';
-import { alog } from '../log/index.ts';
 import { turnOf } from '../turns/index.ts';
 import type { ToolScope } from './tool.ts';
 

@@ -1,6 +1,6 @@
 import { mt, tx } from '@lumivane/core/i18n';
+import { permGuard } from '../../guard/index.ts';
 import { globTool, grepTool, wsList } from '../../workspace-files/index.ts';
-import { permGuard } from '../config/index.ts';
 import { defineTool, flag, type MainTool, parameters, text } from './tool.ts';
 
 const folder = () =>

@@ -8,9 +8,8 @@ import { type AppWindow, type RequestHandler, setFolder, wrapHandlers } from '@l
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
-import { changePermRule, registerApprovals } from '../approvals/index.ts';
+import { changePermRule, configs, registerApprovals, winOf } from '../../guard/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
-import { configs, winOf } from '../config/index.ts';
 import { quickRoot, systemFor } from '../prompts/index.ts';
 import { type Asker, bareInfo, forgetTools, makeTools, setBareConfig } from './index.ts';
 

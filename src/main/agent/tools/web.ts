@@ -1,5 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
-import { approveCall, permGuard } from '../config/index.ts';
+import { approveCall, permGuard } from '../../guard/index.ts';
 import { cardOf, defineTool, type MainTool, parameters, text } from './tool.ts';
 
 const web = () => import('../web/index.ts');

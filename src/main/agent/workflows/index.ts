@@ -10,9 +10,9 @@ import {
   workflowTools,
 } from '@lumivane/ai/workflows';
 import { provideDuties } from '../../background/index.ts';
+import { configs } from '../../guard/index.ts';
 import { ultraConcurrency } from '../../models/index.ts';
 import { sameSourceChanges, treeSnapshot } from '../../project-files/index.ts';
-import { configs } from '../config/index.ts';
 import { answeringReports } from '../reports/index.ts';
 import { agentSend, type Delegator, guardTask, notifier, subCtx } from '../subagents/index.ts';
 import { gitFingerprints } from '../worktrees/index.ts';
