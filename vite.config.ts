@@ -28,7 +28,7 @@ export default defineConfig({
     rolldownOptions: {
       // What only watches the chat store or registers a converter, from the start, must not bring the whole folder along.
       treeshake: {
-        moduleSideEffects: [{ test: /(?:agents\/chat|library\/documents)\/index\.ts$/, sideEffects: false }],
+        moduleSideEffects: [{ test: /(?:agents\/chat(?:\/\w+)?|library\/documents)\/index\.ts$/, sideEffects: false }],
       },
       input: ['index', 'remote', 'widget-host'].map((page) => at(`src/renderer/${page}.html`)),
     },

@@ -135,7 +135,7 @@ export function fakeHost(file: object | string = SAVED) {
     const { useAppStore } = await import('../../frame/app/index.ts');
     useAppStore.setState({ platform, vault: { subscribe: () => () => {} } } as never);
     const chat = await import('./index.ts');
-    const { wireAgentBridge } = await import('./bridge/wire.ts');
+    const { wireAgentBridge } = await import('./turns/wire.ts');
     pages.add(handlers);
     wireAgentBridge(platform as never);
     chat.newChat('warm-up');

@@ -1,25 +1,20 @@
-export { answerApproval, settleApproval } from './cards/approvals.ts';
-export { answerPlan, hasApprovedPlan, isPlanOpen, type PlanChoice, runPlan } from './cards/plans.ts';
-export {
-  dropProposalPictures,
-  proposalsOf,
-  proposalsSettled,
-  reviewProposals,
-  setProposals,
-} from './changes/review.ts';
-export { applyAgentEvent } from './events/apply.ts';
-export { type ToolKind, toolKindOf } from './events/tool-calls.ts';
-export { deleteChat } from './files/delete.ts';
-export { handOverHistory, readHistory } from './files/history.ts';
-export { loadChat } from './files/load.ts';
-export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './files/open.ts';
-export { saveChat } from './files/save.ts';
-export { answerAsk } from './hub/asks.ts';
-export { branchHubChat, forkSideChat } from './hub/branch.ts';
-export { lastTransfer, rewindTarget, turnStart } from './hub/positions.ts';
-export { changeShell, createTransferChat, messagesForNewChat, transferCardMessage } from './hub/transfer.ts';
-export { freshHarness, isHubChat, runHubOperation } from './hub/turn.ts';
-export { enterWorkingCopy, isFolderShared } from './hub/working-copy.ts';
+export { chatFolder, chatPath, isChatId, isVibeKey, newChatId, sessionKey, splitKey, VIBE } from './state/keys.ts';
+export { withAssistantMessage, withToolCall } from './state/messages.ts';
+export { lastTransfer, rewindTarget, turnStart } from './state/positions.ts';
+export { autoApply, defaultEngine, defaultPerm, defaultVibeMode } from './state/preferences.ts';
+export * from './state/row-status.ts';
+export * from './state/store.ts';
+export { type ToolKind, toolKindOf } from './state/tool-calls.ts';
+export type * from './state/types.ts';
+export { applyAgentEvent } from './turns/apply.ts';
+export { answerApproval, settleApproval } from './turns/approvals.ts';
+export { answerAsk } from './turns/asks.ts';
+export { branchTree, switchBranch } from './turns/branches.ts';
+export { noteChangedFiles } from './turns/changed-files.ts';
+export { sendConfig, sessionConfigOf } from './turns/config.ts';
+export { deleteChat } from './turns/delete.ts';
+export { chooseEngine, useStormInstall } from './turns/engine.ts';
+export { handOverHistory, readHistory } from './turns/history.ts';
 export {
   onAgentFiles,
   onChatDeleted,
@@ -31,21 +26,26 @@ export {
   registerConfigContributor,
   registerSendContext,
   setSideChatHost,
-} from './model/hooks.ts';
-export { chatFolder, chatPath, isChatId, isVibeKey, newChatId, sessionKey, splitKey, VIBE } from './model/keys.ts';
-export { withAssistantMessage, withToolCall } from './model/messages.ts';
-export * from './model/row-status.ts';
-export * from './model/store.ts';
-export type * from './model/types.ts';
-export { branchTree, switchBranch } from './options/branches.ts';
-export { sendConfig, sessionConfigOf } from './options/config.ts';
-export { chooseEngine, useStormInstall } from './options/engine.ts';
-export { setChatOptions } from './options/options.ts';
-export { autoApply, defaultEngine, defaultPerm, defaultVibeMode } from './options/preferences.ts';
-export { rewindChat, truncateChat, whileRewinding } from './options/rewind.ts';
-export { noteChangedFiles } from './runs/changed-files.ts';
-export { setWidgetState, widgetPrompt } from './runs/widgets.ts';
-export { resumeWorkflowRun } from './runs/workflows.ts';
-export { returnToComposer, type SendOptions, takeRestored } from './sending/outgoing.ts';
-export { promoteQueued, type QueueOptions, unqueueMessage, withdrawQueued } from './sending/queue.ts';
-export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './sending/send.ts';
+} from './turns/hooks.ts';
+export { branchHubChat, forkSideChat } from './turns/hub-branch.ts';
+export { freshHarness, isHubChat, runHubOperation } from './turns/hub-turn.ts';
+export { loadChat } from './turns/load.ts';
+export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './turns/open.ts';
+export { setChatOptions } from './turns/options.ts';
+export { returnToComposer, type SendOptions, takeRestored } from './turns/outgoing.ts';
+export { answerPlan, hasApprovedPlan, isPlanOpen, type PlanChoice, runPlan } from './turns/plans.ts';
+export {
+  dropProposalPictures,
+  proposalsOf,
+  proposalsSettled,
+  reviewProposals,
+  setProposals,
+} from './turns/proposals.ts';
+export { promoteQueued, type QueueOptions, unqueueMessage, withdrawQueued } from './turns/queue.ts';
+export { rewindChat, truncateChat, whileRewinding } from './turns/rewind.ts';
+export { saveChat } from './turns/save.ts';
+export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './turns/send.ts';
+export { changeShell, createTransferChat, messagesForNewChat, transferCardMessage } from './turns/transfer.ts';
+export { setWidgetState, widgetPrompt } from './turns/widgets.ts';
+export { resumeWorkflowRun } from './turns/workflows.ts';
+export { enterWorkingCopy, isFolderShared } from './turns/working-copy.ts';

@@ -1,4 +1,4 @@
 import { registerStartStep } from '../../frame/app/index.ts';
-import { wireAgentBridge } from './bridge/wire.ts';
+import { wireAgentBridge } from './turns/wire.ts';
 
 registerStartStep('start', wireAgentBridge);

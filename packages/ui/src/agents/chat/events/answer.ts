@@ -1,7 +1,7 @@
 import { addUsage } from '@lumivane/ai/metrics';
-import { lastQuestionId, withAssistantMessage } from '../model/messages.ts';
-import type { ChatMessage, ChatSession } from '../model/types.ts';
-import { withMarkers, withoutPartialWidgets } from '../model/widgets.ts';
+import { lastQuestionId, withAssistantMessage } from '../state/messages.ts';
+import type { ChatMessage, ChatSession } from '../state/types.ts';
+import { withMarkers, withoutPartialWidgets } from '../state/widgets.ts';
 import type { EventKinds, Outcome } from './kinds.ts';
 
 const answer = ({ messages }: ChatSession, update: (message: ChatMessage) => Partial<ChatMessage>): Outcome => ({

@@ -1,5 +1,5 @@
-import { toast } from '../model/platform.ts';
-import type { ChatSession } from '../model/types.ts';
+import { toast } from '../state/platform.ts';
+import type { ChatSession } from '../state/types.ts';
 import type { EventKinds, Outcome } from './kinds.ts';
 
 function withLines({ extensions = {} }: ChatSession, key: string, lines: string[]): Outcome {

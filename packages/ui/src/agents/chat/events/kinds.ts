@@ -1,6 +1,6 @@
 import type { AgentEvent, KvBody } from '@lumivane/core/channels';
-import type { Turn } from '../model/turns.ts';
-import type { ChatSession } from '../model/types.ts';
+import type { Turn } from '../state/turns.ts';
+import type { ChatSession } from '../state/types.ts';
 
 /** The hub adds kinds of its own, a few fields to the common ones, and a number to each. */
 export type ChatEvent = (AgentEvent | Exclude<KvBody, { type: AgentEvent['type'] }>) & {

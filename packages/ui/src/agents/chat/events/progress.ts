@@ -1,6 +1,5 @@
 import { isShowWidget, partialWidgetRecord, SHOW_WIDGET } from '@lumivane/ai/widgets';
 import { tx } from '@lumivane/core/i18n';
-import { saveChatSoon } from '../files/save.ts';
 import {
   finishAnswer,
   isEmptyAnswer,
@@ -8,15 +7,16 @@ import {
   openAnswer,
   withAssistantMessage,
   withToolCall,
-} from '../model/messages.ts';
-import type { Turn } from '../model/turns.ts';
-import type { ChatMessage, ToolCall } from '../model/types.ts';
-import { placeCall, unusedWidgetId, withFailedWidget, withWidget } from '../model/widgets.ts';
-import { joinParagraphs } from '../sending/outgoing.ts';
-import { sendTurn } from '../sending/send.ts';
+} from '../state/messages.ts';
+import { applyToolOutput, startedCall } from '../state/tool-calls.ts';
+import type { Turn } from '../state/turns.ts';
+import type { ChatMessage, ToolCall } from '../state/types.ts';
+import { placeCall, unusedWidgetId, withFailedWidget, withWidget } from '../state/widgets.ts';
+import { joinParagraphs } from '../turns/outgoing.ts';
+import { saveChatSoon } from '../turns/save.ts';
+import { sendTurn } from '../turns/send.ts';
+import { endTurn } from '../turns/turn-end.ts';
 import type { EventKinds } from './kinds.ts';
-import { applyToolOutput, startedCall } from './tool-calls.ts';
-import { endTurn } from './turn-end.ts';
 
 const halfWritten = (messages: ChatMessage[], id: string) =>
   messages.at(-1)?.tools.find((call) => call.id === id && call.widget?.partial)?.widget;

@@ -1,0 +1,108 @@
+import type { Message } from '@lumivane/ai/messages';
+import type { ChatFront } from '@lumivane/core/channels';
+import { pickFields, SAVED_FIELDS } from './fields.ts';
+import { isRecord, mendChat } from './shape.ts';
+import type { ChatMessage, ChatSession } from './types.ts';
+
+const TITLE_LENGTH = 40;
+const SLICE_TIME = 8;
+
+export interface ChatFile {
+  fields: Partial<ChatSession> & Pick<ChatSession, 'messages' | 'queued'>;
+  transcript: Message[] | undefined;
+}
+
+const utf8 = new TextDecoder('utf-8', { fatal: true });
+
+/** Null for what is not the chat file of that id. */
+export function parseChatFile(content: Uint8Array | ChatFront, chatId: string): ChatFile | null {
+  let file: unknown;
+  try {
+    if (content instanceof Uint8Array) file = JSON.parse(utf8.decode(content));
+    else {
+      const messages = content.messages.flatMap((piece) => JSON.parse(`[${utf8.decode(piece)}]`));
+      file = { ...JSON.parse(content.fields), messages };
+    }
+  } catch {
+    return null;
+  }
+  if (!isRecord(file)) return null;
+  const { id, transcript, ...stored } = file;
+  if (id !== chatId || !Array.isArray(stored.messages) || !stored.messages.every(isRecord)) return null;
+  if (transcript != null && !(Array.isArray(transcript) && transcript.every(isRecord))) return null;
+
+  mendChat(stored);
+  const messages = (stored.messages as unknown as ChatMessage[]).map((message) =>
+    typeof message.text === 'string' && Array.isArray(message.tools)
+      ? message
+      : { ...message, text: String(message.text ?? ''), tools: Array.isArray(message.tools) ? message.tools : [] },
+  );
+  const others = Object.entries(stored).filter(([name]) => !(SAVED_FIELDS as string[]).includes(name));
+  const fields = {
+    ...pickFields(stored, SAVED_FIELDS),
+    messages,
+    queued: Array.isArray(stored.queued) ? stored.queued : [],
+    otherFields: others.length > 0 ? Object.fromEntries(others) : undefined,
+  };
+  return { fields, transcript: (transcript ?? undefined) as Message[] | undefined };
+}
+
+/** What the file holds beside the messages and the history. */
+export function shortFields({ messages: _, ...session }: ChatSession): object {
+  const queued = session.queued.length > 0 ? session.queued.map(({ promoting: _, ...item }) => item) : undefined;
+  return { id: session.chatId, ...pickFields(session, SAVED_FIELDS), queued, ...session.otherFields };
+}
+
+/** As JSON. A long list is encoded in slices, between which the page draws. */
+export async function encodeList(list: readonly (ChatMessage | Message)[]): Promise<Uint8Array> {
+  const encoder = new TextEncoder();
+  let sliceEnd = performance.now() + SLICE_TIME;
+  async function pause(): Promise<void> {
+    await new Promise((resolve) => {
+      // Unlike a timer, a message is not held back in a hidden window.
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => resolve(port1.close());
+      port2.postMessage(null);
+    });
+    sliceEnd = performance.now() + SLICE_TIME;
+  }
+  const parts: Uint8Array[] = [];
+  for (const entry of list) {
+    parts.push(encoder.encode((parts.length > 0 ? ',' : '[') + JSON.stringify(entry)));
+    if (performance.now() > sliceEnd) await pause();
+  }
+  parts.push(encoder.encode(parts.length > 0 ? ']' : '[]'));
+  const bytes = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const part of parts) {
+    bytes.set(part, at);
+    at += part.length;
+    if (performance.now() > sliceEnd) await pause();
+  }
+  return bytes;
+}
+
+const ALONE = 'messages';
+
+/** The messages alone, in the form of a chat file. */
+export const encodeMessages = (messages: ChatMessage[]): Uint8Array =>
+  new TextEncoder().encode(JSON.stringify({ id: ALONE, messages }));
+
+export function parseMessages(bytes: Uint8Array): ChatMessage[] {
+  const file = parseChatFile(bytes, ALONE);
+  if (!file) throw new Error('These are no messages');
+  return file.fields.messages;
+}
+
+/** One line of at most 40 characters. */
+export function clipTitle(text: string): string {
+  const characters = [...text.slice(0, 400).replace(/\s+/g, ' ').trim()];
+  return characters.length > TITLE_LENGTH ? `${characters.slice(0, TITLE_LENGTH - 1).join('')}…` : characters.join('');
+}
+
+/** The beginning of the first thing that the user said. */
+export function deriveTitle({ messages, sideBase }: ChatSession): string {
+  const said = messages.slice(sideBase).filter(({ role }) => role === 'user');
+  const first = said.find(({ text }) => text.trim());
+  return clipTitle(first?.text.trim() ?? said[0]?.skill ?? said[0]?.card ?? '');
+}

@@ -1,0 +1,83 @@
+import { chatPath, sessionKey, splitKey, VIBE } from '../state/keys.ts';
+import { platform } from '../state/platform.ts';
+import { readChatFile, readChatFront } from '../state/read.ts';
+import { sessionOf, useChatStore } from '../state/store.ts';
+import { turns } from '../state/turns.ts';
+import { forgetHistory } from './history.ts';
+import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
+import { isHubChat } from './hub-turn.ts';
+import { forgetMirror } from './mirror.ts';
+import { newChat } from './open.ts';
+import { deletedKeys, saveInFlight, storedMessages } from './save.ts';
+import { releaseProject } from './working-copy.ts';
+
+/** Takes a conversation out of this page. */
+export function forgetChat(key: string): void {
+  const { collection } = splitKey(key);
+  const { sessions, active } = useChatStore.getState();
+  const { [key]: session, ...others } = sessions;
+  turns.get(key)?.ended.resolve();
+  turns.delete(key);
+  storedMessages.delete(key);
+  forgetHistory(key);
+  forgetMirror(key);
+  if (!session) return;
+  const { [collection]: shown, ...otherActive } = active;
+  useChatStore.setState({ sessions: others, active: shown === key ? otherActive : active });
+  void runHooks(deleteHooks, key, session);
+}
+
+/** Takes out a conversation that is gone; where it was shown, an empty one takes its place. */
+export function dropChat(key: string): void {
+  const { collection } = splitKey(key);
+  const wasShown = useChatStore.getState().active[collection] === key;
+  forgetChat(key);
+  if (wasShown) newChat(collection);
+}
+
+async function sideChatIds(parentKey: string): Promise<Set<string>> {
+  const inMemory = Object.values(useChatStore.getState().sessions).filter(
+    ({ side, parent }) => side && parent === parentKey,
+  );
+  return new Set([...((await sideChatHost?.sideChatsOf(parentKey)) ?? []), ...inMemory.map(({ chatId }) => chatId)]);
+}
+
+async function lastKnown(key: string) {
+  if (sessionOf(key).loaded) return sessionOf(key);
+  return ((await readChatFront(key)) ?? (await readChatFile(key).catch(() => null)))?.fields;
+}
+
+/** Deletes a conversation with its file, and with `cascade` its side chats. Rejects when a file can't be removed. */
+export async function deleteChat(collection: string, chatId: string, cascade = true): Promise<void> {
+  const key = sessionKey(collection, chatId);
+  const path = chatPath(key);
+  const { agent, fs } = platform();
+  // The parent goes last: side chats without one would be taken for orphans, and written back as normal chats.
+  if (cascade && collection === VIBE) for (const id of await sideChatIds(key)) await deleteChat(VIBE, id, false);
+
+  const known = collection === VIBE ? await lastKnown(key) : undefined;
+  deletedKeys.add(key);
+  try {
+    // Another window may run its turn, and would save it once more when that is stopped.
+    await agent.sync.op(key, { type: 'deleted' });
+    await agent.abort(key);
+    await saveInFlight(key);
+    await fs.remove(path);
+  } catch (error) {
+    deletedKeys.delete(key);
+    throw error;
+  }
+  dropChat(key);
+  void runHooks(fileHooks, { key, kind: 'deleted' });
+  if (known && (isHubChat(known) || known.workingCopy))
+    await releaseProject(key, known).catch((error) => console.warn('[chat]', error));
+  await agent.reset(key).catch((error) => console.warn('[chat]', error));
+}
+
+/** Another window deletes the conversation. */
+export async function followDeletion(key: string): Promise<void> {
+  deletedKeys.add(key);
+  const saving = saveInFlight(key);
+  dropChat(key);
+  if (await saving) await platform().fs.remove(chatPath(key));
+}

@@ -1,0 +1,225 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { fakeHost, KEY, PATH, replied, SAVED, said } from '../fake-host.ts';
+import { recoverAnswers } from '../state/recover.ts';
+import type { ChatMessage } from '../state/types.ts';
+
+const changeFromOutside = () => window.dispatchEvent(new CustomEvent('kq:files-changed', { detail: [PATH] }));
+
+beforeEach(() => localStorage.clear());
+
+it('keeps through a save what it does not know, the time of creation and the history', async () => {
+  const unknown = { harness: { shell: 's', session: 'x' }, goal: { text: 'g' }, forkBase: 2, future: [1] };
+  const messages = [{ ...SAVED.messages[0], kvrHead: 'h' }, SAVED.messages[1]];
+  const host = fakeHost({ ...SAVED, ...unknown, messages });
+  const page = await host.openPage();
+  await page.setChatOptions(KEY, { pinned: true });
+  expect(await host.file()).toEqual({ ...SAVED, ...unknown, messages, pinned: true, updated: expect.any(String) });
+  expect(await host.fs.readText(PATH)).toMatch(/^[^\n]+\n$/);
+});
+
+it('keeps the stored history when it could not be handed over', async () => {
+  const host = fakeHost();
+  host.agent.load.mockRejectedValue(new Error('busy'));
+  const page = await host.openChat();
+  expect(await page.saveChat(KEY)).toBe(true);
+  expect((await host.file()).transcript).toEqual(SAVED.transcript);
+});
+
+it.each([
+  ['cut short', JSON.stringify(SAVED).slice(0, 80)],
+  ['of another id', JSON.stringify({ ...SAVED, id: 'other' })],
+  ['without a list of messages', JSON.stringify({ ...SAVED, messages: {} })],
+  ['with a hole in its messages', JSON.stringify({ ...SAVED, messages: [null] })],
+])('never writes over a file that is %s', async (_, text) => {
+  const host = fakeHost(text);
+  const page = await host.openPage();
+  expect(await page.openChat('.vibe', 'chat1')).toBe(false);
+  expect(page.toast()).toContain(PATH);
+  page.emit({ type: 'perm', perm: 'auto' }, { type: 'delta', text: 'fragment' }, { type: 'done' });
+  await page.sendTurn(KEY, 'two');
+  await page.setChatOptions(KEY, { pinned: true });
+  expect([await page.saveChat(KEY), await host.fs.readText(PATH)]).toEqual([false, text]);
+});
+
+it('leaves out the fields of a file that are of the wrong kind, and keeps the rest', async () => {
+  const call = { id: 'c', name: 'bash', status: 'ok' };
+  const tools = [null, { name: 5 }, { ...call, kvr: 'x', sub: { tools: 1 } }];
+  const messages = [SAVED.messages[0], { ...SAVED.messages[1], tools, approvals: 'x', plans: 7, error: {} }];
+  const host = fakeHost({ ...SAVED, project: {}, model: 'x', changed: 5, sideBase: -3, queued: [null], messages });
+  const session = (await host.openChat()).session();
+  expect(session).toMatchObject({ project: undefined, model: undefined, changed: undefined, sideBase: undefined });
+  expect([session.queued, session.messages[1]]).toEqual([[], { ...SAVED.messages[1], tools: [call] }]);
+});
+
+it('does not read the file over a running turn', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page);
+  page.emit({ type: 'delta', text: 'half' });
+  await page.openChat('.vibe', 'chat1');
+  expect(page.texts()).toEqual(['one', 'first', 'two', 'half']);
+});
+
+it('saves the question for the model too, even before the turn is set up', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  host.agent.prompt.mockImplementationOnce(async () => void Object.assign(host.state, { running: true }));
+  await host.begin(page);
+  Object.assign(host.state, { running: false, history: null });
+
+  const restarted = await host.openChat();
+  await restarted.handOverHistory(KEY);
+  expect(restarted.session()).toMatchObject({
+    running: false,
+    messages: { 3: { error: expect.stringContaining('中断') } },
+  });
+  expect(host.state.history?.at(-1)).toMatchObject({ content: [{ text: 'two' }] });
+});
+
+it.each(['goes on', 'has ended'])('completes from the history an answer that %s after a reload', async (moment) => {
+  const host = fakeHost();
+  await host.begin(await host.openChat());
+  const finish = () => host.state.history!.push(replied('missed, then seen'));
+  if (moment === 'has ended') {
+    finish();
+    host.state.running = false;
+  }
+  const page = await host.openPage();
+  page.emit({ type: 'delta', text: 'seen' });
+  await vi.waitUntil(() => page.session().loaded);
+  if (moment === 'goes on') {
+    expect(page.session().running).toBe(true);
+    finish();
+    page.emit({ type: 'done' });
+  }
+  await vi.waitFor(async () => expect((await host.file()).messages[3].text).toBe('missed, then seen'));
+  expect(page.session().messages.map(({ error }) => error)).toEqual(Array(4).fill(undefined));
+});
+
+it('saves again after a failure, and meanwhile takes no older file for its own', async () => {
+  const host = fakeHost({ ...SAVED, updated: 'earlier' });
+  const page = await host.openChat();
+  vi.spyOn(host.fs, 'writeBinary').mockRejectedValueOnce(new Error('Disk full'));
+  await page.setChatOptions(KEY, { title: 'New' });
+  await host.fs.writeText(PATH, JSON.stringify(SAVED));
+  changeFromOutside();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect([await page.saveChat(KEY), (await host.file()).title]).toEqual([true, 'New']);
+});
+
+it('shows the conversation that was asked for last, and a side chat beside its parent', async () => {
+  const host = fakeHost();
+  await host.fs.writeText(
+    '.vibe/.ai/chats/side.json',
+    JSON.stringify({ ...SAVED, id: 'side', side: true, parent: KEY }),
+  );
+  const page = await host.openPage();
+  const opening = page.openChat('.vibe', 'chat1');
+  const fresh = page.newVibeChat('/other');
+  await opening;
+  expect(page.useChatStore.getState().active['.vibe']).toBe(fresh);
+
+  const show = vi.fn();
+  page.setSideChatHost({ show, sideChatsOf: async () => [] });
+  await page.openChat('.vibe', 'side');
+  expect([page.useChatStore.getState().active['.vibe'], show.mock.calls]).toEqual([KEY, [[KEY, '.vibe::side']]]);
+  expect(page.newVibeChat('/other')).toBe(fresh);
+});
+
+it('returns to the last conversation, or for an empty one to its project', async () => {
+  const host = fakeHost();
+  await host.openChat();
+  const second = await host.openPage();
+  await second.restoreVibeChat('/default');
+  expect(second.useChatStore.getState().active['.vibe']).toBe(KEY);
+  const unbegun = second.newVibeChat('/other');
+  const reloaded = await host.openPage();
+  await reloaded.restoreVibeChat();
+  expect(reloaded.useChatStore.getState().active['.vibe']).toBe(unbegun);
+
+  sessionStorage.clear();
+  const third = await host.openPage();
+  await third.restoreVibeChat('/default');
+  expect([third.session(third.useChatStore.getState().active['.vibe']).project, third.toast()]).toEqual([
+    '/other',
+    undefined,
+  ]);
+});
+
+it('deletes side chats before their parent, and no late save brings it back', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  const side = await page.copyChat(KEY, { side: true, parent: KEY });
+  expect(page.session(side)).toMatchObject({ sideBase: 2, project: '/project' });
+  await host.begin(page);
+  const remove = vi.spyOn(host.fs, 'remove');
+  void page.saveChat(KEY);
+  await page.deleteChat('.vibe', 'chat1');
+  page.emit({ type: 'done' });
+  await page.saveChat(KEY);
+  expect(remove.mock.calls).toEqual([[page.chatPath(side)], [PATH]]);
+  expect([await host.file(), page.session().loaded]).toEqual([null, false]);
+});
+
+it('follows a file that another computer went on with', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await page.handOverHistory(KEY);
+  const transcript = [...SAVED.transcript, said('there')];
+  const messages = [...SAVED.messages, { role: 'user', text: 'there' }];
+  await host.fs.writeText(PATH, JSON.stringify({ ...SAVED, updated: 'later', messages, transcript }));
+  changeFromOutside();
+  await vi.waitUntil(() => page.texts().length === 3);
+  await page.saveChat(KEY);
+  expect((await host.file()).transcript).toHaveLength(3);
+});
+
+it('sets a file aside that was damaged while its conversation was open', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.fs.writeText(PATH, '{"edited by hand');
+  changeFromOutside();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  await page.saveChat(KEY);
+  const aside = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name.includes('damaged'))!;
+  expect(await host.fs.readText(`.vibe/.ai/chats/${aside.name}`)).toBe('{"edited by hand');
+  expect(page.toast()).toContain(aside.name);
+});
+
+it('makes a conversation of its own of what another computer wrote before any notice of it came', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page).then(() => page.saveChat(KEY));
+  const theirs = { ...SAVED, updated: 'later', transcript: [...SAVED.transcript, said('there')] };
+  await host.fs.writeText(PATH, JSON.stringify(theirs));
+  await page.saveChat(KEY);
+  const copy = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name !== 'chat1.json')!;
+  const id = copy.name.replace('.json', '');
+  const stored = JSON.parse((await host.fs.readText(`.vibe/.ai/chats/${copy.name}`))!);
+  expect(stored).toEqual({ ...theirs, id, title: 'Old（另一台设备）' });
+  expect([page.toast(), (await host.file()).messages.length]).toEqual([expect.stringContaining('另一台设备'), 4]);
+});
+
+it('carries no conversation into another library', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  const saving = page.saveChat(KEY);
+  page.useAppStore.setState({ vault: { subscribe: () => () => {} } as never });
+  expect([await saving, page.useChatStore.getState().sessions]).toEqual([false, {}]);
+});
+
+it('completes an answer of Dudor, whose history knows a question only by its words', () => {
+  const question: ChatMessage = { role: 'user', text: 'Go on', tools: [], cp: 't' };
+  const shown = [question, { role: 'assistant' as const, text: '', tools: [], started: 9000, unfinished: true }];
+  const call = { type: 'toolCall', id: 'a', name: 'bash', arguments: { command: 'ls' } };
+  const exchange = (timestamp: number, content: unknown) => [
+    { role: 'user', content: 'Go on', timestamp },
+    { role: 'assistant', content, timestamp },
+  ];
+  const recover = (history: object[]) => recoverAnswers(shown, history as never, 't');
+  expect(recover(exchange(10, 'Earlier'))).toEqual(shown);
+  expect(recover([...exchange(10, 'Earlier'), ...exchange(9001, [call])])).toMatchObject([
+    question,
+    { text: '', tools: [{ id: 'a' }] },
+  ]);
+});

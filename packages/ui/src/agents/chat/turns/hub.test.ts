@@ -1,0 +1,211 @@
+import { expect, it, vi } from 'vitest';
+import type { ChatEvent } from '../events/kinds.ts';
+import { fakeHost, KEY, SAVED } from '../fake-host.ts';
+import { rewindTarget } from '../state/positions.ts';
+import type { ChatMessage } from '../state/types.ts';
+
+const HUB = { ...SAVED, engine: 'harness', harness: { shell: 'any', session: 's1' }, transcript: undefined };
+const user = (cp: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  role: 'user',
+  text: cp,
+  tools: [],
+  cp,
+  ...more,
+});
+const answer = (text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  role: 'assistant',
+  text,
+  tools: [],
+  ...more,
+});
+const head = (head: string, more = {}): ChatEvent => ({
+  type: 'harness_head',
+  shell: 'any',
+  session: 's1',
+  head,
+  ...more,
+});
+const checkpoint = (turn: string, more = {}): ChatEvent => ({
+  type: 'checkpoint',
+  turn,
+  phase: 'pre',
+  ok: true,
+  ...more,
+});
+const numbered = (from: number, ...events: ChatEvent[]) => events.map((event, at) => ({ ...event, seq: from + at }));
+
+it('binds positions to the message whose turn it is, past an interjection and a follow-up', async () => {
+  const host = fakeHost(HUB);
+  const page = await host.openChat();
+  const { ended } = await host.begin(page);
+  for (const text of ['aside', 'next']) await page.sendTurn(KEY, text);
+  const [aside, next] = page.session().queued.map(({ id }) => id) as [string, string];
+  page.emit(
+    ...[checkpoint('2'), { type: 'delta', text: 'Be', itemId: 'm1' } as const],
+    { type: 'injected', id: aside, steer: true },
+    { type: 'delta', text: 'gun', itemId: 'm1' },
+    { type: 'delta', text: 'Noted', itemId: 'm2' },
+    ...[head('h2'), checkpoint('9', { phase: 'post' }), head('lost', { msg: 'nobody' })],
+    { type: 'injected', id: next },
+    ...[checkpoint('3', { ok: false }), head('h3'), { type: 'done' } as const],
+  );
+  await ended;
+  const { messages } = await host.file();
+  expect(messages.slice(2)).toMatchObject([
+    { text: 'two', kvrCp: '2', kvrHead: 'h2' },
+    ...[{ text: 'Begun' }, { text: 'aside' }, { text: 'Noted' }],
+    { text: 'next', kvrHead: 'h3' },
+  ]);
+  expect([2, 3, 4, 6].map((at) => rewindTarget(messages, at))).toEqual([
+    { cp: '2', drop: 'h2' },
+    null,
+    null,
+    { drop: 'h3', keep: 'h2' },
+  ]);
+
+  page.emit(head('', { compact: true }));
+  expect([2, 6].map((at) => rewindTarget(page.session().messages, at))).toEqual([{ cp: '2' }, null]);
+});
+
+it.each([
+  [{ keep: 'h1' }, 's2', [user('one', { kvrHead: 'h1' }), answer('first')]],
+  [undefined, 's1', [user('one'), answer('first')]],
+  [undefined, undefined, []],
+])('tries a failed message again with %j, on the session %s', async (cut, session, messages) => {
+  const failed = [user('two', { kvrCp: '2' }), answer('', { error: 'Overloaded' })];
+  const host = fakeHost({ ...HUB, messages: [...messages, ...failed] });
+  const page = await host.openChat();
+  void page.retryTurn(KEY);
+  await vi.waitUntil(() => host.state.running);
+  const { harness, project: root } = HUB;
+  expect(host.agent.corvash.rollback.mock.calls).toEqual(cut ? [[{ sid: KEY, root, harness, ...cut }]] : []);
+  expect(host.agent.configure.mock.lastCall?.[1]).toMatchObject({ harness: { shell: 'any', session } });
+});
+
+it('goes back no further than a transfer', () => {
+  const messages = [
+    ...[user('a', { kvrHead: 'ha' }), user('b', { kvrCp: '2', kvrHead: 'hb' })],
+    ...[answer('', { transfer: {} }), user('c', { kvrHead: 'hc' })],
+  ];
+  expect([0, 1, 3].map((at) => rewindTarget(messages, at))).toEqual([
+    null,
+    { cp: '2', toTransfer: true, drop: 'hc' },
+    { drop: 'hc' },
+  ]);
+});
+
+it('keeps a held message’s pill against notices, and its block against later hits', async () => {
+  const page = await fakeHost(HUB).openChat();
+  const hit = (rule: 'email' | 'phone' | 'wif', more = {}): ChatEvent => ({
+    ...{ type: 'privacy_hit', source: 'prompt', hits: [{ rule, len: 9, head: 'x' }] },
+    ...more,
+  });
+  page.emit(hit('email', { gate: 'g', block: true }), hit('wif', { gate: 'g' }), hit('phone'));
+  expect(page.session().privacy).toMatchObject({ gate: 'g', block: true, kinds: ['email', 'wif'] });
+});
+
+it('keeps the finished turn when a held message that it never had is cancelled, and names a call that was cut', async () => {
+  const host = fakeHost(HUB);
+  const page = await host.openChat();
+  const { ended } = await host.begin(page);
+  page.emit(
+    { type: 'tool_start', id: 'c', name: 'bash', args: { command: 'make' } },
+    { type: 'tool_end', id: 'c', name: 'bash', isError: true, detail: '已中止' },
+    { type: 'injected', id: 'unknown' },
+    { type: 'privacy_done', gate: 'g', choice: 'cancel', msg: 'unknown' },
+    { type: 'done' },
+  );
+  await ended;
+  expect(page.session().messages.slice(2)).toMatchObject([
+    { text: 'two' },
+    { tools: [{ detail: 'make', kvr: { out: '已中止' } }] },
+  ]);
+});
+
+const OPEN = { ...HUB, turnOpen: 10, messages: [user('t1'), answer('One', { unfinished: true })] };
+const MISSED: ChatEvent[] = [{ type: 'delta', text: ' two' }];
+
+it.each<[string, ChatEvent[], object]>([
+  ['ended', [{ type: 'assistant_end', stopReason: 'stop' }, head('h1'), { type: 'done' }], {}],
+  ['was closed after a crash', [{ type: 'done' }], { interrupted: true }],
+  ['just broke off', [], { interrupted: true }],
+])('catches up with a turn that %s while the page was away', async (_, ending, marks) => {
+  const host = fakeHost(OPEN);
+  host.agent.corvash.catchUp.mockResolvedValue({ events: numbered(11, ...MISSED, ...ending), last: 20, reset: false });
+  const page = await host.openChat();
+  const { running, interrupted, turnOpen, messages } = page.session();
+  expect({ running, interrupted, turnOpen }).toEqual({ running: false, ...marks });
+  expect(messages[1]).toEqual(answer('One two'));
+});
+
+it('takes over a turn whose window is gone, and applies each event once', async () => {
+  const host = fakeHost(OPEN);
+  host.state.running = true;
+  host.agent.corvash.catchUp.mockResolvedValue({ events: numbered(11, ...MISSED), last: 11, reset: false });
+  const page = await host.openChat();
+  await vi.waitFor(() => expect(host.agent.corvash.takeOver).toHaveBeenCalledWith(KEY, 11));
+  page.emit(...numbered(11, ...MISSED, { type: 'delta', text: ' three' }, { type: 'done' }));
+  await vi.waitFor(async () => expect((await host.file()).messages[1].text).toBe('One two three'));
+});
+
+const helper = (id: string) => ({
+  id,
+  name: 'task',
+  status: 'ok' as const,
+  sub: { tools: [], running: true, bg: true },
+});
+const B_RUNS = [{ id: 'b', text: 'Stock' }];
+
+it.each([
+  ['still runs', B_RUNS, { running: true }, 15],
+  ['ended with the application', undefined, { running: false, error: '被中断了，没有做完' }, undefined],
+])('hears what subagents did while the page was away, of which one %s', async (_, bg, second, turnOpen) => {
+  const messages = [user('t1'), answer('Sent out', { tools: [helper('a'), helper('b')] })];
+  const host = fakeHost({ ...HUB, turnOpen: 10, messages });
+  const events = numbered(
+    11,
+    ...[{ type: 'shell_turn' } as const, { type: 'sub', parent: 'a', ev: { type: 'state', running: false } } as const],
+    ...[{ type: 'delta', text: 'Found' } as const, { type: 'assistant_end', stopReason: 'stop' } as const],
+    { type: 'done' },
+  );
+  host.agent.corvash.catchUp.mockResolvedValue({ events, last: 15, reset: false, ...{ bg } });
+  const page = await host.openChat();
+  await vi.waitFor(() => expect(page.session().messages[1]!.tools[1]!.sub).toMatchObject(second));
+  expect([page.texts(), page.session().messages[1]!.tools[0]!.sub?.error]).toEqual([
+    ['t1', 'Sent out', 'Found'],
+    undefined,
+  ]);
+  expect(page.session()).toMatchObject({ running: false, bg, turnOpen });
+});
+
+it('shows a shell’s own continuation only when it has something to say', async () => {
+  const page = await fakeHost(HUB).openChat();
+  page.emit({ type: 'shell_turn' });
+  expect(page.session().running).toBe(true);
+  page.emit({ type: 'done' }, { type: 'shell_turn' }, { type: 'shell_turn', msg: true });
+  page.emit({ type: 'delta', text: 'Built' }, { type: 'done' });
+  expect([page.texts(), page.session().running]).toEqual([['one', 'first', 'Built'], false]);
+});
+
+it('lets nothing flow into the card of a transfer, nor past it into the former shell’s answer', async () => {
+  const before = [user('a'), answer('Old', { textItems: ['m1'] }), answer('', { transfer: {} })];
+  const host = fakeHost({ ...HUB, messages: before });
+  const page = await host.openChat();
+  page.emit({ type: 'shell_turn' }, { type: 'done' });
+  await vi.waitFor(() => expect(page.session()).toMatchObject({ running: false, messages: before }));
+  page.emit({ type: 'shell_turn' }, { type: 'delta', text: 'New', itemId: 'm1' }, { type: 'done' });
+  await vi.waitFor(() => expect(page.session().running).toBe(false));
+  expect(page.session().messages).toEqual([...before, expect.objectContaining({ text: 'New' })]);
+});
+
+it('deletes the checkpoints of a working copy through the project, as the copy may be gone', async () => {
+  const host = fakeHost({ ...HUB, project: '/copy', workingCopy: { branch: 'b', of: '/project' } });
+  const cpPrune = vi.fn(async () => ({ ok: true }));
+  const worktreeFinish = vi.fn(async () => ({ ok: true, removed: true }));
+  Object.assign(host.agent, { chatHeads: async () => [] });
+  Object.assign(host.agent.corvash, { cpPrune, worktreeFinish });
+  const page = await host.openChat();
+  await page.deleteChat('.vibe', 'chat1');
+  expect(cpPrune.mock.calls).toEqual([[{ sid: KEY, root: '/project' }]]);
+  expect(worktreeFinish.mock.calls).toEqual([[{ sid: KEY, root: '/copy' }]]);
+});

@@ -1,0 +1,128 @@
+import type { Approval, Decision } from '@lumivane/core/channels';
+import { onFilesChanged } from '../../../frame/app/index.ts';
+import { runPageTool } from '../../page-tools/index.ts';
+import type { ChatEvent } from '../events/kinds.ts';
+import { VIBE } from '../state/keys.ts';
+import { platform } from '../state/platform.ts';
+import { rememberVibeChat, type ShownChat } from '../state/preferences.ts';
+import { sessionOf, useChatStore } from '../state/store.ts';
+import { liveTurn, turns } from '../state/turns.ts';
+import { applyAgentEvent, belongsToTurn, isPiece } from './apply.ts';
+import { placeWaitingCards, queueApproval, settleApproval } from './approvals.ts';
+import { adoptHubTurns } from './catch-up.ts';
+import { noteChangedFiles } from './changed-files.ts';
+import { followDelegations } from './delegation.ts';
+import { followDeletion } from './delete.ts';
+import { answerStateRequest, applyMirror } from './follow-mirror.ts';
+import { onChatLoaded, registerSendContext } from './hooks.ts';
+import { forkContext } from './hub-turn.ts';
+import { loadChat } from './load.ts';
+import { noteChanges, requestState, setWindowCount } from './mirror.ts';
+import { followMovedSources } from './moved-sources.ts';
+import { followChatFiles, followLibrary } from './outside-changes.ts';
+import { reviewProposals } from './proposals.ts';
+import { deletedKeys } from './save.ts';
+
+/** Events of conversations that are being read from their files. */
+const heldEvents = new Map<string, ChatEvent[]>();
+/** Conversations that could not be read; not tried again before their turn has ended. */
+const unreadable = new Set<string>();
+
+function release(key: string, events: ChatEvent[]): void {
+  heldEvents.delete(key);
+  // Loading took the finished replies from the history, and a turn that has ended with them.
+  const finished = events.findLastIndex(({ type }) => type === 'assistant_end' || type === 'done');
+  const { running } = sessionOf(key);
+  for (const [index, event] of events.entries()) {
+    const isKnown = running ? isPiece(event) && index < finished : belongsToTurn(event);
+    // The hub's events are told apart by their numbers.
+    if (!isKnown || event.seq !== undefined) applyAgentEvent(key, event);
+  }
+}
+
+/** An event never makes a session out of nothing: saved, that fragment would replace the whole conversation. */
+function receiveEvent(key: string, event: ChatEvent): void {
+  if (heldEvents.has(key)) heldEvents.get(key)!.push(event);
+  else if (sessionOf(key).loaded) applyAgentEvent(key, event);
+  else if (!deletedKeys.has(key) && !unreadable.has(key)) loadForEvent(key, event);
+  if (event.type === 'done') unreadable.delete(key);
+}
+
+function loadForEvent(key: string, event: ChatEvent): void {
+  const events = [event];
+  heldEvents.set(key, events);
+  loadChat(key).then(
+    () => release(key, events),
+    () => {
+      heldEvents.delete(key);
+      if (events.at(-1)?.type !== 'done') unreadable.add(key);
+    },
+  );
+}
+
+let shown: ShownChat = {};
+
+function rememberShownChat(): void {
+  const { chatId, project, loaded } = sessionOf(useChatStore.getState().active[VIBE] ?? '');
+  if (loaded && (chatId !== shown.chatId || project !== shown.project)) {
+    shown = { chatId, project };
+    rememberVibeChat(shown);
+  }
+}
+
+function wireChatMirror(): void {
+  const { sync } = platform().agent;
+  function countWindows(count: number): void {
+    setWindowCount(count);
+    adoptHubTurns();
+  }
+  onChatLoaded(adoptHubTurns);
+  sync.on({
+    windows: countWindows,
+    state: applyMirror,
+    request: answerStateRequest,
+    op(key, action) {
+      const { type } = action;
+      const turn = liveTurn(key);
+      if (type === 'stopped' && turn) turn.stopped = true;
+      if (type === 'deleted') followDeletion(key).catch(console.warn);
+      else if (type !== 'stopped' && turns.has(key)) reviewProposals(key, action);
+    },
+  });
+  sync.windowCount().then(countWindows, console.warn);
+  useChatStore.subscribe(({ sessions }, before) => noteChanges(sessions, before.sessions));
+  // A conversation that was opened a moment ago may have asked before anybody listened here.
+  for (const [key, { running }] of Object.entries(useChatStore.getState().sessions)) {
+    if (running && !turns.has(key)) requestState(key, true);
+  }
+}
+
+/** Starts what must follow conversations from now on, and gives the handlers of the main process's messages. */
+export function startReceiver() {
+  wireChatMirror();
+  followLibrary();
+  onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
+  onChatLoaded(placeWaitingCards);
+  registerSendContext(forkContext);
+  followDelegations();
+  followMovedSources();
+  useChatStore.subscribe(rememberShownChat);
+  rememberShownChat();
+
+  return {
+    event: receiveEvent,
+    files: (key: string, paths: string[]) => noteChangedFiles(key, paths),
+    cardDone: (id: number, decision: Decision) => settleApproval(id, decision),
+    card(key: string, id: number, card: Approval, refresh: boolean) {
+      queueApproval(key, id, card, refresh);
+      // Where the file can't be read, the card is still answered in the dock.
+      loadChat(key).catch(() => {});
+    },
+    async tool(key: string, call: number, name: string, args: unknown) {
+      const reply = await runPageTool(key, name, args);
+      await platform().agent.toolResult(call, reply).catch(console.warn);
+    },
+  };
+}
+
+export type Receiver = ReturnType<typeof startReceiver>;

@@ -1,0 +1,72 @@
+import { type Message, textOf } from '@lumivane/ai/messages';
+import { expect, it, vi } from 'vitest';
+import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
+import { cutTranscript } from '../state/cut-transcript.ts';
+import type { ChatMessage } from '../state/types.ts';
+
+const shown = ['a', 'b', 'c'].flatMap((cp): ChatMessage[] => [
+  { role: 'user', text: cp, tools: [], cp },
+  { role: 'assistant', text: cp.toUpperCase(), tools: [] },
+]);
+const turn = (id: string) => [said(id, id), replied(id.toUpperCase())];
+const unnamed = (id: string) => [said(id), replied(id.toUpperCase())];
+const nudge = { ...said('nudge'), lumivane: { nudge: 'todo' } };
+const summarized = (turns: number, id: string) => [
+  {
+    role: 'user',
+    content: ['summary', id].map((text) => ({ type: 'text', text })),
+    lumivane: { turn: id, summary: { turns } },
+  },
+  replied(id.toUpperCase()),
+];
+
+it.each([
+  ['by the id of the turn', [...turn('a'), ...turn('b'), ...turn('c')], 2, 'a A'],
+  ['when an earlier message never reached the model', [...turn('b'), ...turn('c')], 4, 'b B'],
+  ['when the message itself never reached it', [...turn('a'), ...turn('c')], 2, 'a A'],
+  ['by counting, without reminders', [...unnamed('a'), nudge, ...unnamed('b'), ...unnamed('c')], 2, 'a A nudge'],
+  ['keeping the summary that rides on the turn', summarized(2, 'c'), 4, 'summary'],
+  ['to a turn within a summary, which must not survive', summarized(2, 'c'), 2, /\[User\]: a\n\[Assistant\]: A$/],
+  ['to the start', summarized(2, 'c'), 0, ''],
+])('cuts the history %s', (_, transcript, index, expected) => {
+  const kept = cutTranscript(transcript as Message[], shown, index).map((entry) => textOf(entry));
+  expect(kept.join(' ')).toEqual(typeof expected === 'string' ? expected : expect.stringMatching(expected));
+});
+
+it('restores files without touching the conversation', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  expect(await page.rewindChat(KEY, 0, { code: true })).toHaveLength(1);
+  expect(host.agent.rewindFiles).toHaveBeenCalledWith(KEY, ['t1']);
+  expect([page.texts(), page.session().changed]).toEqual([['one', 'first'], ['/project/a.txt']]);
+});
+
+it('empties the file too when it goes back to the first message', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await page.rewindChat(KEY, 0, { chat: true });
+  expect(host.agent.rewindFiles).not.toHaveBeenCalled();
+  expect(await host.file()).toMatchObject({ messages: [], transcript: [] });
+  expect(page.takeRestored(KEY)).toEqual({ text: 'one' });
+});
+
+it('leaves the conversation whole when its files cannot be restored', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  host.agent.rewindFiles.mockRejectedValueOnce(new Error('Read-only'));
+  await expect(page.rewindChat(KEY, 0, { code: true, chat: true })).rejects.toThrow('Read-only');
+  expect(page.texts()).toHaveLength(2);
+  expect((await host.file()).messages).toEqual(SAVED.messages);
+});
+
+it('tells after a crash that the files may be restored in part, until a rewind has ended', async () => {
+  const host = fakeHost();
+  const crashed = await host.openChat();
+  host.agent.rewindFiles.mockReturnValueOnce(new Promise(() => {}));
+  void crashed.rewindChat(KEY, 0, { code: true, chat: true });
+  await vi.waitUntil(() => host.agent.rewindFiles.mock.calls.length > 0);
+  const page = await host.openChat();
+  expect(page.session().messages[1]).toMatchObject({ text: 'first', note: expect.stringContaining('再回退一次') });
+  await page.rewindChat(KEY, 0, { code: true });
+  expect((await host.file()).messages).toEqual(SAVED.messages);
+});

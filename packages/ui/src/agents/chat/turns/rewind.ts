@@ -1,0 +1,93 @@
+import type { Requests } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { cutTranscript, recap } from '../state/cut-transcript.ts';
+import { encodeMessages } from '../state/format.ts';
+import { piTargets } from '../state/pi-targets.ts';
+import { platform } from '../state/platform.ts';
+import { patchSession, sessionOf } from '../state/store.ts';
+import type { ChatMessage } from '../state/types.ts';
+import { noteChangedFiles } from './changed-files.ts';
+import { sendConfig } from './config.ts';
+import { handOverHistory, readHistory, replaceHistory } from './history.ts';
+import { rewindHooks, runHooks } from './hooks.ts';
+import { imagesOf, returnToComposer } from './outgoing.ts';
+import { dropProposalPictures, proposalsOf } from './proposals.ts';
+import { saveChat } from './save.ts';
+
+type RestoredFiles = ReturnType<Requests['agent:rewindFiles']>;
+
+/** Rewinds at work, by session key. A new turn waits for them. */
+export const rewinds = new Map<string, Promise<unknown>>();
+
+/** Runs a job during which no turn of the conversation starts in this window. */
+export function whileRewinding<T>(key: string, job: () => Promise<T>): Promise<T> {
+  const done = job().finally(() => rewinds.delete(key));
+  rewinds.set(
+    key,
+    done.catch(() => {}),
+  );
+  return done;
+}
+
+/** Drops the messages from `index` on, here and in the model's history. An outside shell keeps its own. */
+export async function truncateChat(key: string, index: number): Promise<void> {
+  const { messages, sideBase, forkBase, engine } = sessionOf(key);
+  if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
+  else if (engine === 'pro') {
+    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    const view = encodeMessages(messages);
+    await platform().agent.proRewind(key, piTargets(messages, index), view, recap(messages.slice(0, index)));
+  } else await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
+  patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
+  await runHooks(rewindHooks, key);
+}
+
+/** While it lasts, the chat file has a remark that it was interrupted, which only a crash leaves there. */
+async function restoreFiles(key: string, turnIds: string[]): Promise<RestoredFiles> {
+  const note = tx('恢复文件时中断了，可能只恢复了一部分。请再回退一次。');
+  const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
+  const marked = answer && { ...answer, note };
+  const replace = (from?: ChatMessage, to?: ChatMessage) =>
+    patchSession(key, { messages: sessionOf(key).messages.map((message) => (message === from ? to! : message)) });
+  replace(answer, marked);
+  await saveChat(key);
+  try {
+    return await platform()
+      .agent.rewindFiles(key, turnIds)
+      .finally(() => replace(marked, answer?.note === note ? { ...answer, note: undefined } : answer));
+  } catch (error) {
+    await saveChat(key);
+    throw error;
+  }
+}
+
+/**
+ * Goes back to before the user message at `index`. With `code` the project's files are restored, with `chat` the
+ * conversation is shortened and the message returns to the composer. What turns that are not shown have changed is
+ * restored for those in `others`. Gives the restored files.
+ */
+export async function rewindChat(
+  key: string,
+  index: number,
+  { code, chat, others = [] }: { code?: boolean; chat?: boolean; others?: string[] },
+): Promise<RestoredFiles> {
+  const { messages, running, project } = sessionOf(key);
+  const message = messages[index];
+  if (running || rewinds.has(key) || message?.role !== 'user') return [];
+  const ownTurns = messages.slice(index).flatMap(({ role, cp }) => (role === 'user' && cp ? [cp] : []));
+  const turnIds = [...(code ? ownTurns : []), ...others];
+
+  return whileRewinding(key, async () => {
+    const restored = turnIds.length > 0 ? await restoreFiles(key, turnIds) : [];
+    const paths = restored.map(({ path }) => path);
+    if (project) noteChangedFiles(key, paths, true);
+    if (chat) {
+      await truncateChat(key, index);
+      dropProposalPictures(proposalsOf(key));
+      patchSession(key, { ops: undefined, reviewReport: undefined });
+      returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
+    }
+    await saveChat(key);
+    return restored;
+  });
+}

@@ -1,0 +1,162 @@
+import { userMessage } from '@lumivane/ai/messages';
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
+import { keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
+import { deriveTitle, encodeList, shortFields } from '../state/format.ts';
+import { chatPath } from '../state/keys.ts';
+import { platform } from '../state/platform.ts';
+import { patchSession, sessionOf } from '../state/store.ts';
+import { turns } from '../state/turns.ts';
+import type { ChatMessage, ChatSession } from '../state/types.ts';
+import { handOverHistory } from './history.ts';
+import { fileHooks, runHooks } from './hooks.ts';
+import { joinParagraphs } from './outgoing.ts';
+import { setAside } from './set-aside.ts';
+
+/** Between saves within a turn. A crash loses no more than the longest pause. */
+const [MIN_PAUSE, MAX_PAUSE] = [1500, 4000];
+const PAUSE_PER_SAVE_TIME = 10;
+
+/** No save writes these again. */
+export const deletedKeys = new Set<string>();
+
+/** What the files hold. These messages need not pass through the page again, so long as they stay the same objects. */
+export const storedMessages = new Map<string, { version: string; messages: readonly ChatMessage[] }>();
+
+interface Saves {
+  current?: Promise<boolean>;
+  next?: Promise<boolean>;
+  timer?: ReturnType<typeof setTimeout>;
+  lastMs: number;
+  failed?: boolean;
+  /** The window knows that there is something to save before it closes. */
+  noted?: boolean;
+}
+
+const saves = new Map<string, Saves>();
+
+function savesOf(key: string): Saves {
+  if (!saves.has(key)) saves.set(key, { lastMs: 0 });
+  return saves.get(key)!;
+}
+
+function isSavable(key: string): boolean {
+  const { loaded, messages, created, running } = sessionOf(key);
+  // The window that runs a turn has the newer messages, and saves the others' changes with them.
+  if (!loaded || deletedKeys.has(key) || (running && !turns.has(key))) return false;
+  // A conversation that was rewound to its start must replace its file too.
+  return messages.length > 0 || created !== undefined;
+}
+
+/** While a turn is being set up its question is not in the history yet. After a crash the model should know it. */
+function openQuestion({ running, messages }: ChatSession) {
+  const question = messages.findLast(({ role }) => role === 'user');
+  const answer = messages.at(-1);
+  if (!running || !question?.cp || answer?.text || answer?.tools.length) return undefined;
+  return userMessage(question.sent ?? question.text, [], { turn: question.cp });
+}
+
+/** Gives the new file's version, or nothing where it may no longer be written. */
+async function write(key: string, session: ChatSession, keepHistory: boolean, mayWrite: () => boolean) {
+  const { messages } = session;
+  const stored = storedMessages.get(key);
+  const changed = messages.findIndex((message, index) => message !== stored?.messages[index]);
+  const count = changed < 0 ? messages.length : changed;
+  const rest = { fields: JSON.stringify(shortFields(session)), question: openQuestion(session), keepHistory };
+  for (const kept of stored && count > 0 ? [{ count, version: stored.version }, undefined] : [undefined]) {
+    // Something else may have written the file meanwhile.
+    if (!kept) await setAside(key);
+    const json = await encodeList(messages.slice(kept?.count));
+    if (!mayWrite()) return null;
+    const version = await platform().agent.saveChat(key, chatPath(key), { ...rest, kept, messages: json });
+    if (version) return version;
+  }
+  return null;
+}
+
+async function saveChatFile(key: string): Promise<boolean> {
+  const { vault } = useAppStore.getState();
+  const mayWrite = () => isSavable(key) && useAppStore.getState().vault === vault;
+  if (!vault || !isSavable(key)) return false;
+  // The history is the model's memory: when it can't be had, the one in the file stays.
+  const keepHistory = await handOverHistory(key).then(
+    () => false,
+    () => true,
+  );
+  if (!mayWrite()) return false;
+
+  const session = sessionOf(key);
+  // What changes from here on is not in this save.
+  savesOf(key).noted = false;
+  const updated = new Date().toISOString();
+  const stamps = { created: session.created ?? updated, updated };
+  const title = session.title || deriveTitle(session);
+  const version = await write(key, { ...session, ...stamps, title }, keepHistory, mayWrite);
+  if (!version) return false;
+  const now = sessionOf(key);
+  if (!now.loaded) return true;
+  storedMessages.set(key, { version, messages: session.messages });
+  patchSession(key, { ...stamps, title: now.title || title || undefined });
+  void runHooks(fileHooks, { key, kind: 'saved' });
+  return true;
+}
+
+/** Saves after the save in flight. Callers who come meanwhile share one further save. */
+function queueSave(key: string): Promise<boolean> {
+  const state = savesOf(key);
+  clearTimeout(state.timer);
+  state.timer = undefined;
+  const start = async (): Promise<boolean> => {
+    const began = performance.now();
+    state.next = undefined;
+    state.current = saveChatFile(key);
+    try {
+      const written = await state.current;
+      state.failed = false;
+      return written;
+    } catch (error) {
+      state.failed = true;
+      throw error;
+    } finally {
+      state.lastMs = performance.now() - began;
+      state.current = undefined;
+    }
+  };
+  if (state.next) return state.next;
+  if (!state.current) return start();
+  state.next = state.current.then(start, start);
+  return state.next;
+}
+
+const wordsOf = (key: string): string =>
+  joinParagraphs(...sessionOf(key).messages.map(({ text }) => stripWidgetMarkers(text)));
+
+/** Tells whether the file was written. After a failure the window says so, and keeps trying. */
+export async function saveChat(key: string): Promise<boolean> {
+  let written = false;
+  const save = async () => {
+    written = await queueSave(key);
+  };
+  await keepSaving(key, { save, text: () => wordsOf(key) });
+  return written;
+}
+
+/** Has a running answer saved as far as it came, should the window be closed. */
+export function saveBeforeClosing(key: string): void {
+  const state = savesOf(key);
+  if (state.noted || state.failed) return;
+  state.noted = true;
+  noteUnsaved(key, { save: () => queueSave(key), text: () => wordsOf(key) });
+}
+
+/** Saves a turn's progress after a pause, so that a crash loses little of it. */
+export function saveChatSoon(key: string): void {
+  const state = savesOf(key);
+  const pause = Math.min(MAX_PAUSE, Math.max(MIN_PAUSE, state.lastMs * PAUSE_PER_SAVE_TIME));
+  state.timer ??= setTimeout(() => saveChat(key), pause);
+}
+
+/** Resolves to whether the save wrote the file; undefined when there is none in flight. */
+export const saveInFlight = (key: string): Promise<boolean> | undefined =>
+  (saves.get(key)?.next ?? saves.get(key)?.current)?.catch(() => false);
+
+export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;

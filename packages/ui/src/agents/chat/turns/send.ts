@@ -1,0 +1,223 @@
+import { mt, tx } from '@lumivane/core/i18n';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { openAnswer, withAssistantMessage } from '../state/messages.ts';
+import { platform, toastError } from '../state/platform.ts';
+import { patchSession, sessionOf } from '../state/store.ts';
+import { beginTurn, liveTurn, type Turn, turns } from '../state/turns.ts';
+import type { ChatMessage, ImageData } from '../state/types.ts';
+import { answerWithText } from './asks.ts';
+import { sendConfig } from './config.ts';
+import { handOverHistory } from './history.ts';
+import { sendContexts } from './hooks.ts';
+import { isHubChat, openHubTurn, takeFromShell } from './hub-turn.ts';
+import { loadChat } from './load.ts';
+import { publishChat, requestState, withoutPublishing } from './mirror.ts';
+import {
+  imagesOf,
+  joinParagraphs,
+  rememberImages,
+  returnToComposer,
+  type SendOptions,
+  sentImages,
+} from './outgoing.ts';
+import { enqueue, type QueueOptions } from './queue.ts';
+import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
+import { saveChat } from './save.ts';
+import { endTurn } from './turn-end.ts';
+
+/** How long a stopped turn may take to report its end before the main process is asked whether it runs at all. */
+const STOP_GRACE = 1500;
+
+function markUnsent(key: string, question: ChatMessage): void {
+  const messages = sessionOf(key).messages.map((each) => (each === question ? { ...each, unsent: true } : each));
+  patchSession(key, { messages });
+}
+
+/** The main process sends no event for a turn that it refuses. */
+async function refuse(key: string, turn: Turn, question: ChatMessage, failure: unknown): Promise<void> {
+  const runsElsewhere = await platform()
+    .agent.running(key)
+    .catch(() => false);
+  if (liveTurn(key) !== turn) return;
+  if (runsElsewhere) {
+    turns.delete(key);
+    turn.ended.resolve();
+    const { messages } = sessionOf(key);
+    withoutPublishing(() => patchSession(key, { messages: messages.slice(0, messages.lastIndexOf(question)) }));
+    if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
+    requestState(key);
+    return toastError(failure);
+  }
+  markUnsent(key, question);
+  if (!turn.stopped) {
+    const error = cleanErrorText(failure);
+    const lacksModel = error === tx('还没有可用的模型：请在设置里登录或填写 API key');
+    const errInfo = lacksModel ? { action: { type: 'settings' } } : undefined;
+    patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error, errInfo })) });
+  }
+  await endTurn(key);
+}
+
+async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {
+  const { display, images, attach, auto, wish, skill } = options;
+  const session = sessionOf(key);
+  const cp = crypto.randomUUID();
+  const question: ChatMessage = { role: 'user', text: display, tools: [], cp, auto, skill, ...attach };
+  if (sent !== display) question.sent = sent;
+  rememberImages(cp, images);
+
+  // Claimed before anything is awaited, so that a second Enter finds the conversation running.
+  const turn = beginTurn(key);
+  patchSession(key, {
+    running: true,
+    mapKey: useAppStore.getState().map ?? undefined,
+    messages: [...session.messages, question, openAnswer()],
+    ...(!session.title && { autoTitle: true }),
+  });
+  try {
+    await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
+    if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw new Error(tx('已停止'));
+    const prompted = platform().agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
+    // Stopped so early, the question is only added to the model's history, since the chat goes on showing it.
+    if (turn.stopped) platform().agent.abort(key).catch(console.warn);
+    publishChat(key);
+    void saveChat(key);
+    await prompted;
+  } catch (error) {
+    await refuse(key, turn, question, error);
+  }
+  await turn.ended.promise;
+}
+
+/**
+ * Sends a message and resolves when its turn has ended; a failure stands on the answer, and is never thrown. While a
+ * turn runs the message is queued instead.
+ */
+export async function sendTurn(key: string, text: string, options: QueueOptions = {}): Promise<void> {
+  while (rewinds.has(key)) await rewinds.get(key);
+  try {
+    if (!sessionOf(key).loaded) await loadChat(key);
+  } catch (error) {
+    return toastError(error);
+  }
+  const session = sessionOf(key);
+  if (!session.running) {
+    const lines = [...sendContexts].map((line) => line(key, session));
+    const context = joinParagraphs(...lines, options.context);
+    // A skill is called only by a slash at the very beginning.
+    return runTurn(key, text.startsWith('/') ? joinParagraphs(text, context) : joinParagraphs(context, text), {
+      ...options,
+      display: options.display ?? text,
+    });
+  }
+  const turn = turns.get(key);
+  if ((await enqueue(key, text, options)) || !options.auto) return;
+  // Nobody waits at the composer to send an automatic message again.
+  await turn?.ended.promise;
+  if (turn || !sessionOf(key).running) await sendTurn(key, text, options);
+}
+
+/**
+ * Hands a message to the running turn; `done` learns whether the engine took it. When no turn runs, the message is sent
+ * as a turn of its own, unless there is a `done` to decide that.
+ */
+export function steerOrQueue(
+  key: string,
+  text: string,
+  options: QueueOptions = {},
+  done?: (taken: boolean) => void,
+): void {
+  const session = sessionOf(key);
+  const { auto, images, attach = {}, display = text } = options;
+  const isPlain = !auto && !images && display.trim() === text.trim() && Object.keys(attach).length === 0;
+  const answering = isHubChat(session) && session.running && isPlain && text.trim() && answerWithText(key, text.trim());
+  if (answering) void answering.then((taken) => (done ? done(taken) : taken || returnToComposer(key, { text })));
+  else if (!text.trim() && !images?.length) done?.(false);
+  else if (!done) void sendTurn(key, text, options);
+  else if (sessionOf(key).running) void enqueue(key, text, options).then(done);
+  else done(false);
+}
+
+/** Lets a paused queue go on: its first message opens a turn unless one runs, and the others follow that. */
+export async function resumeQueue(key: string): Promise<void> {
+  if (!sessionOf(key).queuePaused) return;
+  const items = sessionOf(key).queued;
+  patchSession(key, { queuePaused: undefined });
+  for (const { id, text: display, send = display, auto, skill, mode: _mode, promoting: _, ...attach } of items) {
+    const images = await imagesOf(key, id, attach).catch(toastError);
+    const { queued, queuePaused, running } = sessionOf(key);
+    if (queuePaused) return;
+    if (!queued.some((item) => item.id === id)) continue;
+    patchSession(key, { queued: queued.filter((item) => item.id !== id) });
+    const options = { display, images: images || undefined, attach, auto, skill };
+    if (!running) void runTurn(key, send, options);
+    else {
+      await platform().agent.unqueue(key, id).catch(console.warn);
+      await enqueue(key, send, { ...options, mode: 'followUp' });
+    }
+  }
+}
+
+/** The turn ends with the main process's `done`, like any other. */
+export async function stopTurn(key: string): Promise<void> {
+  const { agent } = platform();
+  const turn = liveTurn(key);
+  if (turn) turn.stopped = true;
+  try {
+    if (!turn) await agent.sync.op(key, { type: 'stopped' });
+    await agent.abort(key);
+  } catch (error) {
+    return toastError(error);
+  }
+  const { messages } = sessionOf(key);
+  const question = messages.findLast(({ role }) => role === 'user');
+  // A `done` that went to a page which is gone would leave the conversation running for good.
+  setTimeout(async () => {
+    const isStuck = () =>
+      sessionOf(key).running && sessionOf(key).messages.findLast(({ role }) => role === 'user') === question;
+    if (!isStuck() || (await agent.running(key).catch(() => true)) || !isStuck()) return;
+    (liveTurn(key) ?? beginTurn(key, question?.cp)).stopped = true;
+    await endTurn(key);
+  }, STOP_GRACE);
+}
+
+/**
+ * Tries the last turn again. One that did nothing is taken back and sent anew. One that ran tools is continued, since
+ * their effects remain and the model must know of them.
+ */
+export async function retryTurn(key: string): Promise<void> {
+  const { messages, running, engine } = sessionOf(key);
+  const index = messages.findLastIndex(({ role }) => role === 'user');
+  const question = messages[index];
+  if (running || rewinds.has(key) || !question) return;
+  // A shell remembers all that it has begun to answer.
+  const leftTraces = ({ role, text, tools, transfer }: ChatMessage) =>
+    tools.length > 0 || transfer !== undefined || (engine === 'harness' && role === 'assistant' && text !== '');
+  if (messages.slice(index).some(leftTraces)) {
+    const text = mt(
+      '上一轮中途断了。请从断开的地方继续。',
+      'The last turn broke off. Please go on from where it stopped.',
+    );
+    return sendTurn(key, text, { display: tx('继续') });
+  }
+  let images: ImageData[] | undefined;
+  try {
+    await whileRewinding(key, async () => {
+      images = await imagesOf(key, question.cp, question);
+      if (engine === 'harness') await takeFromShell(key, index);
+      await truncateChat(key, index);
+    });
+  } catch (error) {
+    return toastError(error);
+  }
+  const { text, sent = text, auto, skill, images: paths, files, card, notes, chips, via } = question;
+  // What was sent holds the context lines already.
+  if (!sessionOf(key).running)
+    await runTurn(key, sent, {
+      display: text,
+      images,
+      auto,
+      skill,
+      attach: { images: paths, files, card, notes, chips, via },
+    });
+}

@@ -1,0 +1,56 @@
+import { sanitizeWidgetPrompt } from '@lumivane/ai/widgets';
+import { mt } from '@lumivane/core/i18n';
+import { patchSession, sessionOf } from '../state/store.ts';
+import type { ChatMessage } from '../state/types.ts';
+import { findWidget, type WidgetReport, withWidgetReport } from '../state/widgets.ts';
+import { joinParagraphs } from './outgoing.ts';
+import { saveBeforeClosing, saveChat } from './save.ts';
+import { sendTurn } from './send.ts';
+
+const SAVE_PAUSE = 800;
+
+interface Unsaved {
+  timer?: ReturnType<typeof setTimeout>;
+  reports: Map<string, WidgetReport>;
+}
+
+const unsaved = new Map<string, Unsaved>();
+
+function saveAfterPause(key: string, id: string, report: WidgetReport): void {
+  const { timer, reports } = unsaved.get(key) ?? { reports: new Map() };
+  reports.set(id, { ...reports.get(id), ...report });
+  saveBeforeClosing(key);
+  clearTimeout(timer);
+  const save = () => {
+    unsaved.delete(key);
+    void saveChat(key);
+  };
+  unsaved.set(key, { reports, timer: setTimeout(save, SAVE_PAUSE) });
+}
+
+/** Keeps what a widget reports of itself with the conversation. */
+export function setWidgetState(key: string, id: string, report: WidgetReport): void {
+  const { messages } = sessionOf(key);
+  const changed = withWidgetReport(messages, id, report);
+  if (changed === messages) return;
+  patchSession(key, { messages: changed });
+  saveAfterPause(key, id, report);
+}
+
+/** Messages from the conversation's file, with what its widgets have reported here since the last save. */
+export const withUnsavedReports = (key: string, messages: ChatMessage[]): ChatMessage[] =>
+  [...(unsaved.get(key)?.reports ?? [])].reduce((all, [id, report]) => withWidgetReport(all, id, report), messages);
+
+/** Sends a widget's prepared sentence as the user's message; while a turn runs, after it. */
+export function widgetPrompt(key: string, id: string, given: unknown): void {
+  const display = sanitizeWidgetPrompt(given);
+  const { loaded, messages } = sessionOf(key);
+  if (!display || !loaded) return;
+  const title = findWidget(messages, id)?.title ?? '';
+  const origin = mt(
+    `（下面这条是用户点了组件《${title}》里的按钮发出的，文字由组件预先写好，不是用户亲手打的）`,
+    `(The next message was sent by the user clicking a button in the widget "${title}"; its text was pre-written by the widget, not typed by the user.)`,
+  );
+  // Not as `context`: that would let a sentence which begins with a slash call a skill.
+  void sendTurn(key, joinParagraphs(origin, display), { display, attach: { via: { widget: id } }, mode: 'followUp' });
+}

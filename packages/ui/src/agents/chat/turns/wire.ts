@@ -1,0 +1,58 @@
+// All that runs at start. The rest loads when there is a conversation, or when the main process speaks of one.
+import { useAppStore } from '../../../frame/app/index.ts';
+import type { Platform } from '../../../kit/platform/index.ts';
+import { useChatStore } from '../state/store.ts';
+import type { Receiver } from './receiver.ts';
+
+let wired = false;
+
+const libraryOpened = () =>
+  new Promise<void>((resolve) => {
+    const check = () => {
+      const { vault, loadError } = useAppStore.getState();
+      if (!vault && !loadError) return;
+      stop();
+      resolve();
+    };
+    const stop = useAppStore.subscribe(check);
+    check();
+  });
+
+/** Connects the page to the agents of the main process, once and for the page's life. */
+export function wireAgentBridge({ agent }: Platform): undefined {
+  if (wired || !agent) return;
+  wired = true;
+  let receiver: Receiver | undefined;
+  let backlog: ((receiver: Receiver) => void)[] | undefined;
+
+  async function load(): Promise<void> {
+    if (backlog) return;
+    backlog = [];
+    stopWaiting();
+    const [{ startReceiver }] = await Promise.all([import('./receiver.ts'), libraryOpened()]);
+    receiver = startReceiver();
+    for (const call of backlog.splice(0)) call(receiver);
+  }
+  function deliver(call: (receiver: Receiver) => void): void {
+    void load();
+    if (receiver) call(receiver);
+    else backlog!.push(call);
+  }
+
+  const stopWaiting = useChatStore.subscribe(() => void load());
+  agent.on({
+    event: (key, event) => deliver((to) => to.event(key, event)),
+    tool: (key, call, name, args) => deliver((to) => to.tool(key, call, name, args)),
+    approve: (key, id, card) => deliver((to) => to.card(key, id, card, false)),
+  });
+  agent.toolsReady().catch(() => {});
+  agent.onFiles((key, paths) => deliver((to) => to.files(key, paths)));
+  // Means nothing to a page that has had no card.
+  agent.sync.on({ approvalDone: (id, decision) => backlog && deliver((to) => to.cardDone(id, decision)) });
+  agent.pendingApprovals().then(
+    (cards) => {
+      for (const { sid, id, a } of cards) deliver((to) => to.card(sid, id, a, true));
+    },
+    () => {},
+  );
+}
