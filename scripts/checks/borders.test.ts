@@ -7,6 +7,8 @@ const sound = {
   'src/main/hub/index.ts': `import './claude/index.ts'; import './turn.ts';`,
   'src/main/hub/turn.ts': `import { a } from './claude/index.ts';`,
   'src/main/hub/kinds.ts': '',
+  'src/main/hub/register.ts': '',
+  'src/main/index.ts': `import './hub/register.ts';`,
   'src/main/hub/claude/index.ts': `import type { K } from '../kinds.ts'; import { t } from '@lumivane/core/text';`,
   'src/main/hub/claude/stream.ts': '',
   'src/main/sync/index.ts': `import { b } from '../hub/index.ts';`,
@@ -29,7 +31,8 @@ it.each([
   ['src/main/hub/claude/stream.ts', `await import('../../sync/index.ts');`, 'circle: src/main/'],
   ['src/main/hub/claude/stream.ts', `import { a } from '../turn.ts';`, 'circle: src/main/hub/claude'],
   [ui('kit/controls/a.ts'), `import { a } from '../../text/editor/index.ts';`, 'kit comes before text'],
-  [ui('library/pdf/a.ts'), `import '../map/register.ts';`, 'only features.ts'],
+  [ui('library/pdf/a.ts'), `import '../map/register.ts';`, 'only packages/ui/src/features.ts'],
+  ['src/main/sync/a.ts', `import '../hub/register.ts';`, 'only src/main/index.ts'],
 ])('refuses %s with %j', (file, text, fault) => {
   expect(faultsWith({ [file]: text }).join('\n')).toContain(fault);
 });

@@ -5,6 +5,8 @@ import { areas, mayUse } from './rules.ts';
 export type Sources = ReadonlyMap<string, string>;
 
 const UI = 'packages/ui/src';
+/** The lists of features. Only they import a `register.ts`. */
+const LISTS: Record<string, string> = { 'packages/ui': `${UI}/features.ts`, 'src/main': 'src/main/index.ts' };
 const IMPORT = /(?:\bfrom|^import|\bimport\()\s*['"]([^'"\n]+)['"]/gm;
 
 export const layerOf = (file: string): string => file.split('/').slice(0, 2).join('/');
@@ -72,8 +74,9 @@ export function borderFaults(sources: Sources): string[] {
 
       const aimed = bordersOf(aim, sources);
       const crossed = aimed.find((folder) => !around.includes(folder));
-      if (aim.startsWith(UI) && aim.endsWith('/register.ts')) {
-        if (file !== `${UI}/features.ts`) say('only features.ts imports a register.ts');
+      const list = LISTS[layerOf(aim)];
+      if (list && aim.endsWith('/register.ts')) {
+        if (file !== list) say(`only ${list} imports a register.ts`);
       } else if (crossed && aim !== `${crossed}/index.ts`) say(`reaches past the index of ${crossed}`);
 
       // Seen from the border that holds both, a file inside a further border stands for that whole folder.

@@ -27,6 +27,7 @@ await startUp({
     { name: 'user guide', load: async () => (await import('./user-guide/index.ts')).ensureGuide },
     { name: 'AI core', load: async () => (await import('./models/index.ts')).registerAi },
     { name: 'local models', load: async () => (await import('./local-models/index.ts')).registerLocalModels },
+    { name: 'permission guard', load: async () => (await import('./guard/register.ts')).registerGuard },
     { name: 'agent sessions', load: async () => (await import('./agent/index.ts')).registerAgent },
     { name: 'chat mirror', load: async () => (await import('./chat-mirror/index.ts')).registerChatMirror },
     { name: 'chat list', load: async () => (await import('./chat-list/index.ts')).registerChatList },

@@ -1,5 +1,4 @@
-import { initCorvash } from '../corvash/index.ts';
-import { registerApprovals } from '../guard/index.ts';
+import { readDudorWith } from '../corvash/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerDudorRequests } from './dudor-requests.ts';
 import { registerFolderRequests } from './folder-requests.ts';
@@ -17,7 +16,6 @@ export const loadOutsideExecutor = () => (outsideExecutor ??= import('./app-tool
 
 /** Each only installs its request handlers; what they need is loaded on first use. */
 const installers: (() => void)[] = [
-  registerApprovals,
   registerTurnRequests,
   registerFolderRequests,
   registerToolRequests,
@@ -27,6 +25,6 @@ const installers: (() => void)[] = [
 ];
 
 export function registerAgent(): void {
-  initCorvash(async () => (await import('./hub/index.ts')).hubHost);
+  readDudorWith(async (sid) => (await import('./dudor/index.ts')).dudorEngine.history(sid) ?? []);
   for (const install of installers) install();
 }

@@ -4,9 +4,7 @@ import { registerPrivacyRequests } from './privacy-requests.ts';
 import { registerShellRequests } from './shell-requests.ts';
 import { registerUpkeepRequests } from './upkeep-requests.ts';
 
-export type { CorvashHost } from './host/index.ts';
-export { corvashIfLoaded, corvashMcpProvide, corvashReset, initCorvash, loadCorvash } from './loading.ts';
-export { unqualifiedTool } from './mcp-name/index.ts';
+export { corvashIfLoaded, corvashMcpProvide, corvashReset, loadCorvash, readDudorWith } from './loading.ts';
 
 export function registerCorvash(): void {
   registerChatRequests();

@@ -1,19 +1,19 @@
 // The host loads when a hub chat first needs it. Until then nothing of the hub runs or waits.
 import { existsSync } from 'node:fs';
 import { hubPath } from './folder/index.ts';
-import type { CorvashHost } from './host/index.ts';
 import type { McpProvider } from './mcp/index.ts';
+import type { DudorReader } from './transfer/index.ts';
 
 type Host = typeof import('./host/index.ts');
 
-let loadFunctions: (() => Promise<CorvashHost>) | undefined;
+let readDudor: DudorReader = async () => [];
 let libraryTools: McpProvider | undefined;
 let loading: Promise<Host> | undefined;
 let loaded: Host | undefined;
 
-/** For the agent sessions: how the hub gets at the guard, the cards and the run log. */
-export function initCorvash(load: () => Promise<CorvashHost>): void {
-  loadFunctions = load;
+/** How the hub reads the history of a Dudor chat that moves to a shell. */
+export function readDudorWith(reader: DudorReader): void {
+  readDudor = reader;
 }
 
 /** Hands over the library's tools, which every later turn's shell is offered. */
@@ -22,9 +22,8 @@ export function corvashMcpProvide(provider: McpProvider): void {
 }
 
 async function load(): Promise<Host> {
-  if (!loadFunctions) throw new Error('corvash host missing');
-  const [host, functions] = await Promise.all([import('./host/index.ts'), loadFunctions()]);
-  host.startHost(functions, () => libraryTools);
+  const host = await import('./host/index.ts');
+  host.startHost(readDudor, () => libraryTools);
   loaded = host;
   return host;
 }

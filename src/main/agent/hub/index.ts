@@ -1,39 +1,11 @@
 // Conversations that run in an outside shell, under the same guard, cards and run log as the others.
-import { APP_TOOL_DECLS, NOT_FOR_BOT } from '@lumivane/ai/library-tools';
 import { describeContext } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
-import { type CorvashHost, corvashIfLoaded, loadCorvash, unqualifiedTool } from '../../corvash/index.ts';
-import { alog, askGate, askQuestion, configs, disk, isVibe, permGuard, winOf } from '../../guard/index.ts';
+import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
+import { configs, isVibe, permGuard, winOf } from '../../guard/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { heard } from '../interjections/index.ts';
 import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
-
-const isReadOnly = (sid: string) => Boolean(configs.get(sid)?.botReadOnly);
-
-function delegatedAppTools(sid: string): string[] | undefined {
-  const { botReadOnly, botEditOnly, botTools } = configs.get(sid) ?? {};
-  if (botReadOnly || botEditOnly || botTools?.app === 'none') return [];
-  if (!botTools) return undefined;
-  const allowed = APP_TOOL_DECLS.filter(({ write }) => !write || botTools.app === 'write');
-  return allowed.map(({ name }) => name).filter((name) => !NOT_FOR_BOT.includes(name));
-}
-
-export const hubHost: CorvashHost = {
-  async check(sid, call, ...card) {
-    if (isReadOnly(sid)) throw new Error('Read-only delegation cannot approve an escalation');
-    // Our own server is named anew at every start, so a rule with that name would end with it.
-    await permGuard.check(sid, { ...call, alias: unqualifiedTool(call.tool) }, ...card);
-  },
-  disk,
-  ask: askQuestion,
-  gate: askGate,
-  delegatedAppTools,
-  dudorHistory: async (sid) => (await import('../dudor/index.ts')).dudorEngine.history(sid) ?? [],
-  delegatedReadOnly: isReadOnly,
-  getPerm: (sid) => (isReadOnly(sid) ? 'plan' : configs.get(sid)?.perm),
-  setPerm: (sid, perm) => configs.patch(sid, { perm: isReadOnly(sid) ? 'plan' : perm }),
-  log: alog,
-};
 
 async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<void> {
   const { sid, window } = turn;

@@ -7,7 +7,7 @@ import { readingToolDefs } from '@lumivane/ai/reading-tools';
 import { BUILTIN_AGENTS, taskDecls } from '@lumivane/ai/subagents';
 import { tieredView } from '@lumivane/ai/tiered';
 import { widgetAgentTools, widgetDecls } from '@lumivane/ai/widget-tools';
-import { configs, permGuard, planTools } from '../../guard/index.ts';
+import { configs, permGuard } from '../../guard/index.ts';
 import { appTools } from '../app-tools/index.ts';
 import { browserTools } from '../browser/index.ts';
 import { runInRenderer } from '../page-calls/index.ts';
@@ -16,6 +16,7 @@ import { type Delegator, taskToolsFor } from '../subagents/index.ts';
 import { workflowToolsFor } from '../workflows/index.ts';
 import { guarded, mainTools } from './main-tools.ts';
 import { lastMcpTokens, mcpAgentTools } from './mcp.ts';
+import { planTools } from './plan-mode.ts';
 import { skillToolFor } from './skill.ts';
 import type { ToolDecl, ToolScope } from './tool.ts';
 
@@ -28,7 +29,7 @@ export interface GroupMaker {
 
 /** One line for each feature. The plan decides which of them a conversation gets, and in what order. */
 export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
-  plan: { make: ({ window, sid }) => planTools(window, sid) },
+  plan: { make: planTools },
   main: { make: (scope, plan) => mainTools(plan).map((tool) => guarded(tool, scope)), size: mainTools },
   skill: { make: async (scope) => (await skillToolFor(scope.root())).map((tool) => guarded(tool, scope)) },
   task: { make: taskToolsFor, size: () => taskDecls(BUILTIN_AGENTS()) },

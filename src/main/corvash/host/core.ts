@@ -11,7 +11,8 @@ import { createAckStore, createTrustStore } from '../trust/index.ts';
 import { type CoreDeps, type Corvash, createCorvash } from '../turns/index.ts';
 import { countChatsWith } from '../updates/index.ts';
 import { askEverywhere, kvrHub, sendEvent, startedAt } from './delivery.ts';
-import { ports, requireHost } from './ports.ts';
+import { check, delegatedReadOnly, disk, getPerm, log, setPerm } from './guard.ts';
+import { ports } from './ports.ts';
 import { hubTransfer } from './transfer.ts';
 
 let built: { core: Corvash; checkpoints: Checkpoints; transfer: Transfer } | undefined;
@@ -23,7 +24,6 @@ export const isRunning = (sid: string): boolean => !discarded.has(sid) && !!buil
 
 export function ensure(): NonNullable<typeof built> {
   if (built) return built;
-  const { check, getPerm, setPerm, delegatedReadOnly, disk, log } = requireHost();
   let loginPath: string | undefined;
 
   const checkpoints = hubCheckpoints({

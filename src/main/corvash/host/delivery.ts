@@ -9,7 +9,8 @@ import { hubPath } from '../folder/index.ts';
 import { createMediaTracker } from '../media/index.ts';
 import { asks } from '../questions/index.ts';
 import { createReminders } from '../reminders/index.ts';
-import { ports, requireHost } from './ports.ts';
+import { askGate, askQuestion } from './guard.ts';
+import { ports } from './ports.ts';
 
 export const journal = createJournal(hubPath('runs'));
 export const media = createMediaTracker();
@@ -25,7 +26,7 @@ export const reminders = createReminders({
   waiting: waitingCards,
   targets: (sid) => kvrHub.targets(sid),
   owner: (sid) => kvrHub.owner(sid),
-  phone: () => ports.host?.phone,
+  phone: () => ports.phone,
 });
 
 function tap(sid: string, event: KvEvent): void {
@@ -52,10 +53,9 @@ export const kvrHub: Hub<AppWindow> = createHub<AppWindow>({
 
 /** Null for a chat that is not the hub's, or whose owner has closed: the caller then shows its own card. */
 export function corvashGate(sid: string, card: GateCard, signal?: AbortSignal): Promise<GateDecision> | null {
-  const { host } = ports;
-  if (!host || !kvrHub.owner(sid)) return null;
-  return kvrHub.fanout<GateDecision>(sid, (window, own) => host.gate(window, sid, card, own), 'deny', signal);
+  if (!kvrHub.owner(sid)) return null;
+  return kvrHub.fanout<GateDecision>(sid, (window, own) => askGate(window, sid, card, own), 'deny', signal);
 }
 
 export const askEverywhere = (sid: string, card: Ask, signal?: AbortSignal): Promise<string | null> =>
-  kvrHub.fanout(sid, (window, own) => requireHost().ask(window, sid, card, own), null, signal, realWindows()[0]);
+  kvrHub.fanout(sid, (window, own) => askQuestion(window, sid, card, own), null, signal, realWindows()[0]);

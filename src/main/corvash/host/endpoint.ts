@@ -4,7 +4,7 @@ import { createHubMcp, type McpProvider } from '../mcp/index.ts';
 import { privacyStore } from '../privacy/index.ts';
 import { coreIfBuilt, ensure } from './core.ts';
 import { corvashGate } from './delivery.ts';
-import { requireHost } from './ports.ts';
+import { delegatedAppTools, log } from './guard.ts';
 
 export const createEndpoint = (provider: () => McpProvider | undefined) =>
   createHubMcp({
@@ -14,7 +14,7 @@ export const createEndpoint = (provider: () => McpProvider | undefined) =>
     note: (sid, event) => coreIfBuilt()?.note(sid, event),
     threadRead: (...asked) => ensure().transfer.threadRead(...asked),
     privacyBlock: () => privacyStore().get().block,
-    delegatedTools: (sid) => requireHost().delegatedAppTools?.(sid),
-    log: (...parts) => requireHost().log('-', 'corvash-mcp', ...parts),
+    delegatedTools: delegatedAppTools,
+    log: (...parts) => log('-', 'corvash-mcp', ...parts),
     version,
   });

@@ -2,10 +2,10 @@
 import { existsSync } from 'node:fs';
 import type { PushInfo, StatusMap, SteerMode } from '@lumivane/core/channels';
 import { type AppWindow, onApp, type Sender } from '@lumivane/runtime';
+import { showCardsBy } from '../../guard/index.ts';
 import { statOf } from '../../regular-files/index.ts';
 import { realWindows } from '../../window-list/index.ts';
 import type { Img } from '../adapter/index.ts';
-import { mirrorLog } from '../diag/index.ts';
 import { runs } from '../events/index.ts';
 import { hubPath, sweepRunDir } from '../folder/index.ts';
 import type { McpProvider } from '../mcp/index.ts';
@@ -15,33 +15,27 @@ import { privacyGate } from '../privacy/index.ts';
 import { asks } from '../questions/index.ts';
 import { pushSettings } from '../reminders/index.ts';
 import { sweepUnfinished } from '../transcript/index.ts';
-import { createTransferOps } from '../transfer/index.ts';
+import { createTransferOps, type DudorReader } from '../transfer/index.ts';
 import { createOps, type PromptOpts } from '../turns/index.ts';
 import { updatingMsg } from '../updates/index.ts';
 import { createCpOps } from './checkpoint-ops.ts';
 import { coreIfBuilt, emit, ensure, isRunning, resetInCore } from './core.ts';
-import { journal, kvrHub, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
+import { corvashGate, journal, kvrHub, media, reminders, sendEvent, startedAt, waitingCards } from './delivery.ts';
 import { createEndpoint } from './endpoint.ts';
-import { type CorvashHost, ports, requireHost } from './ports.ts';
+import { ports } from './ports.ts';
 
 export { denyReasons } from '../guards/index.ts';
 export { guardOp } from '../updates/index.ts';
 export { isRunning, woundDown } from './core.ts';
-export { corvashGate, kvrHub } from './delivery.ts';
-export type { CorvashHost };
+export { kvrHub } from './delivery.ts';
 
 /** Counts a chat's prompts. An interjection is known as a repeat only within one. */
 const turnEpoch = new Map<string, number>();
 
 /** Once, before anything else here. */
-export function startHost(host: CorvashHost, provider: () => McpProvider | undefined): void {
-  ports.host = {
-    ...host,
-    log(sid, ...parts) {
-      host.log(sid, ...parts);
-      mirrorLog(sid, parts);
-    },
-  };
+export function startHost(dudorHistory: DudorReader, provider: () => McpProvider | undefined): void {
+  ports.dudorHistory = dudorHistory;
+  showCardsBy(corvashGate);
   ports.endpoint = createEndpoint(provider);
   setImageStash(hubPath('images'));
   void pruneImageStash();
@@ -102,7 +96,7 @@ export const status = (): StatusMap =>
 
 export function pushInfo({ page }: Sender): PushInfo {
   const { mode, server } = pushSettings.get();
-  const device = ports.host?.phone?.deviceOf(page);
+  const device = ports.phone?.deviceOf(page);
   return { mode, ...(mode === 'custom' && server && { server }), link: device ? pushSettings.linkFor(device) : null };
 }
 
@@ -140,7 +134,7 @@ export const ops = createOps(
 
 export const transferOps = createTransferOps(
   () => ensure().transfer,
-  (sid) => requireHost().dudorHistory(sid),
+  (sid) => ports.dudorHistory(sid),
 );
 
 export const cpOps = createCpOps(

@@ -1,16 +1,13 @@
 import { homedir } from 'node:os';
-import type { AgentTool } from '@earendil-works/pi-agent-core';
-import { createPermGuard, libraryGuard, normalizePerm } from '@lumivane/ai/guard';
+import { createPermGuard, libraryGuard, normalizePerm, type PermCard } from '@lumivane/ai/guard';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
-import { isVibeSid, planToolDecl } from '@lumivane/ai/plan';
-import { tx } from '@lumivane/core/i18n';
-import { type AppWindow, getFolder } from '@lumivane/runtime';
-import { sendTo } from '../../channels/index.ts';
-import { corvashIfLoaded } from '../../corvash/index.ts';
+import { isVibeSid } from '@lumivane/ai/plan';
+import type { Decision } from '@lumivane/core/channels';
+import { getFolder } from '@lumivane/runtime';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { aiModels, pickModel } from '../../models/index.ts';
-import { orAnotherWindow, realWindows } from '../../window-list/index.ts';
-import { askGate, askQuestion, changePermRule, permRules } from '../approvals/index.ts';
+import { realWindows } from '../../window-list/index.ts';
+import { askGate, changePermRule, permRules } from '../approvals/index.ts';
 import { alog } from '../log/index.ts';
 import { configs, winOf } from './conversations.ts';
 import { disk } from './disk.ts';
@@ -35,6 +32,15 @@ async function review(systemPrompt: string, prompt: string, stop?: AbortSignal, 
   return reply.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
 }
 
+type ShowCard = (sid: string, card: PermCard, signal?: AbortSignal) => Promise<Decision> | null;
+
+let showElsewhere: ShowCard = () => null;
+
+/** Says in which windows a card shows. Null leaves it to the window of the conversation's last turn. */
+export function showCardsBy(show: ShowCard): void {
+  showElsewhere = show;
+}
+
 /** The one guard of all engines. */
 export const permGuard = createPermGuard({
   perm(sid) {
@@ -52,25 +58,10 @@ export const permGuard = createPermGuard({
   rules: permRules,
   addRule: (rule) => void changePermRule({ op: 'add', list: 'allow', rule }),
   ask: (sid, card, signal) =>
-    corvashIfLoaded()?.corvashGate(sid, card, signal) ?? askGate(winOf.get(sid) ?? realWindows()[0], sid, card, signal),
+    showElsewhere(sid, card, signal) ?? askGate(winOf.get(sid) ?? realWindows()[0], sid, card, signal),
   complete: review,
   log: alog,
 });
 
 /** Resolves when the call may run, after a card if need be; fails with a text for the model otherwise. */
 export const approveCall = permGuard.check;
-
-/** The tool that ends plan mode, for a conversation that is in it. */
-export function planTools(window: AppWindow, sid: string): AgentTool[] {
-  if (normalizePerm(configs.get(sid)?.perm) !== 'plan') return [];
-  return [
-    planToolDecl({
-      ask: (plan, options, signal) =>
-        askQuestion(window, sid, { title: tx('方案好了'), detail: plan, options }, signal),
-      setMode(perm) {
-        configs.patch(sid, { perm });
-        sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'perm', perm });
-      },
-    }),
-  ];
-}

@@ -1,0 +1,2 @@
+// Windows ask for their waiting cards as they open. The guard itself loads with the first conversation.
+export { registerApprovals as registerGuard } from './approvals/index.ts';
