@@ -79,6 +79,17 @@ const outputs = {
       });
     },
   },
+  'contract of the channels': {
+    file: 'contract.json',
+    settings: ['scripts/contract.mjs'],
+    async make(_, folder, files) {
+      const { makeContract } = await import('./contract.mjs');
+      const { contract, sources } = makeContract();
+      for (const source of sources) files.add(source);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, 'contract.json'), JSON.stringify(contract));
+    },
+  },
 };
 
 /** Notes every source file that a build reads. */
@@ -119,7 +130,7 @@ async function buildOutdated(names, force) {
     const before = Date.now();
     const files = new Set();
     rmSync(stamp, { force: true });
-    await buildStaged(dist, (folder) => make([noteSources(files)], folder));
+    await buildStaged(dist, (folder) => make([noteSources(files)], folder, files));
     if (name === 'pages') pruneOld(join(dist, 'pages'));
     const sources = ['package-lock.json', 'scripts/outputs.mjs', ...settings, ...files];
     // A file saved while the build ran may have been read before: it counts as changed.

@@ -3,10 +3,12 @@ import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { program, programArguments } from './application.mjs';
+import { writeLists } from './lists.mjs';
 import { root } from './steps.mjs';
 
-// The desktop's launcher comes here without npm, which has set this otherwise.
+// The desktop's launcher comes here without npm, which has done both otherwise.
 enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
+writeLists();
 console.log('Starting Lumivane…');
 const { prepareWith } = await import('../src/main/startup/preparation.ts');
 prepareWith(async () => (await import('./outputs.mjs')).buildOutputs());

@@ -5,7 +5,7 @@ async function doubledTexts() {
   const folder = new URL('../../packages/core/src/i18n/en/', import.meta.url);
   const owners = new Map();
   const faults = [];
-  for (const file of readdirSync(folder).filter((name) => name !== 'index.ts')) {
+  for (const file of readdirSync(folder).filter((name) => !['all.ts', 'index.ts'].includes(name))) {
     const { default: texts } = await import(new URL(file, folder).href);
     for (const key of Object.keys(texts)) {
       if (owners.has(key)) faults.push(`dictionary: "${key}" stands in ${owners.get(key)} and in ${file}`);

@@ -102,7 +102,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const close = async () => {
     await program.kill();
     await browserGone(sandbox);
-    scope.throwPageErrors();
+    scope.throwFaults();
   };
   return {
     ...program,

@@ -11,6 +11,11 @@ it('lets nothing of the surrounding environment reach a program', async () => {
   expect(program.output()).not.toContain('made-up');
 });
 
+it.fails('fails a test for a call whose argument is not of its type', { retry: 0 }, async () => {
+  const app = await startApplication();
+  await app.page.evaluate(() => window.kq.fs.list(5 as never).catch(() => {}));
+});
+
 it.fails('fails a test for an uncaught error in a later window', { retry: 0 }, async () => {
   const app = await startApplication();
   const second = await app.newWindow();

@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, type ChildProcessByStdio, spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
 import type { Environment } from './environment.ts';
 import { inProject } from './project.ts';
 import type { Sandbox } from './sandbox.ts';
@@ -31,13 +32,16 @@ process.prependListener('exit', () => {
 
 /** Runs a main process in the sandbox without looking at its windows: a second launch, for one. */
 export function launch(sandbox: Sandbox, options: ProgramOptions = {}): Program {
-  const { main = inProject('src/main/index.ts'), args = [], env } = options;
-  const child = spawn(process.execPath, [main, ...args], {
+  const { main, args = [], env } = options;
+  const program = main ? [main] : [inProject('tests/harness/checked-main.ts'), inProject('src/main/index.ts')];
+  const child = spawn(process.execPath, [...program, ...args], {
     cwd: sandbox.home,
     env: { ...sandbox.env, ...env },
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
+    stdio: ['ignore', 'pipe', 'pipe', ...(main ? [] : ['ipc' as const])],
+  }) as ChildProcessByStdio<null, Readable, Readable>;
   running.add(child);
+  const scope = currentScope();
+  child.on('message', (fault) => scope.note(String(fault)));
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text) => {
@@ -55,6 +59,6 @@ export function launch(sandbox: Sandbox, options: ProgramOptions = {}): Program 
     return ended;
   };
   const kill = async () => void (await signal('SIGKILL'));
-  currentScope().resources.defer(kill);
+  scope.resources.defer(kill);
   return { process: child, output: () => output, ended: () => ended, quit: () => signal('SIGTERM'), kill };
 }

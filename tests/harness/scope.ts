@@ -1,35 +1,40 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { BrowserContext } from 'playwright-core';
 
-/** What one test, one test file or one script has opened, and what went wrong in its pages. */
+/** What one test, one test file or one script has opened, and what went wrong in it unseen. */
 export class Scope {
   resources = new AsyncDisposableStack();
-  private readonly pageErrors: string[] = [];
+  private readonly faults: string[] = [];
+
+  /** Fails the test in the end. */
+  note(fault: string): void {
+    if (this.faults.includes(fault)) return;
+    this.faults.push(fault);
+    // A script may never come to its end, where these are thrown.
+    if (!process.env.VITEST) console.error(fault);
+  }
 
   /** Hears the uncaught errors of every page of the context, those from before this call too. */
   async watch(context: BrowserContext, expected?: RegExp): Promise<void> {
     const note = (error: Error) => {
       const text = error.stack?.includes(error.message) ? error.stack : `${error.message}\n${error.stack ?? ''}`;
-      if (expected?.test(error.message) || this.pageErrors.includes(text)) return;
-      this.pageErrors.push(text);
-      // A script may never come to its end, where these are thrown.
-      if (!process.env.VITEST) console.error(`Uncaught error in a page: ${text}`);
+      if (!expected?.test(error.message)) this.note(`Uncaught error in a page: ${text}`);
     };
     context.on('weberror', (event) => note(event.error()));
     for (const page of context.pages()) (await page.pageErrors().catch(() => [])).forEach(note);
   }
 
-  /** Throws the page errors since the last call. */
-  throwPageErrors(): void {
-    const errors = this.pageErrors.splice(0);
-    if (errors.length > 0) throw new Error(`Uncaught error in a page: ${errors.join('\n\n')}`);
+  /** Throws what was noted since the last call. */
+  throwFaults(): void {
+    const faults = this.faults.splice(0);
+    if (faults.length > 0) throw new Error(faults.join('\n\n'));
   }
 
   async close(): Promise<void> {
     const opened = this.resources;
     this.resources = new AsyncDisposableStack();
     await opened.disposeAsync();
-    this.throwPageErrors();
+    this.throwFaults();
   }
 }
 
@@ -40,5 +45,5 @@ export const testScopes = new AsyncLocalStorage<Scope>();
 
 export const currentScope = (): Scope => testScopes.getStore() ?? outerScope;
 
-/** For scripts: closes all that they have opened, and throws if a page had an uncaught error. */
+/** For scripts: closes all that they have opened, and throws if something went wrong unseen. */
 export const closeAll = (): Promise<void> => outerScope.close();

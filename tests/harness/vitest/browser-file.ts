@@ -9,7 +9,7 @@ aroundEach((runTest) => testScopes.run(new Scope(), runTest));
 
 afterEach(async () => {
   await currentScope().close();
-  outerScope.throwPageErrors();
+  outerScope.throwFaults();
 });
 
 afterAll(() => outerScope.close());

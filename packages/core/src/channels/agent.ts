@@ -2,6 +2,7 @@ import type { PermMode } from './approvals.ts';
 import type { Harness } from './corvash-turns.ts';
 import type { ExtensionEvent } from './dudor.ts';
 import type { ModelFailure, ModelRef, ThinkingLevel } from './models.ts';
+import type { Rights } from './rights.ts';
 import type { DelegationEvent } from './subagents.ts';
 
 /** `flash` is the built-in loop, `pro` is Dudor, `harness` the Corvash hub. */
@@ -269,6 +270,30 @@ export interface AgentRequests {
   /** A JPEG data URL of that part of the caller's window. */
   'agent:captureRect': (rect: { x: number; y: number; width: number; height: number }) => string | null;
 }
+
+export const rights: Rights<AgentRequests> = {
+  'agent:prompt': 'operate',
+  'agent:abort': 'operate',
+  'agent:steer': 'operate',
+  'agent:unqueue': 'operate',
+  'agent:configure': 'operate',
+  'agent:switchEngine': 'operate',
+  'agent:load': { ignoredBelow: 'operate' },
+  'agent:loadFile': { ignoredBelow: 'operate' },
+  'agent:transcript': 'view',
+  'agent:context': 'view',
+  'agent:reset': 'operate',
+  'agent:running': 'view',
+  'agent:repeatAnswer': 'view',
+  'agent:phoneProjects': 'view',
+  'agent:quickRoot': 'view',
+  'agent:quickProject': 'operate',
+  'agent:trashQuick': 'operate',
+  'agent:openFolder': 'never',
+  'agent:chooseFolder': 'operate',
+  'agent:saveUpload': 'operate',
+  'agent:captureRect': 'never',
+};
 
 export interface AgentEvents {
   'agent:event': [sid: string, event: AgentEvent];

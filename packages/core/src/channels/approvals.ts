@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 /**
  * How much an agent may do unasked. `manual` asks before every change, `edits` lets changes of the project's files
  * through, `plan` refuses every change, `auto` leaves the rest to a review model, `bypass` never asks.
@@ -59,6 +61,12 @@ export interface ApprovalRequests {
   /** Gives the stored rules, after applying one change or replacing them whole. */
   'agent:permRules': (update?: PermRuleChange | PermRules) => PermRules;
 }
+
+export const rights: Rights<ApprovalRequests> = {
+  'agent:approve-result': 'approve',
+  'agent:pending-approvals': 'view',
+  'agent:permRules': (change) => (change ? 'approve' : 'view'),
+};
 
 export interface ApprovalEvents {
   'agent:approve': [sid: string, id: number, card: Approval];

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface BackupSettings {
   /** The folder that the user chose; the archives lie in a folder inside it. */
   dir?: string;
@@ -31,6 +33,15 @@ export interface BackupRequests {
   'backup:cancel': () => void;
   'backup:reveal': () => void;
 }
+
+export const rights: Rights<BackupRequests> = {
+  'backup:status': 'view',
+  'backup:choose': 'operate',
+  'backup:set': 'never',
+  'backup:now': 'operate',
+  'backup:cancel': 'operate',
+  'backup:reveal': 'operate',
+};
 
 export interface BackupEvents {
   'backup:changed': [];

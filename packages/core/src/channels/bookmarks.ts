@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 /** Another browser on this computer, or one of its profiles. */
 export interface BookmarkSource {
   id: string;
@@ -12,3 +14,9 @@ export interface BookmarkRequests {
   /** Opens the system's settings at Full Disk Access. */
   'bookmarks:privacy': () => void;
 }
+
+export const rights: Rights<BookmarkRequests> = {
+  'bookmarks:sources': 'view',
+  'bookmarks:read': 'view',
+  'bookmarks:privacy': 'operate',
+};

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface ExtensionInfo {
   id: string;
   name: string;
@@ -124,6 +126,37 @@ export interface BrowserRequests {
   /** Without `item`, the page's own video. How it goes shows in the downloads. */
   'grab:download': (guest: number, options?: { item?: string; audioOnly?: boolean; height?: number }) => void;
 }
+
+export const rights: Rights<BrowserRequests> = {
+  'browser:settings': 'operate',
+  'web:history': 'view',
+  'web:go': 'operate',
+  'ext:list': 'operate',
+  'ext:install': 'never',
+  'ext:loadUnpacked': 'never',
+  'ext:remove': 'operate',
+  'ext:toggle': 'operate',
+  'ext:openPage': 'operate',
+  'adblock:get': 'view',
+  'adblock:set': 'operate',
+  'adblock:update': 'operate',
+  'browser:chromeLogin': 'operate',
+  'browser:googleSignedIn': 'view',
+  'browser:siteSignedIn': 'view',
+  'downloads:list': 'view',
+  'downloads:open': 'never',
+  'downloads:reveal': 'operate',
+  'downloads:copyInto': 'operate',
+  'downloads:cancel': 'operate',
+  'downloads:remove': 'operate',
+  'downloads:trash': 'operate',
+  'downloads:clear': 'operate',
+  'downloads:setRecord': 'operate',
+  'grab:list': 'view',
+  'grab:install': 'operate',
+  'grab:formats': 'view',
+  'grab:download': 'operate',
+};
 
 export interface BrowserEvents {
   /** A page wants a new tab; `background` after a click that asks for that. `guest` is open already. */

@@ -1,4 +1,5 @@
 import type { TranscriptEntry } from './agent.ts';
+import type { Rights } from './rights.ts';
 
 /** The state of one conversation as a window publishes it. Its other fields are the session's, null where cleared. */
 export interface Wire {
@@ -73,6 +74,17 @@ export interface ChatRequests {
   /** Writes the chat file, the history included, and gives its version. Null when it holds no longer what it should. */
   'chat:save': (key: string, path: string, chat: ChatToSave) => string | null;
 }
+
+export const rights: Rights<ChatRequests> = {
+  'chat:publish': 'operate',
+  'chat:request': 'operate',
+  'chat:op': 'operate',
+  'chat:since': 'view',
+  'chat:windowCount': 'view',
+  'chat:heads': 'view',
+  'chat:front': 'view',
+  'chat:save': 'operate',
+};
 
 export interface ChatEvents {
   'chat:state': [key: string, state: Wire, rev?: number];

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface CodingStatus {
   /** The editor's command line; null when it is not installed. */
   cli: string | null;
@@ -38,6 +40,17 @@ export interface CodingRequests {
   'coding:openLicense': () => void;
   'shortcuts:guest': (lists: GuestKeyLists) => void;
 }
+
+export const rights: Rights<CodingRequests> = {
+  'coding:status': 'never',
+  'coding:start': 'never',
+  'coding:chooseFolder': 'never',
+  'coding:forget': 'never',
+  'coding:openDesktop': 'never',
+  'coding:restart': 'never',
+  'coding:openLicense': 'never',
+  'shortcuts:guest': 'operate',
+};
 
 export interface CodingEvents {
   'coding:log': [line: string];

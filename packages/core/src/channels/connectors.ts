@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 /** An MCP server: one on the network when it has a `url`, else a program that speaks on its standard streams. */
 export interface ServerRecord {
   command?: string;
@@ -53,3 +55,17 @@ export interface ConnectorRequests {
   'mcp:logout': (name: string) => void;
   'mcp:restart': (name: string) => Verdict;
 }
+
+export const rights: Rights<ConnectorRequests> = {
+  'mcp:list': 'view',
+  'mcp:toggle': 'approve',
+  'mcp:get': 'view',
+  'mcp:save': 'approve',
+  'mcp:remove': 'approve',
+  'mcp:importJson': 'approve',
+  'mcp:login': 'approve',
+  'mcp:cancelLogin': 'operate',
+  'mcp:setToken': 'approve',
+  'mcp:logout': 'approve',
+  'mcp:restart': 'approve',
+};

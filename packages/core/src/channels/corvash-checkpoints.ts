@@ -1,5 +1,6 @@
 // What the hub's file checkpoints answer.
 import type { Harness, OpResult, RolledBack } from './corvash-turns.ts';
+import type { Rights } from './rights.ts';
 import type { ChangedFile } from './workspace.ts';
 
 export interface DiffStat {
@@ -115,3 +116,17 @@ export interface CorvashCheckpointRequests {
   /** How many other hub chats run in this folder, inside it or around it. */
   'corvash:sharedRoot': (chat: CpChat) => OpResult<{ others: number }>;
 }
+
+export const rights: Rights<CorvashCheckpointRequests> = {
+  'corvash:cpList': 'view',
+  'corvash:cpTurn': 'view',
+  'corvash:cpPlan': 'view',
+  'corvash:cpNotShown': 'view',
+  'corvash:cpCopy': 'never',
+  'corvash:cpRestore': 'never',
+  'corvash:cpUndo': 'never',
+  'corvash:cpPrune': 'never',
+  'corvash:worktree': 'never',
+  'corvash:worktreeFinish': 'never',
+  'corvash:sharedRoot': 'view',
+};

@@ -1,5 +1,6 @@
 // How pages follow hub conversations, and how the user is reminded of them.
 import type { KvEvent } from './corvash-events.ts';
+import type { Rights } from './rights.ts';
 
 /** What a page has missed. Live events may overlap with it: drop those whose `seq` was applied already. */
 export interface CatchUp {
@@ -66,3 +67,16 @@ export interface CorvashHostRequests {
   'corvash:media': (path: string) => Uint8Array | null;
   'corvash:mediaInfo': (path: string) => { size: number; mtime: number } | null;
 }
+
+export const rights: Rights<CorvashHostRequests> = {
+  'corvash:subscribe': 'view',
+  'corvash:takeOver': 'never',
+  'corvash:unsubscribe': 'view',
+  'corvash:catchUp': 'view',
+  'corvash:status': 'view',
+  'corvash:pushGet': 'view',
+  'corvash:pushSet': 'never',
+  'corvash:mcpCalls': 'never',
+  'corvash:media': 'view',
+  'corvash:mediaInfo': 'view',
+};

@@ -1,4 +1,5 @@
 import type { EgressSource, PrivacyChoice, PrivacyKind } from './corvash-events.ts';
+import type { Rights } from './rights.ts';
 
 export interface PrivacySettings {
   /** Nothing with a hit reaches a shell. */
@@ -28,3 +29,10 @@ export interface CorvashPrivacyRequests {
     choice: PrivacyChoice;
   }) => { ok: true } | { ok: false; reason: Exclude<DecideResult, 'ok'> };
 }
+
+export const rights: Rights<CorvashPrivacyRequests> = {
+  'corvash:privacyGet': 'view',
+  'corvash:privacySet': 'never',
+  'corvash:privacyPending': 'view',
+  'corvash:privacyDecide': 'operate',
+};

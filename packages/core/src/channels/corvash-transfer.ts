@@ -2,6 +2,7 @@
 import type { ShellId } from './corvash.ts';
 import type { PrivacyHit } from './corvash-events.ts';
 import type { OpResult } from './corvash-turns.ts';
+import type { Rights } from './rights.ts';
 
 export interface HubSource {
   shell: ShellId;
@@ -203,3 +204,10 @@ export interface CorvashTransferRequests {
   /** The chat's transfers that have not been undone. */
   'corvash:transferLedger': (request: { sid: string }) => TransferCard[];
 }
+
+export const rights: Rights<CorvashTransferRequests> = {
+  'corvash:canTransfer': 'view',
+  'corvash:transfer': 'never',
+  'corvash:transferUndo': 'never',
+  'corvash:transferLedger': 'view',
+};

@@ -1,6 +1,7 @@
 // What a page asks of a hub conversation, apart from sending to it.
 import type { HarnessOpts, ShellId } from './corvash.ts';
 import type { AskQ, KvGoal } from './corvash-events.ts';
+import type { Rights } from './rights.ts';
 
 /** A chat's choice of shell, as it is stored with the chat. */
 export interface Harness extends HarnessOpts {
@@ -84,3 +85,15 @@ export interface CorvashTurnRequests {
   'corvash:stopBg': (sid: string) => boolean;
   'corvash:files': (root: string) => string[];
 }
+
+export const rights: Rights<CorvashTurnRequests> = {
+  'corvash:fork': 'never',
+  'corvash:rollback': 'never',
+  'corvash:compact': 'never',
+  'corvash:goal': 'never',
+  'corvash:asks': 'view',
+  'corvash:ask-answer': 'operate',
+  'corvash:deny-reason': 'approve',
+  'corvash:stopBg': 'approve',
+  'corvash:files': 'never',
+};

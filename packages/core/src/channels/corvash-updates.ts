@@ -1,5 +1,6 @@
 // Keeping the outside shells up to date, their diagnostics and their icons.
 import type { ShellId } from './corvash.ts';
+import type { Rights } from './rights.ts';
 
 export type InstallMethod = 'npm' | 'brew' | 'native' | 'winget' | 'bun' | 'unknown';
 
@@ -75,3 +76,17 @@ export interface CorvashUpdateRequests {
   /** The icon of the vendor's desktop application, where that is installed. */
   'agent:shellIcon': (id: ShellId) => ShellIcon | null;
 }
+
+export const rights: Rights<CorvashUpdateRequests> = {
+  'corvash:updateInfo': 'view',
+  'corvash:updateLatest': 'view',
+  'corvash:updateRun': 'approve',
+  'corvash:updateJob': 'view',
+  'corvash:updateNow': 'approve',
+  'corvash:updateCancel': 'operate',
+  'corvash:updateClear': 'operate',
+  'corvash:diagnostics': 'never',
+  'corvash:diagGet': 'never',
+  'corvash:diagSet': 'never',
+  'agent:shellIcon': 'view',
+};

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 // The outside coding shells that Corvash drives, as pages know them. Texts are Chinese source texts, for `tx`.
 
 /** Opaque everywhere but in the catalog and the adapters. */
@@ -197,3 +199,13 @@ export interface CorvashRequests {
   /** Replaces all of the shell's settings by what passes the checks, and detects it again. */
   'corvash:setSettings': (id: ShellId, settings: KvShellSettings) => KvSaveResult;
 }
+
+export const rights: Rights<CorvashRequests> = {
+  'corvash:catalog': 'view',
+  'corvash:detect': 'view',
+  'corvash:models': 'view',
+  'corvash:login': 'never',
+  'corvash:commands': 'never',
+  'corvash:settings': 'view',
+  'corvash:setSettings': 'never',
+};

@@ -1,4 +1,5 @@
 import type { TranscriptEntry } from './agent.ts';
+import type { Rights } from './rights.ts';
 
 /** A message of the user's, named by its words and by how many later ones hold the same. */
 export interface PiTarget {
@@ -57,6 +58,17 @@ export interface DudorRequests {
   /** Takes the view of the branch that is left. Gives that of the other, or where none was kept, what Pi knows of it. */
   'agent:proSwitchBranch': (sid: string, tip: string, view?: Uint8Array) => Uint8Array | BranchMessage[];
 }
+
+export const rights: Rights<DudorRequests> = {
+  'agent:proInfo': 'view',
+  'agent:proInstall': 'approve',
+  'agent:proExtension': 'approve',
+  'agent:proCommands': 'view',
+  'agent:proRewind': 'operate',
+  'agent:proFork': 'operate',
+  'agent:proTree': 'view',
+  'agent:proSwitchBranch': 'operate',
+};
 
 export interface DudorEvents {
   'agent:proProgress': [percent: number];

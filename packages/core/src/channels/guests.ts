@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export type KeyMod = 'alt' | 'control' | 'meta' | 'shift';
 
 export interface CdpMouse {
@@ -140,6 +142,17 @@ export interface GuestRequests {
   /** The oldest frame that was not yet confirmed has been painted. */
   'guest:painted': (guest: number) => void;
 }
+
+export const rights: Rights<GuestRequests> = {
+  'guest:open': 'never',
+  'guest:status': 'never',
+  'guest:order': 'never',
+  'guest:show': 'never',
+  'guest:input': 'never',
+  'guest:find': 'never',
+  'guest:selection': 'never',
+  'guest:painted': 'never',
+};
 
 export interface GuestEvents {
   'guest:news': [guest: number, news: GuestNews];

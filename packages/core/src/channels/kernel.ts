@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface KernelInfo {
   /** Python's, such as 3.12.4. */
   version: string;
@@ -26,6 +28,14 @@ export interface KernelRequests {
   'kernel:restart': (key: string) => KernelInfo;
   'kernel:shutdown': (key: string) => void;
 }
+
+export const rights: Rights<KernelRequests> = {
+  'kernel:start': 'never',
+  'kernel:execute': 'never',
+  'kernel:interrupt': 'never',
+  'kernel:restart': 'never',
+  'kernel:shutdown': 'never',
+};
 
 export interface KernelEvents {
   'kernel:msg': [key: string, message: KernelMessage];

@@ -1,5 +1,13 @@
+import type { Rights } from './rights.ts';
+
 export interface LanguageRequests {
   'i18n:set': (lang: string, restart?: boolean) => void;
   'i18n:savePack': (lang: string, json: string) => void;
   'i18n:deletePack': (lang: string) => void;
 }
+
+export const rights: Rights<LanguageRequests> = {
+  'i18n:set': 'never',
+  'i18n:savePack': 'never',
+  'i18n:deletePack': 'never',
+};

@@ -1,5 +1,6 @@
 import type { Splice } from '../ink/index.ts';
 import type { ListEntry } from '../library/index.ts';
+import type { Rights } from './rights.ts';
 
 /** A file picked for import: its bytes, or for large files and media its place on the computer. */
 export type PickedFile = { name: string; data: Uint8Array } | { name: string; path: string };
@@ -43,6 +44,29 @@ export interface LibraryRequests {
   'export:pdf': (html: string, options?: PdfOpts) => Uint8Array;
   'export:cancel': (id: string) => void;
 }
+
+export const rights: Rights<LibraryRequests> = {
+  'vault:current': 'view',
+  'vault:choose': 'never',
+  'vault:reveal': 'operate',
+  'fs:readText': 'view',
+  'fs:readTexts': 'view',
+  'fs:readPacked': 'view',
+  'fs:writeText': 'operate',
+  'fs:replaceText': 'operate',
+  'fs:spliceText': 'operate',
+  'fs:readBinary': 'view',
+  'fs:writeBinary': 'operate',
+  'fs:list': 'view',
+  'fs:remove': 'operate',
+  'fs:mkdir': 'operate',
+  'fs:rename': 'operate',
+  'fs:copyIn': 'operate',
+  'dialog:openFiles': 'operate',
+  'export:save': 'operate',
+  'export:pdf': 'operate',
+  'export:cancel': 'operate',
+};
 
 export interface LibraryEvents {
   'vault:changed': [paths: string[]];

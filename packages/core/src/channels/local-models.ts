@@ -1,4 +1,5 @@
 import type { LocalBackend, LocalModel } from './models.ts';
+import type { Rights } from './rights.ts';
 
 // All sizes here are in bytes.
 
@@ -128,6 +129,31 @@ export interface LocalModelRequests {
   'local:cancelInstall': () => void;
   'local:reveal': (path?: string) => void;
 }
+
+export const rights: Rights<LocalModelRequests> = {
+  'local:status': 'view',
+  'local:search': 'view',
+  'local:detail': 'view',
+  'local:download': 'operate',
+  'local:pause': 'operate',
+  'local:resume': 'operate',
+  'local:cancel': 'operate',
+  'local:delete': 'never',
+  'local:load': 'operate',
+  'local:unload': 'operate',
+  'local:setCtx': 'operate',
+  'local:loading': 'view',
+  'local:cancelLoad': 'operate',
+  'local:setIdle': 'operate',
+  'local:warm': 'operate',
+  'local:use': 'operate',
+  'local:setTools': 'operate',
+  'local:chooseDir': 'never',
+  'local:resetDir': 'never',
+  'local:installEngine': 'never',
+  'local:cancelInstall': 'never',
+  'local:reveal': 'never',
+};
 
 export interface LocalModelEvents {
   'local:changed': [];

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 /** Names one model everywhere: in settings, tests and conversations. */
 export interface ModelRef {
   provider: string;
@@ -140,6 +142,21 @@ export interface ModelRequests {
   'ai:complete-cancel': (job: string) => void;
   'ai:test': (model: ModelRef) => string;
 }
+
+export const rights: Rights<ModelRequests> = {
+  'ai:catalog': 'view',
+  'ai:status': 'view',
+  'ai:setKey': 'approve',
+  'ai:logout': 'approve',
+  'ai:setSettings': 'operate',
+  'ai:login': 'approve',
+  'ai:login-cancel': 'operate',
+  'ai:prompt-answer': 'approve',
+  'ai:ocr': 'operate',
+  'ai:complete': 'operate',
+  'ai:complete-cancel': 'operate',
+  'ai:test': 'operate',
+};
 
 export interface ModelEvents {
   /** The status is no longer what it was: models, credentials or settings changed. */

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 /** A page or database at the top of a workspace. */
 export interface NotionPick {
   /** 32 hexadecimal digits. */
@@ -37,6 +39,12 @@ export interface NotionRequests {
   'notion:import': (picks: NotionPick[]) => NotionImportResult;
   'notion:cancel': () => void;
 }
+
+export const rights: Rights<NotionRequests> = {
+  'notion:list': 'never',
+  'notion:import': 'never',
+  'notion:cancel': 'never',
+};
 
 export interface NotionEvents {
   'notion:progress': [progress: NotionProgress];

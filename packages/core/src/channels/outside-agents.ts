@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 /** `manual` asks for every change that an outside client makes. */
 export type ExtMode = 'auto' | 'manual';
 
@@ -83,6 +85,19 @@ export interface OutsideAgentRequests {
   'ext:uninstallCli': () => ExtStatus | null;
   'ext:reveal': () => void;
 }
+
+export const rights: Rights<OutsideAgentRequests> = {
+  'ext:ready': 'never',
+  'ext:pending': 'never',
+  'ext:answer': 'never',
+  'ext:status': 'never',
+  'ext:set': 'never',
+  'ext:revoke': 'never',
+  'ext:revokeProject': 'never',
+  'ext:installCli': 'never',
+  'ext:uninstallCli': 'never',
+  'ext:reveal': 'never',
+};
 
 export interface OutsideAgentEvents {
   /** Sent for browser extensions and for outside agents alike. */

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 /** What the script in a web page needs to know for translating. */
 export interface PageTranslating {
   /** The origin whose pages are translated; empty while translation is off. */
@@ -70,6 +72,11 @@ export interface PageScriptRequests {
   /** A picture that the page has loaded, as a data address. */
   'pageScript:picture': (guest: number, url: string) => string;
 }
+
+export const rights: Rights<PageScriptRequests> = {
+  'pageScript:tell': 'never',
+  'pageScript:picture': 'never',
+};
 
 export interface PageScriptEvents {
   'pageScript:message': [guest: number, message: PageMessage, frame: number];

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface FileInfo {
   /** In bytes. */
   size: number;
@@ -25,6 +27,15 @@ export interface ProjectFileRequests {
   /** The git branch of each folder; `fresh` looks for its repository anew. */
   'agent:branches': (folders: string[], fresh?: boolean) => Record<string, string | null>;
 }
+
+export const rights: Rights<ProjectFileRequests> = {
+  'agent:previewUrl': 'never',
+  'agent:listDir': 'view',
+  'agent:fileInfo': 'view',
+  'agent:openFile': 'never',
+  'agent:showFile': 'operate',
+  'agent:branches': 'view',
+};
 
 export interface ProjectFileEvents {
   /** Files that were written or deleted during a turn, to that turn's window. */

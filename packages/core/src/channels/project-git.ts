@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface GitInfo {
   installed: boolean;
   version?: string;
@@ -46,6 +48,21 @@ export interface ProjectGitRequests {
   'agent:gitInfo': (fresh?: boolean) => GitInfo;
   'agent:gitInstall': () => 'xcode-select' | 'web';
 }
+
+export const rights: Rights<ProjectGitRequests> = {
+  'agent:projectsRoot': 'view',
+  'agent:setProjectsRoot': 'approve',
+  'agent:createProject': 'operate',
+  'agent:gitLookup': 'operate',
+  'agent:cloneStart': 'approve',
+  'agent:cloneCancel': 'approve',
+  'agent:cloneDiscard': 'approve',
+  'agent:cloneStatus': 'view',
+  'agent:ensureDir': 'operate',
+  'agent:subfolders': 'operate',
+  'agent:gitInfo': 'view',
+  'agent:gitInstall': 'never',
+};
 
 export interface ProjectGitEvents {
   'agent:clone': [job: CloneJob];

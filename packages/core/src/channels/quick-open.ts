@@ -1,4 +1,5 @@
 import type { SourceKind } from '../library/index.ts';
+import type { Rights } from './rights.ts';
 
 /** A file that a window shows on its own. */
 export interface QuickFile {
@@ -19,6 +20,13 @@ export interface QuickOpenRequests {
   'qmd:write': (id: string, text: string, former?: string) => void;
   'qmd:writeBin': (id: string, bytes: Uint8Array) => void;
 }
+
+export const rights: Rights<QuickOpenRequests> = {
+  'qmd:info': 'never',
+  'qmd:read': 'never',
+  'qmd:write': 'never',
+  'qmd:writeBin': 'never',
+};
 
 export interface QuickOpenEvents {
   /** The file was changed elsewhere; the text is null for files that are none. */

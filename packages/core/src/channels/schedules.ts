@@ -1,5 +1,6 @@
 import type { PermMode } from './approvals.ts';
 import type { ModelRef } from './models.ts';
+import type { Rights } from './rights.ts';
 
 /** When a task runs, in local time. Days are numbered from 0, Sunday, to 6; none means every day. */
 export type ScheduleSpec =
@@ -83,6 +84,19 @@ export interface ScheduleRequests {
   /** Brings the window forward, also out of the background. */
   'schedules:reveal': () => void;
 }
+
+export const rights: Rights<ScheduleRequests> = {
+  'schedules:list': 'view',
+  'schedules:save': 'approve',
+  'schedules:remove': 'operate',
+  'schedules:runNow': 'approve',
+  'schedules:begin': 'operate',
+  'schedules:done': 'operate',
+  'schedules:ready': 'operate',
+  'schedules:timers': 'view',
+  'schedules:setTimer': 'operate',
+  'schedules:reveal': 'never',
+};
 
 export interface ScheduleEvents {
   'schedules:due': [task: ScheduledTask, begun?: BegunRun];

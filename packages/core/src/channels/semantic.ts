@@ -1,4 +1,5 @@
 import type { PdfPageText, RelatedTarget, SearchMode, SemHit } from '../semantic/index.ts';
+import type { Rights } from './rights.ts';
 
 export interface SemCfg {
   enabled?: boolean;
@@ -99,6 +100,20 @@ export interface SemanticRequests {
   /** With the id 0 the page says that it listens for jobs. */
   'sempdf:done': (jobId: number, result: PdfJobResult) => void;
 }
+
+export const rights: Rights<SemanticRequests> = {
+  'semantic:status': 'view',
+  'semantic:enable': 'operate',
+  'semantic:download': 'operate',
+  'semantic:cancel': 'operate',
+  'semantic:remove': 'operate',
+  'semantic:images': 'view',
+  'semantic:reindex': 'operate',
+  'semantic:warm': 'view',
+  'semantic:search': 'view',
+  'semantic:related': 'view',
+  'sempdf:done': 'operate',
+};
 
 export interface SemanticEvents {
   'semantic:status': [status: SemStatus];

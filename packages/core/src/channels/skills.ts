@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface SkillInfo {
   name: string;
   description: string;
@@ -11,3 +13,8 @@ export interface SkillRequests {
   'agent:skills': (root?: string | null, all?: boolean) => SkillInfo[];
   'agent:enableSkill': (name: string, enabled: boolean) => void;
 }
+
+export const rights: Rights<SkillRequests> = {
+  'agent:skills': 'view',
+  'agent:enableSkill': 'approve',
+};

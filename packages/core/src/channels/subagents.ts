@@ -1,4 +1,5 @@
 import type { AgentEvent, Usage } from './agent.ts';
+import type { Rights } from './rights.ts';
 
 /** The git working copy that a subagent has for itself. */
 export interface WorkingCopy {
@@ -86,3 +87,11 @@ export interface SubagentRequests {
   /** Null for a run without a journal on this computer. */
   'agent:workflowStatus': (run: string) => WorkflowStatus | null;
 }
+
+export const rights: Rights<SubagentRequests> = {
+  'agent:stopSub': 'operate',
+  'agent:delegated': 'view',
+  'agent:reportSaved': 'operate',
+  'agent:workflowStop': 'operate',
+  'agent:workflowStatus': 'view',
+};

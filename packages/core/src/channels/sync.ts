@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export type CloudId = 'dropbox' | 'gdrive' | 'onedrive';
 export type SyncProvider = 'webdav' | CloudId;
 
@@ -101,6 +103,18 @@ export interface SyncRequests {
   'sync:cloudConnect': (cloud: CloudId, client?: { clientId?: string; clientSecret?: string }) => SyncStatus;
   'sync:cloudCancel': () => void;
 }
+
+export const rights: Rights<SyncRequests> = {
+  'sync:status': 'view',
+  'sync:configure': 'never',
+  'sync:test': 'operate',
+  'sync:now': 'operate',
+  'sync:cancel': 'operate',
+  'sync:disconnect': 'operate',
+  'sync:revealConflicts': 'operate',
+  'sync:cloudConnect': 'operate',
+  'sync:cloudCancel': 'operate',
+};
 
 export interface SyncEvents {
   /** Ask for the status again. */

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface TermInfo {
   id: number;
   key: string;
@@ -19,6 +21,14 @@ export interface TerminalRequests {
   'terminal:resize': (id: number, cols: number, rows: number) => void;
   'terminal:close': (key: string) => void;
 }
+
+export const rights: Rights<TerminalRequests> = {
+  'terminal:open': 'never',
+  'terminal:restart': 'never',
+  'terminal:write': 'never',
+  'terminal:resize': 'never',
+  'terminal:close': 'never',
+};
 
 /** To the windows that have opened the terminal. */
 export interface TerminalEvents {

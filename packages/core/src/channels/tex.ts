@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export type TexEngine = 'tectonic' | 'latexmk' | 'xelatex' | 'pdflatex';
 
 export interface TexResult {
@@ -15,3 +17,9 @@ export interface TexRequests {
   /** Stops the compilations of that source, which then fail. */
   'tex:cancel': (path: string) => void;
 }
+
+export const rights: Rights<TexRequests> = {
+  'tex:engine': 'operate',
+  'tex:compile': 'operate',
+  'tex:cancel': 'operate',
+};

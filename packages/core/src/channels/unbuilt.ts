@@ -2,24 +2,88 @@
 export type Loose = (...args: never[]) => unknown;
 
 /**
- * Requests of features that have no channel file of their own yet. Whoever builds one types its channels there and
- * takes its line out of here.
+ * Requests of features that have no channel file of their own yet, with the highest right that a phone needs for them.
+ * Until whoever builds one types its channels there, phones are refused.
  */
-export interface UnbuiltRequests {
-  [channel: `agent:${string}`]: Loose;
-  [channel: `bot:${string}`]: Loose;
-  [channel: `botc:${string}`]: Loose;
-  [channel: `desktop:${string}`]: Loose;
-  [channel: `ext:${string}`]: Loose;
-  [channel: `music:${string}`]: Loose;
-  [channel: `remote:${string}`]: Loose;
-}
+export const rights = {
+  'bot:app-tool:done': 'operate',
+  'bot:app-tool:ready': 'operate',
+  'bot:frame-ack': 'never',
+  'bot:input': 'never',
+  'bot:keepAlive': 'operate',
+  'bot:rpc': 'approve',
+  'bot:vibe-owner': 'never',
+  'botc:addrs': 'operate',
+  'botc:forget': 'never',
+  'botc:frame-ack': 'never',
+  'botc:input': 'never',
+  'botc:list': 'never',
+  'botc:pair': 'never',
+  'botc:rpc': 'never',
+  'botc:secret': 'never',
+  'botc:wake': 'never',
+  'desktop:health': 'view',
+  'desktop:install-driver': 'never',
+  'desktop:live': 'never',
+  'desktop:live-source': 'never',
+  'desktop:move-back': 'never',
+  'desktop:permission': 'never',
+  'desktop:quick-status': 'view',
+  'desktop:screen': 'never',
+  'desktop:set': 'approve',
+  'desktop:status': 'view',
+  'music:export-reveal': 'never',
+  'music:forget': 'never',
+  'music:lib-downloads': 'never',
+  'music:lib-open-url': 'never',
+  'music:lib-pick-folder': 'never',
+  'music:lib-preview': 'never',
+  'music:lib-reveal': 'never',
+  'music:list': 'never',
+  'music:loop-preview': 'never',
+  'music:mic-ask': 'never',
+  'music:mic-settings': 'never',
+  'music:mic-status': 'never',
+  'music:pick': 'never',
+  'music:pick-dir': 'never',
+  'music:pick-files': 'never',
+  'music:pick-reference': 'never',
+  'music:pick-save': 'never',
+  'music:reserve': 'never',
+  'music:resolve': 'never',
+  'music:retry': 'never',
+  'music:reveal': 'never',
+  'music:status': 'never',
+  'music:touch': 'never',
+  'music:trash': 'never',
+  'remote:audit': 'never',
+  'remote:auditClear': 'never',
+  'remote:chatList': 'view',
+  'remote:listDir': 'operate',
+  'remote:newCode': 'never',
+  'remote:openChat': 'view',
+  'remote:replyKvrChat': 'operate',
+  'remote:revoke': 'never',
+  'remote:set': 'never',
+  'remote:setHosts': 'never',
+  'remote:setKvrApprove': 'never',
+  'remote:setPerm': 'never',
+  'remote:startKvrChat': 'operate',
+  'remote:status': 'never',
+  'remote:tailscale': 'never',
+  'remote:tailscaleOpen': 'never',
+  'remote:tailscaleSet': 'never',
+  'remote:transferKvrChat': 'operate',
+  'remote:undoKvrTransfer': 'operate',
+  'remote:updateKvrChat': 'operate',
+} as const;
+
+export interface UnbuiltRequests extends Record<keyof typeof rights, Loose> {}
 
 /** Events of the same features. */
 export interface UnbuiltEvents {
   'remote:changed': [];
   'music:state': [status: unknown];
-  'agent:bgChanged': [];
   'bot:event': [event: unknown];
   'bot:open': [notice: { botId: string; chatId?: string }];
   'bot:frame': [frame: { botId: string; n: number }, jpeg: Uint8Array];

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface UpdateInfo {
   /** The running version. */
   current: string;
@@ -22,6 +24,13 @@ export interface UpdateRequests {
   'update:install': () => void;
   'update:page': () => void;
 }
+
+export const rights: Rights<UpdateRequests> = {
+  'update:version': 'view',
+  'update:check': 'operate',
+  'update:install': 'never',
+  'update:page': 'operate',
+};
 
 export interface UpdateEvents {
   /** In bytes. */

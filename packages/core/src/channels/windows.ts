@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export type WindowAction = 'min' | 'max' | 'close' | 'state' | 'full';
 export type ThemeSource = 'system' | 'light' | 'dark';
 export type MenuCommand =
@@ -17,6 +19,17 @@ export interface WindowRequests {
   'win:ctl': (action: WindowAction) => boolean;
   'schedules:loginItem': (on?: boolean) => boolean;
 }
+
+export const rights: Rights<WindowRequests> = {
+  'win:new': 'never',
+  'win:close': 'never',
+  'win:unsaved': 'never',
+  'win:theme': 'ignored',
+  'win:buttons': 'operate',
+  'win:lights': 'never',
+  'win:ctl': 'operate',
+  'schedules:loginItem': 'operate',
+};
 
 export interface WindowEvents {
   'win:maxed': [maximised: boolean];

@@ -1,3 +1,5 @@
+import type { Rights } from './rights.ts';
+
 export interface WorkspaceInfo {
   /** Where the reading assistant works: the chosen folder, else the open library. */
   path: string | null;
@@ -123,4 +125,31 @@ export interface WorkspaceRequests {
   'agent:setBareConfig': (change: Partial<BareConfig>) => BareInfo;
   'agent:bareProfile': (change: BareProfileChange) => BareInfo;
   'agent:addBarePlugin': () => BareInfo;
+}
+
+export const rights: Rights<WorkspaceRequests> = {
+  'workspace:get': 'view',
+  'workspace:choose': 'operate',
+  'workspace:reset': 'operate',
+  'workspace:files': 'view',
+  'workspace:readImage': 'view',
+  'agent:turnFiles': 'view',
+  'agent:turnDiff': 'view',
+  'agent:otherTurns': 'view',
+  'agent:editedFiles': 'view',
+  'agent:copyTurnFiles': 'operate',
+  'agent:rewindFiles': 'operate',
+  'agent:bgJobs': 'view',
+  'agent:bgKill': 'operate',
+  'agent:bgOutput': 'view',
+  'agent:sandbox': (change) => (change ? 'approve' : 'view'),
+  'agent:dirsExist': 'view',
+  'agent:bareConfig': 'view',
+  'agent:setBareConfig': 'approve',
+  'agent:bareProfile': 'operate',
+  'agent:addBarePlugin': 'approve',
+};
+
+export interface WorkspaceEvents {
+  'agent:bgChanged': [];
 }
