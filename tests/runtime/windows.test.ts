@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { request } from 'node:http';
 import { type AppWindow, handle, onApp, openWindow, quit, serveScheme, toPageAddress } from '@lumivane/runtime';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -6,6 +7,7 @@ import { serverPort } from '../../packages/runtime/src/server/index.ts';
 import { inPage, loaded, startSmallApplication } from '../harness/runtime.ts';
 
 let window: AppWindow;
+let folder: string;
 const saved: string[] = [];
 
 beforeAll(async () => {
@@ -15,9 +17,9 @@ beforeAll(async () => {
     saved.push(`${text} ${sender.page}.${sender.load}`);
   });
   serveScheme('kq-media', ({ url }) => ({ status: 200, headers: { 'Access-Control-Allow-Origin': '*' }, body: url }));
-  await startSmallApplication(`<iframe id="frame"></iframe><script>
+  ({ folder } = await startSmallApplication(`<iframe id="frame"></iframe><script>
     addEventListener('pagehide', () => ipc.invoke('save', 'one').then(() => ipc.invoke('save', 'two')));
-  </script>`);
+  </script>`));
   window = openWindow({ address: '/index.html?x', bounds: { x: 40, y: 30, width: 700, height: 500 } });
   await loaded(window);
 });
@@ -81,6 +83,28 @@ it('keeps the page and its frames where they belong', async () => {
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(await inPage(window, 'location.pathname')).toBe('/index.html');
   expect(asked).toEqual([]);
+});
+
+it.runIf(process.platform === 'linux')('goes on when the browser’s network process dies', async () => {
+  const answer = Promise.withResolvers<string>();
+  handle('long', () => answer.promise);
+  await inPage(window, 'void (self.long = ipc.invoke("long"))');
+  const all = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n');
+  const network = all.find((line) => line.includes(folder) && line.includes('network.mojom.NetworkService'));
+  process.kill(Number.parseInt(network!, 10), 'SIGKILL');
+  const say = (text: string) => inPage(window, `ipc.invoke("echo", "${text}").catch((error) => error.message)`);
+  expect(await say('at once')).toMatch(/^at once$|ECONNRESET/);
+  expect(await say('later')).toBe('later');
+  answer.resolve('kept');
+  expect(await inPage(window, 'self.long')).toBe('kept');
+
+  const second = openWindow({ address: '/index.html' });
+  await loaded(second);
+  expect(await inPage(second, 'ipc.invoke("echo", 1)')).toBe(1);
+  const gone = new Promise<void>((resolve) => second.on('closed', resolve));
+  second.close();
+  await gone;
+  saved.length = 0;
 });
 
 it('hears a page’s last words before it loads anew or closes, and can hold the close', async () => {

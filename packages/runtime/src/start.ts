@@ -1,10 +1,22 @@
 import { join } from 'node:path';
-import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit } from './application/index.ts';
+import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit, relaunch } from './application/index.ts';
 import { debugPort, hasDisplay } from './browser/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { openPages, serverPort, startServer } from './server/index.ts';
 import type { StartOptions } from './types.ts';
-import { allWindows, answerOwnRequests, hearHelper, leaveAll, openStage, setBridge } from './windows/index.ts';
+import {
+  allWindows,
+  answerOwnRequests,
+  giveKey,
+  hearHelper,
+  leaveAll,
+  openStage,
+  setBridge,
+  stage,
+} from './windows/index.ts';
+
+/** Milliseconds; a browser that dies sooner may do so each time. */
+const WORTH_ANOTHER_START = 60_000;
 
 /** Starts server and browser; windows can be opened from then on. */
 export async function startRuntime(options: StartOptions): Promise<void> {
@@ -17,7 +29,9 @@ export async function startRuntime(options: StartOptions): Promise<void> {
       : 'start with KQ_DEBUG_PORT=9222 and open chrome://inspect in any Chromium to look at them';
     console.log(`The windows run off-screen, complete but unseen: ${look}.`);
   }
-  await startServer(openPages(options.pages));
+  await startServer(openPages(options.pages), () => {
+    stage.then(({ browser }) => giveKey(browser)).catch((error) => console.error(error.message));
+  });
   const profile = join(getFolder('userData'), 'browser');
   const place = { profile, port: serverPort(), language: options.language, downloads: getFolder('downloads') };
   const opened = openStage(place, hearHelper).catch((error) => {
@@ -37,6 +51,10 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     // The user may quit the browser itself, such as from the menu bar of macOS.
     if (code === 0) return finish(0);
     console.error(`The browser that shows Lumivane's windows has ended (${signal ?? `code ${code}`}).\n${said}`);
+    if (performance.now() > WORTH_ANOTHER_START) {
+      console.error('Lumivane starts again.');
+      relaunch();
+    }
     finish(1);
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, endOrderly);

@@ -33,6 +33,7 @@ it('gives a phone nothing that acts on the computer itself', () => {
       'guestKeys',
       'guests',
       'newWindow',
+      'onConnection',
       'pageScript',
     ],
     ...['quickMd', 'remoteHost', 'reveal', 'savePack', 'setLang', 'terminal', 'uihost', 'updater', 'winControls'],

@@ -115,6 +115,7 @@ function windowPlatform(kq: Api): Platform {
     reveal: kq.vault.reveal,
     windowButtonsY: (y) => tell(kq.windowButtonsY(y)),
     newWindow: kq.newWindow,
+    onConnection: kq.onConnection,
     winControls:
       kq.os === 'win32' ? { ctl: kq.winCtl, onMaxed: kq.onMaxed, onFull: kq.onFull ?? (() => () => {}) } : undefined,
     setLang: async (...args) => kq.setLang?.(...args),

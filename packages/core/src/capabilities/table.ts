@@ -19,6 +19,7 @@ export const capabilities = {
   onMaxed: event('win:maxed'),
   onFull: event('win:full'),
   onMenu: event('menu:command'),
+  onConnection: only(desktop, event('runtime:connection')),
 
   setLang: request('i18n:set'),
   savePack: request('i18n:savePack'),

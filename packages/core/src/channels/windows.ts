@@ -35,5 +35,7 @@ export interface WindowEvents {
   'win:maxed': [maximised: boolean];
   'win:full': [fullScreen: boolean];
   'menu:command': [command: MenuCommand];
+  /** From the page's own end of the line: false when the main process has been out of reach for some seconds. */
+  'runtime:connection': [isConnected: boolean];
   'chat:windows': [count: number];
 }

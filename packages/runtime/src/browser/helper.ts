@@ -13,6 +13,8 @@ export interface HelperFiles {
   manifest: Fields;
   /** By name. `worker.js` reports through `tell`. */
   files: Record<string, string>;
+  /** It broke down and has begun anew, without what it had been told. */
+  onRestart?(): void;
 }
 
 const forWindows: HelperFiles = {
@@ -25,11 +27,18 @@ chrome.notifications.onClicked.addListener((value) => globalThis.tell?.(JSON.str
   },
 };
 
+interface Worker {
+  session: string;
+  /** Rejects when it breaks down, as it does with the browser's network process; its orders are never answered then. */
+  lost: Promise<never>;
+  lose(reason: Error): void;
+}
+
 export async function loadHelper(
   protocol: Protocol,
   profile: string,
   hear: (news: { name: string; value: unknown }) => void,
-  { manifest, files } = forWindows,
+  { manifest, files, onRestart }: HelperFiles = forWindows,
 ): Promise<Helper> {
   const path = join(profile, 'helper');
   mkdirSync(path, { recursive: true });
@@ -37,15 +46,32 @@ export async function loadHelper(
   writeFileSync(join(path, 'manifest.json'), JSON.stringify({ ...common, ...manifest }));
   for (const [name, text] of Object.entries(files)) writeFileSync(join(path, name), text);
 
-  const { id } = await protocol.send('Extensions.loadUnpacked', { path });
-  const session = await attachToWorker(protocol, id);
+  let current: Worker | undefined;
+  async function start(): Promise<Worker> {
+    const { id } = await protocol.send('Extensions.loadUnpacked', { path });
+    const { promise: lost, reject: lose } = Promise.withResolvers<never>();
+    lost.catch(() => {});
+    const worker = { session: await attachToWorker(protocol, id), lost, lose };
+    current = worker;
+    await protocol.send('Runtime.addBinding', { name: 'tell' }, worker.session);
+    // The worker gets its extension interface a moment after it starts.
+    while (!(await ask(worker, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
+    return worker;
+  }
+  const ask = ({ session, lost }: Worker, expression: string) =>
+    Promise.race([evaluate(protocol, session, expression), lost]);
+
+  let running = start();
   protocol.on(({ method, params, sessionId }) => {
-    if (method === 'Runtime.bindingCalled' && sessionId === session) hear(JSON.parse(params.payload));
+    if (!current || sessionId !== current.session) return;
+    if (method === 'Runtime.bindingCalled') hear(JSON.parse(params.payload));
+    if (method !== 'Inspector.targetCrashed') return;
+    current.lose(new Error('The browser’s helper broke down. Please try again.'));
+    running = start();
+    running.then(onRestart, (error) => console.error(error.message));
   });
-  await protocol.send('Runtime.addBinding', { name: 'tell' }, session);
-  // The worker gets its extension interface a moment after it starts.
-  while (!(await evaluate(protocol, session, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
-  return { folder: path, evaluate: (expression) => evaluate(protocol, session, expression) };
+  await running;
+  return { folder: path, evaluate: async (expression) => ask(await running, expression) };
 }
 
 async function attachToWorker(protocol: Protocol, extension: string): Promise<string> {

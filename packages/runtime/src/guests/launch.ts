@@ -93,7 +93,7 @@ const write = ({ text, html }) => during('copy', (data) => {
 };
 
 /** Only a document of the helper may use the clipboard; it is made on first use. */
-export function ownClipboard(browser: Instance, helper: Helper): NonNullable<GuestSession['clipboard']> {
+export function ownClipboard(browser: Instance, helper: Helper) {
   let opened: Promise<string> | undefined;
   async function open(): Promise<string> {
     const page = { url: 'clipboard.html', reasons: ['CLIPBOARD'], justification: 'Copy and paste' };
@@ -107,7 +107,14 @@ export function ownClipboard(browser: Instance, helper: Helper): NonNullable<Gue
     opened ??= open();
     return evaluate(browser, await opened, expression);
   }
-  return { read: () => run('read()'), write: (content) => run(`write(${JSON.stringify(content)})`) };
+  return {
+    read: () => run('read()'),
+    write: (content) => run(`write(${JSON.stringify(content)})`),
+    /** Its document went with the helper. */
+    forget(): void {
+      opened = undefined;
+    },
+  } satisfies NonNullable<GuestSession['clipboard']> & { forget(): void };
 }
 
 /** Milliseconds: enough for a machine that is busy with other work. */

@@ -64,9 +64,14 @@ async function createSession(
   };
   const requests = followRequests(browser, options, ofFrame, strangers);
   const downloads = followDownloads(browser, options.downloads, ofFrame, (download) => tell('download', download));
+  const startScripts: Fields[] = [];
+  function onRestart(): void {
+    clipboard?.forget();
+    registerStartScripts(startScripts).catch((error) => console.error(error.message));
+  }
   // Set before the first page: later it would miss those that are open.
   const [helper] = await Promise.all([
-    loadHelper(browser, options.profile, news, guestHelper),
+    loadHelper(browser, options.profile, news, { ...guestHelper, onRestart }),
     browser.send('Fetch.enable', { handleAuthRequests: true, patterns: PAUSED }),
     browser.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
@@ -75,6 +80,9 @@ async function createSession(
     }),
   ]);
   const housing = createHousing(browser, helper, dock);
+  const clipboard = dock ? null : ownClipboard(browser, helper);
+  const registerStartScripts = (scripts: Fields[]) =>
+    helper.evaluate(`chrome.scripting.registerContentScripts(${JSON.stringify(scripts)})`);
 
   function add(
     targetId: string,
@@ -174,12 +182,11 @@ async function createSession(
   const setEnabled = async (id: string, on: boolean) =>
     void (await helper.evaluate(`chrome.management.setEnabled(${JSON.stringify(id)}, ${on})`));
 
-  let startScripts = 0;
   let measured: Promise<void> | undefined;
   const session: GuestSession = {
     partition: options.partition,
     canDock: dock !== undefined,
-    clipboard: dock ? null : ownClipboard(browser, helper),
+    clipboard,
     userAgent,
     version,
     on,
@@ -204,8 +211,7 @@ async function createSession(
     setCookies: async (cookies) =>
       void (await browser.send('Storage.setCookies', { cookies: cookies.map(cookieToSet) })),
     async addStartScript(host, source) {
-      const id = `start-${++startScripts}`;
-      await writeFile(join(helper.folder, `${id}.js`), source);
+      const id = `start-${startScripts.length + 1}`;
       const when = {
         matches: [`*://${host}/*`],
         allFrames: true,
@@ -213,9 +219,14 @@ async function createSession(
         persistAcrossSessions: false,
       };
       const script = { id, js: [`${id}.js`], world: 'MAIN', ...when };
-      await helper.evaluate(`chrome.scripting.registerContentScripts([${JSON.stringify(script)}])`);
+      startScripts.push(script);
+      await writeFile(join(helper.folder, `${id}.js`), source);
+      await registerStartScripts([script]);
     },
-    removeStartScripts: async () => void (await helper.evaluate('chrome.scripting.unregisterContentScripts()')),
+    async removeStartScripts() {
+      startScripts.length = 0;
+      await helper.evaluate('chrome.scripting.unregisterContentScripts()');
+    },
     async loadExtension(path) {
       const { id } = await browser.send('Extensions.loadUnpacked', { path });
       await setEnabled(id, true);

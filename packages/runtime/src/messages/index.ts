@@ -1,2 +1,2 @@
 export { answersSettled, handle, listen, wrapHandlers } from './handlers.ts';
-export { acceptSocket, type Line, openLine } from './lines.ts';
+export { acceptSocket, hasLine, type Line, openLine } from './lines.ts';

@@ -4,18 +4,20 @@ import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { WebSocket } from 'ws';
 import type { AppWindow } from '../types.ts';
-import { acceptSocket, openLine } from './index.ts';
+import { acceptSocket, handle, openLine } from './index.ts';
 
-it('keeps messages for a page whose connection broke, but not for its next load', async () => {
+/** A page's line, with a way to connect to it as a page would; `heard` are the messages that arrive there. */
+async function startLine() {
   const server = createServer().listen(0, '127.0.0.1');
   server.on('upgrade', (request, stream, head) => acceptSocket(request.url!.slice(1), request, stream, head));
   await once(server, 'listening');
   onTestFinished(() => void server.close());
   const line = openLine({ id: 1 } as AppWindow);
-  const heard: string[] = [];
+  onTestFinished(line.close);
+  const heard: unknown[][] = [];
   const connect = async (again = '') => {
     const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/${line.token}${again}`);
-    socket.on('message', (data) => heard.push(JSON.parse(String(data))[1]));
+    socket.on('message', (data) => heard.push(JSON.parse(String(data))));
     await once(socket, 'open');
     return socket;
   };
@@ -23,18 +25,62 @@ it('keeps messages for a page whose connection broke, but not for its next load'
     socket.terminate();
     await new Promise((resolve) => setTimeout(resolve, 50));
   };
+  return { line, heard, connect, drop };
+}
 
+it('keeps messages for a page whose connection broke, but not for its next load', async () => {
+  const { line, heard, connect, drop } = await startLine();
+  const events = () => heard.map(([, name]) => name);
   line.send('before');
   const first = await connect();
-  await expect.poll(() => heard).toEqual(['before']);
+  await expect.poll(events).toEqual(['before']);
   await drop(first);
   line.send('meanwhile');
   const second = await connect('?again');
-  await expect.poll(() => heard).toEqual(['before', 'meanwhile']);
+  await expect.poll(events).toEqual(['before', 'meanwhile']);
   await drop(second);
   line.send('to nobody');
   await connect();
   line.send('after');
-  await expect.poll(() => heard).toEqual(['before', 'meanwhile', 'after']);
-  line.close();
+  await expect.poll(events).toEqual(['before', 'meanwhile', 'after']);
+});
+
+it('answers over the next connection what was asked over a broken one, and says what it never heard of', async () => {
+  const { line, heard, connect, drop } = await startLine();
+  const works = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
+  handle('work', (_, at: number) => works[at]!.promise);
+  const first = await connect();
+  for (const at of [0, 1]) first.send(JSON.stringify(['call', at, 'work', [at]]));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await drop(first);
+  works[0]!.resolve('meanwhile');
+  let hasLeft = false;
+  void line.leave().then(() => {
+    hasLeft = true;
+  });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(hasLeft).toBe(false);
+
+  const second = await connect('?again');
+  second.send(
+    JSON.stringify([
+      'tell',
+      'runtime:resumed',
+      [
+        [1, 'work'],
+        [2, 'lost'],
+      ],
+    ]),
+  );
+  const lost = "Error invoking remote method 'lost': Error: ECONNRESET: connection reset, page";
+  const expected = [
+    ['done', 0, 'meanwhile'],
+    ['event', 'runtime:leave', []],
+    ['failed', 2, lost],
+  ];
+  await expect.poll(() => heard).toEqual(expected);
+  works[1]!.resolve('later');
+  await expect.poll(() => heard.at(-1)).toEqual(['done', 1, 'later']);
+  second.send(JSON.stringify(['tell', 'runtime:left', []]));
+  await expect.poll(() => hasLeft).toBe(true);
 });

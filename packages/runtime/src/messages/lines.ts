@@ -15,6 +15,8 @@ export interface Line {
   sendWithPort: AppWindow['sendWithPort'];
   /** Lets the page send its last messages and waits for their answers, three seconds at most. */
   leave(): Promise<void>;
+  /** The page has broken down: nobody is there to be waited for. */
+  pageLost(): void;
   close(): void;
 }
 
@@ -32,86 +34,118 @@ const sockets = new WebSocketServer({
 });
 const patience = 3000;
 
+interface Load {
+  /** From 1. */
+  number: number;
+  /** Calls that are still being worked on. */
+  unanswered: Set<number>;
+}
+
+const brokenOff = 'ECONNRESET: connection reset, page';
+
+/** Waits until `begin`'s argument is called, but not for long. */
+const happens = (begin: (resolve: () => void) => void): Promise<void> =>
+  new Promise((resolve) => {
+    const timer = setTimeout(resolve, patience);
+    begin(() => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
+
 export function openLine(window: AppWindow): Line {
   const token = randomBytes(24).toString('base64url');
   let current: WebSocket | undefined;
-  let load = 0;
-  /** Messages for a page that has no connection yet, or has just lost it. */
-  let held: ToPage[] | undefined = [];
+  let load: Load = { number: 0, unanswered: new Set() };
+  /** For a page that has no connection yet, or has lost it for a moment. */
+  let held: Frame[] | undefined = [];
+  let isPageThere = false;
+  let back = () => {};
   let gone = () => {};
   const ports = createPorts((channel, ...args) => line.send(channel, ...args));
 
-  const write = (socket: WebSocket | undefined, message: ToPage) => {
-    if (socket?.readyState !== socket?.OPEN) return;
-    for (const frame of toFrames(message)) socket?.send(frame);
+  const write = (message: ToPage) => {
+    const frames = toFrames(message);
+    if (held) held.push(...frames);
+    else if (current?.readyState === current?.OPEN) for (const frame of frames) current?.send(frame);
+  };
+  const fail = (id: number, channel: string, error: unknown) =>
+    write(['failed', id, `Error invoking remote method '${channel}': ${error}`]);
+
+  /** Of what the page waits for, only what is still being worked on will be answered. */
+  const resume = (asked: [id: number, channel: string][]) => {
+    for (const [id, channel] of asked) if (!load.unanswered.has(id)) fail(id, channel, new Error(brokenOff));
   };
 
-  const receive = async (socket: WebSocket, number: number, message: FromPage) => {
-    const sender = { page: window.id, load: number, window };
+  const receive = async (from: Load, message: FromPage) => {
+    const sender = { page: window.id, load: from.number, window };
     if (message[0] === 'tell') {
       const [, channel, args] = message;
       if (channel === own.left) gone();
+      else if (channel === own.resumed) resume(args as [number, string][]);
       else if (!ports.hear(channel, args)) hear(sender, channel, args);
       return;
     }
     const [, id, channel, args] = message;
+    from.unanswered.add(id);
+    const [result] = await Promise.allSettled([answer(sender, channel, args)]);
+    from.unanswered.delete(id);
+    // Another load counts its calls from one again.
+    if (from !== load) return;
     try {
-      write(socket, ['done', id, await answer(sender, channel, args)]);
+      if (result.status === 'rejected') throw result.reason;
+      write(['done', id, result.value]);
     } catch (error) {
-      write(socket, ['failed', id, `Error invoking remote method '${channel}': ${error}`]);
+      fail(id, channel, error);
     }
   };
 
   const line: OpenLine = {
     token,
     accept(socket, again) {
-      const number = again ? load : ++load;
+      if (!again) load = { number: load.number + 1, unanswered: new Set() };
+      const from = load;
       current = socket;
-      const read = frameReader((message) => receive(socket, number, message as FromPage));
+      isPageThere = true;
+      const read = frameReader((message) => receive(from, message as FromPage));
       socket.on('message', (data: Buffer, binary) => read(fromSocket(data, binary)));
       socket.on('error', (error) => console.error('The connection to a page broke:', error.message));
       socket.on('close', () => {
         if (current !== socket) return;
         current = undefined;
-        const missed: ToPage[] = [];
-        held = missed;
+        held = isPageThere ? [] : undefined;
         ports.closeAll();
-        setTimeout(() => {
-          if (held !== missed) return;
-          held = undefined;
-          ports.closeAll();
-        }, patience).unref();
         gone();
       });
-      if (again || number === 1) for (const message of held ?? []) write(socket, message);
+      if (again || load.number === 1) for (const frame of held ?? []) socket.send(frame);
       else ports.closeAll();
       held = undefined;
+      back();
     },
-    send(channel, ...args) {
-      const message: ToPage = ['event', channel, args];
-      if (held) held.push(message);
-      else write(current, message);
-    },
+    send: (channel, ...args) => write(['event', channel, args]),
     sendWithPort(channel, args, onMessage) {
       const port = ports.send(channel, args, onMessage);
       if (!lines.has(token) || !(held || current)) port.close();
       return port;
     },
-    leave() {
-      if (!current) return Promise.resolve();
-      return new Promise((resolve) => {
-        const timer = setTimeout(resolve, patience);
-        gone = () => {
-          clearTimeout(timer);
-          resolve();
-        };
-        write(current, ['event', own.leave, []]);
+    async leave() {
+      // Words may wait behind a connection that is down for a moment.
+      if (!current && isPageThere) await happens((resolve) => (back = resolve));
+      if (!current) return;
+      await happens((resolve) => {
+        gone = resolve;
+        write(['event', own.leave, []]);
       });
+    },
+    pageLost() {
+      isPageThere = false;
+      held = undefined;
+      ports.closeAll();
+      back();
     },
     close() {
       lines.delete(token);
-      ports.closeAll();
-      held = undefined;
+      line.pageLost();
       // Last words may still be on their way; the page's end closes the socket.
       setTimeout(() => current?.terminate(), patience).unref();
     },
@@ -120,12 +154,16 @@ export function openLine(window: AppWindow): Line {
   return line;
 }
 
+const lineAt = (address: string) => lines.get(address.split('?')[0]!);
+
+/** Whether the address holds the token of an open page. */
+export const hasLine = (address: string): boolean => lineAt(address) !== undefined;
+
 /** Completes a socket request whose sender has been checked; false when no page has the token in its address. */
 export function acceptSocket(address: string, request: IncomingMessage, stream: Duplex, head: Buffer): boolean {
-  const [token = '', again] = address.split('?');
-  const line = lines.get(token);
+  const line = lineAt(address);
   if (!line) return false;
-  sockets.handleUpgrade(request, stream, head, (socket) => line.accept(socket, again !== undefined));
+  sockets.handleUpgrade(request, stream, head, (socket) => line.accept(socket, address.includes('?')));
   return true;
 }
 

@@ -1,4 +1,4 @@
-import { type Frame, type FromPage, frameReader, type ToPage, toFrames } from '../codec/index.ts';
+import { type Frame, type FromPage, frameReader, own, type ToPage, toFrames } from '../codec/index.ts';
 import { relayPorts } from './ports.ts';
 
 /** The channel between an application page and the main process. */
@@ -29,11 +29,14 @@ export interface Wire {
 }
 
 interface Waiting {
+  channel: string;
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
 
 const pause = 100;
+/** A connection that is back before this is nobody's concern. */
+const concernedAfter = 3000;
 
 /** `connect` opens a wire; it is called again when one breaks, as some systems do to all of them when they sleep. */
 export function openChannel(connect: (again: boolean) => Wire): Channel {
@@ -43,6 +46,11 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
   let wire: Wire | undefined;
   /** What is to be sent as soon as a wire is open. */
   let held: Frame[] = [];
+  /** What has been asked over wires that broke. */
+  let asked: [id: number, channel: string][] = [];
+  let hasBegun = false;
+  let concern: ReturnType<typeof setTimeout> | undefined;
+  let isLost = false;
 
   const write = (message: FromPage) => {
     const frames = toFrames(message);
@@ -75,35 +83,42 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
     else request?.reject(new Error(second));
   };
 
-  /** Nobody knows how far the work got, so nothing is asked for twice. */
-  const giveUpAnswers = () => {
-    for (const { reject } of waiting.values()) reject(new Error('The connection broke before the answer came.'));
-    waiting.clear();
+  const report = (lost: boolean) => {
+    if (lost === isLost) return;
+    isLost = lost;
+    deliver(own.connection, [!lost]);
   };
 
-  const open = (again: boolean) => {
-    const next = connect(again);
+  const open = () => {
+    const next = connect(hasBegun);
     const read = frameReader(receive);
     next.addEventListener('message', ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data)));
     next.addEventListener('open', () => {
       wire = next;
+      clearTimeout(concern);
+      concern = undefined;
+      // Nothing is asked for twice: the main process says which answers will never come.
+      if (hasBegun) write(['tell', own.resumed, asked]);
+      hasBegun = true;
       for (const frame of held) next.send(frame);
       held = [];
+      report(false);
     });
     next.addEventListener('close', () => {
-      if (wire) giveUpAnswers();
+      if (wire) asked = [...waiting].map(([id, { channel }]) => [id, channel]);
       relayed.closeAll();
       wire = undefined;
-      setTimeout(open, pause, true);
+      concern ??= setTimeout(report, concernedAfter, true);
+      setTimeout(open, pause);
     });
   };
-  open(false);
+  open();
 
   return {
     invoke(name, ...args) {
       return new Promise((resolve, reject) => {
         const id = ++count;
-        waiting.set(id, { resolve, reject });
+        waiting.set(id, { channel: name, resolve, reject });
         try {
           write(['call', id, name, args]);
         } catch (error) {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import { unescape as decodeLoosely } from 'node:querystring';
-import { acceptSocket } from '../messages/index.ts';
+import { acceptSocket, hasLine } from '../messages/index.ts';
 import { editorSite } from './editor.ts';
 import { http } from './http.ts';
 import { isOwnRequest, isOwnSocket } from './key.ts';
@@ -37,8 +37,9 @@ export function ticketFor(address: string, ready: Promise<unknown>): string {
 /**
  * Any program on this computer and any web page can reach a loopback port. So everything here asks for a secret
  * that only the application's own browser has: a cookie for pages and messages, a part of the address for files.
+ * `giveKey` is called when that browser has lost the cookie.
  */
-export async function startServer(pages: Pages): Promise<void> {
+export async function startServer(pages: Pages, giveKey: () => void): Promise<void> {
   const server = http.createServer(async (request, response) => {
     const editor = editorAt(request.headers.host);
     if (editor) return editor.answer(request, response);
@@ -61,10 +62,14 @@ export async function startServer(pages: Pages): Promise<void> {
     const path = request.url ?? '';
     const editor = editorAt(request.headers.host);
     if (editor) return editor.upgrade(request, stream, head);
-    if (!isOwnSocket(request.headers)) return stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
-    if (!path.startsWith(socketPath)) return pages.upgrade(request, stream, head);
-    if (!acceptSocket(path.slice(socketPath.length), request, stream, head))
-      stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+    const address = path.startsWith(socketPath) ? path.slice(socketPath.length) : undefined;
+    if (!isOwnSocket(request.headers)) {
+      // Only a page of ours knows such an address. It tries again in a moment.
+      if (address && hasLine(address)) giveKey();
+      return stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+    }
+    if (address === undefined) return pages.upgrade(request, stream, head);
+    if (!acceptSocket(address, request, stream, head)) stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
   });
   server.keepAliveTimeout = 60_000;
   await new Promise<void>((resolve, reject) => {

@@ -13,6 +13,6 @@ export {
 export { openPage, type Page } from './page.ts';
 export { idleSeconds, showNotification } from './presence.ts';
 export { answerOwnRequests } from './requests.ts';
-export { openStage, stage } from './stage.ts';
+export { giveKey, openStage, stage } from './stage.ts';
 export { isDark, setThemeSource } from './theme.ts';
 export type { OwnWindow } from './window.ts';

@@ -4,7 +4,7 @@ import { guardSession } from '../guard/index.ts';
 import { ticketFor } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import { fitDisplay, workAreas } from './placement.ts';
-import { expectPage, hearSession, type Stage, type Target } from './stage.ts';
+import { expectPage, giveKey, hearSession, type Stage, type Target } from './stage.ts';
 
 export interface PageOptions {
   address: string;
@@ -41,7 +41,8 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
       resolve(page);
     });
   });
-  const { x, y, width, height } = fitDisplay(options.bounds, await workAreas(helper));
+  const [areas] = await Promise.all([workAreas(helper), giveKey(browser)]);
+  const { x, y, width, height } = fitDisplay(options.bounds, areas);
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =
     options.hidden && !offScreen
@@ -54,7 +55,8 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
 }
 
 async function openUnseen({ browser }: Stage, options: PageOptions): Promise<Page> {
-  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true });
+  const blank = browser.send('Target.createTarget', { url: 'about:blank', hidden: true });
+  const [{ targetId }] = await Promise.all([blank, giveKey(browser)]);
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
   const { page, prepared } = welcome(browser, { id: targetId, session: sessionId }, options);
   // An order that is still on its way when the page changes its process is lost.

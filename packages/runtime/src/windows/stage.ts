@@ -47,6 +47,17 @@ function permit(browser: Instance, downloads: string): void {
   for (const order of orders) order.catch((error) => console.error(error.message));
 }
 
+/**
+ * Lets the browser's pages in. Its network process keeps the key in its memory and may die alone, such as of a full
+ * one; then this is called again.
+ */
+export async function giveKey(browser: Instance): Promise<void> {
+  const cookie = { name: key.name, value: key.value, url: origins.app, httpOnly: true, sameSite: 'Strict' };
+  const give = () => browser.send('Storage.setCookies', { cookies: [cookie] });
+  // Just after that death there is no answer.
+  while (!(await Promise.race([give(), sleep(500)])));
+}
+
 export async function openStage(
   options: { profile: string; port: number; language?: string; downloads: string },
   hear: (news: { name: string; value: unknown }) => void,
@@ -58,9 +69,8 @@ export async function openStage(
     else if (event.method === 'Target.attachedToTarget') greet(browser, event.params);
     else if (event.method === 'Target.detachedFromTarget') sessions.get(event.params.sessionId)?.(event);
   });
-  const cookie = { name: key.name, value: key.value, url: origins.app, httpOnly: true, sameSite: 'Strict' };
   const up = Promise.all([
-    browser.send('Storage.setCookies', { cookies: [cookie] }),
+    giveKey(browser),
     browser.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

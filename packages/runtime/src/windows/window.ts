@@ -8,7 +8,7 @@ import { createEmitter } from './emitter.ts';
 import { followPage } from './follow.ts';
 import { createFrame, type Frame } from './frame.ts';
 import { openPage, type Page } from './page.ts';
-import { stage } from './stage.ts';
+import { giveKey, stage } from './stage.ts';
 import { askSystemTheme, followTheme, leaveTheme } from './theme.ts';
 
 /** What the list of windows needs beyond what the application sees. */
@@ -52,6 +52,11 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     tell('loaded');
   };
 
+  const crashed = () => {
+    line.pageLost();
+    tell('crashed');
+  };
+
   const open = async () => {
     const there = await stage;
     const source = await bridgeSource(line.token);
@@ -66,7 +71,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       focused: true,
       prepare(page) {
         guard = guardNavigation(there.browser, page.id, origins.app);
-        follow = followPage(page, { loaded, crashed: () => tell('crashed'), closeAsked: () => window.close() });
+        follow = followPage(page, { loaded, crashed, closeAsked: () => window.close() });
         return [
           page.send('Inspector.enable'),
           page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
@@ -128,6 +133,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     async reload() {
       const page = await arrived.promise;
       await line.leave();
+      await giveKey((await stage).browser);
       await page.send('Page.reload');
     },
     close() {

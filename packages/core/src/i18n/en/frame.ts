@@ -44,6 +44,9 @@ export default {
   '文件正被别的程序占用，请先关掉那个程序': 'Another program holds the file. Please close that program first',
   '名字太长了，请换一个短一些的': 'The name is too long. Please choose a shorter one',
   '写下的文字都还留着，一能保存就会保存。': 'What you wrote is kept, and is saved as soon as that is possible.',
+  '窗口和 Lumivane 的主程序断开了': 'This window has lost contact with Lumivane’s main process',
+  '窗口和主程序断开了一下，不知道有没有做完，请看一看':
+    'The window lost contact with the main process for a moment. Please check whether this was done',
   复制文字: 'Copy text',
   还有文字没能保存: 'Some text could not be saved',
   '还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。':

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
+import { useCutOff } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { saveAll, useUnsaved } from './unsaved.ts';
 
@@ -9,7 +10,8 @@ import { saveAll, useUnsaved } from './unsaved.ts';
 export function UnsavedNotice() {
   const platform = useAppStore((app) => app.platform);
   const showToast = useAppStore((app) => app.showToast);
-  const reason = useUnsaved((all) => [...all.values()].find(({ failure }) => failure)?.failure);
+  const failure = useUnsaved((all) => [...all.values()].find(({ failure }) => failure)?.failure);
+  const reason = useCutOff(platform) ?? failure;
   const [asking, setAsking] = useState(false);
 
   useEffect(() => {

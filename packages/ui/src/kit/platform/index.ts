@@ -1,5 +1,6 @@
 export { setPageAddresses, toPageAddress } from './addresses.ts';
 export { completeUnlessStopped } from './completion.ts';
+export { useCutOff } from './connection.ts';
 export { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks, startPageLanguage } from './language.ts';
 export type { MusicBridge } from './music.ts';
 export type { PencilSurface } from './pencil.ts';

@@ -79,6 +79,7 @@ export interface Platform {
   closeWindow?: Api['closeWindow'];
   reportUnsaved?(unsaved: boolean | 'asking'): void;
   onMenu?: Api['onMenu'];
+  onConnection?: Api['onConnection'];
   winControls?: WinControls;
   windowButtons?: Api['windowButtons'];
   windowButtonsY?(y: number): void;

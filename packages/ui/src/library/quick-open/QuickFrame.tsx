@@ -8,10 +8,11 @@ import {
 } from '../../kit/appearance/index.ts';
 import { installMenuClamp, installMenuFitting } from '../../kit/controls/index.ts';
 import { installGlass } from '../../kit/glass/index.ts';
-import type { Platform } from '../../kit/platform/index.ts';
+import { type Platform, useCutOff } from '../../kit/platform/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
 import { installCardFonts } from '../card-fonts/index.ts';
 import { allSaved } from './closing.ts';
+import { SaveFailure } from './text/SaveFailure.tsx';
 
 interface QuickFrameProps {
   platform: Platform;
@@ -25,6 +26,7 @@ interface QuickFrameProps {
 export function QuickFrame({ platform, name, error, children }: QuickFrameProps) {
   const hasHead = platform.os === 'mac';
   const failed = tx('打不开这个文件');
+  const cutOff = useCutOff(platform);
 
   // Before the first paint, so that the page never shows in another look than the chosen one.
   useLayoutEffect(() => {
@@ -63,6 +65,7 @@ export function QuickFrame({ platform, name, error, children }: QuickFrameProps)
     <div className={hasHead ? 'qmd qopen has-head' : 'qmd qopen'}>
       {hasHead && <header className="qmd-head">{name}</header>}
       <main className="qmd-body">
+        {cutOff && <SaveFailure reason={cutOff} closing={false} />}
         {error ? (
           <div className="empty" role="alert">
             <strong>{failed}</strong>

@@ -8,7 +8,7 @@ export interface Failure {
 }
 
 /** Says over the text that it is not in its file yet. */
-export function SaveFailure({ reason, closing, onRetry }: Failure & { onRetry: () => void }) {
+export function SaveFailure({ reason, closing, onRetry }: Failure & { onRetry?: () => void }) {
   return (
     <div className="qmd-failure" role="alert">
       <TriangleAlert size={16} aria-hidden />
@@ -17,9 +17,11 @@ export function SaveFailure({ reason, closing, onRetry }: Failure & { onRetry: (
         <br />
         {closing ? tx('再关一次窗口，没保存的改动就没有了。') : tx('改动都还在这里。')}
       </p>
-      <button type="button" className="btn s" onClick={onRetry}>
-        {tx('重试')}
-      </button>
+      {onRetry && (
+        <button type="button" className="btn s" onClick={onRetry}>
+          {tx('重试')}
+        </button>
+      )}
     </div>
   );
 }
