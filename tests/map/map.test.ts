@@ -1,4 +1,3 @@
-import type { MapNode } from '@lumivane/core/formats';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, it } from 'vitest';
 import { openPage } from '../harness/index.ts';
@@ -14,18 +13,7 @@ beforeAll(async () => {
   });
 });
 
-/** The map as text: `a(b c)` for a card with two below it, a dash after folded ones, free trees after a bar. */
-const tree = () =>
-  page.evaluate(() => {
-    const { vault, map: key } = window.maps.app.getState();
-    const map = vault!.map(key!)!;
-    const write = ({ card, collapsed, children }: MapNode): string => {
-      const { title, excerpt } = vault!.card(card)!;
-      const below = children.length > 0 ? `(${children.map(write).join(' ')})` : '';
-      return `${title ?? excerpt}${collapsed && below ? '-' : ''}${below}`;
-    };
-    return [map.root, ...(map.floats ?? [])].map(write).join(' | ');
-  });
+const tree = () => page.evaluate(() => window.maps.tree());
 const becomes = (text: string) => expect.poll(tree, { timeout: 5000 }).toBe(text);
 
 const card = (title: string) => page.locator('.map-node').filter({ hasText: new RegExp(`^${title}`) });
@@ -81,6 +69,36 @@ it('grows by keys alone, and is arranged by dragging', async () => {
   await becomes('纸与墨(丙-(丁) 甲-(乙))');
   await page.keyboard.press('Control+z');
   await becomes('纸与墨(丙(丁) 甲(乙))');
+});
+
+it.each(['map', 'note'] as const)('loses no key of what is typed card after card in the view %s', async (view) => {
+  const disk = (state: { delay?: number; full?: boolean }) =>
+    page.evaluate((now) => void Object.assign(window.maps.disk, now), state);
+  await page.evaluate(() => window.maps.open([{ title: '甲' }]));
+  await page.evaluate((view) => window.maps.app.getState().patch({ view }), view);
+  await disk({ delay: 700 });
+  const next = view === 'map' ? ['Enter', 'Enter'] : ['Enter'];
+  const keys = async (...pressed: string[]) => {
+    for (const key of pressed) await page.keyboard.press(key);
+  };
+  await (view === 'map' ? card('甲') : page.getByRole('button', { name: '甲' })).click();
+  await keys('Enter');
+  await page.keyboard.type('first words');
+  await keys(...next);
+  await page.keyboard.type('second words');
+  await disk({ full: true });
+  await keys(...next);
+  await page.keyboard.type('third words');
+  await keys(...next);
+  await page.keyboard.type('fourth words');
+  await keys('Enter');
+  const typed = '纸与墨(甲 first words second words third words fourth words)';
+  expect((await tree()).replace(' )', ')')).toBe(typed);
+  await page.locator('.unsaved-notice').getByText('重试').waitFor();
+  await disk({ delay: 0, full: false });
+  await page.getByText('重试').click();
+  await page.locator('.unsaved-notice').waitFor({ state: 'detached' });
+  expect((await page.evaluate(() => window.maps.written())).replace(' )', ')')).toBe(typed);
 });
 
 it('takes copied cards as cards and any other text as a new one', async () => {

@@ -1,6 +1,8 @@
 import '@lumivane/ui/library/reading/register';
 import '@lumivane/ui/library/map/register';
-import type { MapNode } from '@lumivane/core/formats';
+import '@lumivane/ui/library/set-views/register';
+import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
+import { Vault } from '@lumivane/core/library';
 import { App, useAppStore } from '@lumivane/ui/frame/app';
 import { installAppearance, setAppearance } from '@lumivane/ui/kit/appearance';
 import { layoutMap } from '@lumivane/ui/library/map';
@@ -8,16 +10,42 @@ import { createRoot } from 'react-dom/client';
 import { webPlatform } from '../../../src/renderer/platform/web.ts';
 import { type Leaf, libraryOf, manyCards } from './library.ts';
 
+/** How long the disk takes for each file, and whether it refuses to write. */
+const disk = { delay: 0, full: false };
+
 const page = {
   app: useAppStore,
+  disk,
   setAppearance,
   /** Opens a library that holds one set with one map of these cards. */
   async open(cards: Leaf[] | number, floats?: (Leaf & { x: number; y: number })[]): Promise<void> {
     const fs = await libraryOf(typeof cards === 'number' ? manyCards(cards) : cards, floats);
+    const writeText = fs.writeText.bind(fs);
+    fs.writeText = async (...given) => {
+      if (disk.delay > 0) await new Promise((go) => setTimeout(go, disk.delay));
+      if (disk.full) throw new Error('ENOSPC: disk full');
+      return writeText(...given);
+    };
     await useAppStore.getState().init({ ...webPlatform(), fs });
     const [set] = useAppStore.getState().vault?.sets.keys() ?? [];
     useAppStore.getState().openSet(set as string);
     useAppStore.getState().patch({ view: 'map' });
+  },
+  /** The map as text: `a(b c)` for a card with two below it, a dash after folded ones, free trees after a bar. */
+  tree(library = useAppStore.getState().vault as Vault): string {
+    const map = library.map(useAppStore.getState().map as string) as MindMap;
+    const write = ({ card, collapsed, children }: MapNode): string => {
+      const { title = '', excerpt } = library.card(card) as Card;
+      const below = children.length > 0 ? `(${children.map(write).join(' ')})` : '';
+      return `${title || (excerpt ?? '')}${collapsed && below ? '-' : ''}${below}`;
+    };
+    return [map.root, ...(map.floats ?? [])].map(write).join(' | ');
+  },
+  /** The same as it lies on the disk. */
+  async written(): Promise<string> {
+    const library = new Vault((useAppStore.getState().vault as Vault).fs);
+    await library.load();
+    return page.tree(library);
   },
   /** Brings a card of the last levels into view. */
   showDeep(): void {

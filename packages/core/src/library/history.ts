@@ -113,7 +113,9 @@ function fromNow(vault: Vault, patches: readonly VaultPatch[], undoing: boolean)
     if (patch.kind === 'source') return { ...patch };
     const { kind, key, before } = patch;
     const id = `${kind} ${key}`;
-    const current = now.has(id) ? now.get(id) : ((kind === 'card' ? vault.card(key) : vault.map(key)) ?? null);
+    const current = now.has(id)
+      ? now.get(id)
+      : ((kind === 'card' ? vault.cards.get(key) : vault.maps.get(key)) ?? null);
     const next = { ...patch } as typeof patch;
     if (current !== before) {
       next.before = current as typeof before;

@@ -30,6 +30,7 @@ export { mergeMap3 } from './merge-maps.ts';
 export { noteHistoryFolder } from './moving.ts';
 export { cleanName, freeFileName, withoutReserved } from './names.ts';
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
+export type { RepeatableChange } from './optimistic-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { baseName, extOf, joinPath, parentOf } from './paths.ts';
 export { mergeRuns, type Run } from './runs.ts';

@@ -142,9 +142,9 @@ export async function reviveShown(vault: Vault, map: MindMap, doubtful?: Readonl
   for (const key of cardsShown(map)) {
     const ref = itemOf('card', key);
     if ((!vault.buried.has(ref.path) && !doubtful?.has(key)) || !itemAt(ref.path)) continue;
-    const known = vault.card(key);
+    const known = vault.cards.get(key);
     await reloadItem(vault, ref);
-    const card = vault.card(key);
+    const card = vault.cards.get(key);
     if (card && !known) revived.push(card);
   }
   return revived;

@@ -38,7 +38,7 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void
   for (const kind of ['map', 'card'])
     await Promise.all(items.filter((ref) => ref.kind === kind).map((ref) => reloadItem(vault, ref)));
   for (const ref of items) {
-    const map = ref.kind === 'map' && vault.buried.size > 0 && vault.map(ref.key);
+    const map = ref.kind === 'map' && vault.buried.size > 0 && vault.maps.get(ref.key);
     if (map) await reviveShown(vault, map);
   }
 }

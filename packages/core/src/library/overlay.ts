@@ -53,6 +53,13 @@ export class EditOverlay {
     this.maps.set(mapKey(map), map);
   }
 
+  put(patches: readonly VaultPatch[]): void {
+    for (const patch of patches) {
+      if (patch.kind === 'card') this.cards.set(patch.key, patch.after);
+      else if (patch.kind === 'map') this.maps.set(patch.key, patch.after);
+    }
+  }
+
   deleteCard(key: string): void {
     this.cards.set(key, null);
   }

@@ -7,6 +7,7 @@ import {
   type MindMap,
   mapKey,
   mapToJson,
+  newId,
   parseMapJson,
 } from '../formats/index.ts';
 import {
@@ -15,6 +16,7 @@ import {
   createMap,
   deleteNode,
   type EditOverlay,
+  findNode,
   mergeIntoParent,
   moveNode,
   nodesToFloats,
@@ -164,7 +166,8 @@ class Simulation {
     const what = this.dice.roll();
     if (what < 0.15 && busy < 2) {
       this.busy.set(page, busy + 1);
-      const work = what < 0.04 && busy === 0 ? this.revert(page, what < 0.015) : this.edit(page);
+      const alone = busy === 0 && what < 0.07;
+      const work = !alone ? this.edit(page) : what < 0.04 ? this.revert(page, what < 0.015) : this.type(page);
       work.finally(() => this.busy.set(page, (this.busy.get(page) ?? 0) - 1));
     } else if (what < 0.18) this.disk.deliver(page);
     // While it hears of others, a page may be the only one to know a deleted card that they hung up again.
@@ -185,6 +188,40 @@ class Simulation {
       () => false,
     );
     if (change) this.end(change, succeeded);
+  }
+
+  /** Adds a card or writes into one without waiting for the disk, and tries until that is saved. */
+  private async type(page: Page): Promise<void> {
+    const { vault } = page;
+    const field = this.fields.get(page) as Field;
+    const map = this.dice.pick(vault.allMaps());
+    const { node: parent, card: written } = this.dice.pick([...nodesOf(map).values()]);
+    const isNew = this.dice.chance(0.7);
+    const node = newId();
+    const words = `typed ${node}`;
+    let card: Card | undefined;
+    let change: Change | undefined;
+    let saved = false;
+    const saving = vault.editOptimistically('type', (overlay) => {
+      const known = overlay.card(written);
+      if (isNew) {
+        card ??= createCard(overlay, { set: SET, kind: 'topic', [field]: words });
+        overlay.putCard(card);
+        addChildNode(overlay, mapKey(map), parent, cardKey(card), 0, node);
+      } else if (known && known[field] !== words) overlay.putCard({ ...known, [field]: words });
+      change ??= this.begin(overlay.toPatches(), page, false);
+    });
+    if (isNew) expect(findNode(vault.map(mapKey(map)) as MindMap, node)).toBeDefined();
+    const end = (succeeded: boolean) => {
+      saved = true;
+      if (change) this.end(change, succeeded);
+    };
+    const ended = saving.then(
+      () => end(true),
+      () => end(false),
+    );
+    while (!saved) await vault.settled().catch(() => {});
+    await ended;
   }
 
   /** Undoes a step or does it again, and mostly leaves alone what others changed since. */

@@ -2,6 +2,7 @@ import { type Card, isInnerPath, type MindMap, type SetMeta } from '../formats/i
 import { conflictsOf, edit, revert } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
+import { OptimisticEdits, type RepeatableChange } from './optimistic-edits.ts';
 import type { EditOverlay } from './overlay.ts';
 import { baseName, joinPath } from './paths.ts';
 import * as pictures from './pictures.ts';
@@ -68,6 +69,7 @@ export class Vault {
   readonly unreadable = new Set<string>();
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
+  private readonly optimistic = new OptimisticEdits(this);
   private readonly reader: TextReader;
   private readonly subscribers = new Set<() => void>();
   private shown: { rev: number; cards: ReadonlySet<string> } | undefined;
@@ -82,20 +84,23 @@ export class Vault {
     return sourceKindOf(name) !== undefined;
   }
 
+  // These show what `editOptimistically` has changed already; `cards` and `maps` hold what is written.
   card(key: string): Card | undefined {
-    return this.cards.get(key);
+    const { library } = this.optimistic;
+    return library ? library.card(key) : this.cards.get(key);
   }
 
   map(key: string): MindMap | undefined {
-    return this.maps.get(key);
+    const { library } = this.optimistic;
+    return library ? library.map(key) : this.maps.get(key);
   }
 
   allCards(): Card[] {
-    return [...this.cards.values()];
+    return this.optimistic.library?.allCards() ?? [...this.cards.values()];
   }
 
   allMaps(): MindMap[] {
-    return [...this.maps.values()];
+    return this.optimistic.library?.allMaps() ?? [...this.maps.values()];
   }
 
   /** The set's maps, the oldest first. */
@@ -110,7 +115,7 @@ export class Vault {
   referenced(): ReadonlySet<string> {
     if (this.shown?.rev !== this.rev) {
       const cards = new Set<string>();
-      for (const map of this.maps.values()) for (const card of cardsShown(map)) cards.add(card);
+      for (const map of this.allMaps()) for (const card of cardsShown(map)) cards.add(card);
       this.shown = { rev: this.rev, cards };
     }
     return this.shown.cards;
@@ -150,7 +155,7 @@ export class Vault {
   /** Reads the whole library. */
   async load(): Promise<void> {
     await load(this);
-    await this.turns.take(EDITS, () => finishRelocations(this));
+    await this.takeTurn(() => finishRelocations(this));
     this.announce();
   }
 
@@ -177,7 +182,17 @@ export class Vault {
     origin: Origin = 'user',
     mergeWith?: (previous: UndoStep) => boolean,
   ): Promise<Result> {
-    return this.turns.take(EDITS, () => edit(this, label, mutate, origin, mergeWith));
+    return this.takeTurn(() => edit(this, label, mutate, origin, mergeWith));
+  }
+
+  /**
+   * An edit that shows at once, however long the disk takes. When the disk refuses it, it stays in sight, and every later
+   * edit and `settled` try it again first. Resolves when it is written; rejects only when it has no place any more.
+   */
+  async editOptimistically(label: string, change: RepeatableChange): Promise<void> {
+    const { due, written } = this.optimistic.add(label, change);
+    this.takeTurn(async () => {}, due).catch(() => {});
+    return written;
   }
 
   /** Writes patches without a step to undo. */
@@ -187,11 +202,11 @@ export class Vault {
 
   /** The step that was undone, if there was one. */
   undo(): Promise<UndoStep | undefined> {
-    return this.turns.take(EDITS, () => revert(this, false));
+    return this.takeTurn(() => revert(this, false));
   }
 
   redo(): Promise<UndoStep | undefined> {
-    return this.turns.take(EDITS, () => revert(this, true));
+    return this.takeTurn(() => revert(this, true));
   }
 
   /** Names what the next undo (or redo) would overwrite although it was changed elsewhere since. */
@@ -211,11 +226,19 @@ export class Vault {
   }
 
   get canUndo(): boolean {
-    return this.undoStack.length > 0;
+    return this.undoStack.length > 0 || this.optimistic.areWaiting;
   }
 
   get canRedo(): boolean {
     return this.redoStack.length > 0;
+  }
+
+  /** Runs work that changes cards, maps or their sources after all that was asked for before. */
+  private takeTurn<Result>(work: () => Promise<Result>, begin = () => {}): Promise<Result> {
+    return this.turns.take(EDITS, () => {
+      begin();
+      return this.optimistic.areDue ? this.optimistic.write().then(work) : work();
+    });
   }
 
   createSet(name: string, more?: Partial<SetMeta>): Promise<SetEntry> {
@@ -224,11 +247,11 @@ export class Vault {
 
   /** Moves the set into the trash and gives its name there; undefined for a set that doesn't exist. */
   deleteSet(set: string): Promise<string | undefined> {
-    return this.turns.take(EDITS, () => sets.deleteSet(this, set));
+    return this.takeTurn(() => sets.deleteSet(this, set));
   }
 
   restoreSet(trashName: string, set: string): Promise<SetEntry> {
-    return this.turns.take(EDITS, () => sets.restoreSet(this, trashName, set));
+    return this.takeTurn(() => sets.restoreSet(this, trashName, set));
   }
 
   /** Takes in a set folder that was put into the library by other means. */
@@ -311,7 +334,7 @@ export class Vault {
    * for more of them, other edits and undoing wait behind it.
    */
   recordSourceEdit(set: string, path: string, gather: () => Promise<SourceEdits>): Promise<void> {
-    return this.turns.take(EDITS, async () => files.recordSourceEdit(this, set, path, await gather()));
+    return this.takeTurn(async () => files.recordSourceEdit(this, set, path, await gather()));
   }
 
   /** Writes what `apply` makes of the file's text, without a step to undo. Its version rises. */
@@ -346,7 +369,7 @@ export class Vault {
   }
 
   renameSource(set: string, path: string, name: string): Promise<SourceEntry> {
-    return this.turns.take(EDITS, () => moves.renameSource(this, set, path, name));
+    return this.takeTurn(() => moves.renameSource(this, set, path, name));
   }
 
   /** The library path that a file has by now, as far as this window knows of its moves. */
@@ -371,7 +394,7 @@ export class Vault {
 
   /** Resolves when the edits and moves that have begun are done. */
   settled(): Promise<void> {
-    return this.turns.take(EDITS, async () => {});
+    return this.takeTurn(async () => {});
   }
 
   /** Takes note that others have moved a source, or a folder of them, and gives each one's old and new path. */
@@ -388,36 +411,36 @@ export class Vault {
 
   /** Into a folder, or without one to the top. */
   moveSource(set: string, path: string, folder?: string): Promise<SourceEntry> {
-    return this.turns.take(EDITS, () => moves.moveSource(this, set, path, folder));
+    return this.takeTurn(() => moves.moveSource(this, set, path, folder));
   }
 
   moveSourceToSet(set: string, path: string, target: string): Promise<SourceEntry> {
-    return this.turns.take(EDITS, () => moves.moveSourceToSet(this, set, path, target));
+    return this.takeTurn(() => moves.moveSourceToSet(this, set, path, target));
   }
 
   /** Gives the file's path in the trash, for `restoreSource`. */
   deleteSource(set: string, path: string): Promise<string> {
-    return this.turns.take(EDITS, () => files.deleteSource(this, set, path));
+    return this.takeTurn(() => files.deleteSource(this, set, path));
   }
 
   restoreSource(set: string, trashPath: string, path: string): Promise<SourceEntry> {
-    return this.turns.take(EDITS, () => files.restoreSource(this, set, trashPath, path));
+    return this.takeTurn(() => files.restoreSource(this, set, trashPath, path));
   }
 
   createSourceFolder(set: string, name: string, parent?: string): Promise<string> {
-    return this.turns.take(EDITS, () => folders.createSourceFolder(this, set, name, parent));
+    return this.takeTurn(() => folders.createSourceFolder(this, set, name, parent));
   }
 
   moveSourceFolder(set: string, folder: string, parent?: string): Promise<string> {
-    return this.turns.take(EDITS, () => folders.moveSourceFolder(this, set, folder, parent));
+    return this.takeTurn(() => folders.moveSourceFolder(this, set, folder, parent));
   }
 
   renameSourceFolder(set: string, folder: string, name: string): Promise<string> {
-    return this.turns.take(EDITS, () => folders.renameSourceFolder(this, set, folder, name));
+    return this.takeTurn(() => folders.renameSourceFolder(this, set, folder, name));
   }
 
   /** Dissolves the folder: what it holds moves up one level. */
   deleteSourceFolder(set: string, folder: string): Promise<void> {
-    return this.turns.take(EDITS, () => folders.deleteSourceFolder(this, set, folder));
+    return this.takeTurn(() => folders.deleteSourceFolder(this, set, folder));
   }
 }

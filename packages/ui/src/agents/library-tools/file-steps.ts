@@ -4,7 +4,7 @@
  */
 import { mt } from '@lumivane/core/i18n';
 import type { UndoStep, Vault } from '@lumivane/core/library';
-import { cleanErrorText, refreshUndo, registerUndoScope } from '../../frame/app/index.ts';
+import { refreshUndo, registerUndoScope } from '../../frame/app/index.ts';
 import { app, library } from './library.ts';
 
 /** Does one thing, and gives the action that takes it back. */
@@ -76,11 +76,7 @@ export const revertFileStep = (redo: boolean): Promise<string | undefined> =>
 
 function offerToUndoCommand(): void {
   isOffered = true;
-  const revert = (redo: boolean) => () => {
-    const label = nextFileStep(redo)?.label ?? '';
-    revertFileStep(redo).catch((error) => app().showToast(cleanErrorText(error)));
-    return label;
-  };
+  const revert = (redo: boolean) => async () => (await revertFileStep(redo)) ?? '';
   registerUndoScope({
     canUndo: () => nextFileStep(false) !== undefined,
     canRedo: () => nextFileStep(true) !== undefined,

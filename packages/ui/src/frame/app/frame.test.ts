@@ -1,6 +1,7 @@
 import { MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Platform } from '../../kit/platform/index.ts';
+import { installGlobalKeys } from './global-keys.ts';
 import {
   openSourceByName,
   registerMode,
@@ -188,6 +189,31 @@ describe('runUndo', () => {
     expect(await answer('cancel')).toEqual(['B', 'theirs']);
     expect(await answer('skip')).toEqual(['B', 'theirs']);
     expect(await answer('force')).toEqual(['A', '总览']);
+  });
+
+  it('counts every press, in their order, however long the disk takes', async () => {
+    await app().init(platform());
+    const names = ['A', 'B', 'C', 'D', 'E', 'F'];
+    for (const name of names) await rename(name);
+    const writeText = files.writeText.bind(files);
+    const slow = vi.spyOn(files, 'writeText').mockImplementation(async (...given) => {
+      await new Promise((go) => setTimeout(go, 5));
+      return writeText(...given);
+    });
+    void rename('G');
+    const uninstall = installGlobalKeys();
+    const press = (more: KeyboardEventInit = {}) =>
+      window.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', code: 'KeyZ', ctrlKey: true, ...more }));
+    for (const shiftKey of [false, false, false, true, false, false]) press({ shiftKey });
+    // The key is held down, and released before all is done.
+    for (let times = 0; times < 9; times++) press({ repeat: true });
+    uninstall();
+    await runUndo(false);
+    expect(title()).toBe('B');
+
+    slow.mockRejectedValueOnce(new Error('disk full'));
+    await Promise.all([runUndo(false), runUndo(false)]);
+    expect([title(), app().toast?.text]).toEqual(['B', 'disk full']);
   });
 
   it('goes to the scope that owns it, else to the latest that can act', async () => {

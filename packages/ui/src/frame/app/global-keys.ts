@@ -3,7 +3,7 @@ import { matchShortcut } from '../../kit/shortcuts/index.ts';
 import type { ReadingView } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { availableModes, switchMode } from './modes.ts';
-import { runUndo } from './undo/run-undo.ts';
+import { isUndoing, runUndo } from './undo/run-undo.ts';
 import { viewsFor } from './views.ts';
 import { closeTabOrWindow, toggleImmersive } from './window-actions.ts';
 
@@ -74,7 +74,8 @@ for (const mode of ['reading', 'zarize', 'browser', 'bot', 'music'] as const) {
   });
 }
 
-const TEXT = 'input, textarea, [contenteditable=true]';
+const NO_TEXT = ['range', 'checkbox', 'radio', 'color', 'file', 'button'].map((type) => `[type=${type}]`).join();
+const TEXT = `input:not(${NO_TEXT}), textarea, [contenteditable=true]`;
 const LAYOUTS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
 function onKey(event: KeyboardEvent): void {
@@ -95,7 +96,8 @@ function onKey(event: KeyboardEvent): void {
   const redo = is('redo') || (event.ctrlKey && !event.metaKey && event.code === 'KeyY');
   if (redo || is('undo')) {
     event.preventDefault();
-    void runUndo(redo, true);
+    // Who holds the key down wants no more steps once it is released.
+    if (!event.repeat || !isUndoing()) void runUndo(redo, true);
     return;
   }
   // What lies over the page keeps these from changing the page behind it.

@@ -10,6 +10,7 @@ export { type ImageAction, registerImageActions } from './image-menu.tsx';
 export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';
 export { openLibrary } from './open-library.ts';
 export { openSourceByName } from './open-source.ts';
+export { editOptimistically } from './optimistic-edit.ts';
 export { handlePageRequests, type PageRequest, routePageRequest } from './page-requests.ts';
 export { type PhoneStart, registerPhoneStart } from './phone-start.ts';
 export { nextNonce } from './place-actions.ts';

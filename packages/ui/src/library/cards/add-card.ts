@@ -1,8 +1,8 @@
 import { type Card, type CardAnchor, cardKey, mapKey, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { createCard, createMap, type EditOverlay } from '@lumivane/core/library';
-import { cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
-import { addNodeAt, type CardPlace, newCardPlace, rememberAdded } from './placement.ts';
+import { createCard, createMap, findNode } from '@lumivane/core/library';
+import { cleanErrorText, editOptimistically, nextNonce, useAppStore } from '../../frame/app/index.ts';
+import { addNodeAt, type CardPlace, type MapLookup, newCardPlace, rememberAdded } from './placement.ts';
 
 export interface Excerpt {
   /** Id of the set that holds the source. */
@@ -55,25 +55,30 @@ export const addExcerptCard = ({ set, image, ...fields }: Excerpt): Promise<Adde
     return { card: added.card, node: added.node };
   });
 
-/** Makes a topic card where `place` says and has its title edited at once. Gives the new node's id. */
-export const addTopicCard = (
-  map: string,
-  place: (overlay: EditOverlay) => CardPlace,
-  title = '',
-): Promise<string | null> =>
-  orSay(async () => {
-    const set = useAppStore.getState().vault?.map(map)?.set;
-    if (set === undefined) return null;
-    const { edit, patch, selectNode } = useAppStore.getState();
-    const node = await edit(tx('新建卡片'), (overlay) => {
-      const card: Card = createCard(overlay, { set, kind: 'topic', title });
-      return addNodeAt(overlay, map, place(overlay), cardKey(card));
-    });
-    rememberAdded(map, node);
-    patch({ node, card: null, editing: node });
-    selectNode(node);
-    return node;
+/**
+ * Makes a topic card and has its title edited, before the next key is pressed. `place` is asked again when the card is
+ * written, since others may have moved meanwhile. Gives the new node's id, or null when there is no such map.
+ */
+export function addTopicCard(map: string, place: (library: MapLookup) => CardPlace, title = ''): string | null {
+  const { vault, patch, selectNode } = useAppStore.getState();
+  const set = vault?.map(map)?.set;
+  if (set === undefined) return null;
+  const node = newId();
+  let card: Card | undefined;
+  editOptimistically(tx('新建卡片'), (overlay) => {
+    const now = overlay.map(map);
+    if (now && findNode(now, node)) return;
+    card ??= createCard(overlay, { set, kind: 'topic', title });
+    overlay.putCard(card);
+    const wanted = place(overlay);
+    const isGone = 'parent' in wanted && now && !findNode(now, wanted.parent);
+    addNodeAt(overlay, map, isGone ? { parent: now.root.node } : wanted, cardKey(card), node);
   });
+  rememberAdded(map, node);
+  patch({ node, card: null, editing: node });
+  selectNode(node);
+  return node;
+}
 
 /** Shows a card in one more map. Gives the new node's id. */
 export const addToMap = (map: string, card: string): Promise<string | null> =>

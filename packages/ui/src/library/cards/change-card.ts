@@ -1,7 +1,7 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { UndoStep } from '@lumivane/core/library';
-import { keepSaving, useAppStore } from '../../frame/app/index.ts';
+import type { EditOverlay, UndoStep } from '@lumivane/core/library';
+import { editOptimistically, keepSaving, useAppStore } from '../../frame/app/index.ts';
 
 /** A card's longer texts: its excerpt, its note, or the excerpt of the merged part with that index. */
 export type CardText = 'excerpt' | 'note' | number;
@@ -28,14 +28,17 @@ export function changeCard(
 }
 
 /** Saves a typed title, now or as soon as the disk takes it. */
-export const saveCardTitle = (key: string, title: string): Promise<void> =>
-  keepSaving(`${key} title`, {
-    text: () => title,
-    save: () =>
-      changeCard(key, tx('修改标题'), (card) =>
-        (card.title ?? '') === title ? card : { ...card, title: title || undefined },
-      ),
-  });
+export function saveCardTitle(key: string, title: string): void {
+  let last: { from?: Card; to?: Card } = {};
+  const change = (overlay: EditOverlay) => {
+    const from = overlay.card(key);
+    if (!from || (from.title ?? '') === title) return;
+    if (last.from !== from)
+      last = { from, to: { ...from, title: title || undefined, updated: new Date().toISOString() } };
+    overlay.putCard(last.to as Card);
+  };
+  editOptimistically(tx('修改标题'), change, title);
+}
 
 let tagChanges = 0;
 

@@ -1,9 +1,9 @@
-import { type MindMap, mapKey } from '@lumivane/core/formats';
+import { type MindMap, mapKey, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { addChildNode, type EditOverlay, findNode, VaultError } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ROW_STEP } from '../reading/index.ts';
-import { type PasteTarget, pasteClipTrees } from './clip/paste.ts';
+import type { PasteTarget } from './clip/paste.ts';
 
 /** Where a new node goes: among a node's children (last without an index), or free-standing on the canvas. */
 export type CardPlace = { parent: string; index?: number } | { x: number; y: number };
@@ -36,7 +36,7 @@ export function rememberAdded(map: string, node: string): void {
   lastAdded = { map, node };
 }
 
-type MapLookup = Pick<EditOverlay, 'map'>;
+export type MapLookup = Pick<EditOverlay, 'map'>;
 
 /** The selected node, when it belongs to this map. */
 function selectedIn(map: MindMap): string | undefined {
@@ -66,12 +66,12 @@ export function pastePlace(
  * Where a new card goes: under the selected node, else beside the card that was added last. What is pasted while no
  * node is selected stands free.
  */
-export function newCardPlace(overlay: EditOverlay, key: string, paste = false): CardPlace {
-  const map = overlay.map(key);
+export function newCardPlace(library: MapLookup, key: string, paste = false): CardPlace {
+  const map = library.map(key);
   if (!map) throw new VaultError(tx('脑图不存在：{key}', { key }));
   const selected = selectedIn(map);
   if (paste && selected === undefined) {
-    const place = pastePlace(key, 1, overlay);
+    const place = pastePlace(key, 1, library);
     if ('x' in place) return { x: place.x, y: place.y };
   }
   const anchor = lastAdded?.map === key ? findNode(map, lastAdded.node) : undefined;
@@ -80,9 +80,19 @@ export function newCardPlace(overlay: EditOverlay, key: string, paste = false): 
   return { parent: selected ?? map.root.node };
 }
 
+/** After another node, or under it when that is the top of a tree. */
+export function placeAfter(library: MapLookup, key: string, node: string): CardPlace {
+  const map = library.map(key);
+  const found = map && findNode(map, node);
+  return found?.parent ? { parent: found.parent.node, index: found.index + 1 } : { parent: node };
+}
+
 /** Hangs a card into the map and gives the new node's id. */
-export function addNodeAt(overlay: EditOverlay, key: string, place: CardPlace, card: string): string {
-  if ('parent' in place) return addChildNode(overlay, key, place.parent, card, place.index);
-  const [node] = pasteClipTrees(overlay, key, place, [{ card, children: [] }], () => card);
-  return node as string;
+export function addNodeAt(overlay: EditOverlay, key: string, place: CardPlace, card: string, node = newId()): string {
+  if ('parent' in place) return addChildNode(overlay, key, place.parent, card, place.index, node);
+  const map = overlay.map(key);
+  if (!map) throw new VaultError(tx('脑图不存在：{key}', { key }));
+  const float = { node, card, children: [], x: Math.round(place.x), y: Math.round(place.y) };
+  overlay.putMap({ ...map, floats: [...(map.floats ?? []), float] });
+  return node;
 }

@@ -1,6 +1,6 @@
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import type { SourceEntry, UndoStep, Vault } from '@lumivane/core/library';
-import { cleanErrorText, refreshUndo, registerUndoScope, useAppStore } from '../../frame/app/index.ts';
+import { refreshUndo, registerUndoScope, useAppStore } from '../../frame/app/index.ts';
 import { nextDeletion } from './deletion-order.ts';
 
 interface Deletion {
@@ -52,10 +52,10 @@ async function putBack({ vault, set, path, name, trash }: Deleted): Promise<void
   refreshUndo();
 }
 
-function run<Entry extends Deletion>(entries: Entry[], work: (entry: Entry) => Promise<void>): string {
+async function run<Entry extends Deletion>(entries: Entry[], work: (entry: Entry) => Promise<void>): Promise<string> {
   const entry = entries.pop();
   if (!entry) return '';
-  work(entry).catch((error) => useAppStore.getState().showToast(cleanErrorText(error)));
+  await work(entry);
   return tx('删除原文「{name}」', { name: entry.name });
 }
 

@@ -4,9 +4,9 @@ import { create } from 'zustand';
 export interface UndoScope {
   canUndo: () => boolean;
   canRedo: () => boolean;
-  /** Undoes one step and gives its label at once; an empty text when nothing was undone. */
-  undo: () => string;
-  redo: () => string;
+  /** Undoes one step and gives its label; an empty text when nothing was undone. The next one waits for that. */
+  undo: () => string | Promise<string>;
+  redo: () => string | Promise<string>;
   /** Whether the window's undo and redo belong to this scope alone now. */
   exclusive?: () => boolean;
 }
@@ -31,11 +31,9 @@ export function registerUndoScope(scope: UndoScope): () => void {
   };
 }
 
+/** The scope that owns the command now. */
+export const owningScope = (): UndoScope | undefined => scopes.findLast((scope) => scope.exclusive?.());
+
 /** The scope that the command goes to, or null for the library: the one that owns it, else the latest that can act. */
-export function activeScope(redo: boolean): UndoScope | null {
-  return (
-    scopes.findLast((scope) => scope.exclusive?.()) ??
-    scopes.findLast((scope) => (redo ? scope.canRedo() : scope.canUndo())) ??
-    null
-  );
-}
+export const activeScope = (redo: boolean, owner = owningScope()): UndoScope | null =>
+  owner ?? scopes.findLast((scope) => (redo ? scope.canRedo() : scope.canUndo())) ?? null;

@@ -1,16 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
-import {
-  type KeyboardEvent,
-  type PointerEvent,
-  type SyntheticEvent,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useSaveOnLeaving } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
-import { typedAhead } from '../../cards/index.ts';
 import { caretIndexAtX } from './caret-index.ts';
 import { isPlaceholderTitle } from './placeholder-titles.ts';
 
@@ -34,16 +25,10 @@ export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
     done.current = true;
     onDone(text === '' && start === '' ? null : text);
   };
-  const ending = useRef(end);
-  ending.current = end;
   const typed = useSaveOnLeaving(() => field.current && end(field.current.value.trim()));
 
+  // Before the next key comes.
   useLayoutEffect(() => {
-    const { title, rest } = typedAhead();
-    if (field.current && title) field.current.value = title;
-    if (rest !== undefined) ending.current(title);
-  }, []);
-  useEffect(() => {
     let tries = 0;
     let frame = 0;
     const takeFocus = () => {

@@ -2,7 +2,6 @@ import { setLang } from '@lumivane/core/i18n';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { keepKey, typeAhead } from '../../cards/index.ts';
 import { NodeTitleEditor } from './NodeTitleEditor.tsx';
 
 (globalThis as { IS_REACT_ACT_ENVIRONMENT?: boolean }).IS_REACT_ACT_ENVIRONMENT = true;
@@ -56,21 +55,6 @@ describe('NodeTitleEditor', () => {
     act(() => field.blur());
     expect(done).toHaveBeenCalledExactlyOnceWith(result);
     expect(outside).not.toHaveBeenCalled();
-  });
-
-  it('takes what was typed before it was there', () => {
-    const type = (...keys: string[]) => {
-      typeAhead(Promise.resolve('node'));
-      for (const key of keys) expect(keepKey(key)).toBe(true);
-    };
-    type('I', 'n', 'j', 'Shift', 'Backspace', 'k');
-    expect(edit('New card').value).toBe('Ink');
-    expect(keepKey('x')).toBe(false);
-    expect(done).not.toHaveBeenCalled();
-    unmount();
-    type('I', 'Enter', 'x');
-    edit('New card');
-    expect(done).toHaveBeenCalledExactlyOnceWith('I');
   });
 
   it('goes on while an input method composes', () => {

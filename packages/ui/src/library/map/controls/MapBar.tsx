@@ -41,7 +41,10 @@ export function MapBar({ mapKey, map, chosenElsewhere }: MapBarProps) {
         type="button"
         className="map-pill brief"
         title={tx('新建卡片')}
-        onClick={() => void addTopicCard(mapKey, (overlay) => newCardPlace(overlay, mapKey), newNodeTitle())}
+        onClick={() => {
+          const place = newCardPlace({ map: () => map }, mapKey);
+          addTopicCard(mapKey, () => place, newNodeTitle());
+        }}
       >
         <Plus size={14} aria-hidden />
         <span>{tx('卡片')}</span>

@@ -111,8 +111,8 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
     if (box.current?.contains(document.activeElement))
       box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
   };
-  const saveTitle = async (title: string | null) => {
-    if (card && title !== null && title !== (card.title ?? '')) await saveCardTitle(`${card.set}/${card.id}`, title);
+  const saveTitle = (title: string | null) => {
+    if (card && title !== null && title !== (card.title ?? '')) saveCardTitle(`${card.set}/${card.id}`, title);
     giveFocusBack();
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });

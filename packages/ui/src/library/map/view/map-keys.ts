@@ -1,7 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
-import { keepKey, typeAhead } from '../../cards/index.ts';
 import { deleteNodes, setFolded } from '../edits.ts';
 import { addChild, addSibling } from './add-cards.ts';
 import { useEditedText } from './edited-text.ts';
@@ -62,10 +61,10 @@ function run(event: KeyboardEvent, { map, surface, show, showAll }: MapKeys): bo
   switch (event.key) {
     case 'Tab':
       if (event.shiftKey) return false;
-      typeAhead(addChild(map, from.id));
+      addChild(map, from.id);
       return true;
     case 'Enter':
-      typeAhead(addSibling(map, from.id));
+      addSibling(map, from.id);
       return true;
     case 'F2':
       patch({ editing: from.id });
@@ -87,7 +86,7 @@ export function onMapKey(event: KeyboardEvent, keys: MapKeys): void {
   if (useEditedText.getState().node !== null) return;
   if (event.defaultPrevented || isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return;
   if ((event.target as Element).closest('button, a, input, textarea, select, [contenteditable="true"]')) return;
-  if (!keepKey(event.key) && !run(event, keys)) return;
+  if (!run(event, keys)) return;
   event.preventDefault();
   event.stopPropagation();
 }

@@ -35,7 +35,7 @@ export default function Outline() {
 
   const addLast = () => {
     const [map] = vault && set !== null ? vault.mapsOf(set) : [];
-    if (map) void addTopicCard(mapKey(map), () => ({ parent: map.root.node }));
+    if (map) addTopicCard(mapKey(map), () => ({ parent: map.root.node }));
   };
   return (
     <div className="outline" ref={box}>

@@ -2,7 +2,6 @@ import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useAppStore, useSaveOnLeaving } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
-import { keepKey, typeAhead, typedAhead } from '../../cards/index.ts';
 import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
 import type { Line } from './lines.ts';
 
@@ -24,24 +23,16 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
     const title = field.current?.value.replace(/\s*\n\s*/g, ' ').trim();
     if (title !== undefined && title !== (latest.current.card.title ?? '')) saveTitle(latest.current, title);
   };
-  const saving = useRef(save);
-  saving.current = save;
   // Before the next key comes: the field that had the focus is gone.
   useLayoutEffect(() => {
     const input = field.current;
     if (!input) return;
-    const { title, rest } = typedAhead();
-    input.value += title;
     input.focus();
     input.setSelectionRange(input.value.length, input.value.length);
-    if (rest === undefined) return;
-    saving.current();
-    typeAhead(addAfter(latest.current), rest);
   }, []);
   const typed = useSaveOnLeaving(save);
 
   const run = (event: KeyboardEvent<HTMLTextAreaElement>): boolean => {
-    if (keepKey(event.key)) return true;
     const { value, selectionStart, selectionEnd } = event.currentTarget;
     const go = (way: 1 | -1) => {
       const next = neighbour(way);
@@ -53,7 +44,7 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
     switch (event.key) {
       case 'Enter':
         save();
-        if (value.trim() || !line.parent) typeAhead(addAfter(line));
+        if (value.trim() || !line.parent) addAfter(line);
         else editTitle(null);
         return true;
       case 'Tab':

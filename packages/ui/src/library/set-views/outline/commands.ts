@@ -1,13 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { deleteNode, type EditOverlay, findNode, moveNode } from '@lumivane/core/library';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { editOptimistically, useAppStore } from '../../../frame/app/index.ts';
 import { addTopicCard, saveCardTitle } from '../../cards/index.ts';
 import type { Line } from './lines.ts';
-
-/** Runs a change that nobody waits for; what goes wrong is said. */
-function orSay(work: Promise<unknown>): void {
-  work.catch((error) => useAppStore.getState().showToast(cleanErrorText(error)));
-}
 
 export function selectLine({ map, node }: Line): void {
   const { patch, selectNode, map: open, node: selected } = useAppStore.getState();
@@ -22,11 +17,11 @@ export function editTitle(line: Line | null): void {
 }
 
 export function saveTitle({ node }: Line, title: string): void {
-  void saveCardTitle(node.card, title);
+  saveCardTitle(node.card, title);
 }
 
 /** Where the card stands by the time of the edit: changes that were made just before may still be under way. */
-function placeOf(overlay: EditOverlay, { map, node }: Line) {
+function placeOf(overlay: Pick<EditOverlay, 'map'>, { map, node }: Line) {
   const now = overlay.map(map);
   const found = now && findNode(now, node.node);
   return {
@@ -36,20 +31,16 @@ function placeOf(overlay: EditOverlay, { map, node }: Line) {
   };
 }
 
-/**
- * Adds a card with the title still to be typed: after this one, or below it when it is at the top. Gives null when that
- * failed.
- */
-export function addAfter(line: Line): Promise<string | null> {
+/** Adds a card with the title still to be typed: after this one, or below it when it is at the top. */
+export function addAfter(line: Line): void {
   useAppStore.getState().patch({ map: line.map });
-  return addTopicCard(line.map, (overlay) => {
+  addTopicCard(line.map, (overlay) => {
     const { parent, index } = placeOf(overlay, line);
     return parent ? { parent: parent.node, index: index + 1 } : { parent: line.node.node, index: 0 };
   });
 }
 
-const moveCard = (move: (overlay: EditOverlay) => void): void =>
-  orSay(useAppStore.getState().edit(tx('移动卡片'), move));
+const moveCard = (move: (overlay: EditOverlay) => void): void => editOptimistically(tx('移动卡片'), move);
 
 /** Hangs the card under the one before it. */
 export const indent = (line: Line): void =>
@@ -70,4 +61,4 @@ export const isBlank = ({ card, node }: Line): boolean =>
   !card.excerpt && !card.note.trim() && !card.image && !card.parts?.length && node.children.length === 0;
 
 export const removeLine = ({ map, node }: Line): void =>
-  orSay(useAppStore.getState().edit(tx('删除卡片'), (overlay) => deleteNode(overlay, map, node.node)));
+  editOptimistically(tx('删除卡片'), (overlay) => deleteNode(overlay, map, node.node));

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { cleanErrorText, refreshUndo, registerUndoScope, useAppStore } from '../../../frame/app/index.ts';
+import { registerUndoScope, useAppStore } from '../../../frame/app/index.ts';
 import { latestSourceDeletion, nextDeletion } from '../../sources/index.ts';
 import { setDeletions } from './steps.ts';
 
@@ -13,17 +13,12 @@ function can(redo: boolean): boolean {
   return step !== undefined && isShelfShown() && step.order > latestSourceDeletion(redo);
 }
 
-function run(redo: boolean): string {
+async function run(redo: boolean): Promise<string> {
   const [from, to] = redo ? (['redo', 'undo'] as const) : (['undo', 'redo'] as const);
   const step = setDeletions[from].pop();
   if (!step) return '';
-  step[from]().then(
-    () => {
-      setDeletions[to].push({ ...step, order: nextDeletion() });
-      refreshUndo();
-    },
-    (error) => useAppStore.getState().showToast(cleanErrorText(error)),
-  );
+  await step[from]();
+  setDeletions[to].push({ ...step, order: nextDeletion() });
   return step.label;
 }
 

@@ -1,0 +1,17 @@
+import type { RepeatableChange } from '@lumivane/core/library';
+import { useAppStore } from './app-store.ts';
+import { cleanErrorText } from './error-text.ts';
+import { keepSaving } from './unsaved.ts';
+
+let edits = 0;
+
+/**
+ * A change of the library that shows at once, for what people do without waiting, such as typing card after card. It
+ * is saved now or as soon as the disk takes it; `words` are those that the user wrote with it.
+ */
+export function editOptimistically(label: string, change: RepeatableChange, words = ''): void {
+  const { vault, showToast } = useAppStore.getState();
+  if (!vault) return;
+  vault.editOptimistically(label, change).catch((error) => showToast(cleanErrorText(error)));
+  void keepSaving(`edit ${++edits}`, { save: () => vault.settled(), text: () => words, undoable: true });
+}
