@@ -4,7 +4,7 @@
  */
 import { mt } from '@lumivane/core/i18n';
 import type { UndoStep, Vault } from '@lumivane/core/library';
-import { refreshUndo, registerUndoScope } from '../../frame/app/index.ts';
+import { cleanErrorText, refreshUndo, registerUndoScope } from '../../frame/app/index.ts';
 import { app, library } from './library.ts';
 
 /** Does one thing, and gives the action that takes it back. */
