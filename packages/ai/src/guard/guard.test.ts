@@ -52,6 +52,7 @@ test.each([
 test('a project inside a protected folder is an ordinary project', () => {
   expect(outcome(write('a.ts'), 'edits', {}, '/h/.claude/work')).toBe('allow');
   expect(outcome(call('read_file', { path: '.ssh/id' }), 'edits', {}, '/h')).toBe('ask');
+  expect(outcome(call('read_file', { path: '.codex/auth.json' }), 'edits', {}, '/h')).toBe('ask');
 });
 
 test.each([

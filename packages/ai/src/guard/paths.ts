@@ -57,7 +57,8 @@ const isStartUpItem = anyOf(`.bashrc, .bash_profile, .bash_login, .bash_logout, 
   etc/profile, etc/profile.d, .git/hooks`);
 
 const isSecuritySetting = anyOf(`.ssh, .gnupg, .aws, .azure, .kube, .netrc, .git-credentials, .docker/config.json,
-  .config/gcloud, .config/gh, .local/share/keyrings, library/keychains, com.apple.tcc, etc/sudoers, etc/sudoers.d,
+  .config/gcloud, .config/gh, .claude/.credentials.json, .codex/auth.json, .pi/agent/auth.json,
+  .gemini/oauth_creds.json, .local/share/keyrings, library/keychains, com.apple.tcc, etc/sudoers, etc/sudoers.d,
   etc/shadow, etc/passwd, etc/pam.d, etc/ssh, etc/hosts, system32/config`);
 
 /** Files that decide what agents, git, editors and package managers run. Even `git status` runs `post-index-change`. */

@@ -11,6 +11,8 @@ export interface DiffStat {
   add: number;
   del: number;
   binary?: true;
+  /** The former name of a renamed file, whose status is `M`. */
+  from?: string;
 }
 
 export interface CheckpointRow {
@@ -30,6 +32,12 @@ export interface GateRefusal {
 
 export type PlanFile = DiffStat;
 
+/** A file that no checkpoint holds under its former name, `from`. */
+export interface KeptFile {
+  path: string;
+  from: string;
+}
+
 export interface PlanOk {
   ok: true;
   /** Confirms this plan: once, and within ten minutes. */
@@ -41,12 +49,16 @@ export interface PlanOk {
   truncated: boolean;
   /** Changed since by the user or another program. The restore overwrites these too. */
   foreign: string[];
+  /** Nobody can tell whether this chat has changed them: another one ran at the same time, or the turn broke off. */
+  unsure: string[];
+  /** These stay, as the only copies of what was moved. */
+  kept: KeptFile[];
   shadow: boolean;
   /** A nested repository holds changes that no checkpoint knows. */
   nested: boolean;
 }
 
-export type PlanFail = GateRefusal | { ok: false; reason: 'none' | 'git' | 'empty'; error: string };
+export type PlanFail = GateRefusal | { ok: false; reason: 'none' | 'git' | 'empty'; error: string; kept?: KeptFile[] };
 
 export type RestoreRes =
   | { ok: true; files: number; undo: string }

@@ -44,7 +44,7 @@ exec ${sh(bin, 'command -v git')} "$@"`;
 
 describe('the checkpoints of a chat', () => {
   it('are numbered, listed, trimmed and pruned apart from those of another', async () => {
-    const [checkpoints, root] = [service({ keep: 3 }), repository()];
+    const [checkpoints, root] = [service({ keep: 3, limits: { maxFileBytes: 2000 } }), repository()];
     const [post] = await Promise.all([turn(checkpoints, root, 'put a.txt two'), checkpoints.begin('.vibe::b', root)]);
     expect(post).toEqual({ turn: '1', phase: 'post', ok: true, changed: 1, deleted: 0, skipped: [] });
     await turn(checkpoints, root, "printf '\\0' > b.bin");
@@ -52,6 +52,19 @@ describe('the checkpoints of a chat', () => {
     const filesIn = async (name: string) => (await checkpoints.turnDiff('chat', root, name)).files;
     expect(await filesIn('1')).toEqual([{ path: 'a.txt', status: 'M', add: 1, del: 1 }]);
     expect(await filesIn('2')).toEqual([{ path: 'b.bin', status: 'A', add: 0, del: 0, binary: true }]);
+
+    await turn(
+      checkpoints,
+      root,
+      'seq 99 > long; head -c 3000 /dev/zero > big; head -c 3000 /dev/zero > still',
+      'names',
+    );
+    await turn(checkpoints, root, 'mv long longer; echo end >> longer; head -c 4000 /dev/zero > big', 'names');
+    expect((await checkpoints.turnDiff('names', root, '2')).files).toEqual([
+      { path: 'longer', from: 'long', status: 'M', add: 1, del: 0 },
+      { path: 'big', status: 'M', add: 0, del: 0, binary: true },
+    ]);
+    await checkpoints.prune('names', root);
 
     await checkpoints.plan('chat', root, '1');
     await checkpoints.begin('chat', root);
@@ -218,6 +231,33 @@ describe('a restore', () => {
     const plan = succeeded(await checkpoints.plan('branch', root, '1'));
     expect([plan.foreign, plan.files.length]).toEqual([['mine.txt'], 3]);
     expect((await checkpoints.begin('branch', root)).turn).toBe('3');
+  });
+
+  it('says which files another chat may have changed that ran at the same time', async () => {
+    const [checkpoints, root] = [service(), projectWith('init; put early; put late; put theirs; commit')];
+    succeeded(await checkpoints.begin('chat', root));
+    sh(root, 'put early 2');
+    await turn(checkpoints, root, 'put theirs 2', 'other');
+    sh(root, 'put late 2');
+    succeeded(await checkpoints.end('chat', root));
+    expect(await checkpoints.plan('chat', root, '1')).toMatchObject({ foreign: [], unsure: ['theirs'] });
+    await checkpoints.copy('other', root, 'branch of other');
+    expect(await checkpoints.plan('branch of other', root, '1')).toMatchObject({
+      foreign: ['late'],
+      unsure: ['theirs'],
+    });
+  });
+
+  it('knows what a turn changed that a crash cut short, as far as anybody can', async () => {
+    const [shadowDir, root] = [folderWith(), repository()];
+    succeeded(await service({ shadowDir }).begin('chat', root));
+    sh(root, 'put a.txt two');
+    const checkpoints = service({ shadowDir });
+    const { files } = await checkpoints.turnDiff('chat', root, '1');
+    expect(files).toEqual([{ path: 'a.txt', status: 'M', add: 1, del: 1 }]);
+    sh(root, 'put mine.txt');
+    expect(await checkpoints.turnDiff('chat', root, '1')).toEqual({ files });
+    expect(await checkpoints.plan('chat', root, '1')).toMatchObject({ foreign: [], unsure: ['a.txt', 'mine.txt'] });
   });
 
   it('waits for running chats, except for others while it has a copy of its own', async () => {

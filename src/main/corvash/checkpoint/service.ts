@@ -1,13 +1,15 @@
+import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import type { CheckpointRow, CheckpointSummary, DiffStat, GateRefusal } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
-import { diffStat } from './restore/diff.ts';
+import { filesBetween } from './restore/turn-files.ts';
 import { createRestores } from './restore/two-step.ts';
-import { changesBetween } from './restore/undo-point.ts';
 import { type CaptureFail, type CaptureRes, capture, DEFAULT_LIMITS, type Limits } from './snapshots/capture.ts';
+import { copyUnheld } from './snapshots/moves.ts';
 import { copyCps, lastTurn, listCps, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
 import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
+import { unheldFile } from './snapshots/temp-index.ts';
 import { ownsWorktree } from './worktree.ts';
 
 export interface CpDeps {
@@ -131,25 +133,41 @@ export function createCheckpoints(deps: CpDeps) {
     return repo ? (await listCps(repo.ctx, sid)).map(({ turn, phase, at }) => ({ turn, phase, at })) : [];
   }
 
+  /** After a turn that was cut short, as by a crash: the files as they are when somebody first asks. */
+  async function lateSnapshot(repo: Repo, sid: string, turn: string): Promise<string | null> {
+    if (deps.running(sid)) return null;
+    const ref = refOf('tmp', sid, `end-of-${turn}`);
+    const taken = await resolveRef(repo.ctx, ref);
+    if (taken) return taken;
+    const result = await capture(repo, sid, ref, { limits });
+    return result.ok ? result.commit : null;
+  }
+
   async function turnDiff(sid: string, root: string, turn: string): Promise<{ files: DiffStat[] }> {
     const repo = await open(sid, root);
-    const commitOf = (name: string) => repo && resolveRef(repo.ctx, refOf('cp', sid, name));
-    const [pre, post] = await Promise.all([commitOf(turn), commitOf(`${turn}-post`)]);
+    const snapshots = repo ? await listCps(repo.ctx, sid) : [];
+    const at = snapshots.findIndex((each) => each.turn === turn && each.phase === 'pre');
+    const pre = snapshots[at]?.commit;
+    const post = pre && (snapshots[at + 1]?.commit ?? (await lateSnapshot(repo!, sid, turn)));
     if (!repo || !pre || !post) return { files: [] };
-    return { files: await diffStat(repo.ctx, pre, post, await changesBetween(repo, pre, post)) };
+    return { files: await filesBetween(repo, pre, post) };
   }
 
   /** For the chat `as`, a copy that goes on in the same folder. Tells how many refs it has got. */
   async function copy(sid: string, root: string, as: string): Promise<number> {
     const repo = await open(sid, root);
-    return repo ? copyCps(repo.ctx, sid, as) : 0;
+    if (!repo) return 0;
+    await copyUnheld(unheldFile(repo, sid), unheldFile(repo, as));
+    return copyCps(repo.ctx, sid, as);
   }
 
   /** For a chat that is deleted, or leaves its working copy. Tells how many refs went. */
   async function prune(sid: string, root: string): Promise<number> {
     const repo = await open(sid, root);
     turns.delete(sid);
-    return repo ? pruneSid(repo.ctx, sid) : 0;
+    if (!repo) return 0;
+    await rm(unheldFile(repo, sid), { force: true });
+    return pruneSid(repo.ctx, sid);
   }
 
   return { begin, end, gate, list, turnDiff, copy, prune, ...createRestores({ gate, open, limits, log }) };

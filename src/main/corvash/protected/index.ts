@@ -5,12 +5,14 @@ const SECRET_NAMES = [
   /\.(?:pem|key|p12|pfx|jks|keystore)(?:\.(?:bak|txt|old|orig|backup))?$/,
   /\.(?:ppk|asc|gpg|p8|credentials|tfvars|tfvars\.json|sqlite3?|kdbx)$/,
   /^id_(?:rsa|dsa|ecdsa|ed25519)\.|_(?:rsa|dsa|ecdsa|ed25519)$/,
-  /^credentials(?:\.|$)|\.tfstate(?:\.|$)|^kubeconfig/,
+  /^\.?credentials(?:\.|$)|\.tfstate(?:\.|$)|^kubeconfig/,
   /^\.(?:netrc|npmrc|pypirc|pgpass|git-credentials|envrc|htpasswd|dockercfg|boto|vault-token)$/,
   /^(?:google-services\.json|googleservice-info\.plist|wallet\.dat)$/,
   /^(?=.*\.json$)(?:service[-_]account|client[-_]secret|.*-adminsdk-)/s,
   /^(?=.*\.(?:txt|json|ya?ml|toml|ini|conf|cfg|env|bak)$)(?:.*[-_.])?(?:secrets?|tokens?|api[-_]?keys?|passwords?|passwd)[-_.]/s,
 ];
+/** Where the shells keep their sign-ins. */
+const SIGN_IN = /(?:^|[\\/])\.(?:codex|pi[\\/]agent)[\\/]auth\.json$|(?:^|[\\/])\.gemini[\\/]oauth_creds\.json$/i;
 const TEMPLATE = /^\.env\.(?:example|sample|template|dist|defaults)$/;
 const FOLDER = /^\.(?:aws|ssh|gnupg|kube|docker|azure|gh|vault|terraform)$/i;
 const CONFIG_FOLDER = /^(?:gcloud|gh|rclone|hub|doctl|op|glab)$/i;
@@ -50,6 +52,7 @@ export function isSecretPath(path: string): boolean {
   if (TEMPLATE.test(name)) return false;
   return (
     SECRET_NAMES.some((form) => form.test(name)) ||
+    SIGN_IN.test(path) ||
     folders.some((folder, at) => FOLDER.test(folder) || isConfigFolder(segments, at + 1)) ||
     extra.some(({ pattern, isFolder }) => (isFolder ? folders : segments).some((segment) => pattern.test(segment)))
   );

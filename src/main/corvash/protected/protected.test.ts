@@ -4,8 +4,8 @@ import { globMatchesSecret, isNeverPath, isSecretDirSelf, isSecretPath, setExtra
 it.each([
   [
     isSecretPath,
-    '.ENV a/.env.local keys\\server.PEM x.key.bak id_rsa.pub deploy_ed25519 .aws/config .config/gh a.tfstate.backup api_token.txt my-secrets.prod.json secrets.yml p-adminsdk-1.json',
-    '.env.example .aws/.env.example .aws environment.h mytoken.txt token.ts tokenizer.json keyboard.ts pem.md .config/other',
+    '.ENV a/.env.local keys\\server.PEM x.key.bak id_rsa.pub deploy_ed25519 .aws/config /h/.claude/.credentials.json /h/.codex/auth.json .config/gh a.tfstate.backup api_token.txt my-secrets.prod.json secrets.yml p-adminsdk-1.json',
+    '.env.example locales/auth.json .aws/.env.example .aws environment.h mytoken.txt token.ts tokenizer.json keyboard.ts pem.md .config/other',
   ],
   [isSecretDirSelf, '~/.ssh /u/.gnupg/ .config/gcloud', '.config docs/ssh gcloud'],
   [

@@ -87,6 +87,12 @@ export default {
     'This turn came before the transfer. What was said then stays unchanged in the former shell: the chat goes back no further than the transfer, but the files can be restored.',
   '这些文件在这一轮之后又被别处改过，还原会一起覆盖：{names}':
     'These files were changed elsewhere after this turn, and restoring overwrites that too: {names}',
+  '这些文件说不准是谁改的（同时有别的对话在这个文件夹里工作，或这一轮中途断了），还原会把它们一起改回：{names}':
+    'These files may have been changed by somebody else, because another chat was at work in this folder or the turn broke off. Restoring takes those changes back too: {names}',
+  '这些文件会留着，因为它们是检查点之外的文件移走后剩下的唯一一份：{names}':
+    'These files stay. They are all that is left of files that no checkpoint holds: {names}',
+  '{path}（原来是 {from}）': '{path} (was {from})',
+  权限变了: 'Permissions',
   子模块和嵌套仓库里的改动不在检查点里: 'Changes in submodules and nested repositories are not in the checkpoint',
   '改动太多，预览只显示了一部分': 'There are many changes; the preview shows only some',
   回到这一轮之前: 'Go back to before this turn',
@@ -124,6 +130,7 @@ export default {
   '{name} 现在用不了，请看 设置 › Corvash': '{name} can’t be used right now; see Settings › Corvash',
   '这台电脑还没有可用的 Corvash 外壳。': 'This computer has no usable Corvash shell yet.',
   修改: 'Modified',
+  改名: 'Renamed',
   类型变了: 'Type changed',
   从这里分支: 'Branch from here',
   分支成新对话: 'Branch into a new chat',

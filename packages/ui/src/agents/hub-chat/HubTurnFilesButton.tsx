@@ -38,18 +38,23 @@ function turnEndedAt({ messages, running }: ChatSession, index: number): string 
 export function ChangedFiles({ files, diffs }: { files: DiffStat[]; diffs: DiffFile[] }) {
   const tags = { A: tx('新建'), M: tx('修改'), D: tx('删除'), T: tx('类型变了') };
   const byPath = Map.groupBy(diffs, ({ path }) => path);
+  function tagOf({ status, from, add, del, binary }: DiffStat): string {
+    if (from) return tx('改名');
+    return status === 'M' && !binary && add + del === 0 ? tx('权限变了') : tags[status];
+  }
   return (
     <div className="turn-diff hub-changed">
-      {files.map(({ path, status, add, del, binary }) => {
+      {files.map((file) => {
+        const { path, from, add, del } = file;
         const hunks = byPath.get(path)?.flatMap((diff) => diff.hunks) ?? [];
         return (
           <section key={path} className="diff-file">
             <div className="diff-head">
               <span className="diff-name" title={path}>
-                {path}
+                {from ? `${from} → ${path}` : path}
               </span>
-              <span className="chat-tag">{tags[status]}</span>
-              {!binary && <DiffCounts added={add} removed={del} />}
+              <span className="chat-tag">{tagOf(file)}</span>
+              {add + del > 0 && <DiffCounts added={add} removed={del} />}
             </div>
             {hunks.length > 0 && <DiffHunks hunks={hunks} />}
           </section>

@@ -65,10 +65,22 @@ function RewindDialog({
       {label}
     </button>
   );
+  const listed = (names: string[] = []) => names.join(tx('、'));
+  const answer = asked?.value;
+  const kept = answer && 'kept' in answer ? answer.kept : undefined;
   const limits = [
     toTransfer && tx('这一轮在转接之前：转接前的对话留在原来的外壳里不会改动，对话最多回到转接点，文件可以还原。'),
     plan?.foreign.length &&
-      tx('这些文件在这一轮之后又被别处改过，还原会一起覆盖：{names}', { names: plan.foreign.join(tx('、')) }),
+      tx('这些文件在这一轮之后又被别处改过，还原会一起覆盖：{names}', { names: listed(plan.foreign) }),
+    plan?.unsure.length &&
+      tx(
+        '这些文件说不准是谁改的（同时有别的对话在这个文件夹里工作，或这一轮中途断了），还原会把它们一起改回：{names}',
+        { names: listed(plan.unsure) },
+      ),
+    kept?.length &&
+      tx('这些文件会留着，因为它们是检查点之外的文件移走后剩下的唯一一份：{names}', {
+        names: listed(kept.map(({ path, from }) => tx('{path}（原来是 {from}）', { path, from }))),
+      }),
     plan?.nested && tx('子模块和嵌套仓库里的改动不在检查点里'),
     turn && tx('git 忽略的文件、密钥文件和很大的文件不在检查点里，不会还原'),
     plan?.truncated && tx('改动太多，预览只显示了一部分'),

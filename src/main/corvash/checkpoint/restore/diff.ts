@@ -65,6 +65,17 @@ export async function diffStat(ctx: GitCtx, a: string, b: string, entries: DiffE
   return entries.map(({ path, status }) => ({ path, status, add: 0, del: 0, ...counts.get(path) }));
 }
 
+/** The files that got another name, with what was edited in them besides. */
+export async function renamedFiles(ctx: GitCtx, a: string, b: string): Promise<DiffStat[]> {
+  const fields = text(await git(ctx, [...DIFF, '-M', '--numstat', '-z', a, b])).split('\0');
+  return fields.flatMap((field, at): DiffStat[] => {
+    // Both names follow in fields of their own.
+    const [, add, del] = /^(\S+)\t(\S+)\t$/.exec(field) ?? [];
+    const [from, path] = [fields[at + 1], fields[at + 2]];
+    return add && from && path ? [{ path, from, status: 'M', add: Number(add) || 0, del: Number(del) || 0 }] : [];
+  });
+}
+
 /** A file and the folder that took its name never share a portion. */
 function* portionsOf(paths: string[]): Generator<string[]> {
   let portion: string[] = [];

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { gitLine, gitOk, joinZ } from '../../../git/index.ts';
-import type { CpInfo } from '../snapshots/refs.ts';
+import { type CpInfo, listOthers } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { inBatches } from '../snapshots/serial.ts';
 import { covering, messageOf, skippedOf, skippedOfEach } from '../snapshots/unknown.ts';
@@ -16,8 +16,8 @@ export interface Change extends DiffEntry {
   /** The place in the list of the snapshot that still has the file as it was before. */
   at: number;
   turn?: string;
-  /** Somebody else may have made it. After a turn that was cut short nobody can tell. */
-  isForeign: boolean;
+  /** `unsure` when others may have had a hand in it. */
+  by: 'turn' | 'others' | 'unsure';
 }
 
 const DIFF_BATCH = 8;
@@ -52,10 +52,34 @@ export async function changesByPath(repo: Repo, snapshots: Snapshot[], from = 0)
   const changes = (await changesOfSteps(repo, steps)).flatMap((entries, step): Change[] => {
     const [before, after] = steps[step]!;
     const turn = before.phase === 'pre' ? before.turn : undefined;
-    const isForeign = !turn || after.phase === 'pre';
-    return entries.map((entry) => ({ ...entry, at: changed[step]!, turn, isForeign }));
+    // A turn that was cut short has no snapshot from after it.
+    const by = !turn ? 'others' : after.phase === 'pre' ? 'unsure' : 'turn';
+    return entries.map((entry) => ({ ...entry, at: changed[step]!, turn, by }));
   });
   return Map.groupBy(changes, ({ path }) => path);
+}
+
+/** The files that another chat may have changed while turns of this one ran, from its snapshot at `from` on. */
+export async function changedBesides(repo: Repo, sid: string, own: CpInfo[], from: number, now: Snapshot) {
+  const isOwnTime = (start: number, end: number) =>
+    own.some(
+      ({ phase, at }, place) =>
+        phase === 'pre' && place >= from && at <= end && (own[place + 1]?.at ?? Number.POSITIVE_INFINITY) >= start,
+    );
+  // A branch of this chat begins with copies of its snapshots.
+  const isOwn = new Set(own.map(({ commit }) => commit));
+  const steps = (await listOthers(repo, sid)).flatMap((snapshots) =>
+    snapshots.flatMap((before, place): [Snapshot, Snapshot][] => {
+      const after = snapshots[place + 1];
+      const isBeside = before.phase === 'pre' && !isOwn.has(before.commit);
+      return isBeside && isOwnTime(before.at, after?.at ?? Number.POSITIVE_INFINITY) ? [[before, after ?? now]] : [];
+    }),
+  );
+  const changes = await changesOfSteps(
+    repo,
+    steps.filter(([before, after]) => before.tree !== after.tree),
+  );
+  return new Set(changes.flat().map(({ path }) => path));
 }
 
 /** Those of a file's changes that nothing has taken back since. */
@@ -78,11 +102,11 @@ export async function changesNotShown(repo: Repo, checkpoints: CpInfo[], shown: 
 }
 
 /** A snapshot like `base`, but with these files as they were before the changes. */
-export async function withoutChanges(repo: Repo, base: string, changes: Change[]): Promise<string> {
+export async function withoutChanges(repo: Repo, base: string, changes: DiffEntry[]): Promise<string> {
   if (changes.length === 0) return base;
   const index = join(repo.stateDir, `plan-${randomBytes(6).toString('hex')}`);
   const ctx = { ...repo.ctx, index, settings: ['core.fsync=committed,reference'] };
-  const isNew = ({ status }: Change) => status === 'A';
+  const isNew = ({ status }: DiffEntry) => status === 'A';
   // A file can take the place of a folder only when that is gone.
   const lines = [...changes.filter(isNew), ...changes.filter((change) => !isNew(change))].map(
     ({ oldMode, oldSha, path }) => `${oldMode} ${oldSha}\t${repo.prefix}${path}`,
@@ -91,7 +115,9 @@ export async function withoutChanges(repo: Repo, base: string, changes: Change[]
     await gitOk(ctx, ['read-tree', base]);
     await gitOk(ctx, ['update-index', '-z', '--index-info'], { input: joinZ(lines) });
     const tree = await gitLine(ctx, ['write-tree']);
-    return await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: messageOf(await skippedOf(ctx, base), []) });
+    return await gitLine(ctx, ['commit-tree', tree, '-F', '-'], {
+      input: messageOf({ skipped: await skippedOf(ctx, base) }),
+    });
   } finally {
     await rm(index, { force: true });
   }

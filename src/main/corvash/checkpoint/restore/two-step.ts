@@ -7,11 +7,11 @@ import { type CaptureOk, capture, type Limits } from '../snapshots/capture.ts';
 import { listCps, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { serial } from '../snapshots/serial.ts';
-import { unknownOf } from '../snapshots/unknown.ts';
+import { movedIn } from '../snapshots/unknown.ts';
 import { applySnapshot } from './apply.ts';
-import { type DiffEntry, diffPatch, diffRaw, diffStat } from './diff.ts';
+import { type DiffEntry, diffPatch, diffStat } from './diff.ts';
 import { isLeftover, removeFile } from './files.ts';
-import { changesByPath, changesNotShown, lasting, withoutChanges } from './timeline.ts';
+import { type Change, changedBesides, changesByPath, changesNotShown, lasting, withoutChanges } from './timeline.ts';
 import { changesBetween, partialUndoPoint, type UndoPoint, undoPoint, wayBack, writtenBy } from './undo-point.ts';
 
 interface RestorePorts {
@@ -81,28 +81,48 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     const { ctx } = repo;
     const { all, at, until } = await checkpointsUntil(repo, sid, turn);
     const others = shown ? await changesNotShown(repo, until, shown) : [];
-    const target = await withoutChanges(repo, before, others);
-    const unknown = await unknownOf(ctx, current.commit, target);
-    const entries = await diffRaw(ctx, current.commit, target, unknown);
-    if (entries.length === 0) return { ok: false, reason: 'empty', error: tx('文件已经是那个时候的样子，不用还原') };
-    const paths = entries.map(({ path }) => path);
     const starts = new Map(others.map((change) => [change.path, change.at]));
-    const snapshots = [...all, { ...current, phase: 'pre' as const, turn: '' }];
-    const [files, patch, changes] = await Promise.all([
+    const earlier = await withoutChanges(repo, before, others);
+    const changed = await changesBetween(repo, current.commit, earlier);
+
+    // A file that no snapshot held until it was moved exists only where it is now.
+    const hadMoved = await movedIn(ctx, before);
+    const only = changed.filter(
+      ({ path, status }) => current.moves.has(path) && (status === 'D' || starts.has(path) || !hadMoved.has(path)),
+    );
+    const target = await withoutChanges(repo, earlier, only);
+    const entries = only.length > 0 ? await changesBetween(repo, current.commit, target) : changed;
+    const kept = only.map(({ path }) => ({ path, from: current.moves.get(path)! }));
+    const paths = entries.map(({ path }) => path);
+    const inTheWay = changed.find(({ path }) => !paths.includes(path) && !only.some((file) => file.path === path));
+    if (inTheWay) {
+      return { ok: false, reason: 'git', error: tx('{path} 现在是个目录，没法还原成文件', { path: inTheWay.path }) };
+    }
+    if (entries.length === 0) {
+      return { ok: false, reason: 'empty', error: tx('文件已经是那个时候的样子，不用还原'), kept };
+    }
+    const now = { ...current, phase: 'pre' as const, turn: '' };
+    const from = Math.min(at, ...starts.values());
+    const [files, patch, changes, besides] = await Promise.all([
       diffStat(ctx, current.commit, target, entries),
       diffPatch(ctx, current.commit, target, paths),
-      changesByPath(repo, snapshots, Math.min(at, ...starts.values())),
+      changesByPath(repo, [...all, now], from),
+      changedBesides(repo, sid, all, from, now),
     ]);
-    const foreign = paths.filter((path) => {
+    function madeBy(path: string): Change['by'] {
       const since = (changes.get(path) ?? []).filter((change) => change.at >= (starts.get(path) ?? at));
-      return since.at(-1)?.at === all.length - 1 || lasting(since).some(({ isForeign }) => isForeign);
-    });
+      // The last may have taken back others, and yet nobody has shown it to the user.
+      const authors = new Set([...lasting(since), ...since.slice(-1)].map(({ by }) => by));
+      if (authors.has('others')) return 'others';
+      return authors.has('unsure') || besides.has(path) ? 'unsure' : 'turn';
+    }
+    const { others: foreign = [], unsure = [] } = Object.groupBy(paths, madeBy);
 
     const token = randomBytes(12).toString('hex');
     for (const [old, each] of plans) if (isExpired(each)) plans.delete(old);
     plans.set(token, { sid, root, target, curTree: current.tree, at: Date.now() });
     const nested = current.skipped.some(({ kind }) => kind === 'nested');
-    return { ok: true, token, turn, files, ...patch, foreign, shadow: repo.shadow, nested };
+    return { ok: true, token, turn, files, ...patch, foreign, unsure, kept, shadow: repo.shadow, nested };
   }
 
   /** Puts back what a failed restore has changed. An edit that was made meanwhile stays. */

@@ -3,11 +3,12 @@ import { access, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filterNames, type GitCtx, gitLine } from '../../../git/index.ts';
 import { isNeverPath, isSecretPath, skipPath } from '../../protected/index.ts';
+import { followMoves, listFiles, type Moves, readUnheld, saveUnheld, type Taken } from './moves.ts';
 import { safeSid, unlockRef } from './refs.ts';
 import type { Repo } from './repo.ts';
 import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
 import { inBatches, serial } from './serial.ts';
-import { infoOf, LSTAT_BATCH, seedIndex, tempIndex, updateIndex } from './temp-index.ts';
+import { infoOf, LSTAT_BATCH, seedIndex, tempIndex, unheldFile, updateIndex } from './temp-index.ts';
 import { covering, messageOf } from './unknown.ts';
 import { addVerbatim, layoutOf } from './verbatim.ts';
 
@@ -40,6 +41,7 @@ export interface CaptureOk {
   shadow: boolean;
   /** Our own files that were found in the project, such as those of a restore that was killed. */
   neverPaths: string[];
+  moves: Moves;
 }
 
 export interface CaptureFail {
@@ -79,7 +81,8 @@ async function examine(real: string, path: string) {
 
 /** Decides for each changed path whether the snapshot takes it. */
 async function sortChanges(real: string, scan: Scan, limits: Limits) {
-  const added: string[] = [];
+  const taken: Taken[] = [];
+  const untracked = new Set(scan.untracked);
   const oversize: string[] = [];
   const unreadable: string[] = [];
   /** Pipes and devices, which count as no file at all. */
@@ -97,10 +100,10 @@ async function sortChanges(real: string, scan: Scan, limits: Limits) {
       oversize.push(path);
     } else {
       if (info.isFile()) total += info.size;
-      added.push(path);
+      taken.push({ path, info, isNew: untracked.has(path) });
     }
   }
-  return { added, oversize, unreadable, special, skipped };
+  return { taken, oversize, unreadable, special, skipped };
 }
 
 /** The scan, with the ignored ones among `written` in the index. */
@@ -122,8 +125,9 @@ async function scanWith(
   return present.length > 0 ? scanProject(repo, ctx, scanMs) : scan;
 }
 
-async function takeSnapshot(repo: Repo, index: string, ref: string, options: CaptureOptions): Promise<CaptureRes> {
+async function takeSnapshot(repo: Repo, sid: string, ref: string, options: CaptureOptions): Promise<CaptureRes> {
   const { limits = DEFAULT_LIMITS, signal, written = [] } = options;
+  const index = await tempIndex(repo, sid);
   // A git that was killed leaves its lock. The queue makes sure that no other is at work on this index.
   await rm(`${index}.lock`, { force: true });
   const settings = [...INDEX_SETTINGS, ...(repo.ctx.settings ?? [])];
@@ -137,23 +141,39 @@ async function takeSnapshot(repo: Repo, index: string, ref: string, options: Cap
   const count = scan.changed.length + scan.deleted.length;
   if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
 
-  const { added, oversize, unreadable, special, skipped } = await sortChanges(repo.real, scan, limits);
+  const { taken, oversize, unreadable, special, skipped } = await sortChanges(repo.real, scan, limits);
   const gone = [...scan.deleted.filter((path) => !skipPath(path)), ...special];
   for (const path of await dirtySubmodules(repo.real, scan.submodules, signal)) {
     skipped.push({ kind: 'nested', path: `${path}/` });
   }
+  const nested = [...skipped.flatMap(({ kind, path }) => (kind === 'nested' ? path : [])), ...scan.submodules];
+  const unseen = new Set([...scan.ignored, ...unreadable, ...nested.map((path) => path.replace(/\/?$/, '/'))]);
+  const secrets = skipped.flatMap(({ kind, path }) => (kind === 'protected' ? path : []));
+
+  // Before the index changes: when a capture breaks off in between, the next one finds no file new any more.
+  const before = await readUnheld(unheldFile(repo, sid));
+  const files = await listFiles(repo.real, [...oversize, ...secrets, ...unseen]);
+  const isRewritten = (path: string) => {
+    const [was, is] = [before?.files.get(path), files.get(path)];
+    return was?.size !== is?.size || was?.time !== is?.time;
+  };
+  const rewritten = before ? oversize.filter(isRewritten) : [];
+  const moves = before ? await followMoves(repo.real, before, files, taken) : new Map();
+  await saveUnheld(unheldFile(repo, sid), { files, moves });
+
   await updateIndex(ctx, ['--force-remove'], [...oversize, ...unreadable, ...gone]);
+  const added = taken.map(({ path }) => path);
   const adding = added.length < PACK_FROM ? ctx : { ...ctx, settings: [...settings, 'core.bigFileThreshold=1'] };
   await addVerbatim(adding, await layout, added);
 
-  const nested = [...skipped.flatMap(({ kind, path }) => (kind === 'nested' ? path : [])), ...scan.submodules];
-  const unseen = new Set([...scan.ignored, ...unreadable, ...nested.map((path) => path.replace(/\/?$/, '/'))]);
   const tree = await gitLine(ctx, ['write-tree']);
-  const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: messageOf(oversize, [...unseen]) });
+  const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], {
+    input: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten }),
+  });
   await gitLine(ctx, ['update-ref', '--no-deref', ref, commit]);
   const neverPaths = [...scan.changed, ...scan.ignored].filter(isNeverPath);
   const counts = { changed: added.length, deleted: gone.length };
-  return { ok: true, ref, commit, tree, ...counts, skipped, shadow: repo.shadow, neverPaths };
+  return { ok: true, ref, commit, tree, ...counts, skipped, shadow: repo.shadow, neverPaths, moves };
 }
 
 /** A damaged index, or the lock of a git that was killed at this ref, would make every later capture fail too. */
@@ -165,9 +185,9 @@ async function startAfresh(repo: Repo, sid: string, ref: string): Promise<void> 
 /** Stores the project's files as a commit without parent under `ref`. The user's index stays as it is. Never throws. */
 export function capture(repo: Repo, sid: string, ref: string, options: CaptureOptions = {}): Promise<CaptureRes> {
   async function attempt(): Promise<CaptureRes> {
-    const result = await tempIndex(repo, sid)
-      .then((index) => takeSnapshot(repo, index, ref, options))
-      .catch((error: Error): CaptureFail => ({ ok: false, reason: 'git', detail: error.message.slice(0, 300) }));
+    const result = await takeSnapshot(repo, sid, ref, options).catch(
+      (error: Error): CaptureFail => ({ ok: false, reason: 'git', detail: error.message.slice(0, 300) }),
+    );
     return !result.ok && options.signal?.aborted ? { ok: false, reason: 'git', aborted: true } : result;
   }
 

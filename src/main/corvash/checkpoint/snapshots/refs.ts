@@ -1,9 +1,11 @@
 // A chat's snapshots are found through their refs, below `refs/lumivane/`.
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { CheckpointRow } from '@lumivane/core/channels';
 import { type GitCtx, gitLine, gitOk, gitOut } from '../../../git/index.ts';
+import type { Repo } from './repo.ts';
 
 const NAMESPACES = ['cp', 'undo', 'tmp'] as const;
 type Namespace = (typeof NAMESPACES)[number];
@@ -31,6 +33,8 @@ export const safeTurn = (name: string): string =>
     .replace(/\.lock$/i, '_lock')
     .slice(0, 64) || '_';
 
+const CHECKPOINTS = 'refs/lumivane/cp/';
+
 const folderOf = (namespace: Namespace, sid: string) => `refs/lumivane/${namespace}/${safeSid(sid)}/`;
 
 export const refOf = (namespace: Namespace, sid: string, name: string): string =>
@@ -43,13 +47,12 @@ export async function refNames(ctx: GitCtx, namespace: Namespace, sid: string): 
   return listing.split('\n').flatMap((ref) => (ref ? ref.slice(folder.length) : []));
 }
 
-async function readCps(ctx: GitCtx, sid: string): Promise<CpInfo[]> {
-  const folder = folderOf('cp', sid);
+async function readCps(ctx: GitCtx, folder: string): Promise<CpInfo[]> {
   const format = '--format=%(refname)%09%(objectname)%09%(committerdate:unix)%09%(tree)';
   const checkpoints = (await gitOk(ctx, ['for-each-ref', format, folder])).split('\n').flatMap((line): CpInfo[] => {
     const [ref, commit, time, tree = ''] = line.split('\t');
     if (!ref || !commit) return [];
-    const turn = ref.slice(folder.length).replace(/-post$/, '');
+    const turn = ref.slice(ref.lastIndexOf('/') + 1).replace(/-post$/, '');
     const phase = ref.endsWith('-post') ? 'post' : 'pre';
     return [{ turn, phase, n: /^\d+$/.test(turn) ? Number(turn) : 0, ref, commit, tree, at: Number(time) || 0 }];
   });
@@ -58,14 +61,25 @@ async function readCps(ctx: GitCtx, sid: string): Promise<CpInfo[]> {
 }
 
 /** Oldest first; none when git fails. */
-export const listCps = (ctx: GitCtx, sid: string): Promise<CpInfo[]> => readCps(ctx, sid).catch(() => []);
+export const listCps = (ctx: GitCtx, sid: string): Promise<CpInfo[]> =>
+  readCps(ctx, folderOf('cp', sid)).catch(() => []);
+
+/** For each other chat that has worked in this very folder or around it, the same. */
+export async function listOthers({ ctx, stateDir }: Repo, sid: string): Promise<CpInfo[][]> {
+  const all = await readCps(ctx, CHECKPOINTS).catch(() => []);
+  const byChat = Map.groupBy(all, ({ ref }) => ref.slice(CHECKPOINTS.length).split('/')[0]!);
+  // Linked working trees share their refs, but not the indexes.
+  return [...byChat].flatMap(([chat, own]) =>
+    chat !== safeSid(sid) && existsSync(join(stateDir, `idx-${chat}`)) ? [own] : [],
+  );
+}
 
 export const resolveRef = async (ctx: GitCtx, ref: string): Promise<string | null> =>
   (await gitOut(ctx, ['rev-parse', '-q', '--verify', `${ref}^{commit}`]))?.trim() ?? null;
 
 /** The highest number in use. Throws when git fails: starting again at 1 would overwrite the first checkpoint. */
 export const lastTurn = async (ctx: GitCtx, sid: string): Promise<number> =>
-  Math.max(0, ...(await readCps(ctx, sid)).map(({ n }) => n));
+  Math.max(0, ...(await readCps(ctx, folderOf('cp', sid))).map(({ n }) => n));
 
 /** Removes the lock that a killed git left at a ref. Nothing else may be at work on that ref. */
 export async function unlockRef(ctx: GitCtx, ref: string): Promise<void> {
@@ -87,7 +101,10 @@ export async function pruneSid(ctx: GitCtx, sid: string): Promise<number> {
 
 /** For a copy of the chat `from`, which has none yet. Their numbers stay. */
 export async function copyCps(ctx: GitCtx, from: string, to: string): Promise<number> {
-  const refs = (await readCps(ctx, from)).map(({ ref, commit }) => [ref.slice(folderOf('cp', from).length), commit]);
+  const refs = (await readCps(ctx, folderOf('cp', from))).map(({ ref, commit }) => [
+    ref.slice(folderOf('cp', from).length),
+    commit,
+  ]);
   const input = refs.map(([name, commit]) => `create ${folderOf('cp', to)}${name} ${commit}\n`).join('');
   if (input) await gitOk(ctx, ['update-ref', '--stdin'], { input });
   return refs.length;

@@ -11,6 +11,8 @@ import { LSTAT_BATCH, onDisk, updateIndex } from './temp-index.ts';
 /** All paths are relative to the project. A final slash marks a folder that git did not look into. */
 export interface Scan {
   changed: string[];
+  /** Those of the changed that the index did not have. */
+  untracked: string[];
   deleted: string[];
   ignored: string[];
   submodules: string[];
@@ -71,20 +73,19 @@ export async function scanProject(repo: Repo, ctx: GitCtx, timeout: number): Pro
   if (status.code !== 0) throw new Error(status.err.trim() || 'status failed');
 
   const submodules = unusual.filter((record) => record.startsWith('160000 ', 2)).map(pathOf);
-  const scan: Scan = { changed: [], deleted: [], ignored: [], submodules };
-  const untracked: string[] = [];
+  const scan: Scan = { changed: [], untracked: [], deleted: [], ignored: [], submodules };
   for (const record of splitZ(text(status))) {
     // The first letter compares the index with HEAD, which is nothing to us.
     const [state, path] = [record[1], record.slice(3 + repo.prefix.length)];
     if (state === ' ' || !path) continue;
     (state === '!' ? scan.ignored : state === 'D' ? scan.deleted : scan.changed).push(path);
-    if (state === '?') untracked.push(path);
+    if (state === '?') scan.untracked.push(path);
   }
   // What such a folder holds would look new once it can be read.
   for (const [, folder = ''] of status.err.matchAll(/^warning: could not open directory '(.*\/)': /gm)) {
     scan.ignored.push(folder.slice(repo.prefix.length));
   }
-  const stale = new Set(await respelled(repo.real, entries, untracked));
+  const stale = new Set(await respelled(repo.real, entries, scan.untracked));
   const changed = scan.changed.filter((path) => !stale.has(path));
   return { ...scan, changed, deleted: [...new Set([...scan.deleted, ...stale])] };
 }

@@ -25,6 +25,9 @@ export async function tempIndex(repo: Repo, sid: string): Promise<string> {
   return join(repo.stateDir, `idx-${safeSid(sid)}`);
 }
 
+/** Holds what the chat's last capture saw of the files that it did not take. */
+export const unheldFile = (repo: Repo, sid: string): string => join(repo.stateDir, `unheld-${safeSid(sid)}`);
+
 export async function updateIndex(ctx: GitCtx, options: string[], paths: string[]): Promise<void> {
   if (paths.length > 0) await gitOk(ctx, ['update-index', ...options, '-z', '--stdin'], { input: joinZ(paths) });
 }

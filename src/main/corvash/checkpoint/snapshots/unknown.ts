@@ -5,19 +5,48 @@ export interface Exclusion {
   has(path: string): boolean;
 }
 
-/** `skipped` were too large. `unseen` were ignored, unreadable or nested repositories; a folder ends with a slash. */
-export const messageOf = (skipped: string[], unseen: string[]): string =>
-  `lumivane checkpoint\n\n${JSON.stringify({ skipped, ...(unseen.length > 0 && { unseen }) })}\n`;
+interface Notes {
+  /** Too large. */
+  skipped: string[];
+  /** Ignored, unreadable or nested repositories; a folder ends with a slash. */
+  unseen?: string[];
+  /** Where files that no snapshot holds were moved from, by where to. */
+  moves?: Map<string, string>;
+  /** Those of the skipped that are new or changed since the chat's last snapshot. */
+  rewritten?: string[];
+}
 
-function skippedIn(commit: string): string[] {
+export const messageOf = ({ skipped, moves = new Map(), ...others }: Notes): string => {
+  const lists = Object.entries({ ...others, moves: [...moves] }).filter(([, list]) => list.length > 0);
+  const notes = { skipped, ...Object.fromEntries(lists) };
+  return `lumivane checkpoint\n\n${JSON.stringify(notes)}\n`;
+};
+
+function notesIn(commit: string): Record<string, unknown> {
   const content = commit.trim();
   try {
-    const { skipped, unseen } = JSON.parse(content.slice(content.lastIndexOf('\n\n')));
-    return [skipped, unseen].flat().filter((path) => typeof path === 'string');
+    return JSON.parse(content.slice(content.lastIndexOf('\n\n'))) ?? {};
   } catch {
-    return [];
+    return {};
   }
 }
+
+function skippedIn(commit: string): string[] {
+  const { skipped, unseen } = notesIn(commit);
+  return [skipped, unseen].flat().filter((path) => typeof path === 'string');
+}
+
+async function listIn(ctx: GitCtx, commit: string, name: keyof Notes): Promise<unknown[]> {
+  const list = notesIn(await gitOk(ctx, ['cat-file', 'commit', commit]))[name];
+  return Array.isArray(list) ? list : [];
+}
+
+/** The files that had been moved by then, under their new names. */
+export const movedIn = async (ctx: GitCtx, commit: string): Promise<Set<unknown>> =>
+  new Set((await listIn(ctx, commit, 'moves')).map((move) => Array.isArray(move) && move[0]));
+
+export const rewrittenIn = async (ctx: GitCtx, commit: string): Promise<string[]> =>
+  (await listIn(ctx, commit, 'rewritten')).filter((path) => typeof path === 'string');
 
 /** Throws when the commit cannot be read: with an empty answer a restore would delete these files. */
 export const skippedOf = async (ctx: GitCtx, commit: string): Promise<string[]> =>

@@ -21,6 +21,8 @@ const PHRASE = /[\u4e00-\u9fff}][^"'\n]* $/;
 const ENTRY_KEY = /^(?:[\w-]*(?:storage|cache|query)[_-]?)?keys?$/i;
 const WORDS = /^[a-z]+(?:[-_.:/+ ][a-z]+)*$/i;
 const LOOK_BACK = 16;
+const SPOKEN =
+  /(?:\bpass(?:word|wd|code|phrase)(?: is\b| ?:)|(?:密码|口令)[是为:：]) ?([^\s"'`()[\]{}<>,;，。；]{5,63}[^\s"'`()[\]{}<>,;，。；.!?！？])/gi;
 
 export const isPlaceholder = (value: string): boolean => PLACEHOLDER.test(value) || /^(.)\1+$/s.test(value);
 
@@ -86,7 +88,16 @@ function scanDelimiter(sink: Sink, delimiter: '=' | ':'): void {
   });
 }
 
+/** As people tell each other a password. A word alone may be anything, so it must hold a digit as well. */
+function scanSpoken(sink: Sink): void {
+  sink.eachMatch(SPOKEN, ({ index, 0: all, 1: value = '' }) => {
+    const end = index + all.length;
+    if (mixesLettersAndDigits(value) && !isPlaceholder(value)) sink.add('env_secret', end - value.length, end);
+  });
+}
+
 export function scanEnv(sink: Sink): void {
+  scanSpoken(sink);
   if (!NAME_HINT.test(sink.text)) return;
   scanDelimiter(sink, '=');
   scanDelimiter(sink, ':');

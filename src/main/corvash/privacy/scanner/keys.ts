@@ -73,9 +73,14 @@ const PREFIXES: Vendor[] = [
   [['ya29.'], B64U_DOT, 30],
   [['GOCSPX-'], B64U, 20],
   [['whsec_'], ALNUM, 24],
+  [['gsk_'], ALNUM, 40],
+  [['xai-'], ALNUM, 40],
+  [['pypi-'], B64U, 50],
+  [['dop_v1_', 'doo_v1_', 'dor_v1_'], ALNUM, 40],
 ];
 
 const WEB_TOKEN = /eyJ[\w-]{7,4093}\.[\w-]{10,4096}\.[\w-]{10,4096}/y;
+const SLACK_WEBHOOK = /hooks\.slack\.com\/(?:services|workflows|triggers)\/[\w/]{20,200}/y;
 const SENDGRID = /SG\.[\w-]{22}\.[\w-]{43}(?![\w-])/y;
 
 export function scanApiKey(sink: Sink): void {
@@ -99,4 +104,5 @@ export function scanApiKey(sink: Sink): void {
       });
   eachToken('eyJ', matching(WEB_TOKEN));
   eachToken('SG.', matching(SENDGRID));
+  eachToken('hooks.slack.com/', matching(SLACK_WEBHOOK));
 }
