@@ -113,12 +113,12 @@ const cases: Record<string, Case> = {
     left: /grows|shrinks/,
   },
   'files that no snapshot holds, which the turn moves, packs, copies and edits': {
-    setUp: `init; put .gitignore 'data/\\n*.db\\n.env'; put a; put b; commit; put data/run.csv; put data/in/two; put .env
+    setUp: `init; put .gitignore 'data/\\n*.db\\n.env'; put a; put b; put .npmrc 'of git'; commit; put data/run.csv; put data/in/two; put .env
       put old.db; put cert.pem 'a secret of some length'; seq 2000 > trace; touch -d yesterday .env data/run.csv trace`,
     turn: `mkdir dataset; mv data/run.csv dataset; cp data/in/two dataset; rm -r data; mv .env settings.txt; mv old.db a
-      cp cert.pem c.txt; rm cert.pem; echo more >> c.txt; gzip trace; put b 2; put new; mkdir x; cp b x/copy`,
+      cp cert.pem c.txt; rm cert.pem; echo more >> c.txt; gzip trace; mv .npmrc npm; put b 2; put new; mkdir x; cp b x/copy`,
     plan: ['M b', 'D new', 'D x/copy'],
-    left: /^(data|\.env|old|cert|trace|settings|a$|c\.txt)/,
+    left: /^(data|\.env|old|cert|trace|settings|a$|\.?npm|c\.txt)/,
   },
   'a dirty submodule and a nested repository': {
     setUp: `init; ${SUBMODULE}; init nested; put nested/n.txt`,

@@ -8,7 +8,7 @@ import { safeSid, unlockRef } from './refs.ts';
 import type { Repo } from './repo.ts';
 import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
 import { inBatches, serial } from './serial.ts';
-import { infoOf, LSTAT_BATCH, seedIndex, tempIndex, unheldFile, updateIndex } from './temp-index.ts';
+import { infoOf, LSTAT_BATCH, lastSeen, seedIndex, tempIndex, unheldFile, updateIndex } from './temp-index.ts';
 import { covering, messageOf } from './unknown.ts';
 import { addVerbatim, layoutOf } from './verbatim.ts';
 
@@ -64,6 +64,8 @@ export interface CaptureOptions {
 const INDEX_SETTINGS = ['core.ignoreStat=false', 'index.sparse=false'];
 /** From this many files on, one pack is written several times faster than an object for each. */
 const PACK_FROM = 200;
+/** Their names stand on a command line. */
+const MAX_SECRETS = 50;
 
 const isReadable = async (file: string, { uid, mode }: Stats): Promise<boolean> =>
   (uid === process.getuid?.() && (mode & 0o400) !== 0) ||
@@ -158,7 +160,11 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
     return was?.size !== is?.size || was?.time !== is?.time;
   };
   const rewritten = before ? oversize.filter(isRewritten) : [];
-  const moves = before ? await followMoves(repo.real, before, files, taken) : new Map();
+  // These stay in the index, so git calls them deleted from now on. Only the first time that is news.
+  const deletedSecrets = scan.deleted.filter((path) => isSecretPath(path) && !isNeverPath(path));
+  const deleted = await lastSeen(ctx, deletedSecrets.filter((path) => !before?.files.has(path)).slice(0, MAX_SECRETS));
+  const moves = before ? await followMoves(repo.real, before, files, taken, deleted) : new Map();
+  for (const path of deletedSecrets) files.set(path, { size: 0, time: 0 });
   await saveUnheld(unheldFile(repo, sid), { files, moves });
 
   await updateIndex(ctx, ['--force-remove'], [...oversize, ...unreadable, ...gone]);

@@ -11,8 +11,8 @@ import { infoOf, LSTAT_BATCH } from './temp-index.ts';
 /** The former name of each file that was moved, by its present one. */
 export type Moves = Map<string, string>;
 
-/** By path. */
-type Files = Map<string, { size: number; time: number }>;
+/** Sizes and times of change by path; in whole milliseconds, which git and Node tell alike. */
+export type Files = Map<string, { size: number; time: number }>;
 
 /** What a chat's last capture saw of the files that it did not take. */
 export interface Unheld {
@@ -34,6 +34,8 @@ const MAX_FILES = 5000;
 const MANY = 100;
 const FEW = 10;
 const LARGE = 2 ** 20;
+
+const timeOf = ({ mtimeMs }: Stats) => Math.floor(mtimeMs);
 
 export async function readUnheld(file: string): Promise<Unheld | null> {
   try {
@@ -59,7 +61,7 @@ export async function listFiles(real: string, paths: string[]): Promise<Files> {
       return entries.map((entry) => path + entry.name + (entry.isDirectory() ? '/' : ''));
     }
     const info = await infoOf(join(real, path));
-    if (info?.isFile() && info.size > 0) files.set(path, { size: info.size, time: info.mtimeMs });
+    if (info?.isFile() && info.size > 0) files.set(path, { size: info.size, time: timeOf(info) });
     return [];
   }
   let seen = 0;
@@ -74,28 +76,39 @@ export async function listFiles(real: string, paths: string[]): Promise<Files> {
 /** In which of the `taken` the files live on that are `gone`. `appeared` are new as well, but no snapshot holds them. */
 function findMoves(gone: Files, taken: Taken[], appeared: Files): Moves {
   const fresh = taken.filter(({ isNew }) => isNew);
-  const byTime = Map.groupBy(taken, ({ info }) => info.mtimeMs);
-  const bySize = Map.groupBy(fresh, ({ info }) => info.size);
+  const byTime = Map.groupBy(taken, ({ info }) => timeOf(info));
+  const bySize = Map.groupBy(taken, ({ info }) => info.size);
   const others = [...appeared.values()];
 
   function placesOf(from: string, { size, time }: { size: number; time: number }): Taken[] {
+    if (size === 0) return [];
     // Who moves or packs a file keeps its time, who copies it keeps its size, and an edit changes that a little.
     const sameTime = byTime.get(time);
     if (sameTime || others.some((other) => other.time === time)) return sameTime ?? [];
     const sameSize = (bySize.get(size) ?? []).filter(
       ({ path }) => gone.size <= MANY || basename(path) === basename(from),
     );
-    if (sameSize.length > 0 || others.some((other) => other.size === size)) return sameSize;
+    const isSimilar = (other: { size: number }) => Math.abs(other.size - size) <= size / 4;
+    if (sameSize.length > 0 || others.some(isSimilar)) return sameSize;
     const isPrecious = size > LARGE || isSecretPath(from);
     const isAlike = (path: string) => isPrecious || (gone.size <= FEW && extname(path) === extname(from));
-    return fresh.filter(({ path, info }) => Math.abs(info.size - size) <= size / 4 && isAlike(path));
+    return fresh.filter(({ path, info }) => isSimilar(info) && isAlike(path));
   }
 
   return new Map([...gone].flatMap(([from, file]) => placesOf(from, file).map(({ path }) => [path, from] as const)));
 }
 
-/** What was moved since the chat's last capture, and before that if it is still where it was moved to. */
-export async function followMoves(real: string, before: Unheld, files: Files, taken: Taken[]): Promise<Moves> {
+/**
+ * What was moved since the chat's last capture, and before that if it is still where it was moved to. `deleted` are
+ * files that git knows, and snapshots still don't take.
+ */
+export async function followMoves(
+  real: string,
+  before: Unheld,
+  files: Files,
+  taken: Taken[],
+  deleted: Files,
+): Promise<Moves> {
   async function parted(paths: Iterable<string>): Promise<{ there?: string[]; gone?: string[] }> {
     const all = [...paths];
     const infos = await inBatches(all, LSTAT_BATCH, (path) => infoOf(join(real, path)));
@@ -104,6 +117,7 @@ export async function followMoves(real: string, before: Unheld, files: Files, ta
   const { there = [] } = await parted(before.moves.keys());
   const { gone = [] } = await parted([...before.files.keys()].filter((path) => !files.has(path)));
   const appeared = new Map([...files].filter(([path]) => !before.files.has(path)));
-  const found = findMoves(new Map(gone.map((path) => [path, before.files.get(path)!])), taken, appeared);
+  const lost = new Map([...deleted, ...gone.map((path) => [path, before.files.get(path)!] as const)]);
+  const found = findMoves(lost, taken, appeared);
   return new Map([...there.map((path) => [path, before.moves.get(path)!] as const), ...found]);
 }

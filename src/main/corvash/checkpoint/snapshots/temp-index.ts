@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs';
 import { copyFile, lstat, mkdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { type GitCtx, gitOk, joinZ, splitZ } from '../../../git/index.ts';
+import type { Files } from './moves.ts';
 import { safeSid } from './refs.ts';
 import type { Repo } from './repo.ts';
 import { inBatches } from './serial.ts';
@@ -30,6 +31,22 @@ export const unheldFile = (repo: Repo, sid: string): string => join(repo.stateDi
 
 export async function updateIndex(ctx: GitCtx, options: string[], paths: string[]): Promise<void> {
   if (paths.length > 0) await gitOk(ctx, ['update-index', ...options, '-z', '--stdin'], { input: joinZ(paths) });
+}
+
+/** What the index knows of files that are no longer there. */
+export async function lastSeen(ctx: GitCtx, paths: string[]): Promise<Files> {
+  if (paths.length === 0) return new Map();
+  const pathspecs = paths.map((path) => `:(literal)${path}`);
+  const listing = await gitOk(ctx, ['ls-files', '-z', '--debug', '--', ...pathspecs]);
+  const entries = listing.matchAll(
+    /([^\0]*)\0(?: {2}.*\n)*? {2}mtime: (\d+):(\d+)\n(?: {2}.*\n)*? {2}size: (\d+).*\n/g,
+  );
+  return new Map(
+    Array.from(entries, ([, path = '', seconds, nanoseconds, size]) => [
+      path,
+      { size: Number(size), time: Number(seconds) * 1000 + Math.floor(Number(nanoseconds) / 1e6) },
+    ]),
+  );
 }
 
 /** The paths that have one of these attributes. */
