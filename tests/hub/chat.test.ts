@@ -63,8 +63,9 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   await answered(page, '你好。');
   expect(model.requests[0]!.body.model).toMatch(/sonnet/);
 
+  writeFileSync(join(root, '.env'), 'SHOP=7\n');
   const write = call('Write', { file_path: join(root, 'new.txt'), content: '新的\n' });
-  model.reply(bash('rm -r docs'), write, bash('echo two >> cart.js; rm old.txt'), '改好了。');
+  model.reply(bash('rm -r docs'), write, bash('echo two >> cart.js; rm old.txt; mv .env shop.txt'), '改好了。');
   await say(page, '改三个文件');
   await page.getByLabel('写下拒绝的原因').fill('文档要留着');
   await button('拒绝').click();
@@ -72,7 +73,7 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   await page.locator('.ask-card', { hasText: 'old.txt' }).getByRole('button', { name: '允许', exact: true }).click();
   await answered(page, '改好了。');
   expect(history()).toContain('文档要留着');
-  await button('改了 3 个文件').click();
+  await button('改了 4 个文件').click();
   expect(await page.getByRole('dialog').innerText()).toMatch(
     /cart\.js\s+修改.*new\.txt\s+新建.*新的.*old\.txt\s+删除/s,
   );
@@ -85,12 +86,14 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   async function rewind(): Promise<void> {
     await askRewind();
     await page.getByText('会改回 3 个文件').waitFor();
+    await page.getByText('shop.txt（原来是 .env）').waitFor();
     await button('还原文件并回到这里').click();
     await page.getByText('已回到这一轮之前').waitFor();
   }
   const state = async () => [read('cart.js'), existsSync(join(root, 'old.txt')), await composer(page).inputValue()];
   await rewind();
   expect(await state()).toEqual(['one\n', true, '改三个文件']);
+  expect(read('shop.txt')).toBe('SHOP=7\n');
   await page.locator('.hub-pill').getByRole('button', { name: '撤销' }).click();
   await answered(page, '改好了。');
   expect(await state()).toEqual(['one\ntwo\n', false, '']);
