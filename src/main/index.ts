@@ -1,6 +1,7 @@
 // Loading it settles the interface language, and later modules may compute texts while they load.
 import './language/index.ts';
-// Remote access will load here: it wraps the handlers that are registered after it.
+// It notes every handler that is registered after it, for phones.
+import './remote/index.ts';
 
 import { registerBackground, trayRowsChanged } from './background/index.ts';
 import { reportUnanswered } from './capabilities/index.ts';
@@ -52,7 +53,7 @@ await startUp({
     { name: 'library media', load: async () => (await import('./media/index.ts')).registerMedia },
     { name: 'project files', load: async () => (await import('./project-files/index.ts')).registerProjectFiles },
     { name: 'project git', load: async () => (await import('./project-git/index.ts')).registerProjectGit },
-    { name: 'remote access' },
+    { name: 'remote access', load: async () => (await import('./remote/index.ts')).registerRemote },
     { name: 'hub chat ledger' },
     { name: 'outside agents', load: async () => (await import('./outside-agents/index.ts')).registerExtAgents },
     { name: 'bots' },

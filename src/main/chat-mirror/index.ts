@@ -1,5 +1,5 @@
 import { handle, tellOthers } from '../channels/index.ts';
-import { openWindows } from '../window-list/index.ts';
+import { windowCount } from '../window-list/index.ts';
 import { createChatJournal } from './journal.ts';
 
 const isKey = (key: unknown): key is string => typeof key === 'string' && key.length < 300;
@@ -20,5 +20,5 @@ export function registerChatMirror(): void {
   handle('chat:since', (_, key, rev) =>
     isKey(key) && Number.isFinite(rev) ? journal.since(key, rev) : ({ rev: 0, none: true } as const),
   );
-  handle('chat:windowCount', () => openWindows().length);
+  handle('chat:windowCount', windowCount);
 }

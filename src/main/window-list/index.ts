@@ -39,9 +39,18 @@ export function checkLastWindow(): void {
   for (const window of allWindows()) if (isUnseen(window)) window.destroy();
 }
 
-function announceCount(): void {
-  const windows = openWindows();
-  for (const window of windows) sendTo(window, 'chat:windows', windows.length);
+let expected = () => 0;
+
+/** Counts windows that may come back at any time: the others go on telling what happens, so that they need only catch up. */
+export function expectWindows(count: () => number): void {
+  expected = count;
+}
+
+export const windowCount = (): number => openWindows().length + expected();
+
+export function announceCount(): void {
+  const count = windowCount();
+  for (const window of openWindows()) sendTo(window, 'chat:windows', count);
 }
 
 const focusListeners = new Set<() => void>();

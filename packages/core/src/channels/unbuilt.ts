@@ -56,23 +56,10 @@ export const rights = {
   'music:status': 'never',
   'music:touch': 'never',
   'music:trash': 'never',
-  'remote:audit': 'never',
-  'remote:auditClear': 'never',
   'remote:chatList': 'view',
-  'remote:listDir': 'operate',
-  'remote:newCode': 'never',
   'remote:openChat': 'view',
   'remote:replyKvrChat': 'operate',
-  'remote:revoke': 'never',
-  'remote:set': 'never',
-  'remote:setHosts': 'never',
-  'remote:setKvrApprove': 'never',
-  'remote:setPerm': 'never',
   'remote:startKvrChat': 'operate',
-  'remote:status': 'never',
-  'remote:tailscale': 'never',
-  'remote:tailscaleOpen': 'never',
-  'remote:tailscaleSet': 'never',
   'remote:transferKvrChat': 'operate',
   'remote:undoKvrTransfer': 'operate',
   'remote:updateKvrChat': 'operate',
@@ -82,7 +69,6 @@ export interface UnbuiltRequests extends Record<keyof typeof rights, Loose> {}
 
 /** Events of the same features. */
 export interface UnbuiltEvents {
-  'remote:changed': [];
   'music:state': [status: unknown];
   'bot:event': [event: unknown];
   'bot:open': [notice: { botId: string; chatId?: string }];

@@ -1,24 +1,42 @@
 import { isRecord } from '../formats/index.ts';
 
-/** The text of a frame: JSON in which bytes stand as `{"$b": base64}` and a missing value as null. */
-export type FrameText = string;
+/**
+ * The text of a frame, in pieces: JSON in which a missing value is null and bytes stand as `{"$b": base64}`. A piece of
+ * bytes stands for their base64, so that nobody has to hold or build a large frame's text at once.
+ */
+export type FramePiece = string | Uint8Array;
 
-export const frameText = (frame: unknown, base64Of: (bytes: Uint8Array) => string): FrameText =>
-  JSON.stringify(frame, function (this: Record<string, unknown>, key: string, value: unknown) {
+function bytesOf(value: unknown): Uint8Array | null {
+  if (value instanceof Uint8Array) return value;
+  if (value instanceof ArrayBuffer) return new Uint8Array(value);
+  return ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength) : null;
+}
+
+/** `mark` is a text that nobody else can know, so that no value can pass for bytes. */
+export function framePieces(frame: unknown, mark: string): FramePiece[] {
+  const found: Uint8Array[] = [];
+  const text = JSON.stringify(frame, function (this: Record<string, unknown>, key: string, value: unknown) {
     // Node's buffers turn themselves into something else before they arrive here as `value`.
-    const raw = this[key];
-    if (raw instanceof Uint8Array) return { $b: base64Of(raw) };
-    if (ArrayBuffer.isView(raw)) return { $b: base64Of(new Uint8Array(raw.buffer, raw.byteOffset, raw.byteLength)) };
-    if (raw instanceof ArrayBuffer) return { $b: base64Of(new Uint8Array(raw)) };
-    return value === undefined ? null : value;
+    const bytes = bytesOf(this[key]);
+    if (!bytes) return value === undefined ? null : value;
+    found.push(bytes);
+    return { $b: mark };
   });
+  const pieces: FramePiece[] = [];
+  for (const [place, part] of text.split(mark).entries()) {
+    const before = found[place - 1];
+    if (before) pieces.push(before);
+    pieces.push(part);
+  }
+  return pieces;
+}
 
 /** What a frame's text says; undefined when it is no JSON. */
-export function openFrame(text: FrameText, bytesOf: (base64: string) => Uint8Array): unknown {
+export function openFrame(text: string, fromBase64: (base64: string) => Uint8Array): unknown {
   try {
     return JSON.parse(text, (_key, value: unknown) => {
       if (!isRecord(value) || typeof value.$b !== 'string' || Object.keys(value).length !== 1) return value;
-      return bytesOf(value.$b);
+      return fromBase64(value.$b);
     });
   } catch {
     return undefined;

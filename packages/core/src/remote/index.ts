@@ -1,4 +1,4 @@
-export { type FrameText, frameText, openFrame } from './frame-text.ts';
+export { type FramePiece, framePieces, openFrame } from './frame-text.ts';
 export type {
   CallFrame,
   EventFrame,
@@ -26,6 +26,5 @@ export {
   sha256Hex,
   wsMsg,
 } from './login.ts';
-export { type PairingKeys, pairingKeys, type SealedAnswer, sealAnswer } from './pairing.ts';
+export { answerSealer, type PairingKeys, pairingKeys, type SealedAnswer } from './pairing.ts';
 export { type Announcement, openAnnouncement, rendezvousTopic, sealAnnouncement } from './rendezvous.ts';
-export { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm, permAllows, permLabel } from './tiers.ts';

@@ -38,10 +38,10 @@ export function pairingKeys(): PairingKeys {
   };
 }
 
-/** Seals a text for the page that sent `key`; throws when that is no key. */
-export function sealAnswer(key: string, text: string): SealedAnswer {
+/** Makes ready to answer the page that sent `key`; throws when that is no key. */
+export function answerSealer(key: string): (text: string) => SealedAnswer {
   const own = x25519.keygen();
   const ownKey = base64urlOf(own.publicKey);
   const shared = x25519.getSharedSecret(own.secretKey, bytesOfBase64url(key));
-  return { key: ownKey, sealed: base64urlOf(cipher(shared, key, ownKey).encrypt(utf8ToBytes(text))) };
+  return (text) => ({ key: ownKey, sealed: base64urlOf(cipher(shared, key, ownKey).encrypt(utf8ToBytes(text))) });
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import {
   type Announcement,
-  frameText,
+  answerSealer,
+  framePieces,
   jx2Header,
   kdOf,
   macOf,
@@ -11,16 +12,18 @@ import {
   parseJx2,
   reqMsg,
   sealAnnouncement,
-  sealAnswer,
   wsMsg,
 } from './index.ts';
 
-const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64');
+const frameText = (frame: unknown) =>
+  framePieces(frame, 'a mark')
+    .map((piece) => (typeof piece === 'string' ? piece : Buffer.from(piece).toString('base64')))
+    .join('');
 const fromBase64 = (text: string) => Uint8Array.from(Buffer.from(text, 'base64'));
 
 test('a frame brings bytes over, only those a view shows, and keeps members without a value', () => {
   const bytes = new Uint8Array([9, 1, 2, 9]).subarray(1, 3);
-  const text = frameText({ a: [bytes, Buffer.from('hi'), undefined], v: { gone: undefined } }, toBase64);
+  const text = frameText({ a: [bytes, Buffer.from('hi'), undefined], v: { gone: undefined } });
   expect(JSON.parse(text)).toEqual({ a: [{ $b: 'AQI=' }, { $b: 'aGk=' }, null], v: { gone: null } });
   expect(openFrame(text, fromBase64)).toEqual({
     a: [new Uint8Array([1, 2]), new Uint8Array([104, 105]), null],
@@ -61,10 +64,11 @@ test('a signature holds for one request only', () => {
 
 test('only the page that asked can open the answer to its pairing', () => {
   const page = pairingKeys();
-  const answer = sealAnswer(page.key, '{"rv":"秘密"}');
+  const answer = answerSealer(page.key)('{"rv":"秘密"}');
   expect(JSON.stringify(answer)).not.toContain('rv');
   expect(page.open(answer)).toBe('{"rv":"秘密"}');
   expect(() => pairingKeys().open(answer)).toThrow();
+  expect(() => answerSealer('A'.repeat(43))).toThrow();
   expect(() => page.open({ ...answer, key: pairingKeys().key })).toThrow();
 });
 

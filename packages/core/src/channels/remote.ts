@@ -1,0 +1,126 @@
+import type { DevicePerm, Rights } from './rights.ts';
+
+export interface RemoteAddress {
+  address: string;
+  /** What it leads through, as the user knows it. */
+  kind: string;
+}
+
+export interface TsInfo {
+  state: 'missing' | 'login' | 'ready' | 'error';
+  /** Known also before our route stands. */
+  url: string | null;
+  /** Whether the tailnet gives out certificates. */
+  https: boolean;
+  serve: 'off' | 'ours' | 'conflict' | null;
+  conflict: 'other' | 'funnel' | null;
+  error: string | null;
+}
+
+export type TsSetResult =
+  | { ok: true }
+  | {
+      ok: false;
+      code: 'missing' | 'login' | 'https-off' | 'permission' | 'conflict' | 'timeout' | 'failed';
+      /** Where the user can switch on what is missing. */
+      url?: string;
+    };
+
+export interface TunnelState {
+  state: 'off' | 'downloading' | 'starting' | 'ready' | 'error';
+  url: string | null;
+  error: string | null;
+  /** Percentage of the program's download. */
+  progress: number;
+}
+
+export interface RemoteDevice {
+  id: string;
+  name: string;
+  kind: 'phone' | 'tablet' | 'computer';
+  perm: DevicePerm;
+  /** Whether it may answer the tool cards of outside shells. */
+  kvrApprove: boolean;
+  created: number;
+  lastSeen: number;
+  online: boolean;
+  /** It mirrors handwriting right now. */
+  live: boolean;
+  expired?: true;
+  /** Paired before devices signed their requests. */
+  needsRepair?: true;
+}
+
+export interface RemoteStatus {
+  enabled: boolean;
+  running: boolean;
+  port: number;
+  error: string | null;
+  addresses: RemoteAddress[];
+  code: string | null;
+  codeUntil: number | null;
+  devices: RemoteDevice[];
+  tailscale: { enabled: boolean; info: TsInfo | null };
+  tunnel: boolean;
+  phoneControl: boolean;
+  /** Names that the user added for this computer. */
+  hosts: string[];
+  tunnelState: TunnelState;
+  /** What the code's picture says. */
+  link: string | null;
+}
+
+/** An answer that was given from a paired device. */
+export interface RemoteAuditEntry {
+  t: number;
+  device: string;
+  name: string;
+  decision: 'allow' | 'deny' | 'allowAll' | 'allowRule' | 'answer';
+  tool: string;
+  /** The folder and name of a file, never more of the card. */
+  path?: string;
+}
+
+export interface FolderListing {
+  path: string;
+  parent: string | null;
+  dirs: string[];
+  home: string;
+  error?: 'missing' | 'denied';
+}
+
+export interface RemoteRequests {
+  'remote:status': () => RemoteStatus;
+  'remote:set': (change: { enabled?: boolean; tunnel?: boolean; phoneControl?: boolean }) => RemoteStatus;
+  'remote:newCode': (perm?: DevicePerm) => RemoteStatus;
+  'remote:revoke': (device: string) => RemoteStatus;
+  'remote:setPerm': (device: string, perm: DevicePerm) => RemoteStatus;
+  'remote:setHosts': (names: string[]) => RemoteStatus;
+  'remote:setKvrApprove': (device: string, on: boolean) => RemoteStatus;
+  'remote:tailscale': () => RemoteStatus;
+  'remote:tailscaleSet': (on: boolean) => { status: RemoteStatus; result: TsSetResult };
+  'remote:tailscaleOpen': (what: 'download' | 'admin' | 'app', url?: string) => void;
+  'remote:audit': (limit?: number) => RemoteAuditEntry[];
+  'remote:auditClear': () => void;
+  'remote:listDir': (path?: string, hidden?: boolean) => FolderListing;
+}
+
+export const rights: Rights<RemoteRequests> = {
+  'remote:status': 'never',
+  'remote:set': 'never',
+  'remote:newCode': 'never',
+  'remote:revoke': 'never',
+  'remote:setPerm': 'never',
+  'remote:setHosts': 'never',
+  'remote:setKvrApprove': 'never',
+  'remote:tailscale': 'never',
+  'remote:tailscaleSet': 'never',
+  'remote:tailscaleOpen': 'never',
+  'remote:audit': 'never',
+  'remote:auditClear': 'never',
+  'remote:listDir': (_path, hidden) => (hidden ? 'operate' : 'view'),
+};
+
+export interface RemoteEvents {
+  'remote:changed': [];
+}

@@ -1,0 +1,4 @@
+export { createLogin, type LoginDesk, type LoginPorts } from './login.ts';
+export { createPairing, type PairingPorts } from './pairing.ts';
+export type { QueryVectors } from './query-vector.ts';
+export { createRemoteServer, type RemoteServer, type ServerPorts } from './server.ts';

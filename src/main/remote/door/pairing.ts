@@ -1,0 +1,150 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { hostname } from 'node:os';
+import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { answerSealer, ctEqual, isDeviceId, isPageNonce, macOf, pingMsg, sha256Hex } from '@lumivane/core/remote';
+import { createBackoff, createLimiter, retryAfterSec } from '../guards/index.ts';
+import type { CodeKeeper, Device, DeviceKind, SettingsFile } from '../settings/index.ts';
+import type { LoginDesk } from './login.ts';
+import { readBody, sendJson } from './requests.ts';
+
+const PAIR_FAILS_PER_SOURCE = 3;
+const PAIR_FAILS_GLOBAL = 12;
+
+export interface PairingPorts {
+  settings: SettingsFile;
+  codes: CodeKeeper;
+  login: Pick<LoginDesk, 'proofKeyOf'>;
+  ipOf(request: IncomingMessage): string;
+  addresses(): { lan: string[]; ts: string | null; pub: string | null };
+  /** The push relay on which this computer's addresses are announced. */
+  rendezvous: string;
+  /** The code or its count of tries has changed. */
+  changed(): void;
+  paired(device: Device): void;
+  now(): number;
+}
+
+const kindOf = (kind: unknown): DeviceKind => (kind === 'computer' || kind === 'tablet' ? kind : 'phone');
+
+function nameOf(name: unknown, kind: DeviceKind): string {
+  if (name) return String(name).slice(0, 40);
+  if (kind === 'computer') return tx('电脑');
+  return kind === 'tablet' ? tx('平板') : tx('手机');
+}
+
+/** How the answer travels: sealed for the page's key, or as it is to callers from before there were keys. */
+function sealerOf(key: unknown): ((answer: unknown) => unknown) | null {
+  if (typeof key !== 'string') return (answer) => answer;
+  try {
+    const seal = answerSealer(key);
+    return (answer) => seal(JSON.stringify(answer));
+  } catch {
+    return null;
+  }
+}
+
+/** Lets new devices in by their code, and proves this computer to those that know it. */
+export function createPairing(ports: PairingPorts) {
+  const { settings, codes, login, ipOf, now } = ports;
+  const perSource = createLimiter({ max: 8, windowMs: 60_000, now });
+  const inAll = createLimiter({ max: 20, windowMs: 60_000, keys: 1, now });
+  const pings = createLimiter({ max: 60, windowMs: 60_000, now });
+  const backoff = createBackoff({ free: 2, baseMs: 1000, now });
+  const wrong = new Map<string, number>();
+
+  function refuseCode(response: ServerResponse, source: string) {
+    const code = codes.get();
+    backoff.fail(source);
+    wrong.set(source, (wrong.get(source) ?? 0) + 1);
+    if (code) code.wrong++;
+    if (code && code.wrong >= PAIR_FAILS_GLOBAL) {
+      codes.drop();
+      wrong.clear();
+      ports.changed();
+      return sendJson(response, 403, { error: tx('配对码错了太多次，已作废：请在电脑上重新生成') });
+    }
+    const left = PAIR_FAILS_PER_SOURCE - (wrong.get(source) ?? 0);
+    const error = left > 0 ? tx('配对码不对（还能试 {v0} 次）', { v0: left }) : tx('配对码不对，请稍后再试');
+    sendJson(response, 403, { error });
+  }
+
+  async function onPair(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const source = ipOf(request);
+    const error = tx('配对请求太频繁，请一分钟后再试');
+    // A source that is refused leaves the common allowance to the others.
+    if (!perSource.hit(source) || !inAll.hit('all')) return sendJson(response, 429, { error });
+    const wait = backoff.wait(source);
+    if (wait > 0) return sendJson(response, 429, { error }, { 'retry-after': String(retryAfterSec(wait)) });
+    const asked = await readBody(request)
+      .then(JSON.parse)
+      .catch(() => null);
+    const seal = isRecord(asked) ? sealerOf(asked.key) : null;
+    if (!isRecord(asked) || !seal) return sendJson(response, 400, { error: tx('请求格式不对') });
+    const current = codes.get();
+    if (!current)
+      return sendJson(response, 403, {
+        error: tx('电脑上还没有配对码，或者已经过期：在电脑「设置 → 手机远程」里点「生成配对码」'),
+      });
+    const digits = String(asked.code ?? '').replace(/\D/g, '');
+    if (!ctEqual(digits, current.code)) return refuseCode(response, source);
+    // Nothing waits from here on, so that one code never lets two devices in.
+    codes.drop();
+    wrong.clear();
+    backoff.ok(source);
+    const token = randomBytes(32).toString('base64url');
+    const rv = randomBytes(32).toString('base64url');
+    const kind = kindOf(asked.kind);
+    const device: Device = {
+      id: randomBytes(8).toString('hex'),
+      name: nameOf(asked.name, kind),
+      hash: sha256Hex(token),
+      created: now(),
+      lastSeen: now(),
+      rv,
+      kind,
+      perm: current.perm,
+    };
+    const config = settings.loadCfg();
+    config.devices.push(device);
+    settings.saveCfg(config);
+    const answer = {
+      token,
+      device: device.id,
+      os: process.platform,
+      host: hostname(),
+      hostId: config.hostId,
+      perm: current.perm,
+      rv,
+      rendezvous: ports.rendezvous,
+      ...ports.addresses(),
+    };
+    if (typeof asked.key !== 'string')
+      console.warn(
+        tx(
+          '[remote] 设备「{name}」用 6 位码配对（没有高熵配对密钥：明文网络上这一步可被嗅探，建议用二维码或 Tailscale / 隧道）',
+          {
+            name: device.name,
+          },
+        ),
+      );
+    ports.paired(device);
+    sendJson(response, 200, seal(answer));
+  }
+
+  function onPing(request: IncomingMessage, response: ServerResponse, query: URLSearchParams) {
+    const about = { app: 'lumivane', host: hostname() };
+    const id = query.get('d');
+    const nonce = query.get('n');
+    if (!id || !nonce) return sendJson(response, 200, about);
+    if (!pings.hit(ipOf(request))) return sendJson(response, 429, {});
+    const { hostId } = settings.loadCfg();
+    const t = now();
+    // The same answer whether or not there is such a device, so that nobody can find out which ids exist.
+    const key = login.proofKeyOf(isDeviceId(id) && isPageNonce(nonce) ? id : `?${id}`);
+    sendJson(response, 200, { ...about, hostId, t, proof: macOf(key, pingMsg(nonce, hostId, id, t)) });
+  }
+
+  return { onPair, onPing };
+}

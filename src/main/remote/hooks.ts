@@ -1,0 +1,50 @@
+import type { AppWindow } from '@lumivane/runtime';
+import type { GateVerdict } from './windows/index.ts';
+
+// Where other features have their say in remote access, without it knowing them.
+
+type Gate = (channel: string, args: unknown[]) => GateVerdict | undefined;
+type CardLookup = (id: number) => { tool: string; detail?: string } | null;
+
+let gate: Gate = () => undefined;
+let cards: CardLookup = () => null;
+const keepers = new Set<(window: AppWindow) => boolean>();
+const revoked = new Set<(device: string) => void>();
+
+/** Judges each call of a phone on top of its device's tier. */
+export function setRemoteGate(judge: Gate): void {
+  gate = judge;
+}
+
+/** Looks up a card that still waits, for the record of who answered it. */
+export function setApprovalInfo(lookup: CardLookup): void {
+  cards = lookup;
+}
+
+/** Keeps the window of a phone that is away, for as long as `test` says that it is needed. */
+export const onVirtualKeepAlive = (test: (window: AppWindow) => boolean): void => void keepers.add(test);
+
+/** Hears of each device that was removed. */
+export const onDeviceRevoked = (listener: (device: string) => void): void => void revoked.add(listener);
+
+export const hooks = {
+  gate: (channel: string, args: unknown[]) => gate(channel, args),
+  cardOf: (id: number) => cards(id),
+  isKept: (window: AppWindow): boolean =>
+    [...keepers].some((test) => {
+      try {
+        return test(window);
+      } catch {
+        return false;
+      }
+    }),
+  tellRevoked(device: string): void {
+    for (const listener of revoked) {
+      try {
+        listener(device);
+      } catch (error) {
+        console.error('[remote]', error);
+      }
+    }
+  },
+};

@@ -1,0 +1,114 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isRecord } from '@lumivane/core/formats';
+import { getFolder, onApp, openOutside, type RequestHandler, replaceWindowList, wrapHandlers } from '@lumivane/runtime';
+import { handle, sendTo } from '../channels/index.ts';
+import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
+import type { RemoteService } from './service.ts';
+
+export { onDeviceRevoked, onVirtualKeepAlive, setApprovalInfo, setRemoteGate } from './hooks.ts';
+
+const handlers = new Map<string, RequestHandler>();
+
+// Phones call the very handlers that the windows call: this module loads before anybody registers one.
+wrapHandlers((channel, handler) => {
+  handlers.set(channel, handler);
+  return handler;
+});
+
+let service: RemoteService | undefined;
+let loading: Promise<RemoteService> | undefined;
+let telling = false;
+const listeners = new Set<() => void>();
+
+/** Hears of everything that the settings of remote access show. */
+export const onRemoteChanged = (listener: () => void): void => void listeners.add(listener);
+
+function changed(): void {
+  if (telling) return;
+  telling = true;
+  setImmediate(() => {
+    telling = false;
+    for (const window of realWindows()) sendTo(window, 'remote:changed');
+    for (const listener of listeners) listener();
+  });
+}
+
+async function load(): Promise<RemoteService> {
+  const { createRemoteService } = await import('./service.ts');
+  service = createRemoteService({ handlerOf: (channel) => handlers.get(channel), changed, counted: announceCount });
+  const { windows, migrate, phonesExpected } = service;
+  migrate();
+  expectWindows(phonesExpected);
+  onApp('willQuit', () => service?.stop(true));
+  replaceWindowList({
+    all: (before) => [...before(), ...windows.all()],
+    ofPage: (page, before) => windows.ofPage(page)?.window ?? before(page),
+  });
+  return service;
+}
+
+const remote = (): Promise<RemoteService> => {
+  loading ??= load();
+  return loading;
+};
+
+/** The paired device behind a phone's page; null for a page of this computer. */
+export const virtualDevice = (page: number): string | null => service?.windows.ofPage(page)?.device ?? null;
+export const virtualConnected = (page: number): boolean => service?.windows.ofPage(page)?.isConnected() ?? false;
+export const anyPhoneConnected = (): boolean => service?.windows.all().some(({ id }) => virtualConnected(id)) ?? false;
+/** Every paired device, while remote access is on. */
+export const remoteDevices = () => service?.status().devices ?? [];
+
+async function openTailscale(what: unknown, url: unknown): Promise<void> {
+  const { findCli, isTailscalePage, TS_ADMIN_DNS, TS_DOWNLOAD, openTailscaleApp } = await import('./lines/index.ts');
+  if (what === 'download') await openOutside(TS_DOWNLOAD);
+  if (what === 'admin') await openOutside(isTailscalePage(url) ? url : TS_ADMIN_DNS);
+  if (what === 'app' && !process.env.KQ_TAILSCALE_BIN) openTailscaleApp(findCli());
+}
+
+/** Read by hand, so that a computer without remote access loads nothing of it. */
+function isEnabled(): boolean {
+  try {
+    const settings: unknown = JSON.parse(readFileSync(join(getFolder('userData'), 'remote.json'), 'utf8'));
+    return isRecord(settings) && Boolean(settings.enabled);
+  } catch {
+    return false;
+  }
+}
+
+export function registerRemote(): void {
+  const answer = async (change?: (remote: RemoteService) => unknown) => {
+    const loaded = await remote();
+    await change?.(loaded);
+    return loaded.status();
+  };
+  handle('remote:status', () => answer());
+  handle('remote:set', (_, change) => answer((remote) => remote.set(change ?? {})));
+  handle('remote:newCode', (_, perm) => answer((remote) => remote.newCode(perm)));
+  handle('remote:revoke', (_, id) => answer((remote) => remote.revokeDevice(id)));
+  handle('remote:setPerm', (_, id, perm) => answer((remote) => remote.setPerm(id, perm)));
+  handle('remote:setHosts', (_, names) => answer((remote) => remote.setHosts(Array.isArray(names) ? names : [])));
+  handle('remote:setKvrApprove', (_, id, on) => answer((remote) => remote.setKvrApprove(id, on === true)));
+  handle('remote:tailscale', () => answer((remote) => remote.refreshTs()));
+  handle('remote:tailscaleSet', async (_, on) => {
+    const loaded = await remote();
+    const result = await loaded.tailscaleSet(on === true);
+    return { status: loaded.status(), result };
+  });
+  handle('remote:tailscaleOpen', (_, what, url) => openTailscale(what, url));
+  handle('remote:audit', async (_, limit) =>
+    (await remote()).audit.list(Math.min(Math.max(Math.round(Number(limit)) || 500, 1), 2000)),
+  );
+  handle('remote:auditClear', async () => {
+    (await remote()).audit.clear();
+    changed();
+  });
+  handle('remote:listDir', async (_, path, hidden) =>
+    (await import('./folders.ts')).listFolders(path, hidden === true),
+  );
+  if (!isEnabled()) return;
+  remote()
+    .then(({ start }) => start())
+    .catch((error) => console.error('[remote]', error));
+}

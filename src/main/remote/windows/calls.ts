@@ -1,0 +1,88 @@
+import type { DevicePerm } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import type { CallFrame, ReplyFrame } from '@lumivane/core/remote';
+import type { RequestHandler, Sender } from '@lumivane/runtime';
+import type { PhoneCall, Verdict } from '../../contract/index.ts';
+import { type Device, permOfDevice } from '../settings/index.ts';
+
+/** A hub chat's own word on a phone's call; an empty one leaves the call to its channel's right. */
+export interface GateVerdict {
+  /** Refuses the call with this text. */
+  block?: string;
+  /** The tier that this call needs, in place of its channel's. */
+  need?: DevicePerm;
+  /** The device must also be allowed to answer the tool cards of outside shells. */
+  kvrApprove?: true;
+  audit?: { decision: 'allow' | 'deny'; tool: string; detail?: string };
+}
+
+export type AuditDecision = 'allow' | 'deny' | 'allowAll' | 'allowRule' | 'answer';
+
+export interface AuditRecord {
+  decision: AuditDecision;
+  tool: string;
+  detail?: string | undefined;
+}
+
+export interface CallPorts {
+  handlerOf(channel: string): RequestHandler | undefined;
+  judge(call: PhoneCall): Promise<Verdict>;
+  gate(channel: string, args: unknown[]): GateVerdict | undefined;
+  /** A card that still waits for its answer. */
+  approvalInfo(id: number): { tool: string; detail?: string } | null;
+  audit(device: Device, record: AuditRecord): void;
+}
+
+const DECISIONS: readonly unknown[] = ['allow', 'deny', 'allowAll', 'allowRule'] satisfies AuditDecision[];
+const isDecision = (answer: unknown): answer is AuditDecision => DECISIONS.includes(answer);
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Lets a phone's page call the handlers that the computer's windows call, as far as its device may. */
+export function createCalls(ports: CallPorts) {
+  /** What the audit will say once the call has succeeded; looked up before, since an answered card is gone. */
+  function auditOf(channel: string, args: unknown[], verdict: GateVerdict | undefined) {
+    const [first, decision] = args;
+    if (channel === 'agent:approve-result' && typeof first === 'number' && isDecision(decision)) {
+      const card = ports.approvalInfo(first);
+      return card && (() => ({ decision, tool: card.tool, detail: card.detail }));
+    }
+    if (channel !== 'corvash:ask-answer') return null;
+    const answered = isRecord(first) && first.answers !== undefined && first.answers !== null;
+    const record = verdict?.audit ?? { decision: answered ? 'answer' : 'deny', tool: 'question' };
+    return (result: unknown) => (isRecord(result) && result.ok === false ? null : (record as AuditRecord));
+  }
+
+  /** Throws what the page is to be told when the call may not pass. */
+  async function run(sender: Sender, device: Device, { ch, a }: CallFrame): Promise<unknown> {
+    const handler = ports.handlerOf(ch);
+    if (!handler) throw new Error(tx('电脑上不能远程调用 {ch}', { ch }));
+    const given = Array.isArray(a) ? a : [];
+    // The handler takes every answer but "deny" for consent.
+    if (ch === 'agent:approve-result' && !isDecision(given[1])) throw new Error(tx('不认识的回答'));
+    const verdict = ports.gate(ch, given);
+    if (verdict?.block) throw new Error(verdict.block);
+    const perm = permOfDevice(device);
+    const call = await ports.judge({ perm, channel: ch, args: given, ...(verdict?.need && { needed: verdict.need }) });
+    if ('refusal' in call) throw new Error(call.refusal);
+    if ('ignored' in call) return undefined;
+    if (verdict?.kvrApprove && device.kvrApprove !== true)
+      throw new Error(tx('Corvash 的工具要在电脑上给这台设备打开「批 Corvash 工具」才能在手机上批'));
+    const record = auditOf(ch, given, verdict);
+    const result = await handler(sender, ...call.args);
+    const entry = record?.(result);
+    if (entry) ports.audit(device, entry);
+    return result;
+  }
+
+  return async (sender: Sender, device: Device, call: CallFrame): Promise<ReplyFrame> => {
+    try {
+      return { id: call.id, v: await run(sender, device, call) };
+    } catch (error) {
+      return { id: call.id, e: messageOf(error) };
+    }
+  };
+}
+
+export type AnswerCall = ReturnType<typeof createCalls>;

@@ -1,0 +1,99 @@
+import { hostname } from 'node:os';
+import { isRecord } from '@lumivane/core/formats';
+import { type CallFrame, type HostCapabilities, openFrame } from '@lumivane/core/remote';
+import type { AppWindow } from '@lumivane/runtime';
+import type { WebSocket } from 'ws';
+import { type Device, type Devices, permOfDevice } from '../settings/index.ts';
+import type { AnswerCall } from './calls.ts';
+import { createVirtualWindow, type VirtualWindow } from './virtual-window.ts';
+
+export { type AuditRecord, type CallPorts, createCalls, type GateVerdict } from './calls.ts';
+export type { VirtualWindow } from './virtual-window.ts';
+
+const BEAT_MS = 15_000;
+
+export interface PhoneWindowPorts {
+  devices: Devices;
+  answer: AnswerCall;
+  capabilities: HostCapabilities;
+  isKept(window: AppWindow): boolean;
+  /** A phone came, left or lost its connection. */
+  changed(): void;
+  /** A new page counts among the windows from now on. */
+  opened(window: AppWindow): void;
+}
+
+const isCall = (frame: unknown): frame is CallFrame =>
+  isRecord(frame) && typeof frame.id === 'number' && typeof frame.ch === 'string';
+
+/** The pages of paired devices, each a window to the rest of the main process. */
+export function createPhoneWindows(ports: PhoneWindowPorts) {
+  const byKey = new Map<string, VirtualWindow>();
+  let count = 0;
+
+  function open(key: string, device: string): VirtualWindow {
+    const made = createVirtualWindow(--count, device, {
+      isKept: ports.isKept,
+      changed: ports.changed,
+      closed: () => void byKey.delete(key),
+    });
+    byKey.set(key, made);
+    return made;
+  }
+
+  async function call(virtual: VirtualWindow, frame: CallFrame): Promise<void> {
+    // Its answer is on the way already, or went out again with the frames that the page had missed.
+    if (virtual.seen(frame.id)) return;
+    const device = ports.devices.find(virtual.device);
+    if (!device) return virtual.close();
+    ports.devices.renew(device.id);
+    const { window } = virtual;
+    virtual.post(await ports.answer({ page: window.id, load: 1, window }, device, frame));
+  }
+
+  function hear(virtual: VirtualWindow, text: string): void {
+    const frame = openFrame(text, (base64) => new Uint8Array(Buffer.from(base64, 'base64')));
+    if (isRecord(frame) && typeof frame.ack === 'number') virtual.ack(frame.ack);
+    else if (isCall(frame)) call(virtual, frame).catch((error) => console.error('[remote]', error));
+  }
+
+  /** Ends a connection whose phone is locked or gone, which nobody else would notice for long. */
+  function watch(socket: WebSocket): void {
+    let alive = true;
+    socket.on('pong', () => {
+      alive = true;
+    });
+    const beat = setInterval(() => {
+      if (!alive) return socket.terminate();
+      alive = false;
+      socket.ping();
+    }, BEAT_MS);
+    socket.on('close', () => clearInterval(beat));
+  }
+
+  return {
+    onSocket(socket: WebSocket, device: Device, cid: string, last: number): void {
+      const key = `${device.id}:${cid}`;
+      const known = byKey.get(key);
+      const virtual = known ?? open(key, device.id);
+      const about = { os: process.platform, host: hostname(), device: device.id, resumed: !!known };
+      const hello = { ...about, perm: permOfDevice(device), capabilities: ports.capabilities };
+      socket.send(JSON.stringify({ hello }));
+      socket.on('message', (data) => hear(virtual, String(data)));
+      socket.on('error', () => socket.terminate());
+      socket.on('close', () => virtual.detach(socket));
+      watch(socket);
+      virtual.attach(socket, known ? last : 0);
+      if (!known) ports.opened(virtual.window);
+      ports.changed();
+    },
+    all: (): AppWindow[] => [...byKey.values()].map(({ window }) => window),
+    ofPage: (page: number): VirtualWindow | undefined => [...byKey.values()].find(({ window }) => window.id === page),
+    ofDevice: (id: string): VirtualWindow[] => [...byKey.values()].filter(({ device }) => device === id),
+    closeAll(): void {
+      for (const virtual of byKey.values()) virtual.close();
+    },
+  };
+}
+
+export type PhoneWindows = ReturnType<typeof createPhoneWindows>;

@@ -1,0 +1,176 @@
+import { tx } from '@lumivane/core/i18n';
+import type { HostFrame } from '@lumivane/core/remote';
+import type { AppWindow, WindowEvents } from '@lumivane/runtime';
+import type { WebSocket } from 'ws';
+import { graceStep, mergeableDelta } from '../guards/index.ts';
+import { createFrameSender, createOutbox, type FrameSender, piecesOf } from './outbox.ts';
+
+/** How long the words of one answer are gathered before they travel. */
+const MERGE_MS = 40;
+const GRACE = 120_000;
+const KEEP_MAX = 24 * 3_600_000;
+const MOST_CALLS = 10_000;
+
+/** Tells a page that the computer has ended its connection for good. */
+const CLOSED_BY_COMPUTER = 4001;
+
+export interface VirtualWindow {
+  readonly window: AppWindow;
+  readonly device: string;
+  post(frame: HostFrame): void;
+  ack(n: number): void;
+  /** Whether a call of this id came before; notes it if not. */
+  seen(call: number): boolean;
+  isConnected(): boolean;
+  /** Connects the page, which holds every frame up to `last`. */
+  attach(socket: WebSocket, last: number): void;
+  detach(socket: WebSocket): void;
+  close(): void;
+}
+
+export interface VirtualPorts {
+  /** Whether something still needs the window while its phone is away. */
+  isKept(window: AppWindow): boolean;
+  /** It came or went, or its phone did. */
+  changed(): void;
+  closed(): void;
+}
+
+const nowhere = { x: 0, y: 0, width: 0, height: 0 };
+
+/**
+ * What the rest of the main process takes for one more window: the page of a paired device. It outlives a broken
+ * connection, and the page then gets what it missed.
+ */
+export function createVirtualWindow(id: number, device: string, ports: VirtualPorts): VirtualWindow {
+  const outbox = createOutbox();
+  const calls = new Set<number>();
+  const listeners = new Map<keyof WindowEvents, Set<() => void>>();
+  let socket: WebSocket | undefined;
+  let send: FrameSender | undefined;
+  let destroyed = false;
+  let grace: NodeJS.Timeout | undefined;
+  let words: { chat: unknown; text: string; timer: NodeJS.Timeout } | undefined;
+
+  const isConnected = () => socket !== undefined && socket.readyState === socket.OPEN;
+
+  function post(frame: HostFrame): void {
+    if (destroyed) return;
+    const pieces = outbox.add(frame);
+    send?.(pieces);
+  }
+
+  function flush(): void {
+    if (!words) return;
+    const { chat, text, timer } = words;
+    clearTimeout(timer);
+    words = undefined;
+    post({ ev: 'agent:event', a: [chat, { type: 'delta', text }] });
+  }
+
+  function sendEvent(channel: string, args: unknown[]) {
+    if (destroyed) return;
+    if (!mergeableDelta(channel, args)) {
+      flush();
+      return post({ ev: channel, a: args });
+    }
+    const [chat, { text }] = args as [string, { text: string }];
+    if (words && words.chat !== chat) flush();
+    if (words) words.text += text;
+    else words = { chat, text, timer: setTimeout(flush, MERGE_MS) };
+  }
+
+  function close(): void {
+    if (destroyed) return;
+    destroyed = true;
+    clearTimeout(grace);
+    clearTimeout(words?.timer);
+    socket?.close(CLOSED_BY_COMPUTER, 'closed');
+    outbox.clear();
+    ports.closed();
+    for (const listener of listeners.get('closed') ?? []) listener();
+    ports.changed();
+  }
+
+  function waitOrClose(since: number): void {
+    grace = setTimeout(() => {
+      if (graceStep(since, Date.now(), ports.isKept(window), KEEP_MAX) === 'close') close();
+      else waitOrClose(since);
+    }, GRACE);
+    grace.unref();
+  }
+
+  const nothing = async () => {};
+  const no = () => false;
+  const window: AppWindow = {
+    id,
+    role: 'phone',
+    isDestroyed: () => destroyed,
+    isVisible: no,
+    isFocused: no,
+    isMinimised: no,
+    isMaximised: no,
+    isFullScreen: no,
+    bounds: () => nowhere,
+    setBounds: nothing,
+    setTitle() {},
+    show: nothing,
+    hide: nothing,
+    focus: nothing,
+    minimise: nothing,
+    restore: nothing,
+    setMaximised: nothing,
+    setFullScreen: nothing,
+    async reload() {
+      post({ reload: true });
+    },
+    close,
+    destroy: close,
+    send: (channel, ...args) => sendEvent(channel, args),
+    // Ports don't cross the network; whoever offers one learns that nobody took it.
+    sendWithPort: () => ({ postMessage() {}, close() {}, closed: Promise.resolve() }),
+    capture: () => Promise.reject(new Error(tx('手机远程连接时不能截取电脑窗口'))),
+    on(event, listener) {
+      const all = listeners.get(event) ?? new Set();
+      listeners.set(event, all);
+      all.add(listener as () => void);
+      return () => void all.delete(listener as () => void);
+    },
+  };
+
+  return {
+    window,
+    device,
+    post,
+    ack: outbox.ack,
+    isConnected,
+    close,
+    seen(call) {
+      if (calls.has(call)) return true;
+      calls.add(call);
+      for (const oldest of calls) {
+        if (calls.size <= MOST_CALLS) break;
+        calls.delete(oldest);
+      }
+      return false;
+    },
+    attach(next, last) {
+      clearTimeout(grace);
+      if (socket !== next) socket?.terminate();
+      socket = next;
+      send = createFrameSender(next);
+      const missed = outbox.after(last);
+      if (!missed) return send(piecesOf({ reload: true }));
+      outbox.ack(last);
+      for (const pieces of outbox.after(last) ?? []) send(pieces);
+      flush();
+    },
+    detach(gone) {
+      if (socket !== gone || destroyed) return;
+      socket = undefined;
+      send = undefined;
+      waitOrClose(Date.now());
+      ports.changed();
+    },
+  };
+}
