@@ -1,7 +1,8 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { getLang, isFirstLaunch } from '@lumivane/core/i18n';
 import { spliceBetween } from '@lumivane/core/ink';
-import type { PhoneExtras, Platform } from '@lumivane/ui/kit/platform';
+import { download, type PhoneExtras, type Platform } from '@lumivane/ui/kit/platform';
+import { pickFiles } from './web.ts';
 
 const systems: Record<string, Platform['os']> = { darwin: 'mac', win32: 'win' };
 
@@ -60,7 +61,6 @@ const shared = (kq: Api) => ({
   onSourceMoved: kq.onSourceMoved,
   windowButtons: kq.windowButtons,
   setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => tell(kq.setThemeSource(source)),
-  mediaUrl,
   // A record of its own, whose members can be replaced; the bridge's are read-only.
   exporter: { save: kq.exporter.save, pdf: kq.exporter.pdf, cancel: kq.exporter.cancel },
   backup: kq.backup,
@@ -88,13 +88,20 @@ function phonePlatform(kq: Api, extras: PhoneExtras): Platform {
     reveal: _v,
     ...local
   } = kq.local;
-  return { ...shared(kq), shell: 'mobile', viaRemote: extras, local };
+  const save = async (name: string, bytes: Uint8Array) => {
+    download(name, bytes);
+    return null;
+  };
+  // Dialogs would open on the computer.
+  const here = { openFiles: pickFiles, exporter: { ...shared(kq).exporter, save } };
+  return { ...shared(kq), ...here, shell: 'mobile', viaRemote: extras, local };
 }
 
 function windowPlatform(kq: Api): Platform {
   return {
     ...shared(kq),
     shell: 'desktop',
+    mediaUrl,
     local: kq.local,
     // Music joins with the engine's client, which `desktopMusic` needs to connect.
     remoteHost: kq.remote,

@@ -6,7 +6,8 @@ import { IdbFS } from './idb-fs.ts';
 const importable =
   '.pdf,.epub,.md,.markdown,.html,.htm,.py,.ipynb,.cpp,.cc,.cxx,.c,.h,.hpp,.hh,.hxx,.tex,audio/*,video/*';
 
-function pickFiles(): Promise<PickedFile[]> {
+/** Asks for files of this device. */
+export function pickFiles(): Promise<PickedFile[]> {
   const input = document.createElement('input');
   input.type = 'file';
   input.multiple = true;

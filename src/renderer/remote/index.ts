@@ -1,5 +1,74 @@
+import './remote.css';
 import { tx } from '@lumivane/core/i18n';
 import { startPageLanguage } from '@lumivane/ui/kit/platform';
+import { makeApi } from '../../bridge/index.ts';
+import { showBanner } from './banner.ts';
+import { createConnection } from './connection.ts';
+import { phoneExtras } from './extras.ts';
+import { keepLinksOutside } from './links.ts';
+import { forgetLogin, isRefused, keepToken, type PageLogin, storedLogin } from './login.ts';
+import { pairPage } from './pairing-card.ts';
+import { fillGaps } from './plain-http.ts';
+import { installShellAnswers, shellLogin, tellApp } from './shell.ts';
 
+interface PhoneGlobals {
+  kq?: unknown;
+  kqRemote?: unknown;
+  /** Breaks the connection, for tests. */
+  __kqDrop?: () => void;
+  JxHaptics?: { fire(kind: string): void };
+}
+
+const page = globalThis as PhoneGlobals;
+
+/** What the phone app hands over behind the `#`, which never crosses the network. */
+function readHash(): URLSearchParams {
+  const hash = new URLSearchParams(location.hash.slice(1));
+  const token = hash.get('t');
+  if (!token) return hash;
+  keepToken(token);
+  hash.delete('t');
+  history.replaceState(null, '', location.pathname + (hash.size > 0 ? `#${hash}` : ''));
+  return hash;
+}
+
+async function ownLogin(): Promise<PageLogin> {
+  const login = storedLogin();
+  if (login && !(await isRefused(login))) return login;
+  if (login) forgetLogin();
+  await pairPage();
+  return storedLogin() as PageLogin;
+}
+
+async function boot(): Promise<void> {
+  const hash = readHash();
+  installShellAnswers();
+  const login = hash.get('v') === '2' ? shellLogin : await ownLogin();
+  showBanner(tx('正在连接电脑…'));
+  const connection = createConnection({
+    login,
+    showBanner,
+    tellApp,
+    forgetLogin,
+    permChanged: () => dispatchEvent(new Event('lumivane:remote-permission')),
+    reload: () => location.reload(),
+  });
+  const hello = await connection.firstConnection();
+  page.kq = makeApi(connection.ipc, hello.os, { remote: true });
+  page.kqRemote = phoneExtras(connection.ipc, hello, () => connection.hello() ?? hello, hash);
+  if (import.meta.env.DEV) page.__kqDrop = connection.drop;
+  document.documentElement.classList.add('mobile', 'remote');
+  if (hash.has('modes')) document.documentElement.classList.add('in-app');
+  const { JxHaptics } = page;
+  if (JxHaptics) {
+    const { installHaptics, installTapRescue } = await import('@lumivane/ui');
+    installHaptics((kind) => JxHaptics.fire(kind));
+    installTapRescue();
+  }
+  await import('../entry.tsx');
+}
+
+fillGaps();
+keepLinksOutside();
 startPageLanguage();
-document.getElementById('root')?.append(tx('这个版本还不能从手机连接。'));
+void boot();

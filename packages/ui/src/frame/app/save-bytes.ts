@@ -1,8 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
+import { download } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
-
-const RELEASE = 5000;
 
 /** Hands a file to the user: by the system's save dialog, else its share sheet, else as a download. */
 export async function saveBytes(name: string, bytes: Uint8Array): Promise<void> {
@@ -18,11 +17,7 @@ export async function saveBytes(name: string, bytes: Uint8Array): Promise<void> 
       if (!/cancel/i.test(message)) showToast(tx('导出失败：{v0}', { v0: message }));
     });
   }
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>]));
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), RELEASE);
+  download(name, bytes);
 }
 
 /** Runs an export and says why it failed, if it did. */

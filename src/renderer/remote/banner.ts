@@ -1,0 +1,17 @@
+let line: HTMLElement | undefined;
+
+/** One line about the connection above everything; touches pass through to what lies under it. */
+export function showBanner(text?: string): void {
+  if (!text) {
+    line?.remove();
+    line = undefined;
+    return;
+  }
+  if (!line) {
+    line = document.createElement('div');
+    line.className = 'remote-banner';
+    line.setAttribute('role', 'status');
+    document.body.append(line);
+  }
+  line.textContent = text;
+}

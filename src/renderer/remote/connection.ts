@@ -1,0 +1,258 @@
+import type { Ipc } from '@lumivane/core/capabilities';
+import type { DevicePerm } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { framePieces, type HelloFrame, openFrame } from '@lumivane/core/remote';
+import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
+
+const TURN_ACK_TIMEOUT_MS = 20_000;
+const ACK_MS = 1000;
+const POLL_MS = 4000;
+const CLOSED_BY_COMPUTER = 4001;
+
+/** Start or answer a turn of a hub chat, which the computer confirms within seconds. */
+const TURN_CHANNELS = ['remote:startKvrChat', 'remote:replyKvrChat'];
+/** Events that may come before the interface has subscribed to them. */
+const STICKY = ['chat:windows'];
+
+export type Hello = HelloFrame['hello'];
+type Listener = Parameters<Ipc['on']>[1];
+
+interface PendingCall {
+  text: string;
+  isTurn: boolean;
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+export interface ConnectionPorts {
+  login: PageLogin;
+  /** Shows a line about the connection, or none. */
+  showBanner(text?: string): void;
+  tellApp(type: string): void;
+  forgetLogin(): void;
+  permChanged(): void;
+  reload(): void;
+}
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+function base64Of(bytes: Uint8Array): string {
+  let text = '';
+  for (let start = 0; start < bytes.length; start += 0x8000)
+    text += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
+  return btoa(text);
+}
+
+const bytesOf = (base64: string) => Uint8Array.from(atob(base64), (char) => char.charCodeAt(0));
+
+const mark = `bytes ${Math.random()} ${Math.random()}`;
+const encode = (frame: unknown): string =>
+  framePieces(frame, mark)
+    .map((piece) => (typeof piece === 'string' ? piece : base64Of(piece)))
+    .join('');
+
+/**
+ * The page's line to the computer. It carries calls and events over broken connections: what the computer sends is
+ * numbered, and calls without an answer go out again, which the computer then handles once.
+ */
+export function createConnection(ports: ConnectionPorts) {
+  const { login, showBanner } = ports;
+  const cid = Math.random().toString(36).slice(2) + Date.now().toString(36);
+  const pending = new Map<number, PendingCall>();
+  const listeners = new Map<string, Set<Listener>>();
+  const lastOf = new Map<string, unknown[]>();
+  let calls = 0;
+  let lastN = 0;
+  let ackedN = 0;
+  let sock: WebSocket | undefined;
+  let hello: Hello | undefined;
+  let gone = false;
+  let retrying = false;
+
+  const isOpen = () => sock?.readyState === WebSocket.OPEN;
+
+  setInterval(() => {
+    if (lastN <= ackedN || !isOpen()) return;
+    ackedN = lastN;
+    sock?.send(JSON.stringify({ ack: lastN }));
+  }, ACK_MS);
+
+  function settle(frame: Record<string, unknown>, id: number) {
+    const call = pending.get(id);
+    if (!call) return;
+    pending.delete(id);
+    clearTimeout(call.timer);
+    if (!('e' in frame)) return call.resolve(frame.v);
+    const text = String(frame.e);
+    call.reject(new Error(call.isTurn ? text : `Error invoking remote method: ${text}`));
+  }
+
+  function dispatch(channel: string, args: unknown[]): void {
+    if (STICKY.includes(channel)) lastOf.set(channel, args);
+    for (const listener of [...(listeners.get(channel) ?? [])]) listener({}, ...args);
+  }
+
+  function hear(frame: Record<string, unknown>) {
+    if (hello && typeof frame.perm === 'string') {
+      hello.perm = frame.perm as DevicePerm;
+      ports.permChanged();
+    }
+    if (typeof frame.n === 'number') {
+      if (frame.n <= lastN) return;
+      lastN = frame.n;
+    }
+    if (frame.reload === true) return ports.reload();
+    if (typeof frame.id === 'number') return settle(frame, frame.id);
+    if (typeof frame.ev === 'string') dispatch(frame.ev, Array.isArray(frame.a) ? frame.a : []);
+  }
+
+  /** False when the computer has forgotten this page, which then starts anew. */
+  function greeted(socket: WebSocket, next: Hello): boolean {
+    if (hello && !next.resumed) {
+      ports.reload();
+      return false;
+    }
+    hello = next;
+    ports.permChanged();
+    sock = socket;
+    ackedN = 0;
+    for (const { text } of pending.values()) socket.send(text);
+    showBanner();
+    return true;
+  }
+
+  async function connect(): Promise<void> {
+    const { ticket, s } = await login.getTicket(cid);
+    const query = new URLSearchParams({ ticket, cid, last: String(lastN), ...(s && { s }) });
+    const scheme = location.protocol === 'https:' ? 'wss' : 'ws';
+    const socket = new WebSocket(`${scheme}://${location.host}/ws?${query}`);
+    const ready = Promise.withResolvers<void>();
+    const timer = setTimeout(() => {
+      // A greeting that still comes must not take over a newer connection.
+      socket.onmessage = null;
+      socket.onclose = null;
+      socket.close();
+      ready.reject(new Error('remote handshake timed out'));
+    }, HANDSHAKE_TIMEOUT_MS);
+    socket.onmessage = ({ data }) => {
+      const frame = openFrame(String(data), bytesOf);
+      if (!isRecord(frame)) return;
+      if (!isRecord(frame.hello)) return hear(frame);
+      clearTimeout(timer);
+      if (greeted(socket, frame.hello as unknown as Hello)) ready.resolve();
+    };
+    socket.onclose = ({ code }) => {
+      clearTimeout(timer);
+      ready.reject(new Error('closed'));
+      if (sock !== socket) return;
+      sock = undefined;
+      if (code === CLOSED_BY_COMPUTER) void closedByComputer();
+      else void reconnect();
+    };
+    await ready.promise;
+  }
+
+  function rejectAll(text: string): void {
+    for (const call of pending.values()) {
+      clearTimeout(call.timer);
+      call.reject(new Error(text));
+    }
+    pending.clear();
+  }
+
+  function removed(): void {
+    gone = true;
+    rejectAll(tx('电脑已断开这台设备'));
+    ports.tellApp('remote-revoked');
+    showBanner(tx('这台设备已被电脑移除，刷新页面重新配对'));
+    ports.forgetLogin();
+  }
+
+  async function closedByComputer(): Promise<void> {
+    gone = true;
+    rejectAll(tx('电脑已断开这台设备'));
+    showBanner(tx('电脑关闭了远程连接'));
+    for (;;) {
+      await wait(POLL_MS);
+      const status = await login.authStatus();
+      if (status === 0 || status === 503) continue;
+      if (status === 401) {
+        if (!(await isRefused(login))) continue;
+        ports.forgetLogin();
+      }
+      return ports.reload();
+    }
+  }
+
+  async function reconnect(): Promise<void> {
+    if (retrying || gone) return;
+    retrying = true;
+    showBanner(tx('和电脑的连接断了，正在重连…'));
+    for (let tries = 0; !gone; tries++) {
+      await wait(Math.min(8000, 500 * 2 ** Math.min(tries, 4)));
+      const status = await login.authStatus();
+      if (status === 401 && (await isRefused(login))) removed();
+      else if (
+        status !== 0 &&
+        (await connect().then(
+          () => true,
+          () => false,
+        ))
+      )
+        break;
+      if (gone) break;
+      showBanner(tries > 3 ? tx('连不上电脑，正在找它的新地址…') : tx('和电脑的连接断了，正在重连…'));
+      if (tries === 3) ports.tellApp('remote-unreachable');
+    }
+    retrying = false;
+  }
+
+  const ipc: Ipc = {
+    invoke(ch, ...a) {
+      if (gone) return Promise.reject(new Error(tx('已和电脑断开')));
+      const id = ++calls;
+      const isTurn = TURN_CHANNELS.includes(ch);
+      const text = encode({ id, ch, a });
+      return new Promise((resolve, reject) => {
+        const call: PendingCall = { text, isTurn, resolve, reject };
+        if (isTurn)
+          call.timer = setTimeout(() => {
+            pending.delete(id);
+            reject(new Error(tx('电脑还未确认收到。消息已保留，可以重试。')));
+          }, TURN_ACK_TIMEOUT_MS);
+        pending.set(id, call);
+        if (isOpen()) sock?.send(text);
+      });
+    },
+    on(channel, listener) {
+      const all = listeners.get(channel) ?? new Set();
+      listeners.set(channel, all.add(listener));
+      const last = lastOf.get(channel);
+      if (last) queueMicrotask(() => all.has(listener) && listener({}, ...last));
+    },
+    off: (channel, listener) => void listeners.get(channel)?.delete(listener),
+  };
+
+  return {
+    ipc,
+    hello: () => hello,
+    /** Closes the line as a network would, for tests. */
+    drop: () => sock?.close(4000),
+    /** Tries until the computer answers. */
+    async firstConnection(): Promise<Hello> {
+      for (let tries = 0; ; tries++) {
+        if (
+          await connect().then(
+            () => true,
+            () => false,
+          )
+        )
+          return hello as Hello;
+        if (tries === 1) ports.tellApp('remote-unreachable');
+        await wait(Math.min(5000, 400 * 2 ** tries));
+      }
+    },
+  };
+}
