@@ -1,8 +1,8 @@
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { DevicePerm, RemoteDevice, RemoteStatus, TsInfo, TsSetResult } from '@lumivane/core/channels';
-import { rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
+import type { RemoteDevice, RemoteStatus, TsInfo, TsSetResult } from '@lumivane/core/channels';
+import { type DevicePerm, isDevicePerm, rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
@@ -18,7 +18,6 @@ import {
   createDevices,
   createPairingCode,
   type Device,
-  isDevicePerm,
   isHostName,
   openSettings,
   permOfDevice,

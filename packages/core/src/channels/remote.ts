@@ -1,4 +1,5 @@
-import type { DevicePerm, Rights } from './rights.ts';
+import type { DevicePerm } from '../remote/index.ts';
+import type { Rights } from './rights.ts';
 
 export interface RemoteAddress {
   address: string;

@@ -1,4 +1,4 @@
-import type { DevicePerm } from '../channels/index.ts';
+import type { DevicePerm } from './tiers.ts';
 
 // What a phone's page and the computer say to each other on their socket.
 

@@ -28,3 +28,4 @@ export {
 } from './login.ts';
 export { answerSealer, type PairingKeys, pairingKeys, type SealedAnswer } from './pairing.ts';
 export { type Announcement, openAnnouncement, rendezvousTopic, sealAnnouncement } from './rendezvous.ts';
+export { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm, permAllows, permLabel } from './tiers.ts';

@@ -1,7 +1,5 @@
 import { randomInt } from 'node:crypto';
-import type { DevicePerm } from '@lumivane/core/channels';
-import { DEFAULT_DEVICE_PERM } from '../../contract/index.ts';
-import { isDevicePerm } from './devices.ts';
+import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm } from '@lumivane/core/remote';
 
 const CODE_MS = 600_000;
 

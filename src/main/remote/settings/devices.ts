@@ -1,15 +1,10 @@
 import { Buffer } from 'node:buffer';
-import type { DevicePerm } from '@lumivane/core/channels';
-import { kdOf } from '@lumivane/core/remote';
-import { DEFAULT_DEVICE_PERM } from '../../contract/index.ts';
+import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm, kdOf } from '@lumivane/core/remote';
 import { EXPIRED_PURGE_MS, idleExpired, TOKEN_IDLE_MS } from '../guards/index.ts';
 import type { Device, SettingsFile } from './file.ts';
 
 /** A device that is used all the time is written down as used this often. */
 const SAVE_EVERY = 600_000;
-
-export const isDevicePerm = (value: unknown): value is DevicePerm =>
-  value === 'view' || value === 'operate' || value === 'approve';
 
 /** A stored tier that is none of the three comes from a damaged or edited file, and allows the least. */
 export const permOfDevice = ({ perm }: Pick<Device, 'perm'>): DevicePerm => {

@@ -1,5 +1,5 @@
 export { type CodeKeeper, createPairingCode, type PairingCode } from './code.ts';
-export { createDevices, type Devices, isDevicePerm, permOfDevice } from './devices.ts';
+export { createDevices, type Devices, permOfDevice } from './devices.ts';
 export {
   type Device,
   type DeviceKind,
