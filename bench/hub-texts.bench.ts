@@ -54,7 +54,7 @@ export default async function* hubTextsBench() {
       .map((file) => readFileSync(file, 'utf8'))
       .join('');
   const ordinary = await slowest([
-    read('packages/core/guide/*.md'),
+    read('packages/core/guide/all.*.md'),
     read('packages/ai/src/**/index.ts'),
     '7',
     '1234 ',

@@ -1,5 +1,6 @@
-// Builds what the application loads at run time, into dist; what is up to date stays as it is.
+// Builds what the application loads at run time, or only what is named, into dist; what is up to date stays as it is.
 import { buildOutputs } from './outputs.mjs';
 
 const force = process.argv.includes('--force');
-await buildOutputs({ force });
+const names = process.argv.slice(2).filter((argument) => argument !== '--force');
+await buildOutputs({ force, ...(names.length > 0 && { names }) });

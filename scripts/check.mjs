@@ -1,12 +1,19 @@
-// Types of every layer, style, the borders between folders, and texts without their English.
+// Types of every layer, style, the contract and the borders between folders, and texts without their English.
 import { globSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { appStateFaults } from './checks/app-state.ts';
 import { borderFaults, layerOf } from './checks/borders.ts';
 import { dictionaryFaults } from './checks/dictionary.mjs';
+import { undeclaredPackages } from './checks/packages.ts';
 import { root, step, tool } from './steps.mjs';
 
-const files = globSync('{packages,src,native}/*/**/*.{ts,tsx}', { cwd: root, exclude: ['**/node_modules'] });
-const sources = new Map(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(join(root, file), 'utf8')]));
+/** Files by their path from the project's root, with `/` between the names. */
+function read(pattern) {
+  const files = globSync(pattern, { cwd: root, exclude: ['**/node_modules', 'tests/output'] });
+  return new Map(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(join(root, file), 'utf8')]));
+}
+
+const sources = read('{packages,src,native}/*/**/*.{ts,tsx}');
 const layers = [...new Set(sources.keys().map(layerOf))].sort();
 
 /** Types are checked anew only where something has changed since the last time. */
@@ -22,13 +29,24 @@ const jobs = [
     run: () => typesOf(project),
   })),
   { name: 'style', run: () => step(tool('biome'), ['check', '--error-on-warnings', '--max-diagnostics=40', '.']) },
-  { name: 'borders', run: async () => list(borderFaults(sources)) },
+  { name: 'contract', run: () => step(process.execPath, ['scripts/build.mjs', 'contract']) },
+  { name: 'borders', run: async () => list([...borderFaults(sources), ...appStateFaults(sources)]) },
+  { name: 'packages', run: async () => list(undeclared()) },
   { name: 'dictionary', run: async () => list(await dictionaryFaults(sources)) },
 ].filter((job) => only.length === 0 || only.some((word) => job.name.includes(word)));
 
 if (jobs.length === 0) {
   console.error(`There is no check named ${only.join(' or ')}.`);
   process.exit(1);
+}
+
+function undeclared() {
+  const manifests = read('{.,packages/*,native/*}/package.json').entries();
+  const declared = manifests.map(([file, text]) => [dirname(file) === '.' ? '' : dirname(file), JSON.parse(text)]);
+  return undeclaredPackages(
+    new Map([...sources, ...read('{scripts,tests,bench}/**/*.{ts,tsx,mjs}')]),
+    new Map(declared),
+  );
 }
 
 function list(faults) {

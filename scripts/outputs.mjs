@@ -79,7 +79,7 @@ const outputs = {
       });
     },
   },
-  'contract of the channels': {
+  contract: {
     file: 'contract.json',
     settings: ['scripts/contract.mjs'],
     async make(_, folder, files) {

@@ -7,8 +7,10 @@ import { writeLists } from './lists.mjs';
 import { root } from './steps.mjs';
 
 // The desktop's launcher comes here without npm, which has done both otherwise.
-enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
-writeLists();
+if (!process.env.NODE_COMPILE_CACHE) {
+  enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
+  writeLists();
+}
 console.log('Starting Lumivane…');
 const { prepareWith } = await import('../src/main/startup/preparation.ts');
 prepareWith(async () => (await import('./outputs.mjs')).buildOutputs());

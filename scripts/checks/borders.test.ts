@@ -16,8 +16,10 @@ const sound = {
   [ui('kit/controls/index.ts')]: '',
   [ui('library/map/register.ts')]: `import { c } from '../../kit/controls/index.ts';`,
   [ui('library/map/index.ts')]: '',
+  [ui('library/map/view/canvas.ts')]: `import { d } from '../bars/bar.ts';`,
+  [ui('library/map/bars/bar.ts')]: '',
 };
-const faultsWith = (files: object) => borderFaults(new Map(Object.entries({ ...sound, ...files })));
+const faultsWith = (files: object) => borderFaults(new Map(Object.entries({ ...sound, ...files })), []);
 
 it('finds nothing in a sound tree', () => expect(faultsWith({})).toEqual([]));
 
@@ -30,6 +32,7 @@ it.each([
   ['src/main/hub/a.ts', `import { a } from './claude/stream.ts';`, 'past the index of src/main/hub/claude'],
   ['src/main/hub/claude/stream.ts', `await import('../../sync/index.ts');`, 'circle: src/main/'],
   ['src/main/hub/claude/stream.ts', `import { a } from '../turn.ts';`, 'circle: src/main/hub/claude'],
+  [ui('library/map/bars/bar.ts'), `import { a } from '../view/canvas.ts';`, 'circle: packages/ui/src/library/map/'],
   [ui('kit/controls/a.ts'), `import { a } from '../../text/editor/index.ts';`, 'kit comes before text'],
   [ui('library/pdf/a.ts'), `import '../map/register.ts';`, 'only packages/ui/src/features.ts'],
   ['src/main/sync/a.ts', `import '../hub/register.ts';`, 'only src/main/index.ts'],

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { areas, mayUse } from './rules.ts';
+import { areas, mayUse, tangled } from './rules.ts';
 
 /** Source files by their path from the project's root, with `/` between the names. */
 export type Sources = ReadonlyMap<string, string>;
@@ -45,6 +45,23 @@ function circleThrough(start: string, edges: Map<string, Set<string>>): string[]
   return undefined;
 }
 
+/** A circle for every folder that is on one, each named once. */
+function circlesIn(edges: Map<string, Set<string>>, sources: Sources): string[][] {
+  const named = new Set<string>();
+  return [...edges.keys()].flatMap((start) => {
+    const circle = sources.has(start) || named.has(start) ? undefined : circleThrough(start, edges);
+    for (const member of circle ?? []) named.add(member);
+    return circle ? [circle] : [];
+  });
+}
+
+/** Where the ways to two files part: the neighbouring folders or files that hold one of them each. */
+function partingOf(file: string, other: string): [string, string] {
+  const [own, others] = [file.split('/'), other.split('/')];
+  const end = own.findIndex((name, at) => name !== others[at]) + 1;
+  return [own.slice(0, end).join('/'), others.slice(0, end).join('/')];
+}
+
 function layerFault(file: string, target: string, aim: string): string | undefined {
   const [from, to] = [layerOf(file), layerOf(aim)];
   if (from === to) {
@@ -56,10 +73,16 @@ function layerFault(file: string, target: string, aim: string): string | undefin
   return target.startsWith('.') && to.startsWith('packages/') ? 'import the package by its name' : undefined;
 }
 
-/** Every import that goes to a later layer or area, reaches past an index or closes a circle between folders. */
-export function borderFaults(sources: Sources): string[] {
+/**
+ * Every import that goes to a later layer or area, reaches past an index or closes a circle between folders. The
+ * folders directly inside the exceptions may still be on one.
+ */
+export function borderFaults(sources: Sources, exceptions: readonly string[] = tangled): string[] {
   const faults = new Set<string>();
   const edges = new Map<string, Set<string>>();
+  const neighbours = new Map<string, Set<string>>();
+  const link = (graph: typeof edges, from: string, to: string) =>
+    void graph.set(from, (graph.get(from) ?? new Set()).add(to));
   for (const [file, text] of sources) {
     const area = areaOf(file);
     if (!mayUse[layerOf(file)]) faults.add(`${layerOf(file)} has no rule in scripts/checks/rules.ts`);
@@ -81,14 +104,16 @@ export function borderFaults(sources: Sources): string[] {
 
       // Seen from the border that holds both, a file inside a further border stands for that whole folder.
       const from = around.find((folder) => !aimed.includes(folder)) ?? file;
-      edges.set(from, (edges.get(from) ?? new Set()).add(crossed ?? aim));
+      link(edges, from, crossed ?? aim);
+      const [own, other] = partingOf(file, aim);
+      if (own !== other && !sources.has(own) && !sources.has(other)) link(neighbours, own, other);
     }
   }
-  const named = new Set<string>();
-  for (const folder of edges.keys()) {
-    const circle = sources.has(folder) || named.has(folder) ? undefined : circleThrough(folder, edges);
-    if (circle) faults.add(`circle: ${circle.join(' → ')}`);
-    for (const member of circle ?? []) named.add(member);
-  }
+  const inside = Map.groupBy(circlesIn(neighbours, sources), ([folder = '']) => posix.dirname(folder));
+  for (const feature of exceptions)
+    if (!inside.delete(feature))
+      faults.add(`${feature} has no circle any more: take it out of scripts/checks/rules.ts`);
+  for (const circle of [...circlesIn(edges, sources), ...[...inside.values()].flat()])
+    faults.add(`circle: ${circle.join(' → ')}`);
   return [...faults];
 }

@@ -14,3 +14,28 @@ export const mayUse: Record<string, string[]> = {
 
 /** The areas of the interface. Each imports only those before it. */
 export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', 'browser', 'bots', 'music', 'phone'];
+
+/** Features whose inner folders still import each other in a circle. No other may. */
+export const tangled = [
+  'packages/ui/src/agents/chat',
+  'packages/ui/src/agents/thread',
+  'packages/ui/src/agents/widgets',
+  'packages/ui/src/agents/zarize',
+  'packages/ui/src/library/documents',
+  'packages/ui/src/library/ink',
+  'packages/ui/src/library/map',
+  'packages/ui/src/library/pdf',
+  'packages/ui/src/library/shelf',
+  'packages/ui/src/library/slides',
+];
+
+/** What `useAppStore` holds, and no more: a new feature keeps its state in a store of its own. */
+export const appState = `
+  platform vault vaultName rev localReadingDeferred loadError mode screen set source page pageCount map view
+  navTarget node card editing reveal multi tagFilter colorFilter ocrPending practice feedAll sidebarOpen
+  inspectorOpen inspectorTab searchOpen settingsOpen settingsPage botSettings immersive undoConflict toast
+  codingOn musicOn musicOk init patch openSet openSource goLibrary selectCard selectNode focusCard jumpTo
+  jumpToPlace showToast edit chooseVault resolveUndoConflict
+`
+  .trim()
+  .split(/\s+/);

@@ -1,5 +1,5 @@
-import guideEnglish from '@lumivane/core/guide/en.md?raw';
-import guideChinese from '@lumivane/core/guide/zh.md?raw';
+import guideEnglish from '@lumivane/core/guide/all.en.md?raw';
+import guideChinese from '@lumivane/core/guide/all.zh.md?raw';
 import { getLang, mt, tx } from '@lumivane/core/i18n';
 import { useEffect, useMemo, useState } from 'react';
 import { Segments } from '../../kit/controls/index.ts';

@@ -1,5 +1,5 @@
-import english from '@lumivane/core/guide/en.md?raw';
-import chinese from '@lumivane/core/guide/zh.md?raw';
+import english from '@lumivane/core/guide/all.en.md?raw';
+import chinese from '@lumivane/core/guide/all.zh.md?raw';
 import { expect, it } from 'vitest';
 import { SHORTCUT_CATALOG } from '../../kit/shortcuts/index.ts';
 
