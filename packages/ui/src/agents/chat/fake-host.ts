@@ -3,7 +3,7 @@ import { type Message, withQuestion } from '@lumivane/ai/messages';
 import type { Approval, ChatToSave, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
-import type { ChatEvent } from './events/kinds.ts';
+import type { ChatEvent } from './events/index.ts';
 
 export const KEY = '.vibe::chat1';
 export const PATH = '.vibe/.ai/chats/chat1.json';
@@ -135,9 +135,9 @@ export function fakeHost(file: object | string = SAVED) {
     const { useAppStore } = await import('../../frame/app/index.ts');
     useAppStore.setState({ platform, vault: { subscribe: () => () => {} } } as never);
     const chat = await import('./index.ts');
-    const { wireAgentBridge } = await import('./turns/wire.ts');
+
     pages.add(handlers);
-    wireAgentBridge(platform as never);
+    chat.wireAgentBridge(platform as never);
     chat.newChat('warm-up');
     await vi.waitUntil(() => handlers.state, { timeout: 20_000 });
     for (const page of pages) page.windows?.(pages.size);

@@ -1,4 +1,4 @@
 import { registerStartStep } from '../../frame/app/index.ts';
-import { wireAgentBridge } from './turns/wire.ts';
+import { wireAgentBridge } from './turns/index.ts';
 
 registerStartStep('start', wireAgentBridge);

@@ -1,10 +1,15 @@
 import { addUsage } from '@lumivane/ai/metrics';
-import { lastQuestionId, withAssistantMessage } from '../state/messages.ts';
-import type { ChatMessage, ChatSession } from '../state/types.ts';
-import { withMarkers, withoutPartialWidgets } from '../state/widgets.ts';
-import type { EventKinds, Outcome } from './kinds.ts';
+import {
+  type ChatMessage,
+  type ChatSession,
+  lastQuestionId,
+  withAssistantMessage,
+  withMarkers,
+  withoutPartialWidgets,
+} from '../state/index.ts';
+import type { EventKinds, Plan } from './kinds.ts';
 
-const answer = ({ messages }: ChatSession, update: (message: ChatMessage) => Partial<ChatMessage>): Outcome => ({
+const answer = ({ messages }: ChatSession, update: (message: ChatMessage) => Partial<ChatMessage>): Plan => ({
   messages: withAssistantMessage(messages, update),
 });
 
@@ -27,21 +32,18 @@ export const answerKinds: EventKinds = {
     },
   },
   thinking: {
-    inTurn(session, _, turn) {
-      turn.thinkingSince = Date.now();
-      return answer(session, () => ({ think: true }));
-    },
+    inTurn: (session) => ({ ...answer(session, () => ({ think: true })), turn: { thinkingSince: Date.now() } }),
   },
   thinking_delta: {
     inTurn(session, event, turn) {
       const now = Date.now();
       const passed = now - (turn.thinkingSince ?? now);
-      turn.thinkingSince = now;
-      return answer(session, ({ thinkText = '', thinkMs = 0 }) => ({
+      const added = answer(session, ({ thinkText = '', thinkMs = 0 }) => ({
         think: true,
         thinkText: thinkText + event.text,
         thinkMs: thinkMs + passed,
       }));
+      return { ...added, turn: { thinkingSince: now } };
     },
   },
   answer_so_far: {
@@ -64,15 +66,15 @@ export const answerKinds: EventKinds = {
   reconnecting: { inTurn: (_, { attempt, max }) => ({ reconnecting: { attempt, max } }) },
   connecting: { inTurn: (_, { servers }) => (servers.length > 0 ? { reconnecting: { servers } } : {}) },
   assistant_end: {
-    inTurn(session, { usage, t }, turn) {
-      turn.request = t;
-      turn.thinkingSince = undefined;
-      if (!usage) return {};
+    inTurn(session, { usage, t }) {
+      const turn = { request: t, thinkingSince: undefined };
+      if (!usage) return { turn };
       const ctx = usage.input + usage.cacheRead + usage.cacheWrite + usage.output;
-      return answer(session, (message) => ({
+      const counted = answer(session, (message) => ({
         usage: message.usage ? addUsage(message.usage, usage) : usage,
         ctx: ctx || message.ctx,
       }));
+      return { ...counted, turn };
     },
   },
   run_metrics: { inTurn: (session, { m }) => answer(session, () => ({ metrics: m })) },

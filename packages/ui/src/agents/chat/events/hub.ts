@@ -1,10 +1,18 @@
 import type { KvBody } from '@lumivane/core/channels';
-import { isEmptyAnswer, openAnswer, withAssistantMessage, withToolCall } from '../state/messages.ts';
-import { applyToolOutput } from '../state/tool-calls.ts';
-import type { ChatMessage, ChatSession, PlanEntry, PrivacyPill } from '../state/types.ts';
-import { addAsk, withAsks } from '../turns/asks.ts';
-import { saveChat, saveChatSoon } from '../turns/save.ts';
-import type { EventKinds, Outcome } from './kinds.ts';
+import {
+  addAsk,
+  applyToolOutput,
+  type ChatMessage,
+  type ChatSession,
+  isEmptyAnswer,
+  openAnswer,
+  type PlanEntry,
+  type PrivacyPill,
+  withAsks,
+  withAssistantMessage,
+  withToolCall,
+} from '../state/index.ts';
+import { type EventKinds, type Plan, SAVE_NOW, SAVE_SOON } from './kinds.ts';
 
 const LIVE_TAIL = 8000;
 
@@ -23,7 +31,7 @@ export function mergePrivacyHit(
 }
 
 /** Changes the plan block of that id, which begins in the current answer when it is new. */
-function withPlan({ messages }: ChatSession, id: string, update: (plan: PlanEntry) => Partial<PlanEntry>): Outcome {
+function withPlan({ messages }: ChatSession, id: string, update: (plan: PlanEntry) => Partial<PlanEntry>): Plan {
   const changed = ({ plans = [] }: ChatMessage) => {
     const all = plans.some((plan) => plan.id === id) ? plans : [...plans, { id, text: '', state: 'writing' as const }];
     return { plans: all.map((plan) => (plan.id === id ? { ...plan, ...update(plan) } : plan)) };
@@ -51,7 +59,7 @@ export const hubKinds: EventKinds = {
   tool_media: {
     anyTime: ({ messages }, { id, media }) => ({
       messages: withToolCall(messages, id, (call) => applyToolOutput(call, { media })),
-      effect: saveChatSoon,
+      next: SAVE_SOON,
     }),
   },
   tool_result: {
@@ -83,7 +91,7 @@ export const hubKinds: EventKinds = {
   ask_user: {
     inTurn: ({ messages }, { id, questions, title, detail, kind, async }) => ({
       messages: addAsk(messages, { id, questions, title, detail, kind, async }),
-      effect: saveChat,
+      next: SAVE_NOW,
     }),
   },
   ask_done: {
@@ -95,10 +103,10 @@ export const hubKinds: EventKinds = {
   harness_session: {
     anyTime: ({ harness }, { id }) =>
       harness && harness.session !== (id || undefined)
-        ? { harness: { ...harness, session: id || undefined }, effect: saveChat }
+        ? { harness: { ...harness, session: id || undefined }, next: SAVE_NOW }
         : {},
   },
-  harness_head: { anyTime: () => ({ effect: saveChatSoon }) },
+  harness_head: { anyTime: () => ({ next: SAVE_SOON }) },
   checkpoint: {
     anyTime: (_, { phase, ok, reason = 'git' }) => (phase === 'pre' ? { noCheckpoint: ok ? undefined : reason } : {}),
   },
@@ -111,23 +119,18 @@ export const hubKinds: EventKinds = {
       limits: [...known.filter(({ window }) => !limits.some((limit) => limit.window === window)), ...limits],
     }),
   },
-  goal: { anyTime: (_, { goal }) => ({ goal: goal ?? undefined, effect: saveChatSoon }) },
+  goal: { anyTime: (_, { goal }) => ({ goal: goal ?? undefined, next: SAVE_SOON }) },
   shared_root: { anyTime: (_, { others }) => ({ sharedRoot: others }) },
 
   // What was found must not go to another provider for the sake of a title.
   privacy_hit: { anyTime: ({ privacy }, event) => ({ privacy: mergePrivacyHit(privacy, event), autoTitle: false }) },
   privacy_done: {
-    inTurn({ privacy, messages }, { gate, choice, msg }, turn) {
+    inTurn({ privacy, messages }, { gate, choice, msg }) {
       // A queued message that this page never had must not cost the turn before it.
       const isShown = !msg || messages.some(({ cp }) => cp === msg);
-      turn.withheld = choice !== 'send' && isShown;
-      return privacy?.gate === gate ? { privacy: undefined } : {};
+      const turn = { withheld: choice !== 'send' && isShown };
+      return privacy?.gate === gate ? { turn, privacy: undefined } : { turn };
     },
   },
-  privacy_route: {
-    inTurn(_session, _event, turn) {
-      turn.routed = true;
-      return {};
-    },
-  },
+  privacy_route: { inTurn: () => ({ turn: { routed: true } }) },
 };

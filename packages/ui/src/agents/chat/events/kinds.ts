@@ -1,6 +1,5 @@
-import type { AgentEvent, KvBody } from '@lumivane/core/channels';
-import type { Turn } from '../state/turns.ts';
-import type { ChatSession } from '../state/types.ts';
+import type { AgentEvent, KvBody, Report, WorkflowStatus } from '@lumivane/core/channels';
+import type { ChatSession, Turn } from '../state/index.ts';
 
 /** The hub adds kinds of its own, a few fields to the common ones, and a number to each. */
 export type ChatEvent = (AgentEvent | Exclude<KvBody, { type: AgentEvent['type'] }>) & {
@@ -9,13 +8,28 @@ export type ChatEvent = (AgentEvent | Exclude<KvBody, { type: AgentEvent['type']
   steer?: true;
 };
 
-/** The fields that an event changes, and what is to be done once they are stored. */
-export type Outcome = Partial<ChatSession> & { effect?: (key: string) => unknown };
+/** What is to be done once an event's changes are stored. */
+export type Step =
+  /** `soon` waits a moment for more; `progress` does too, and holds a window that is closed before that. */
+  | { do: 'save'; when: 'now' | 'soon' | 'progress' }
+  | { do: 'notify'; text: string }
+  /** A message that the application sends by itself. */
+  | { do: 'send'; text: string; display: string }
+  | { do: 'deliver'; report: Report }
+  /** Its other cards and what it asked are settled. */
+  | { do: 'endRun'; run: string; summary: WorkflowStatus }
+  | { do: 'endTurn' };
+
+/** What an event means for its conversation: the fields that change, those of the running turn, and the next step. */
+export type Plan = Partial<ChatSession> & { turn?: Partial<Turn>; next?: Step };
 
 /** How the page takes one kind of event. */
 export type EventKind<E extends ChatEvent = ChatEvent> =
   /** It comes only within a turn, so it also tells a reloaded page that one runs. */
-  | { inTurn(session: ChatSession, event: E, turn: Turn): Outcome }
-  | { anyTime(session: ChatSession, event: E): Outcome };
+  { inTurn(session: ChatSession, event: E, turn: Turn): Plan } | { anyTime(session: ChatSession, event: E): Plan };
 
 export type EventKinds = { [E in ChatEvent as E['type']]?: EventKind<E> };
+
+export const SAVE_NOW: Step = { do: 'save', when: 'now' };
+export const SAVE_SOON: Step = { do: 'save', when: 'soon' };
+export const SAVE_PROGRESS: Step = { do: 'save', when: 'progress' };

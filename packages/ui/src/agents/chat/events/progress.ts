@@ -1,22 +1,25 @@
 import { isShowWidget, partialWidgetRecord, SHOW_WIDGET } from '@lumivane/ai/widgets';
 import { tx } from '@lumivane/core/i18n';
 import {
+  applyToolOutput,
+  type ChatMessage,
+  type ChatSession,
   finishAnswer,
   isEmptyAnswer,
+  joinParagraphs,
   lastQuestionId,
   openAnswer,
+  placeCall,
+  startedCall,
+  type ToolCall,
+  type Turn,
+  unusedWidgetId,
   withAssistantMessage,
+  withFailedWidget,
   withToolCall,
-} from '../state/messages.ts';
-import { applyToolOutput, startedCall } from '../state/tool-calls.ts';
-import type { Turn } from '../state/turns.ts';
-import type { ChatMessage, ToolCall } from '../state/types.ts';
-import { placeCall, unusedWidgetId, withFailedWidget, withWidget } from '../state/widgets.ts';
-import { joinParagraphs } from '../turns/outgoing.ts';
-import { saveChatSoon } from '../turns/save.ts';
-import { sendTurn } from '../turns/send.ts';
-import { endTurn } from '../turns/turn-end.ts';
-import type { EventKinds } from './kinds.ts';
+  withWidget,
+} from '../state/index.ts';
+import { type EventKinds, type Plan, SAVE_SOON } from './kinds.ts';
 
 const halfWritten = (messages: ChatMessage[], id: string) =>
   messages.at(-1)?.tools.find((call) => call.id === id && call.widget?.partial)?.widget;
@@ -32,7 +35,13 @@ const isRecovered = (messages: ChatMessage[], id: string, { missedFrom }: Turn) 
 const hasStarted = (messages: ChatMessage[], id: string) =>
   messages.at(-1)?.tools.some((call) => call.id === id && call.status === 'run' && !call.widget?.partial);
 
-/** Tool calls, messages that enter a turn, and its end. */
+function withLines({ extensions = {} }: ChatSession, key: string, lines: string[]): Plan {
+  if (lines.length > 0) return { extensions: { ...extensions, [key]: lines } };
+  const { [key]: gone, ...others } = extensions;
+  return gone ? { extensions: others } : {};
+}
+
+/** Tool calls, messages that enter a turn, its end, and what Dudor's extensions show. */
 export const progressKinds: EventKinds = {
   widget_delta: {
     inTurn({ messages }, { id, args }, turn) {
@@ -48,23 +57,25 @@ export const progressKinds: EventKinds = {
   tool_start: {
     inTurn({ messages }, { id, name, args }, turn) {
       const { request } = turn;
-      turn.request = undefined;
-      if (isRecovered(messages, id, turn)) return {};
+      if (isRecovered(messages, id, turn)) return { turn: { request: undefined } };
       const started = { ...startedCall(id, name, args), t: request && { model: request.ms, ttft: request.ttft } };
       const call = isShowWidget(name) ? withWidget(started, args, widgetIdFor(messages, id)) : started;
-      return { messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)) };
+      return {
+        messages: withAssistantMessage(messages, (answer) => placeCall(answer, call)),
+        turn: { request: undefined },
+      };
     },
   },
   tool_end: {
     inTurn({ messages }, event, turn) {
       const { ms } = event;
       const user = Math.min(turn.userMs, ms ?? 0);
-      turn.userMs = 0;
       // The verdict on a plan reaches a shell as a refusal, even an approval.
       const isVerdict = event.name === 'plan_done' && messages.at(-1)?.plans !== undefined;
       // The chip of a call that was refused or cut short goes on saying what it was.
       const isCut = event.isError && [tx('已中止'), tx('已拒绝'), tx('没有完成')].includes(event.detail ?? '');
       return {
+        turn: { userMs: 0 },
         messages: withToolCall(messages, event.id, (call) => ({
           ...applyToolOutput(event.isError ? withFailedWidget(call, event.output || tx('组件无法显示')) : call, {
             ...event,
@@ -83,8 +94,7 @@ export const progressKinds: EventKinds = {
       if (messages.some(({ cp }) => cp === id)) return { queued: queued.filter((each) => each !== item) };
       if (!item) {
         // Withdrawn too late, or queued before a reload: only the history has its text.
-        turn.missedFrom ??= lastQuestionId(messages);
-        return {};
+        return { turn: { missedFrom: turn.missedFrom ?? lastQuestionId(messages) } };
       }
       const { id: cp, send: sent, mode: _mode, promoting: _promoting, ...shown } = item;
       const question: ChatMessage = { ...shown, role: 'user', tools: [], cp, sent, ...(steer && { steered: true }) };
@@ -99,10 +109,19 @@ export const progressKinds: EventKinds = {
       };
     },
   },
-  perm: { anyTime: (_, { perm }) => ({ perm, effect: saveChatSoon }) },
-  bg_done: {
-    anyTime: (_, { title, text }) => ({ effect: (key) => sendTurn(key, text, { display: title, auto: true }) }),
-  },
+  perm: { anyTime: (_, { perm }) => ({ perm, next: SAVE_SOON }) },
+  bg_done: { anyTime: (_, { title, text }) => ({ next: { do: 'send', text, display: title } }) },
   // The hub names its background tasks again if they run on.
-  done: { anyTime: ({ bg }) => ({ ...(bg && { bg: undefined }), effect: endTurn }) },
+  done: { anyTime: ({ bg }) => ({ ...(bg && { bg: undefined }), next: { do: 'endTurn' } }) },
+
+  unsent: {
+    inTurn({ messages }) {
+      const question = messages.findLast(({ role }) => role === 'user');
+      return { messages: messages.map((each) => (each === question ? { ...each, unsent: true } : each)) };
+    },
+  },
+  ext_notify: { anyTime: (_, { text }) => ({ next: { do: 'notify', text } }) },
+  ext_editor: { anyTime: (_, { text }) => ({ restore: text }) },
+  ext_status: { anyTime: (session, { key, text }) => withLines(session, `status ${key}`, text ? [text] : []) },
+  ext_widget: { anyTime: (session, { key, lines }) => withLines(session, `widget ${key}`, lines) },
 };

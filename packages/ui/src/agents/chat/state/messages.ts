@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import type { ChatMessage, ToolCall } from './types.ts';
-import { withFailedWidget } from './widgets.ts';
+import { withFailedWidget } from './tool-calls.ts';
+import type { AskEntry, ChatMessage, ToolCall } from './types.ts';
 
 /** The answer to a message that was just sent. */
 export const openAnswer = (): ChatMessage => ({
@@ -59,3 +59,23 @@ export const finishAnswer = (message: ChatMessage): ChatMessage => ({
 
 export const hasBackgroundSubs = (messages: readonly ChatMessage[]): boolean =>
   messages.some(({ tools }) => tools.some(({ sub }) => sub?.running && sub.bg));
+
+/** Changes every question that fits. Messages without one stay the same objects. */
+export const withAsks = (messages: ChatMessage[], fits: (ask: AskEntry) => boolean, change: Partial<AskEntry>) =>
+  messages.map((message) =>
+    message.asks?.some(fits)
+      ? { ...message, asks: message.asks.map((ask) => (fits(ask) ? { ...ask, ...change } : ask)) }
+      : message,
+  );
+
+export const findAsk = (messages: ChatMessage[], id: string) =>
+  messages.flatMap(({ asks = [] }) => asks).find((ask) => ask.id === id);
+
+/** `refresh` marks a question that has waited through a reload. */
+export function addAsk(messages: ChatMessage[], card: Omit<AskEntry, 'status'>, refresh = false): ChatMessage[] {
+  if (!findAsk(messages, card.id))
+    return withAssistantMessage(messages, ({ asks = [] }) => ({ asks: [...asks, { ...card, status: 'wait' }] }));
+  return refresh ? withAsks(messages, ({ id }) => id === card.id, { status: 'wait' }) : messages;
+}
+
+export const joinParagraphs = (...parts: (string | undefined)[]): string => parts.filter(Boolean).join('\n\n');

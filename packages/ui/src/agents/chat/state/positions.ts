@@ -1,8 +1,12 @@
-// A hub conversation exists twice: here, and as the shell's own session. Each user message notes where its turn lies there.
-import type { ChatEvent } from '../events/kinds.ts';
-import type { ChatMessage } from './types.ts';
+import { blocksOf, isUserTurn, type Message, summarizedTurns, userMessage } from '@lumivane/ai/messages';
+import type { PiTarget } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import type { ChatMessage, ChatSession } from './types.ts';
 
-const opensTurn = ({ role, steered }: ChatMessage) => role === 'user' && !steered;
+// A conversation exists twice: here, and in the memory of its engine, which is our history, Pi's session or a shell's.
+
+/** Tells the messages that began a turn from those that entered a running one. */
+export const opensTurn = ({ role, steered }: ChatMessage) => role === 'user' && !steered;
 
 /** Index of the user message that opened the turn in which the message at `index` stands; -1 for none. */
 export function turnStart(messages: readonly ChatMessage[], index: number): number {
@@ -11,39 +15,20 @@ export function turnStart(messages: readonly ChatMessage[], index: number): numb
   return at;
 }
 
+/** A shell ends its turn when its plan is approved; the work begins with the next message. */
+export function hasApprovedPlan({ messages }: ChatSession): boolean {
+  const { plans, error, note } = messages.at(-1) ?? {};
+  return plans?.at(-1)?.state === 'approved' && !error && !note;
+}
+
+/** A finished plan waits for its answer until the user says something else. */
+export function isPlanOpen({ messages }: ChatSession, planId: string): boolean {
+  const turn = messages.slice(turnStart(messages, messages.length - 1) + 1);
+  return turn.some(({ plans }) => plans?.some(({ id, state }) => id === planId && state === 'ready'));
+}
+
 export const withoutHeads = (messages: ChatMessage[]): ChatMessage[] =>
   messages.some(({ kvrHead }) => kvrHead) ? messages.map(({ kvrHead: _, ...message }) => message) : messages;
-
-/** `marker` is the `cp` of the message whose turn runs. */
-export function hubEventOnMessages(
-  messages: ChatMessage[],
-  marker: string | undefined,
-  event: ChatEvent,
-): { messages: ChatMessage[]; marker: string | undefined } {
-  const unchanged = { messages, marker };
-  function bind(named: string | undefined, position: Partial<ChatMessage>) {
-    const id = named ?? marker;
-    const index = messages.findLastIndex((message) => (id ? message.cp === id : opensTurn(message)));
-    const target = messages[index];
-    if (!target) return unchanged;
-    return { messages: messages.with(index, { ...target, ...position }), marker: marker ?? target.cp };
-  }
-  switch (event.type) {
-    case 'injected':
-      return event.steer ? unchanged : { messages, marker: event.id };
-    case 'done':
-      return { messages, marker: undefined };
-    case 'harness_session':
-      return event.id ? unchanged : { messages: withoutHeads(messages), marker };
-    case 'harness_head':
-      if (event.compact) return { messages: withoutHeads(messages), marker };
-      return event.head ? bind(event.msg, { kvrHead: event.head }) : unchanged;
-    case 'checkpoint':
-      return event.phase === 'pre' && event.ok ? bind(event.msg, { kvrCp: event.turn }) : unchanged;
-    default:
-      return unchanged;
-  }
-}
 
 export interface RewindTarget {
   /** The checkpoint to which the files return. */
@@ -72,4 +57,65 @@ export function rewindTarget(messages: readonly ChatMessage[], index: number): R
   const before = turnStart(messages, index - 1);
   const keep = before > transfer ? messages[before]!.kvrHead : undefined;
   return { ...(cp && { cp }), ...(kvrHead && { drop: kvrHead }), ...(keep && { keep }) };
+}
+
+const RECAP_LENGTH = 24_000;
+
+const reachedModel = ({ role, unsent }: ChatMessage) => role === 'user' && !unsent;
+
+/** What was said, for a model that has no history of it. */
+export function recapText(kept: readonly ChatMessage[]): { text: string; body: string } {
+  const body = kept
+    .filter(({ text }) => text.trim())
+    .map(({ role, text }) => `[${role === 'user' ? 'User' : 'Assistant'}]: ${text}`)
+    .join('\n')
+    .slice(-RECAP_LENGTH)
+    .toWellFormed();
+  const text = `${mt('（此前的对话，不含工具调用：）', '(The conversation so far, without its tool calls:)')}\n${body}`;
+  return { text, body };
+}
+
+/** Stands in for a summary that already tells of what is being taken back. */
+export function recap(kept: readonly ChatMessage[]): Message[] {
+  const turns = kept.filter(reachedModel).length;
+  if (turns === 0) return [];
+  const { text, body } = recapText(kept);
+  return [userMessage(text, [], { summary: { text, body, turns, at: Date.now(), read: [], modified: [] } })];
+}
+
+/**
+ * The model's history as it was before the user message at `index`. Turns are found by their id, and counted only where
+ * the history does not name them.
+ */
+export function cutTranscript(transcript: Message[], messages: readonly ChatMessage[], index: number): Message[] {
+  const kept = messages.slice(0, index);
+  const keptTurns = kept.filter(reachedModel).length;
+  const rewound = new Set(messages.slice(index).map(({ cp }) => cp));
+  const first = messages.slice(index).find(reachedModel)?.cp;
+  const isPresent = first !== undefined && transcript.some(({ lumivane }) => lumivane?.turn === first);
+  let count = summarizedTurns(transcript);
+  if (!isPresent && count > keptTurns) return recap(kept);
+
+  for (const [at, entry] of transcript.entries()) {
+    if (!isUserTurn(entry)) continue;
+    const { turn, summary } = entry.lumivane ?? {};
+    if (turn === undefined ? count >= keptTurns : rewound.has(turn)) {
+      // A summary rides on the first turn after it, and must outlive that turn.
+      const carrier = summary
+        ? [{ ...entry, content: blocksOf(entry).slice(0, 1), lumivane: { summary } } as Message]
+        : [];
+      return [...transcript.slice(0, at), ...carrier];
+    }
+    count++;
+  }
+  return transcript;
+}
+
+/** Names for Pi the user's message at `index`, and in case it never got that one, those after it. */
+export function piTargets(messages: readonly ChatMessage[], index: number): PiTarget[] {
+  const texts = messages
+    .slice(index)
+    .filter(({ role, unsent, text }) => role === 'user' && !unsent && !/^\/compact(?:\s|$)/.test(text))
+    .map(({ sent, text }) => sent ?? text);
+  return texts.map((text, at) => ({ text, after: texts.slice(at + 1).filter((later) => later.includes(text)).length }));
 }

@@ -2,9 +2,8 @@
 import { blocksOf, isUserTurn, type Message, textOf } from '@lumivane/ai/messages';
 import { tx } from '@lumivane/core/i18n';
 import { closeAnswer, isEmptyAnswer } from './messages.ts';
-import { startedCall } from './tool-calls.ts';
+import { markerOf, startedCall, withFailedWidget, withWidget } from './tool-calls.ts';
 import type { ApprovalCard, ChatMessage, ToolCall } from './types.ts';
-import { markerOf, withFailedWidget, withWidget } from './widgets.ts';
 
 const SHOWN_OUTPUT = 20_000;
 

@@ -1,8 +1,43 @@
+import type { Harness } from '@lumivane/core/channels';
+import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
+import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import type { Platform } from '../../../kit/platform/index.ts';
 import type { ApprovalCard, ChatSession } from './types.ts';
+
+/** The collection of Zarize's conversations; every other collection is the id of a set. */
+export const VIBE = '.vibe';
+
+export const sessionKey = (collection: string, chatId: string): string => `${collection}::${chatId}`;
+
+export function splitKey(key: string): { collection: string; chatId: string } {
+  const at = key.indexOf('::');
+  return at < 0 ? { collection: key, chatId: '' } : { collection: key.slice(0, at), chatId: key.slice(at + 2) };
+}
+
+export const isVibeKey = (key: string): boolean => key.startsWith(`${VIBE}::`);
+
+/** Short enough to be typed on the command line. */
+export const newChatId = (): string => newId().slice(0, 8);
+
+export const isChatId = (id: string): boolean => /^[a-zA-Z0-9_-]{1,128}$/.test(id);
+
+/** Library path of the folder with a collection's chat files. */
+export const chatFolder = (collection: string): string => `${collection}/.ai/chats`;
+
+export function chatPath(key: string): string {
+  const { collection, chatId } = splitKey(key);
+  if (!isChatId(chatId)) throw new Error(`Invalid chat id: ${chatId}`);
+  return `${chatFolder(collection)}/${chatId}.json`;
+}
 
 /** How a key without a session reads. */
 export const EMPTY_SESSION: ChatSession = { chatId: '', messages: [], queued: [], loaded: false, running: false };
+
+export const isHubChat = ({ engine }: { engine?: string }): boolean => engine === 'harness';
+
+/** The same shell and options, for another conversation. */
+export const freshHarness = (harness?: Harness): Harness | undefined => harness && { ...harness, session: undefined };
 
 interface ChatState {
   sessions: Record<string, ChatSession>;
@@ -52,3 +87,45 @@ export function markCardSeen(id: number, visible: boolean): void {
   const { [id]: _, ...others } = seen;
   useApprovalList.setState({ seen: visible ? { ...others, [id]: true } : others });
 }
+
+/** A turn whose events come to this window. The window keeps its messages, saves them and publishes them. */
+export interface Turn {
+  stopped: boolean;
+  /** Between `done` and the end of the save. */
+  ending: boolean;
+  /** Events were missed from this user message on; the answers are completed from the model's history at the end. */
+  missedFrom?: string;
+  /** The model request that ended last, until a tool call takes its timing. */
+  request?: { ms: number; ttft: number };
+  thinkingSince?: number;
+  /** How long cards have waited for the user since the last tool call ended. */
+  userMs: number;
+  /** The user kept its message from going to an outside shell. */
+  withheld?: boolean;
+  /** That message is to go to a local model instead. */
+  routed?: boolean;
+  ended: PromiseWithResolvers<void>;
+}
+
+export const turns = new Map<string, Turn>();
+
+export const newTurn = (): Turn => ({ stopped: false, ending: false, userMs: 0, ended: Promise.withResolvers() });
+
+export function beginTurn(key: string, missedFrom?: string): Turn {
+  const turn = { ...newTurn(), missedFrom };
+  turns.set(key, turn);
+  return turn;
+}
+
+/** The turn that runs for this window, unless it is ending. */
+export function liveTurn(key: string): Turn | undefined {
+  const turn = turns.get(key);
+  return turn?.ending ? undefined : turn;
+}
+
+/** Conversations exist only on a page whose platform has agents. */
+export const platform = () => useAppStore.getState().platform as Platform & Required<Pick<Platform, 'agent'>>;
+
+export const toast = (text: string): void => useAppStore.getState().showToast(text);
+
+export const toastError = (error: unknown): void => toast(cleanErrorText(error));

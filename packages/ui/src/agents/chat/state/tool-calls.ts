@@ -1,5 +1,6 @@
 import { appToolDecl } from '@lumivane/ai/library-tools';
-import type { ToolCall, ToolOutput } from './types.ts';
+import { isShowWidget, type WidgetRecord, widgetIdOf, widgetMarker, widgetRecordOf } from '@lumivane/ai/widgets';
+import type { ChatMessage, ToolCall, ToolOutput } from './types.ts';
 
 const DETAIL_LENGTH = 500;
 /** A file's whole content is in the model's history and in the call's diff already. */
@@ -80,3 +81,83 @@ export function toolKindOf(name: string, detail = ''): ToolKind {
   if (name.startsWith('desktop_')) return { kind: 'desktop' };
   return { kind: name.startsWith('phone_') ? 'phone' : 'builtin' };
 }
+
+// A widget is a record on its tool call and a marker in the answer's text, at the call's `at`.
+
+type Answer = Pick<ChatMessage, 'text' | 'tools'>;
+
+/** What a call adds to the text of its answer. */
+export const markerOf = ({ widget }: ToolCall): string => (widget ? `\n\n${widgetMarker(widget.id)}\n\n` : '');
+
+export const findWidget = (messages: readonly ChatMessage[], id: string): WidgetRecord | undefined =>
+  messages.flatMap(({ tools }) => tools).findLast(({ widget }) => widget?.id === id)?.widget;
+
+/** What a widget tells of itself to keep. */
+export interface WidgetReport {
+  state?: unknown;
+  h?: number;
+}
+
+/** The messages with the report on its widget's record; the same ones where that says nothing new. */
+export function withWidgetReport(messages: ChatMessage[], id: string, report: WidgetReport): ChatMessage[] {
+  const known = findWidget(messages, id);
+  if (!known) return messages;
+  const { state = known.state, h = known.h } = report;
+  if (h === known.h && JSON.stringify(state) === JSON.stringify(known.state)) return messages;
+  const index = messages.findLastIndex(({ tools }) => tools.some(({ widget }) => widget === known));
+  const message = messages[index]!;
+  const tools = message.tools.map((call) =>
+    call.widget === known ? { ...call, widget: { ...known, state, h } } : call,
+  );
+  return messages.with(index, { ...message, tools });
+}
+
+/** Some providers number the calls of every reply anew, and two widgets must not share their state. */
+export function unusedWidgetId(messages: readonly ChatMessage[], callId: string): string {
+  let id = widgetIdOf(callId);
+  while (findWidget(messages, id)) id = widgetIdOf(id);
+  return id;
+}
+
+/** Gives a `show_widget` call its finished record, which then holds the long arguments in the call's place. */
+export function withWidget(call: ToolCall, args: unknown, id = widgetIdOf(call.id)): ToolCall {
+  if (!isShowWidget(call.name)) return call;
+  const widget = { ...widgetRecordOf(call.id, args), id };
+  return { ...call, widget, ...(!widget.err && { args: { title: widget.title } }) };
+}
+
+/** A widget whose call failed is not drawn, though it may be valid: the model was told that it is not shown. */
+export function withFailedWidget(call: ToolCall, reason: string): ToolCall {
+  if (!call.widget) return call;
+  const { v, id, title, fallback, err = reason } = call.widget;
+  return { ...call, widget: { v, id, title, fallback, err } };
+}
+
+/** Puts a call in the place of its half-written self, or else at the end of the answer. */
+export function placeCall({ text, tools }: Answer, call: ToolCall): Answer {
+  const early = tools.find(({ id, widget }) => id === call.id && widget?.partial);
+  if (early && text.includes(markerOf(early))) {
+    // The user may have set something in the preview.
+    const state = early.widget?.state;
+    const widget = call.widget && { ...call.widget, ...(state !== undefined && { state }) };
+    return { text, tools: tools.map((each) => (each === early ? { ...call, widget, at: early.at } : each)) };
+  }
+  const others = tools.filter((each) => each !== early);
+  return { text: text + markerOf(call), tools: [...others, { ...call, at: text.length }] };
+}
+
+/** The half-written widgets of a broken reply go with it. */
+export function withoutPartialWidgets({ text, tools }: Answer): Answer {
+  const kept: ToolCall[] = [];
+  let remaining = text;
+  for (const call of tools) {
+    const removed = text.length - remaining.length;
+    if (call.widget?.partial) remaining = remaining.replace(markerOf(call), '');
+    else kept.push(removed && call.at ? { ...call, at: call.at - removed } : call);
+  }
+  return { text: remaining, tools: kept };
+}
+
+/** A text as the model wrote it, with the markers of these calls put back. */
+export const withMarkers = (text: string, tools: readonly ToolCall[]): string =>
+  tools.reduce((marked, call) => marked.slice(0, call.at ?? 0) + markerOf(call) + marked.slice(call.at ?? 0), text);

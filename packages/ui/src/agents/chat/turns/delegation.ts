@@ -1,31 +1,180 @@
-// Subagents and workflow runs outlive their turn, and may outlive the page that showed them.
-import type { EventKinds } from '../events/kinds.ts';
-import { applySubEvent, endedSub, interruptedText } from '../events/subagents.ts';
-import { withToolCall } from '../state/messages.ts';
-import { platform } from '../state/platform.ts';
-import { patchSession, sessionOf, useChatStore } from '../state/store.ts';
+import type { Report, WorkflowStatus } from '@lumivane/core/channels';
+import { mt, tx } from '@lumivane/core/i18n';
+import { endedSub, interruptedText, withSummary } from '../events/index.ts';
+import {
+  isHubChat,
+  joinParagraphs,
+  type Outbox,
+  patchSession,
+  platform,
+  sessionOf,
+  type ToolCall,
+  useApprovalList,
+  useChatStore,
+  type WorkflowCard,
+  withToolCall,
+} from '../state/index.ts';
+import { settleApproval } from './cards.ts';
 import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from './hooks.ts';
-import { isHubChat } from './hub-turn.ts';
-import { callsOf, clearDelivered, deliverReport, missedReports, resendReports } from './reports.ts';
-import { saveBeforeClosing, saveChatSoon } from './save.ts';
-import { applyWorkflowEvent, refreshWorkflows } from './workflows.ts';
+import { setChatOptions } from './options.ts';
+import { saveChat, saveChatSoon } from './save.ts';
+import { sendTurn } from './send.ts';
 
-export const delegationKinds: EventKinds = {
-  sub: {
-    anyTime: ({ messages }, { parent, ev }) => ({
-      messages: withToolCall(messages, parent, (call) => ({
-        ...call,
-        sub: applySubEvent(call.sub ?? { tools: [] }, ev),
-      })),
-      effect(key) {
-        saveBeforeClosing(key);
-        saveChatSoon(key);
-      },
-    }),
-  },
-  sub_done: { anyTime: (_, report) => ({ effect: (key) => deliverReport(key, report) }) },
-  wf: { anyTime: (_, { parent, run, ev }) => ({ effect: (key) => applyWorkflowEvent(key, parent, run, ev) }) },
-};
+// A report stays on its card until the conversation has it, so that no reload, stop or failed turn loses it.
+
+/** Those that are on their way as messages of their own. */
+const sending = new Set<string>();
+
+export const callsOf = (key: string): ToolCall[] => sessionOf(key).messages.flatMap(({ tools }) => tools);
+
+const outboxOf = ({ wf, sub }: ToolCall) => (wf ?? sub)?.outbox;
+
+const withOutbox = (call: ToolCall, outbox?: Outbox): ToolCall =>
+  call.wf ? { ...call, wf: { ...call.wf, outbox } } : { ...call, sub: { tools: [], ...call.sub, outbox } };
+
+const timesHeard = (key: string, text: string): number =>
+  sessionOf(key).messages.filter(({ role, sent, unsent }) => role === 'user' && !unsent && sent?.includes(text)).length;
+
+const hasArrived = (key: string, { text, earlier = 0 }: Outbox): boolean => timesHeard(key, text) > earlier;
+
+function undelivered(key: string): Outbox[] {
+  const { side, sideBase = 0, messages, queued } = sessionOf(key);
+  const isOnItsWay = ({ text }: Outbox) => sending.has(text) || queued.some(({ send }) => send === text);
+  // The reports that a side chat copied from its parent are the parent's to deliver.
+  return messages
+    .slice(side ? sideBase : 0)
+    .flatMap(({ tools }) => tools.flatMap((call) => outboxOf(call) ?? []))
+    .filter((outbox) => !hasArrived(key, outbox) && !isOnItsWay(outbox));
+}
+
+function changeCall(key: string, call: ToolCall, changed: ToolCall): void {
+  const messages = sessionOf(key).messages.map((message) =>
+    message.tools.includes(call)
+      ? { ...message, tools: message.tools.with(message.tools.indexOf(call), changed) }
+      : message,
+  );
+  patchSession(key, { messages });
+  saveChatSoon(key);
+}
+
+async function send(key: string, { text, display }: Outbox): Promise<void> {
+  sending.add(text);
+  await sendTurn(key, text, { display, auto: true }).finally(() => sending.delete(text));
+}
+
+/** Forgets the reports that have entered the conversation. */
+export function clearDelivered(key: string): void {
+  for (const call of callsOf(key)) {
+    const outbox = outboxOf(call);
+    if (outbox && hasArrived(key, outbox)) changeCall(key, call, withOutbox(call));
+  }
+}
+
+/** For a conversation that was read from its file. One turn takes them all. */
+export function resendReports(key: string): void {
+  clearDelivered(key);
+  const waiting = undelivered(key);
+  for (const outbox of sessionOf(key).running ? waiting : waiting.slice(0, 1)) void send(key, outbox);
+}
+
+/** What a stopped or failed turn has dropped starts no turn by itself, but goes along with the next message. */
+export const missedReports = (key: string): string | undefined =>
+  joinParagraphs(...undelivered(key).map(({ text }) => text)) || undefined;
+
+/** The page may have missed the subagent's end, and have taken it for interrupted. */
+function asFinished(call: ToolCall): ToolCall {
+  if (call.wf || !call.sub) return call;
+  const { error, ...sub } = endedSub(call.sub);
+  return { ...call, sub: { ...sub, copy: undefined, ...(error !== interruptedText() && { error }) } };
+}
+
+export async function deliverReport(key: string, { id, parent, title, text }: Report): Promise<void> {
+  const calls = callsOf(key);
+  const started = calls.findLast((call) => call.id === parent);
+  // A resumed run goes on with the card of its first attempt.
+  const call = calls.find(({ wf }) => wf?.run !== undefined && wf.run === started?.args?.resume) ?? started;
+  if (!call || call.reported !== id) {
+    const outbox = { text, display: title, earlier: timesHeard(key, text) };
+    if (call) changeCall(key, call, { ...withOutbox(asFinished(call), outbox), reported: id });
+    void send(key, outbox);
+  }
+  if (await saveChat(key)) await platform().agent.reportSaved(id).catch(console.warn);
+}
+
+const MAX_AUTOMATIC_ATTEMPTS = 3;
+const RESUME_POLL_MS = 300;
+
+const resuming = new Set<string>();
+
+const cardsOf = (key: string): WorkflowCard[] =>
+  sessionOf(key).messages.flatMap(({ tools }) => tools.flatMap(({ wf }) => wf ?? []));
+
+function changeCards(key: string, fits: (card: WorkflowCard) => boolean, change: (card: WorkflowCard) => WorkflowCard) {
+  if (!cardsOf(key).some(fits)) return;
+  const messages = sessionOf(key).messages.map((message) => {
+    if (!message.tools.some(({ wf }) => wf && fits(wf))) return message;
+    const tools = message.tools.map((call) => (call.wf && fits(call.wf) ? { ...call, wf: change(call.wf) } : call));
+    return { ...message, tools };
+  });
+  patchSession(key, { messages });
+  saveChatSoon(key);
+}
+
+const isRunning = (run?: string) => (card: WorkflowCard) => card.run === run && card.state === 'running';
+
+const interrupted = (card: WorkflowCard): WorkflowCard => ({
+  ...card,
+  state: 'interrupted',
+  entries: card.entries.map((entry) =>
+    entry.status === 'running' || entry.status === 'queued' ? { ...entry, status: 'interrupted' } : entry,
+  ),
+});
+
+/** For a run that has ended in any conversation. */
+export function settleRun(run: string, summary: WorkflowStatus): void {
+  for (const { card } of useApprovalList.getState().list)
+    if (card.worker === run) settleApproval(card.id, 'deny', { stopped: true });
+  for (const key of Object.keys(useChatStore.getState().sessions))
+    changeCards(key, isRunning(run), (card) => withSummary(card, summary));
+}
+
+/** Has the main agent go on with a run, which passes the same approval as a new one. */
+export async function resumeWorkflowRun(key: string, run: string): Promise<void> {
+  if (resuming.has(run)) return;
+  resuming.add(run);
+  try {
+    const { chatId } = sessionOf(key);
+    while (sessionOf(key).running) await new Promise((resolve) => setTimeout(resolve, RESUME_POLL_MS));
+    const card = cardsOf(key).find((each) => each.run === run);
+    if (sessionOf(key).chatId !== chatId || !card || card.state === 'running') return;
+    if (!sessionOf(key).ultra) await setChatOptions(key, { ultra: true });
+    const { title } = card;
+    const text = mt(
+      `接着跑 Ruzov Azir「${title}」：调用 workflow，带上 resume: "${run}"。`,
+      `Go on with the Ruzov Azir run "${title}": call workflow with resume: "${run}".`,
+    );
+    await sendTurn(key, text, { display: tx('继续「{title}」', { title }) });
+  } finally {
+    resuming.delete(run);
+  }
+}
+
+async function refreshCard(key: string, run: string | undefined): Promise<void> {
+  const { agent, shell } = platform();
+  const status = run ? await agent.workflowStatus(run).catch(() => null) : null;
+  changeCards(key, isRunning(run), (card) => (status ? withSummary(card, status) : interrupted(card)));
+  // A phone's system ends the application whenever it likes; on a computer the user decides.
+  if (run && shell === 'mobile' && status?.state === 'interrupted' && status.attempts < MAX_AUTOMATIC_ATTEMPTS)
+    void resumeWorkflowRun(key, run);
+}
+
+/** Brings the cards of a conversation that was read from its file up to what became of their runs. */
+export async function refreshWorkflows(key: string): Promise<void> {
+  const running = cardsOf(key).filter(({ state }) => state === 'running');
+  await Promise.all(running.map(({ run }) => refreshCard(key, run)));
+}
+
+// Subagents and workflow runs outlive their turn, and may outlive the page that showed them.
 
 /** Ends the cards of subagents that were saved as running and run no more. */
 async function refreshSubagents(key: string): Promise<void> {

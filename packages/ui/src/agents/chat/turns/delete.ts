@@ -1,16 +1,22 @@
-import { chatPath, sessionKey, splitKey, VIBE } from '../state/keys.ts';
-import { platform } from '../state/platform.ts';
-import { readChatFile, readChatFront } from '../state/read.ts';
-import { sessionOf, useChatStore } from '../state/store.ts';
-import { turns } from '../state/turns.ts';
-import { forgetHistory } from './history.ts';
+import {
+  chatPath,
+  isHubChat,
+  platform,
+  readChatFile,
+  readChatFront,
+  sessionKey,
+  sessionOf,
+  splitKey,
+  turns,
+  useChatStore,
+  VIBE,
+} from '../state/index.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
-import { isHubChat } from './hub-turn.ts';
+import { releaseProject } from './hub-copies.ts';
+import { forgetHistory } from './load.ts';
 import { forgetMirror } from './mirror.ts';
 import { newChat } from './open.ts';
 import { deletedKeys, saveInFlight, storedMessages } from './save.ts';
-import { releaseProject } from './working-copy.ts';
-
 /** Takes a conversation out of this page. */
 export function forgetChat(key: string): void {
   const { collection } = splitKey(key);

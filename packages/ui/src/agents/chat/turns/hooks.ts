@@ -1,5 +1,5 @@
 import type { SessionConfig } from '@lumivane/core/channels';
-import type { ChatMessage, ChatSession, ImageData } from '../state/types.ts';
+import { type ChatMessage, type ChatSession, type ImageData, patchSession, sessionOf } from '../state/index.ts';
 
 /** A list that features add to. Adding gives the function that takes the entry out again. */
 function hookList<F>() {
@@ -64,4 +64,14 @@ export let sideChatHost: SideChatHost | undefined;
 
 export function setSideChatHost(host: SideChatHost): void {
   sideChatHost = host;
+}
+
+const KEPT_PATHS = 300;
+
+/** Records project files that an agent changed, or that a rewind `restored`. The paths come oldest first. */
+export function noteChangedFiles(key: string, paths: string[], restored = false): void {
+  const { loaded, changed = [] } = sessionOf(key);
+  if (!loaded || paths.length === 0) return;
+  patchSession(key, { changed: [...new Set([...paths.toReversed(), ...changed])].slice(0, KEPT_PATHS) });
+  void runHooks(changedFileHooks, key, paths, restored);
 }

@@ -1,20 +1,81 @@
 import type { Message } from '@lumivane/ai/messages';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { splitKey } from '../state/keys.ts';
-import { lastQuestionId } from '../state/messages.ts';
-import { platform } from '../state/platform.ts';
-import { readChatFile, readChatFront } from '../state/read.ts';
-import { recoverAnswers, settleMessages, withoutStaleCards } from '../state/recover.ts';
-import { EMPTY_SESSION, patchSession, sessionOf } from '../state/store.ts';
-import type { ChatMessage } from '../state/types.ts';
-import { caughtUp } from './catch-up.ts';
-import { restoreHistory } from './history.ts';
+import {
+  type ChatMessage,
+  chatPath,
+  EMPTY_SESSION,
+  encodeList,
+  isHubChat,
+  lastQuestionId,
+  patchSession,
+  platform,
+  readChatFile,
+  readChatFront,
+  recoverAnswers,
+  sessionOf,
+  settleMessages,
+  splitKey,
+  turns,
+  useChatStore,
+  withoutStaleCards,
+} from '../state/index.ts';
+import { dropChat, forgetChat } from './delete.ts';
 import { loadHooks, runHooks } from './hooks.ts';
-import { isHubChat } from './hub-turn.ts';
-import { requestState, withoutPublishing } from './mirror.ts';
-import { returnQueueToComposer } from './outgoing.ts';
-import { deletedKeys, saveChat, storedMessages } from './save.ts';
+import { caughtUp } from './hub.ts';
+import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
+import { returnQueueToComposer } from './queue.ts';
+import { deletedKeys, lastSaveFailed, saveChat, saveInFlight, storedMessages } from './save.ts';
+import { withUnsavedReports } from './widgets.ts';
+
+// The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
+
+/** Long enough for the conversation to be drawn first: handing over megabytes takes as long as reading them. */
+const HAND_OVER_DELAY = 250;
+
+interface Waiting {
+  transcript: Message[] | 'in the file';
+  replace: boolean;
+  sent?: Promise<void>;
+}
+
+const waiting = new Map<string, Waiting>();
+
+async function send(key: string, history: Waiting): Promise<void> {
+  const { agent } = platform();
+  if (history.transcript === 'in the file') return agent.loadFile(key, chatPath(key));
+  const json = await encodeList(history.transcript);
+  return waiting.get(key) === history ? agent.load(key, json, history.replace) : handOverHistory(key);
+}
+
+/** Resolves when the main process has the history that was read from the file. After a failure it tries again. */
+export async function handOverHistory(key: string): Promise<void> {
+  const history = waiting.get(key);
+  if (!history) return;
+  history.sent ??= send(key, history);
+  try {
+    await history.sent;
+    if (waiting.get(key) === history) waiting.delete(key);
+  } finally {
+    history.sent = undefined;
+  }
+}
+
+/** Hands a file's history over shortly, or as soon as it is needed. Only with `replace` does it displace a live one. */
+export function restoreHistory(key: string, transcript: Waiting['transcript'], replace = false): void {
+  waiting.set(key, { transcript, replace });
+  setTimeout(() => handOverHistory(key).catch(() => {}), HAND_OVER_DELAY);
+}
+
+export async function readHistory(key: string): Promise<Message[] | null> {
+  await handOverHistory(key);
+  return (await platform().agent.transcript(key)) as Message[] | null;
+}
+
+export const replaceHistory = async (key: string, transcript: Message[]): Promise<void> =>
+  platform().agent.load(key, await encodeList(transcript), true);
+
+export const forgetHistory = (key: string): void => void waiting.delete(key);
 
 export class MissingChat extends Error {}
 
@@ -85,3 +146,41 @@ export function loadChat(key: string): Promise<void> {
   loads.set(key, loading);
   return loading;
 }
+
+const isAtRest = (key: string): boolean => {
+  const { loaded, running } = sessionOf(key);
+  return loaded && !running && !lastSaveFailed(key) && !turns.has(key) && !saveInFlight(key);
+};
+
+async function reread(key: string): Promise<void> {
+  const before = sessionOf(key);
+  // Otherwise the next save sets the file aside, as it does with a damaged one.
+  if (savedElsewhereJustNow(key) || !isAtRest(key)) return;
+  const stored = await readChatFile(key).catch(() => 'damaged' as const);
+  if (stored === 'damaged') return;
+  if (sessionOf(key) !== before || !isAtRest(key)) return;
+  if (!stored) return before.created ? dropChat(key) : undefined;
+  if (stored.fields.updated === before.updated) return;
+  restoreHistory(key, stored.transcript ?? [], true);
+  const { fields } = stored;
+  // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
+  const queued = fields.engine === 'harness' ? fields.queued : [];
+  const queuePaused = queued.length > 0 || undefined;
+  const messages = withUnsavedReports(key, settleMessages(fields.messages));
+  withoutPublishing(() => patchSession(key, { ...fields, messages, queued, queuePaused }));
+}
+
+/** Follows open conversations whose files another computer changed; the next save would undo that otherwise. */
+export function followChatFiles(paths: readonly string[]): void {
+  for (const key of Object.keys(useChatStore.getState().sessions)) if (paths.includes(chatPath(key))) void reread(key);
+}
+
+/** Conversations belong to their library: none is carried into the next one that the window opens. */
+export const followLibrary = (): (() => void) =>
+  useAppStore.subscribe(({ vault }, before) => {
+    if (vault === before.vault || !before.vault) return;
+    for (const key of Object.keys(useChatStore.getState().sessions)) {
+      if (turns.has(key)) platform().agent.abort(key).catch(console.warn);
+      forgetChat(key);
+    }
+  });

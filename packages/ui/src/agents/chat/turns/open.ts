@@ -1,16 +1,30 @@
-import { cutTranscript } from '../state/cut-transcript.ts';
-import { pickFields, SAVED_FIELDS } from '../state/fields.ts';
-import { isChatId, newChatId, sessionKey, splitKey, VIBE } from '../state/keys.ts';
-import { closeAnswer } from '../state/messages.ts';
-import { piTargets } from '../state/pi-targets.ts';
-import { platform, toastError } from '../state/platform.ts';
-import { defaultEngine, defaultPerm, defaultVibeMode, lastVibeChat, ownVibeChat } from '../state/preferences.ts';
-import { patchSession, sessionOf, setActiveChat, useChatStore } from '../state/store.ts';
-import type { ChatSession } from '../state/types.ts';
-import { readHistory, replaceHistory } from './history.ts';
+import {
+  type ChatSession,
+  closeAnswer,
+  cutTranscript,
+  defaultEngine,
+  defaultPerm,
+  defaultVibeMode,
+  freshHarness,
+  isChatId,
+  lastVibeChat,
+  newChatId,
+  ownVibeChat,
+  patchSession,
+  pickFields,
+  piTargets,
+  platform,
+  SAVED_FIELDS,
+  sessionKey,
+  sessionOf,
+  setActiveChat,
+  splitKey,
+  toastError,
+  useChatStore,
+  VIBE,
+} from '../state/index.ts';
 import { sideChatHost } from './hooks.ts';
-import { freshHarness } from './hub-turn.ts';
-import { loadChat, MissingChat } from './load.ts';
+import { loadChat, MissingChat, readHistory, replaceHistory } from './load.ts';
 import { saveChat } from './save.ts';
 
 /** The latest request to show a conversation, by collection. */

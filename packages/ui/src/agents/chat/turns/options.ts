@@ -1,13 +1,45 @@
+import type { SessionConfig } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { create } from 'zustand';
 import { cleanErrorText } from '../../../frame/app/index.ts';
-import { isVibeKey } from '../state/keys.ts';
-import { toast, toastError } from '../state/platform.ts';
-import { defaultVibeMode } from '../state/preferences.ts';
-import { patchSession, sessionOf } from '../state/store.ts';
-import type { ChatOptions } from '../state/types.ts';
-import { sendConfig } from './config.ts';
-import { loadChat } from './load.ts';
+import {
+  type ChatOptions,
+  defaultEngine,
+  defaultPerm,
+  defaultVibeMode,
+  isVibeKey,
+  patchSession,
+  platform,
+  sessionOf,
+  toast,
+  toastError,
+} from '../state/index.ts';
+import { configContributors } from './hooks.ts';
+import { handOverHistory, loadChat } from './load.ts';
+import { rewinds, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
+
+/** Null for a Zarize conversation that has no project yet. */
+export function sessionConfigOf(key: string, overrides?: Partial<SessionConfig>): SessionConfig | null {
+  const session = sessionOf(key);
+  const vibe = isVibeKey(key);
+  const root = vibe ? session.project : '';
+  if (root === undefined || (vibe && !root)) return null;
+  const { engine, harness, model, effort, ultra, tiered, ctxCap, botTools, botEditOnly, botReadOnly } = session;
+  const config: SessionConfig = {
+    root,
+    mode: session.vibeMode ?? 'full',
+    perm: session.perm ?? (vibe ? undefined : defaultPerm.get()),
+    ...{ engine, harness, model, effort, ultra, tiered, ctxCap, botTools, botEditOnly, botReadOnly },
+  };
+  for (const contribute of configContributors) Object.assign(config, contribute(key, session));
+  return { ...config, ...overrides };
+}
+
+export async function sendConfig(key: string): Promise<void> {
+  const config = sessionConfigOf(key);
+  if (config) await platform().agent.configure(key, config);
+}
 
 /** These act within a running turn. The others reach the main process before the next one. */
 const SENT_AT_ONCE = ['perm', 'ultra', 'tiered', 'ctxCap', 'connectors', 'audio', 'auto'];
@@ -28,4 +60,59 @@ export async function setChatOptions(key: string, patch: ChatOptions): Promise<v
     ? sendConfig(key).catch((error) => toast(tx('设置没有生效：{why}', { why: cleanErrorText(error) })))
     : undefined;
   await Promise.all([sent, saveChat(key)]);
+}
+
+/** The percentage while Dudor's runtime is being downloaded. */
+export const useStormInstall = create<{ pct: number | null }>(() => ({ pct: null }));
+
+/** False while another choice is waiting for the download. */
+async function downloadDudor(): Promise<boolean> {
+  const { agent } = platform();
+  if (useStormInstall.getState().pct !== null) return false;
+  useStormInstall.setState({ pct: 0 });
+  const stop = agent.onProProgress((pct) => useStormInstall.setState({ pct }));
+  try {
+    await agent.proInstall();
+    return true;
+  } catch (error) {
+    throw new Error(tx('下载 Dudor 失败：{v0}', { v0: cleanErrorText(error) }));
+  } finally {
+    stop();
+    useStormInstall.setState({ pct: null });
+  }
+}
+
+type Choice = 'revazez' | 'reruvovid' | 'dudor';
+
+/** False, with nothing changed, when it needs Dudor's runtime and that is not here. */
+async function applyChoice(key: string, choice: Choice): Promise<boolean> {
+  if (!sessionOf(key).loaded) await loadChat(key);
+  const { agent } = platform();
+  const { engine: before = 'flash', messages } = sessionOf(key);
+  const hasContent = messages.length > 0;
+  if (before === 'harness' && hasContent) throw new Error(tx('这段对话已经开始，要换引擎请转接它'));
+  const staysOnPi = choice === 'reruvovid' && before === 'pro' && hasContent;
+  const engine = choice === 'dudor' || staysOnPi ? 'pro' : 'flash';
+  const vibeMode = choice !== 'reruvovid' ? 'full' : staysOnPi ? 'piBare' : 'bare';
+  if (engine === 'pro' && !(await agent.proInfo()).installed) return false;
+  if (!hasContent && isVibeKey(key)) defaultEngine.set(engine);
+  if (hasContent && engine !== before) {
+    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    await agent.switchEngine(key, engine);
+    patchSession(key, { engine, extensions: undefined });
+    await sendConfig(key);
+  }
+  if (before === 'harness') patchSession(key, { engine, harness: undefined, wantsCopy: undefined });
+  await setChatOptions(key, { vibeMode, engine });
+  return true;
+}
+
+/**
+ * A conversation with content takes its history along; as Reruvovid it stays on the engine that it is on. A message that
+ * is sent meanwhile waits for the new engine, though not for a download.
+ */
+export async function chooseEngine(key: string, choice: Choice): Promise<void> {
+  while (rewinds.has(key)) await rewinds.get(key);
+  if (await whileRewinding(key, () => applyChoice(key, choice))) return;
+  if (await downloadDudor()) await whileRewinding(key, () => applyChoice(key, choice));
 }

@@ -1,13 +1,11 @@
-import { applyProposals, type Outcome, type Proposal } from '@lumivane/ai/reading-tools';
+import { applyProposals, type Change, type Outcome, type Proposal } from '@lumivane/ai/reading-tools';
 import type { ReviewAction } from '@lumivane/core/channels';
 import type { Card } from '@lumivane/core/formats';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
 import { findNode, type UndoStep, type Vault } from '@lumivane/core/library';
 import { cleanErrorText, nextNonce, useAppStore } from '../../../frame/app/index.ts';
-import { splitKey } from '../state/keys.ts';
-import { platform, toastError } from '../state/platform.ts';
-import { patchSession, sessionOf } from '../state/store.ts';
-import { turns } from '../state/turns.ts';
+import { patchSession, platform, sessionOf, splitKey, toastError, turns, useChatStore } from '../state/index.ts';
+import { onChatLoaded } from './hooks.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 
 const NAMED_IN_REPORT = 12;
@@ -151,4 +149,49 @@ export function reviewProposals(key: string, action: ReviewAction): void {
     );
   }
   void saveChat(key);
+}
+
+// The library repoints its cards when a source is renamed or changes folder, but knows nothing of proposed ones.
+
+type Cited = { source?: string; parts?: { source?: string }[] };
+
+function repointed(proposal: Proposal, follow: (path: string) => string): Proposal {
+  const cite = <Place extends Cited>(place: Place): Place => ({
+    ...place,
+    ...(place.source && { source: follow(place.source) }),
+    ...(place.parts && { parts: place.parts.map(cite) }),
+  });
+  const inChange = (change: Change): Change => {
+    if (change.kind === 'add') return { ...change, card: cite(change.card) };
+    return change.kind === 'edit' ? { ...change, before: cite(change.before), after: cite(change.after) } : change;
+  };
+  const { change, entry } = proposal;
+  return { ...proposal, change: inChange(change), entry: { ...entry, places: entry.places?.map(cite) } };
+}
+
+function repointProposals(key: string): void {
+  const { vault } = useAppStore.getState();
+  const { ops, running } = sessionOf(key);
+  if (!vault || !ops || (running && !turns.has(key))) return;
+  let moved = false;
+  const follow = (path: string) => {
+    const now = vault.presentPath(splitKey(key).collection, path);
+    moved ||= now !== path;
+    return now;
+  };
+  const proposals = ops.map((proposal) => repointed(proposal, follow));
+  if (moved) setProposals(key, proposals);
+}
+
+export function followMovedSources(): void {
+  const repointAll = () => Object.keys(useChatStore.getState().sessions).forEach(repointProposals);
+  let stop: (() => void) | undefined;
+  const watch = (vault?: Vault | null) => {
+    stop?.();
+    stop = vault?.subscribe(repointAll);
+  };
+  watch(useAppStore.getState().vault);
+  useAppStore.subscribe(({ vault }, before) => vault !== before.vault && watch(vault));
+  onChatLoaded(repointProposals);
+  repointAll();
 }

@@ -1,26 +1,26 @@
 import type { Approval, Decision } from '@lumivane/core/channels';
 import { onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
-import type { ChatEvent } from '../events/kinds.ts';
-import { VIBE } from '../state/keys.ts';
-import { platform } from '../state/platform.ts';
-import { rememberVibeChat, type ShownChat } from '../state/preferences.ts';
-import { sessionOf, useChatStore } from '../state/store.ts';
-import { liveTurn, turns } from '../state/turns.ts';
-import { applyAgentEvent, belongsToTurn, isPiece } from './apply.ts';
-import { placeWaitingCards, queueApproval, settleApproval } from './approvals.ts';
-import { adoptHubTurns } from './catch-up.ts';
-import { noteChangedFiles } from './changed-files.ts';
+import { belongsToTurn, type ChatEvent, isPiece } from '../events/index.ts';
+import {
+  liveTurn,
+  platform,
+  rememberVibeChat,
+  type ShownChat,
+  sessionOf,
+  turns,
+  useChatStore,
+  VIBE,
+} from '../state/index.ts';
+import { applyAgentEvent } from './apply.ts';
+import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
-import { answerStateRequest, applyMirror } from './follow-mirror.ts';
-import { onChatLoaded, registerSendContext } from './hooks.ts';
-import { forkContext } from './hub-turn.ts';
-import { loadChat } from './load.ts';
-import { noteChanges, requestState, setWindowCount } from './mirror.ts';
-import { followMovedSources } from './moved-sources.ts';
-import { followChatFiles, followLibrary } from './outside-changes.ts';
-import { reviewProposals } from './proposals.ts';
+import { noteChangedFiles, onChatLoaded, registerSendContext } from './hooks.ts';
+import { adoptHubTurns, forkContext } from './hub.ts';
+import { followChatFiles, followLibrary, loadChat } from './load.ts';
+import { answerStateRequest, applyMirror, noteChanges, requestState, setWindowCount } from './mirror.ts';
+import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
 
 /** Events of conversations that are being read from their files. */

@@ -1,7 +1,7 @@
 import { type Message, textOf } from '@lumivane/ai/messages';
 import { expect, it, vi } from 'vitest';
 import { fakeHost, KEY, replied, SAVED, said } from '../fake-host.ts';
-import { cutTranscript } from '../state/cut-transcript.ts';
+import { cutTranscript } from '../state/positions.ts';
 import type { ChatMessage } from '../state/types.ts';
 
 const shown = ['a', 'b', 'c'].flatMap((cp): ChatMessage[] => [

@@ -1,16 +1,26 @@
 import { userMessage } from '@lumivane/ai/messages';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
+import { tx } from '@lumivane/core/i18n';
 import { keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
-import { deriveTitle, encodeList, shortFields } from '../state/format.ts';
-import { chatPath } from '../state/keys.ts';
-import { platform } from '../state/platform.ts';
-import { patchSession, sessionOf } from '../state/store.ts';
-import { turns } from '../state/turns.ts';
-import type { ChatMessage, ChatSession } from '../state/types.ts';
-import { handOverHistory } from './history.ts';
+import {
+  type ChatMessage,
+  type ChatSession,
+  chatPath,
+  deriveTitle,
+  encodeList,
+  joinParagraphs,
+  newChatId,
+  patchSession,
+  platform,
+  readChatFile,
+  sessionKey,
+  sessionOf,
+  shortFields,
+  splitKey,
+  turns,
+} from '../state/index.ts';
 import { fileHooks, runHooks } from './hooks.ts';
-import { joinParagraphs } from './outgoing.ts';
-import { setAside } from './set-aside.ts';
+import { handOverHistory } from './load.ts';
 
 /** Between saves within a turn. A crash loses no more than the longest pause. */
 const [MIN_PAUSE, MAX_PAUSE] = [1500, 4000];
@@ -160,3 +170,32 @@ export const saveInFlight = (key: string): Promise<boolean> | undefined =>
   (saves.get(key)?.next ?? saves.get(key)?.current)?.catch(() => false);
 
 export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;
+
+/**
+ * Makes room for a save where something else wrote the file meanwhile. A conversation that went on elsewhere becomes
+ * one of its own in the list; what is damaged stays beside it under another name.
+ */
+export async function setAside(key: string): Promise<void> {
+  const { agent, fs } = platform();
+  const path = chatPath(key);
+  const [head] = await agent.chatHeads([path]);
+  if (head && head !== 'damaged' && head.updated === sessionOf(key).updated) return;
+  const { showToast } = useAppStore.getState();
+  const stored = await readChatFile(key).catch(() => 'damaged' as const);
+  if (!stored) return;
+  if (stored === 'damaged') {
+    const kept = `${path}.damaged-${Date.now()}`;
+    await fs.rename(path, kept);
+    return showToast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', { kept }));
+  }
+  const { fields, transcript } = stored;
+  const { title = '', updated } = sessionOf(key);
+  if (fields.updated === updated) return;
+  const copy = sessionKey(splitKey(key).collection, newChatId());
+  const session = { ...sessionOf(copy), ...fields, chatId: splitKey(copy).chatId };
+  session.title = tx('{title}（另一台设备）', { title: fields.title || title });
+  const file = { ...shortFields(session), messages: fields.messages, transcript };
+  await fs.writeText(chatPath(copy), `${JSON.stringify(file)}\n`);
+  void runHooks(fileHooks, { key: copy, kind: 'saved' });
+  showToast(tx('另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话', { title }));
+}

@@ -1,26 +1,36 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
-import { openAnswer, withAssistantMessage } from '../state/messages.ts';
-import { platform, toastError } from '../state/platform.ts';
-import { patchSession, sessionOf } from '../state/store.ts';
-import { beginTurn, liveTurn, type Turn, turns } from '../state/turns.ts';
-import type { ChatMessage, ImageData } from '../state/types.ts';
-import { answerWithText } from './asks.ts';
-import { sendConfig } from './config.ts';
-import { handOverHistory } from './history.ts';
-import { sendContexts } from './hooks.ts';
-import { isHubChat, openHubTurn, takeFromShell } from './hub-turn.ts';
-import { loadChat } from './load.ts';
-import { publishChat, requestState, withoutPublishing } from './mirror.ts';
 import {
-  imagesOf,
+  beginTurn,
+  type ChatMessage,
+  type ImageData,
+  isHubChat,
   joinParagraphs,
+  liveTurn,
+  openAnswer,
+  patchSession,
+  platform,
+  sessionOf,
+  type Turn,
+  toastError,
+  turns,
+  withAssistantMessage,
+} from '../state/index.ts';
+import { answerWithText } from './cards.ts';
+import { sendContexts } from './hooks.ts';
+import { openHubTurn, takeFromShell } from './hub.ts';
+import { handOverHistory, loadChat } from './load.ts';
+import { publishChat, requestState, withoutPublishing } from './mirror.ts';
+import { sendConfig } from './options.ts';
+import {
+  enqueue,
+  imagesOf,
+  type QueueOptions,
   rememberImages,
   returnToComposer,
   type SendOptions,
   sentImages,
-} from './outgoing.ts';
-import { enqueue, type QueueOptions } from './queue.ts';
+} from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
 import { endTurn } from './turn-end.ts';

@@ -1,9 +1,14 @@
 import { sanitizeWidgetPrompt } from '@lumivane/ai/widgets';
 import { mt } from '@lumivane/core/i18n';
-import { patchSession, sessionOf } from '../state/store.ts';
-import type { ChatMessage } from '../state/types.ts';
-import { findWidget, type WidgetReport, withWidgetReport } from '../state/widgets.ts';
-import { joinParagraphs } from './outgoing.ts';
+import {
+  type ChatMessage,
+  findWidget,
+  joinParagraphs,
+  patchSession,
+  sessionOf,
+  type WidgetReport,
+  withWidgetReport,
+} from '../state/index.ts';
 import { saveBeforeClosing, saveChat } from './save.ts';
 import { sendTurn } from './send.ts';
 

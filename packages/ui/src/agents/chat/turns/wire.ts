@@ -1,7 +1,7 @@
 // All that runs at start. The rest loads when there is a conversation, or when the main process speaks of one.
 import { useAppStore } from '../../../frame/app/index.ts';
 import type { Platform } from '../../../kit/platform/index.ts';
-import { useChatStore } from '../state/store.ts';
+import { useChatStore } from '../state/index.ts';
 import type { Receiver } from './receiver.ts';
 
 let wired = false;

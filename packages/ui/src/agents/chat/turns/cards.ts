@@ -1,15 +1,29 @@
-import type { Approval, Decision } from '@lumivane/core/channels';
-import { isVibeKey } from '../state/keys.ts';
-import { withAssistantMessage } from '../state/messages.ts';
-import { platform, toastError } from '../state/platform.ts';
-import { defaultPerm } from '../state/preferences.ts';
-import { patchSession, sessionOf, useApprovalList, useChatStore } from '../state/store.ts';
-import { turns } from '../state/turns.ts';
-import type { ApprovalCard, ChatMessage, ToolCall } from '../state/types.ts';
+import type { Approval, AskAnswers, Decision } from '@lumivane/core/channels';
+import { mt, tx } from '@lumivane/core/i18n';
+import {
+  type ApprovalCard,
+  type AskEntry,
+  type ChatMessage,
+  defaultPerm,
+  findAsk,
+  isPlanOpen,
+  isVibeKey,
+  type PlanEntry,
+  patchSession,
+  platform,
+  sessionOf,
+  type ToolCall,
+  toastError,
+  turns,
+  useApprovalList,
+  useChatStore,
+  withAsks,
+  withAssistantMessage,
+} from '../state/index.ts';
 import { flushPieces } from './apply.ts';
 import { withoutPublishing } from './mirror.ts';
 import { saveChat, saveChatSoon } from './save.ts';
-import { steerOrQueue } from './send.ts';
+import { sendTurn, steerOrQueue } from './send.ts';
 import { joinTurn } from './turn-end.ts';
 
 /** When each waiting card was shown. */
@@ -125,4 +139,66 @@ export async function answerApproval(
     const pending = await agent.pendingApprovals().catch(() => []);
     for (const card of pending) if (card.id === id) queueApproval(card.sid, id, card.a, true);
   }
+}
+
+// A shell's questions. Unlike approvals they come as events, and may be several on one card.
+
+const answerText = ({ questions }: AskEntry, answers: AskAnswers): string =>
+  questions.map(({ key, question }) => `${question}\n→ ${[answers[key] ?? []].flat().join(', ')}`).join('\n\n');
+
+/** Null cancels the question. Tells whether the answer was taken. */
+export async function answerAsk(key: string, id: string, answers: AskAnswers | null): Promise<boolean> {
+  const ask = findAsk(sessionOf(key).messages, id);
+  if (ask?.status !== 'wait') return false;
+  if (!ask.async) {
+    const asked = platform().agent.corvash.askAnswer(key, id, answers) as Promise<{ ok: boolean }>;
+    if (!(await asked.catch(toastError))?.ok) return false;
+  }
+  const settle = () => {
+    const change: Partial<AskEntry> = answers ? { status: 'answered', answers } : { status: 'cancelled' };
+    patchSession(key, { messages: withAsks(sessionOf(key).messages, (each) => each.id === id, change) });
+  };
+  if (sessionOf(key).running && !turns.has(key)) withoutPublishing(settle);
+  else settle();
+  saveChatSoon(key);
+  if (ask.async && answers) void sendTurn(key, answerText(ask, answers));
+  return true;
+}
+
+/** Gives typed text to a waiting card that takes text: a single open question, or a plan. Undefined when there is none. */
+export function answerWithText(key: string, text: string): Promise<boolean> | undefined {
+  const { asks, approvals } = sessionOf(key).messages.at(-1) ?? {};
+  const ask = asks?.find(({ status, questions, async }) => status === 'wait' && !async && questions.length === 1);
+  const question = ask?.questions[0];
+  if (question?.other) return answerAsk(key, ask!.id, { [question.key]: question.multi ? [text] : text });
+  const card = approvals?.find(({ status, plan }) => status === 'wait' && plan);
+  return card && answerApproval(key, card.id, 'allow', text).then(() => true);
+}
+
+/** Approve the plan and work at that permission level, or go on planning. */
+export type PlanChoice = 'auto' | 'manual' | 'keep';
+
+export const runPlan = (key: string): Promise<void> =>
+  sendTurn(key, mt('方案已批准，请按方案去做。', 'The plan is approved. Please carry it out.'), {
+    display: tx('按方案去做'),
+  });
+
+/** Answers a finished plan for which no card waits: sets the permission level, then sends a turn. */
+export async function answerPlan(key: string, planId: string, choice: PlanChoice, note = ''): Promise<void> {
+  const { messages, running } = sessionOf(key);
+  const isAnswered = ({ id, state }: PlanEntry) => id === planId && state === 'ready';
+  const index = messages.findLastIndex(({ plans }) => plans?.some(isAnswered));
+  const message = messages[index];
+  if (running || !message || !isPlanOpen(sessionOf(key), planId)) return;
+  const state = choice === 'keep' ? 'keep' : 'approved';
+  const plans = message.plans!.map((plan): PlanEntry => (isAnswered(plan) ? { ...plan, state } : plan));
+  patchSession(key, {
+    messages: messages.with(index, { ...message, plans }),
+    perm: choice === 'keep' ? 'plan' : choice,
+  });
+
+  if (choice !== 'keep') return runPlan(key);
+  const context = mt('先不要动手，继续完善方案。', 'Do not start yet. Keep working on the plan.');
+  const comment = note.trim();
+  return comment ? sendTurn(key, comment, { context }) : sendTurn(key, context, { display: tx('继续规划') });
 }

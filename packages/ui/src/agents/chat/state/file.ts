@@ -1,7 +1,9 @@
 import type { Message } from '@lumivane/ai/messages';
 import type { ChatFront } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import { pickFields, SAVED_FIELDS } from './fields.ts';
 import { isRecord, mendChat } from './shape.ts';
+import { chatFolder, chatPath, platform, splitKey } from './store.ts';
 import type { ChatMessage, ChatSession } from './types.ts';
 
 const TITLE_LENGTH = 40;
@@ -105,4 +107,30 @@ export function deriveTitle({ messages, sideBase }: ChatSession): string {
   const said = messages.slice(sideBase).filter(({ role }) => role === 'user');
   const first = said.find(({ text }) => text.trim());
   return clipTitle(first?.text.trim() ?? said[0]?.skill ?? said[0]?.card ?? '');
+}
+
+export async function hasChatFile(key: string): Promise<boolean> {
+  const { collection, chatId } = splitKey(key);
+  return (await platform().fs.list(chatFolder(collection))).some(({ name }) => name === `${chatId}.json`);
+}
+
+/** Null when there is no such file. Throws when there is one that can't be read or is damaged. */
+export async function readChatFile(key: string): Promise<ChatFile | null> {
+  const path = chatPath(key);
+  const bytes = await platform().fs.readBinary(path);
+  if (bytes === null && !(await hasChatFile(key))) return null;
+  const stored = bytes && parseChatFile(bytes, splitKey(key).chatId);
+  if (!stored) throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }));
+  return stored;
+}
+
+/** A large conversation at rest, without the history, which need not pass through the page. Null for any other. */
+export async function readChatFront(key: string): Promise<(ChatFile & { version: string }) | null> {
+  const stored = await platform()
+    .agent.chatFront(chatPath(key))
+    .catch(() => null);
+  const front = stored && parseChatFile(stored, splitKey(key).chatId);
+  // The project before the messages shows that no field stands behind the transcript.
+  if (!front?.fields.project || front.fields.messages.at(-1)?.unfinished) return null;
+  return { ...front, version: stored!.version };
 }

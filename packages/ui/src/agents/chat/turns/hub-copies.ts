@@ -1,14 +1,76 @@
+import type { Message } from '@lumivane/ai/messages';
+import type { Harness } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { pickFields, SAVED_FIELDS } from '../state/fields.ts';
-import { newChatId, sessionKey, splitKey } from '../state/keys.ts';
-import { closeAnswer } from '../state/messages.ts';
-import { platform } from '../state/platform.ts';
-import { lastTransfer, turnStart } from '../state/positions.ts';
-import { patchSession, sessionOf } from '../state/store.ts';
-import type { ChatMessage } from '../state/types.ts';
-import { isHubChat } from './hub-turn.ts';
+import {
+  type ChatMessage,
+  type ChatSession,
+  chatFolder,
+  chatPath,
+  closeAnswer,
+  defaultPerm,
+  isChatId,
+  isHubChat,
+  lastTransfer,
+  newChatId,
+  patchSession,
+  pickFields,
+  platform,
+  SAVED_FIELDS,
+  sessionKey,
+  sessionOf,
+  splitKey,
+  type Transfer,
+  toast,
+  turnStart,
+  useChatStore,
+  VIBE,
+} from '../state/index.ts';
+import { replaceHistory } from './load.ts';
+import { sendConfig } from './options.ts';
 import { saveChat } from './save.ts';
-import { sharedCopy } from './working-copy.ts';
+
+// A separate working copy is shared with the branches and transfers of its conversation, and goes with the last of them.
+
+/** Makes the separate working copy that a new conversation has asked for, and moves the conversation there. */
+export async function enterWorkingCopy(key: string): Promise<void> {
+  const session = sessionOf(key);
+  const { project: root, wantsCopy, workingCopy } = session;
+  if (!isHubChat(session) || !wantsCopy || workingCopy || !root) return;
+  const made = await platform().agent.corvash.worktree({ sid: key, root });
+  if (!made.ok) throw new Error(made.error);
+  patchSession(key, { project: made.root, workingCopy: { branch: made.branch, of: root }, wantsCopy: undefined });
+}
+
+/** For a conversation that goes on in the folder of `source`. */
+export function sharedCopy(source: string): ChatSession['workingCopy'] {
+  const { workingCopy } = sessionOf(source);
+  return workingCopy && { owner: source, ...workingCopy };
+}
+
+/** Whether another conversation works in that folder. A side chat counts only while it runs. */
+export async function isFolderShared(key: string, root: string): Promise<boolean> {
+  const { agent, fs } = platform();
+  const ids = (await fs.list(chatFolder(VIBE))).flatMap(({ name }) => /^(.+)\.json$/.exec(name)?.[1] ?? []);
+  const keys = ids.filter(isChatId).map((id) => sessionKey(VIBE, id));
+  const stored = await agent.chatHeads(keys.filter((other) => other !== key).map(chatPath));
+  if (stored.some((head) => head !== 'damaged' && head?.project === root && !head.side)) return true;
+  const { sessions } = useChatStore.getState();
+  return Object.entries(sessions).some(([other, { project, running }]) => other !== key && running && project === root);
+}
+
+/** For a conversation that is being deleted. A working copy that holds work stays. */
+export async function releaseProject(sid: string, { project: root, workingCopy }: Partial<ChatSession>): Promise<void> {
+  if (!root) return;
+  const { corvash } = platform().agent;
+  // The project's repository has the checkpoints of its copies too, whose folders may be gone.
+  await corvash.cpPrune({ sid, root: workingCopy?.of ?? root });
+  if (!workingCopy || (await isFolderShared(sid, root))) return;
+  const finished = await corvash.worktreeFinish({ sid: workingCopy.owner ?? sid, root });
+  if (finished.ok && !finished.removed)
+    toast(
+      tx('工作副本里还有没合并的改动，留在 {dir}（分支 {branch}）', { dir: finished.dir, branch: finished.branch }),
+    );
+}
 
 interface SideDescription {
   title: string;
@@ -111,4 +173,48 @@ export async function forkSideChat(parent: string): Promise<string> {
   if (!forked.ok) throw new Error(forked.error);
   await writeBranchChat(parent, index, forked.session, { parent, title: tx('侧边聊天') }, chatId);
   return as;
+}
+
+// What a transfer does to the conversations in the window: one changes its shell in place, or a new one goes on.
+
+/** What only the former shell's session could tell. */
+const OF_THE_SHELL = ['actualModel', 'limits', 'harnessCtx', 'goal', 'bg', 'interrupted', 'noCheckpoint'] as const;
+
+export const transferCardMessage = (transfer: Transfer): ChatMessage => ({
+  role: 'assistant',
+  text: '',
+  tools: [],
+  transfer,
+});
+
+/** Puts a conversation that has begun on another shell. */
+export async function changeShell(key: string, harness: Harness, messages: ChatMessage[], forkBase?: number) {
+  patchSession(key, { ...pickFields({}, OF_THE_SHELL), harness, messages, forkBase });
+  await Promise.all([sendConfig(key), saveChat(key)]);
+}
+
+export const messagesForNewChat = (key: string): ChatMessage[] =>
+  sessionOf(key).messages.map((message) => copyOf(message, false));
+
+function transferTitle(title: string): string {
+  const suffix = [tx('{v0}（转接）', { v0: '' }), '（转接）'].find((ending) => title.endsWith(ending));
+  return tx('{v0}（转接）', { v0: suffix ? title.slice(0, -suffix.length) : title });
+}
+
+/** Saves the conversation `key`, in which `source` goes on. It is not shown. */
+export async function createTransferChat(
+  source: string,
+  key: string,
+  fields: Partial<ChatSession>,
+  transcript?: unknown[],
+): Promise<void> {
+  const { title, project } = sessionOf(source);
+  if (transcript) await replaceHistory(key, transcript as Message[]);
+  patchSession(key, {
+    ...{ title: transferTitle(title || tx('对话')), project, perm: defaultPerm.get(), vibeMode: 'full' },
+    workingCopy: sharedCopy(source),
+    ...fields,
+    loaded: true,
+  });
+  await saveChat(key);
 }

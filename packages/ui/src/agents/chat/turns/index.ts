@@ -1,0 +1,52 @@
+export { applyAgentEvent } from './apply.ts';
+export { answerApproval, answerAsk, answerPlan, type PlanChoice, runPlan, settleApproval } from './cards.ts';
+export { resumeWorkflowRun } from './delegation.ts';
+export { deleteChat } from './delete.ts';
+export {
+  noteChangedFiles,
+  onAgentFiles,
+  onChatDeleted,
+  onChatFile,
+  onChatLoaded,
+  onChatRewound,
+  onLocalRoute,
+  onTurnEnd,
+  registerConfigContributor,
+  registerSendContext,
+  setSideChatHost,
+} from './hooks.ts';
+export { runHubOperation } from './hub.ts';
+export {
+  branchHubChat,
+  changeShell,
+  createTransferChat,
+  enterWorkingCopy,
+  forkSideChat,
+  isFolderShared,
+  messagesForNewChat,
+  transferCardMessage,
+} from './hub-copies.ts';
+export { handOverHistory, loadChat, readHistory } from './load.ts';
+export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
+export { chooseEngine, sendConfig, sessionConfigOf, setChatOptions, useStormInstall } from './options.ts';
+export {
+  dropProposalPictures,
+  proposalsOf,
+  proposalsSettled,
+  reviewProposals,
+  setProposals,
+} from './proposals.ts';
+export {
+  promoteQueued,
+  type QueueOptions,
+  returnToComposer,
+  type SendOptions,
+  takeRestored,
+  unqueueMessage,
+  withdrawQueued,
+} from './queue.ts';
+export { branchTree, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
+export { saveChat } from './save.ts';
+export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
+export { setWidgetState, widgetPrompt } from './widgets.ts';
+export { wireAgentBridge } from './wire.ts';
