@@ -17,7 +17,6 @@ export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', '
 
 /** Features whose inner folders still import each other in a circle. No other may. */
 export const tangled = [
-  'packages/ui/src/agents/chat',
   'packages/ui/src/agents/thread',
   'packages/ui/src/agents/widgets',
   'packages/ui/src/agents/zarize',
