@@ -5,6 +5,7 @@ import { defineConfig } from 'vite';
 import { firstPaint } from './scripts/pages/first-paint.ts';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
 import { pagePolicy } from './scripts/pages/policy.ts';
+import { separateFeatures } from './scripts/pages/separate-features.ts';
 import { touchStyles } from './scripts/pages/touch-styles.ts';
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
@@ -15,7 +16,7 @@ export default defineConfig({
   root: at('src/renderer'),
   base: './',
   cacheDir: at('node_modules/.vite'),
-  plugins: [react(), pagePolicy(), firstPaint(), pdfAssets()],
+  plugins: [react(), separateFeatures(), pagePolicy(), firstPaint(), pdfAssets()],
   css: { postcss: { plugins: [touchStyles()] } },
   define: { 'import.meta.env.LUMIVANE_BUILD': JSON.stringify(`${version}+${minute}`) },
   server: { port: 5199, strictPort: true, host: '127.0.0.1', fs: { allow: [at('.')] } },

@@ -1,4 +1,5 @@
 import './language.ts';
+import './failure.ts';
 import type { Api } from '@lumivane/core/capabilities';
 import { App, loadSearch, QuickOpen } from '@lumivane/ui';
 import { createRoot } from 'react-dom/client';

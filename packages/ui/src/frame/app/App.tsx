@@ -1,9 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { ActionSheet } from '../../kit/controls/index.ts';
+import { ActionSheet, ErrorBoundary } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { FailureNotice } from './FailureNotice.tsx';
 import { Inspector } from './Inspector.tsx';
 import { ImageMenu } from './image-menu.tsx';
 import { LoadErrorScreen } from './LoadErrorScreen.tsx';
@@ -26,7 +27,16 @@ export function App({ platform }: { platform: Platform }) {
   useEffect(() => onShown?.(), [onShown]);
   const loadError = useAppStore((app) => app.loadError);
   if (loadError !== null) return <LoadErrorScreen error={loadError} />;
-  return onShown ? <Frame /> : <Opening />;
+  if (!onShown) return <Opening />;
+  return (
+    <>
+      <ErrorBoundary label={tx('窗口')}>
+        <Frame />
+      </ErrorBoundary>
+      <UnsavedNotice />
+      <FailureNotice />
+    </>
+  );
 }
 
 /** A large library takes a moment; a small one is there before this shows. */
@@ -76,7 +86,6 @@ function Frame() {
       <ImageMenu />
       <UndoConflictDialog />
       <ActionSheet />
-      <UnsavedNotice />
       <Toast />
     </div>
   );

@@ -4,6 +4,7 @@ export { App } from './App.tsx';
 export type * from './app-state.ts';
 export { useAppStore } from './app-store.ts';
 export { cleanErrorText } from './error-text.ts';
+export { featureFailed, nameFeaturesWith, registerFeature } from './feature-failures.ts';
 export { onFilesChanged, useFilesChanged } from './files-changed.ts';
 export { registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
 export { type ImageAction, registerImageActions } from './image-menu.tsx';

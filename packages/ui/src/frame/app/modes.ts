@@ -4,6 +4,7 @@ import type { Platform } from '../../kit/platform/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import type { AppMode, AppState, Screen } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
+import { isOffered, type Registered, registered } from './feature-failures.ts';
 import { loadDeferredLibrary } from './open-library.ts';
 import type { Icon } from './views.ts';
 
@@ -17,15 +18,16 @@ export interface ModeEntry {
 }
 
 const ORDER: readonly AppMode[] = ['reading', 'zarize', 'browser', 'bot', 'music'];
-const modes = new Map<AppMode, ModeEntry>([['reading', { id: 'reading', label: () => tx('阅读'), icon: BookOpen }]]);
+const modes = new Map<AppMode, Registered<ModeEntry>>();
+registerMode({ id: 'reading', label: () => tx('阅读'), icon: BookOpen });
 
 /** Offers a mode. Its screens are registered as views of the place `main`. */
 export function registerMode(mode: ModeEntry): void {
-  modes.set(mode.id, mode);
+  modes.set(mode.id, registered(mode));
 }
 
 export const availableModes = (app: AppState): ModeEntry[] =>
-  ORDER.flatMap((id) => modes.get(id) ?? []).filter(({ when }) => when?.(app) ?? true);
+  ORDER.flatMap((id) => modes.get(id) ?? []).filter((mode) => isOffered(mode, app));
 
 let readingScreen: Screen = 'library';
 /** Sets the screen that the reading mode returns to. */

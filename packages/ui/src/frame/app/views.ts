@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
+import { isOffered, type Registered, registered } from './feature-failures.ts';
 
 export type Icon = ComponentType<{ size?: number | string; strokeWidth?: number | string; 'aria-hidden'?: boolean }>;
 
@@ -28,19 +29,19 @@ export interface View {
   order?: number;
 }
 
-const places = new Map<Place, View[]>();
+const places = new Map<Place, Registered<View>[]>();
 
 /** Puts a view into a place of the frame. Called while the page starts. */
 export function registerView(place: Place, view: View): void {
   const others = (places.get(place) ?? []).filter(({ id }) => id !== view.id);
   places.set(
     place,
-    [...others, view].sort((a, b) => (a.order ?? 0) - (b.order ?? 0)),
+    [...others, registered(view)].sort((a, b) => (a.order ?? 0) - (b.order ?? 0)),
   );
 }
 
 export const viewsFor = (place: Place, app: AppState): View[] =>
-  (places.get(place) ?? []).filter(({ when }) => when?.(app) ?? true);
+  (places.get(place) ?? []).filter((view) => isOffered(view, app));
 
 /** The views that fit a place now. */
 export const useViews = (place: Place): View[] => useAppStore(useShallow((app) => viewsFor(place, app)));

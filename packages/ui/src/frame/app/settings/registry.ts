@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { AppState } from '../app-state.ts';
 import { useAppStore } from '../app-store.ts';
+import { isOffered, type Registered, registered } from '../feature-failures.ts';
 import type { Icon } from '../views.ts';
 
 export interface SettingsPageEntry {
@@ -43,18 +44,18 @@ export function setSettingsIndex(index: Index): void {
 export const settingsIndex = (): Index | null => phoneIndex;
 
 const pages = new Map<string, SettingsPageEntry>();
-const sections: SettingsSection[] = [];
+const sections: Registered<SettingsSection>[] = [];
 
 export function registerSettingsPage(page: SettingsPageEntry): void {
   pages.set(page.id, page);
 }
 
 export function registerSettingsSection(section: SettingsSection): void {
-  sections.push(section);
+  sections.push(registered(section));
   sections.sort((a, b) => (a.order ?? 0) - (b.order ?? 0));
 }
 
-const offered = (app: AppState) => sections.filter(({ when }) => when?.(app) ?? true);
+const offered = (app: AppState) => sections.filter((section) => isOffered(section, app));
 
 /** The pages that have something on them. */
 export const useSettingsPages = (): SettingsPageEntry[] =>
