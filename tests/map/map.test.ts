@@ -14,6 +14,8 @@ beforeAll(async () => {
 });
 
 const tree = () => page.evaluate(() => window.maps.tree());
+const disk = (state: { delay?: number; full?: boolean }) =>
+  page.evaluate((now) => void Object.assign(window.maps.disk, now), state);
 const becomes = (text: string) => expect.poll(tree, { timeout: 5000 }).toBe(text);
 
 const card = (title: string) => page.locator('.map-node').filter({ hasText: new RegExp(`^${title}`) });
@@ -72,8 +74,6 @@ it('grows by keys alone, and is arranged by dragging', async () => {
 });
 
 it.each(['map', 'note'] as const)('loses no key of what is typed card after card in the view %s', async (view) => {
-  const disk = (state: { delay?: number; full?: boolean }) =>
-    page.evaluate((now) => void Object.assign(window.maps.disk, now), state);
   await page.evaluate(() => window.maps.open([{ title: '甲' }]));
   await page.evaluate((view) => window.maps.app.getState().patch({ view }), view);
   await disk({ delay: 700 });
@@ -150,3 +150,46 @@ it('comes back to where it was, and unfolds to what is asked for', async () => {
   await card('最深').waitFor();
   await becomes('纸与墨(甲(深(最深)))');
 });
+
+it('shows a card that is out of sight before Delete takes it, and then counts each press', async () => {
+  await page.evaluate(() => window.maps.open('甲乙丙丁戊'.split('').map((title) => ({ title }))));
+  await disk({ delay: 200 });
+  await card('乙').click();
+  await page.mouse.wheel(0, 3000);
+  await expect.poll(async () => (await boxOf('乙')).y).toBeLessThan(0);
+  await page.keyboard.press('Delete');
+  await expect.poll(async () => (await boxOf('乙')).y).toBeGreaterThan(0);
+  for (let times = 0; times < 3; times++) await page.keyboard.press('Delete');
+  await becomes('纸与墨(甲 戊)');
+  await disk({ delay: 0 });
+});
+
+it('stays with the same card while the heights of a large map become known', async () => {
+  /** How far the card in the middle of the view, or the given one, moves within three seconds. */
+  const watch = (given?: { id: string; x: number; y: number }) =>
+    page.evaluate(async (known) => {
+      const placeOf = (card: Element | null) => card?.getBoundingClientRect() ?? { x: Number.NaN, y: Number.NaN };
+      const off = (card: Element) => {
+        const { x, y, width, height } = card.getBoundingClientRect();
+        return Math.hypot(x + width / 2 - innerWidth / 2, y + height / 2 - innerHeight / 2);
+      };
+      const frame = () => new Promise(requestAnimationFrame);
+      const find = () => (known ? document.getElementById(known.id) : null);
+      while (known && !find()) await frame();
+      const [first] = known ? [find()!] : [...document.querySelectorAll('.map-node')].sort((a, b) => off(a) - off(b));
+      const { id } = first!;
+      const { x, y } = known ?? placeOf(first!);
+      let moved = 0;
+      for (const end = performance.now() + 3000; performance.now() < end; await frame()) {
+        const now = placeOf(document.getElementById(id));
+        moved = Math.max(moved, Math.hypot(now.x - x, now.y - y));
+      }
+      return { id, x, y, moved };
+    }, given);
+  await page.evaluate(() => window.maps.open(800));
+  await page.evaluate(() => window.maps.showDeep());
+  let before = await watch();
+  while (before.moved !== 0) before = await watch();
+  await page.evaluate(() => window.maps.start());
+  expect((await watch(before)).moved).toBeLessThan(3);
+}, 90_000);

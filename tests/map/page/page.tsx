@@ -26,6 +26,10 @@ const page = {
       if (disk.full) throw new Error('ENOSPC: disk full');
       return writeText(...given);
     };
+    await page.start(fs);
+  },
+  /** Opens the library as after a restart: of its cards, nothing is known but their files. */
+  async start(fs = (useAppStore.getState().vault as Vault).fs): Promise<void> {
     await useAppStore.getState().init({ ...webPlatform(), fs });
     const [set] = useAppStore.getState().vault?.sets.keys() ?? [];
     useAppStore.getState().openSet(set as string);

@@ -31,22 +31,38 @@ export const unfoldTo = (map: string, id: string): Promise<void> =>
     if (now) overlay.putMap(now);
   });
 
-/** Deletes nodes with what hangs under them, and selects what stands nearest. */
+/** Nodes whose deletion is still being written. */
+const leaving = new Set<string>();
+
+/** Deletes nodes with what hangs under them, and selects what stands nearest: it may be the next to go. */
 export async function deleteNodes(key: string, ids: readonly string[]): Promise<void> {
-  const { vault, selectNode, patch, showToast } = useAppStore.getState();
+  const { vault, node: selected, multi, selectNode, patch, showToast } = useAppStore.getState();
   const map = vault?.map(key);
-  if (!map) return;
-  const tops = topmostNodes(map, new Set(ids));
+  if (!map || ids.every((id) => leaving.has(id))) return;
+  const tops = topmostNodes(map, new Set(ids)).filter(({ node }) => !leaving.has(node));
   const [first] = tops;
   if (!first) return showToast(tx('最上面的卡片不能删除'));
-  const { parent, index } = findNode(map, first.node)!;
-  const siblings = parent?.children.filter((node) => !tops.includes(node)) ?? [];
-  const next = siblings[Math.min(index, siblings.length - 1)] ?? parent;
-  await edit(tx('删除卡片'), (overlay) => {
-    for (const { node } of tops) deleteNode(overlay, key, node);
-  });
+  for (const { node } of tops) leaving.add(node);
+  const { parent } = findNode(map, first.node)!;
+  const siblings = parent?.children ?? [];
+  const stays = ({ node }: MapNode) => !leaving.has(node);
+  const at = siblings.indexOf(first);
+  const next = siblings.slice(at).find(stays) ?? siblings.slice(0, at).findLast(stays) ?? parent;
   patch({ multi: [] });
   selectNode(next?.node ?? null);
+  try {
+    await edit(tx('删除卡片'), (overlay) => {
+      for (const { node } of tops) deleteNode(overlay, key, node);
+    });
+  } catch (error) {
+    if (useAppStore.getState().node === next?.node) {
+      patch({ multi });
+      selectNode(selected);
+    }
+    throw error;
+  } finally {
+    for (const { node } of tops) leaving.delete(node);
+  }
 }
 
 /** Makes a map in a set; gives its key. */

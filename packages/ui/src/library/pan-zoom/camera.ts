@@ -22,6 +22,14 @@ const REST = 160;
 
 export const clampZoom = (zoom: number, most = MAX_ZOOM): number => Math.min(most, Math.max(MIN_ZOOM, zoom));
 
+/** The part of the canvas that a view of this size on the screen shows. */
+export const sightIn = ({ x, y, zoom }: Viewport, { w, h }: { w: number; h: number }): Box => ({
+  x: -x / zoom,
+  y: -y / zoom,
+  w: w / zoom,
+  h: h / zoom,
+});
+
 /** Looks at a canvas that lies in `stage`: moves and scales the element `world` without redrawing what is on it. */
 export class Camera {
   view: Viewport = { x: 0, y: 0, zoom: 1 };
@@ -57,9 +65,7 @@ export class Camera {
 
   /** The part of the canvas that is in view. */
   get sight(): Box {
-    const { x, y, zoom } = this.view;
-    const { w, h } = this.size;
-    return { x: -x / zoom, y: -y / zoom, w: w / zoom, h: h / zoom };
+    return sightIn(this.view, this.size);
   }
 
   set(view: Viewport): void {

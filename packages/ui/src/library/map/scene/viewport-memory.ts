@@ -1,4 +1,4 @@
-import type { Viewport } from '../../pan-zoom/index.ts';
+import type { Point, Viewport } from '../../pan-zoom/index.ts';
 
 const ITEM = 'kq:map-viewports';
 const PAUSE = 300;
@@ -11,19 +11,32 @@ interface Place {
   slot?: string;
 }
 
-type Stored = Record<string, Viewport & { t?: number }>;
+/** Where a card's corner was in the view. It still says where that was when cards have got other heights. */
+export interface CardInView extends Point {
+  node: string;
+}
+
+/** A map's viewport, and a card that was seen in it. Older ones name none. */
+export interface MapViewport extends Viewport {
+  card?: CardInView;
+}
+
+type Stored = Record<string, MapViewport & { t?: number }>;
 
 /** This page's latest viewports: of side panes by slot and map, and of set screens by map. */
-const floating = new Map<string, Viewport>();
-const recent = new Map<string, Viewport>();
+const floating = new Map<string, MapViewport>();
+const recent = new Map<string, MapViewport>();
 let pending: { timer: ReturnType<typeof setTimeout>; store: () => void } | undefined;
 
 const read = (): Stored => JSON.parse(localStorage.getItem(ITEM) ?? '{}') as Stored;
 
-function write(map: string, { x, y, zoom }: Viewport): void {
+const rounded = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) });
+
+function write(map: string, { x, y, zoom, card }: MapViewport): void {
   try {
     const stored = read();
-    stored[map] = { x: Math.round(x), y: Math.round(y), zoom: Math.round(zoom * 1000) / 1000, t: Date.now() };
+    stored[map] = { ...rounded({ x, y }), zoom: Math.round(zoom * 1000) / 1000, t: Date.now() };
+    if (card) stored[map].card = { node: card.node, ...rounded(card) };
     const keys = Object.keys(stored).sort((a, b) => (stored[a]?.t ?? 0) - (stored[b]?.t ?? 0));
     for (const key of keys.slice(0, Math.max(0, keys.length - MOST))) delete stored[key];
     localStorage.setItem(ITEM, JSON.stringify(stored));
@@ -33,7 +46,7 @@ function write(map: string, { x, y, zoom }: Viewport): void {
 }
 
 /** Remembers where a map was looked at. Call it on every movement; only the last one is stored. */
-export function rememberMapViewport(map: string, viewport: Viewport, { floating: inPane, slot }: Place = {}): void {
+export function rememberMapViewport(map: string, viewport: MapViewport, { floating: inPane, slot }: Place = {}): void {
   if (inPane) {
     if (slot !== undefined) floating.set(`${slot}|${map}`, { ...viewport });
     return;
@@ -50,13 +63,15 @@ export function rememberMapViewport(map: string, viewport: Viewport, { floating:
 window.addEventListener('pagehide', () => pending?.store());
 
 /** Where the map was looked at last, if that is known. */
-export function recallMapViewport(map: string, { floating: inPane, slot }: Place = {}): Viewport | undefined {
+export function recallMapViewport(map: string, { floating: inPane, slot }: Place = {}): MapViewport | undefined {
   if (inPane) return slot === undefined ? undefined : floating.get(`${slot}|${map}`);
   const known = recent.get(map);
   if (known) return known;
   try {
-    const { x, y, zoom } = read()[map] ?? {};
-    return [x, y, zoom].every(Number.isFinite) && (zoom as number) > 0 ? { x: x!, y: y!, zoom: zoom! } : undefined;
+    const { x, y, zoom, card } = read()[map] ?? {};
+    if (![x, y, zoom].every(Number.isFinite) || (zoom as number) <= 0) return undefined;
+    const isKnown = typeof card?.node === 'string' && Number.isFinite(card.x) && Number.isFinite(card.y);
+    return { x: x!, y: y!, zoom: zoom!, ...(isKnown && { card }) };
   } catch {
     return undefined;
   }

@@ -1,4 +1,4 @@
-import type { Box } from '../../pan-zoom/index.ts';
+import type { Box, Viewport } from '../../pan-zoom/index.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
 
 /**
@@ -18,17 +18,28 @@ export function anchorOf(
     if (seen(then) && then?.parent === now.parent && !now.free) return now.id;
     if (now.parent !== null && seen(before.byId.get(now.parent))) return now.parent;
   }
+  return inTheMiddle(before, view, ({ id }) => after.byId.has(id))?.id;
+}
+
+/** The view in which a card is where it was on the screen, though the canvas has been laid out anew. */
+export function viewKeeping(view: Viewport, before: Arrangement, after: Arrangement, id: string | undefined): Viewport {
+  const [from, to] = [before, after].map(({ byId }) => (id === undefined ? undefined : byId.get(id)?.box));
+  const { x, y, zoom } = view;
+  return from && to ? { x: x - (to.x - from.x) * zoom, y: y - (to.y - from.y) * zoom, zoom } : view;
+}
+
+/** The card in view that stands nearest to its middle. */
+export function inTheMiddle(on: Arrangement, view: Box, may = (_: PlacedNode) => true): PlacedNode | undefined {
   const middle = { x: view.x + view.w / 2, y: view.y + view.h / 2 };
-  let nearest: string | undefined;
+  let nearest: PlacedNode | undefined;
   let least = Number.POSITIVE_INFINITY;
-  for (const { id, box } of before.nodes) {
-    if (!touches(box, view)) continue;
-    const there = after.byId.get(id);
-    if (!there) continue;
+  for (const node of on.nodes) {
+    const { box } = node;
+    if (!touches(box, view) || !may(node)) continue;
     const distance = Math.hypot(box.x + box.w / 2 - middle.x, box.y + box.h / 2 - middle.y);
     if (distance >= least) continue;
     least = distance;
-    nearest = id;
+    nearest = node;
   }
   return nearest;
 }

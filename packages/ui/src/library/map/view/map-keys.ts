@@ -2,6 +2,7 @@ import type { KeyboardEvent } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
 import { deleteNodes, setFolded } from '../edits.ts';
+import { touches } from '../scene/arrangement.ts';
 import { addChild, addSibling } from './add-cards.ts';
 import { useEditedText } from './edited-text.ts';
 import { type Direction, neighbour } from './neighbour.ts';
@@ -73,9 +74,14 @@ function run(event: KeyboardEvent, { map, surface, show, showAll }: MapKeys): bo
       if (from.children > 0) void setFolded(map, from.id, !from.collapsed);
       return true;
     case 'Delete':
-    case 'Backspace':
-      void deleteNodes(map, multi.length > 0 ? multi : [from.id]);
+    case 'Backspace': {
+      const chosen = multi.length > 0 ? multi : [from.id];
+      const placed = chosen.flatMap((id) => on?.byId.get(id) ?? []);
+      // Nobody should lose a card without seeing which.
+      if (placed.some(({ box }) => touches(box, camera.sight))) void deleteNodes(map, chosen);
+      else show(placed[0]?.id ?? from.id);
       return true;
+    }
     default:
       return false;
   }

@@ -1,5 +1,6 @@
-import type { Camera, Viewport } from '../../pan-zoom/index.ts';
+import { type Camera, sightIn, type Viewport } from '../../pan-zoom/index.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
+import type { MapViewport } from '../scene/viewport-memory.ts';
 
 const MARGIN = 40;
 /** The bars at the top and at the bottom of the view cover as much. */
@@ -13,11 +14,12 @@ const NARROW_MARGIN = 20;
 const FIRST = 0.9;
 
 /** How a map is first seen: whole when it can be read then, else from its top card on. */
-export function openingView(camera: Camera, { bounds, nodes }: Arrangement, remembered?: Viewport): Viewport {
+export function openingView(camera: Camera, { bounds, nodes, byId }: Arrangement, remembered?: MapViewport): Viewport {
   if (remembered) {
-    const { w, h } = camera.size;
-    const { x, y, zoom } = remembered;
-    const view = { x: -x / zoom, y: -y / zoom, w: w / zoom, h: h / zoom };
+    const { card } = remembered;
+    const box = card && byId.get(card.node)?.box;
+    if (box) return { x: card.x - box.x * remembered.zoom, y: card.y - box.y * remembered.zoom, zoom: remembered.zoom };
+    const view = sightIn(remembered, camera.size);
     if (nodes.some(({ box }) => touches(box, view))) return remembered;
   }
   const whole = camera.viewOf(bounds, 1, 0, NARROW_MARGIN);

@@ -9,14 +9,14 @@ import { applyDrop } from '../drag/apply-drop.ts';
 import { type PlacedNode, touches } from '../scene/arrangement.ts';
 import { measureAhead } from '../scene/measure-ahead.tsx';
 import type { Detail } from '../scene/scene.ts';
-import { recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
-import { anchorOf } from './anchor.ts';
+import { type MapViewport, recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
+import { anchorOf, inTheMiddle, viewKeeping } from './anchor.ts';
 import { useEditedText } from './edited-text.ts';
 import { openingView } from './places.ts';
 import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
 import { spreadOut, useArrangement, useCardWidth } from './use-arrangement.ts';
 import { useGradually } from './use-gradually.ts';
-import { useSight } from './use-sight.ts';
+import { sightOf, useSight } from './use-sight.ts';
 
 export interface MapSurfaceOptions {
   mapKey: string;
@@ -62,7 +62,7 @@ export function useMapSurface(options: MapSurfaceOptions) {
   const look = useCardLook();
   const arrangement = useArrangement(map, width, banded, surface?.heights, measured + look);
   /** The view in which the map was opened, and what it was taken from. */
-  const opened = useRef<{ view: Viewport; remembered: Viewport | undefined }>(null);
+  const opened = useRef<{ view: Viewport; remembered: MapViewport | undefined }>(null);
   const latest = useRef({ ...options, arrangement });
   latest.current = { ...options, arrangement };
 
@@ -80,7 +80,11 @@ export function useMapSurface(options: MapSurfaceOptions) {
     const remembered = recallMapViewport(mapKey, place);
     made.camera.set(openingView(made.camera, latest.current.arrangement, remembered));
     opened.current = { view: made.camera.view, remembered };
-    made.camera.listen((view) => rememberMapViewport(mapKey, view, place));
+    made.camera.listen((view) => {
+      const node = inTheMiddle(latest.current.arrangement, made.camera.sight);
+      const card = node && { node: node.id, x: node.box.x * view.zoom + view.x, y: node.box.y * view.zoom + view.y };
+      rememberMapViewport(mapKey, { ...view, card }, place);
+    });
     setSurface(made);
     prepareEditor();
     return made.stop;
@@ -98,7 +102,30 @@ export function useMapSurface(options: MapSurfaceOptions) {
     return measureAhead(refs.ahead.current, cards, surface.busy, measure);
   }, [refs, surface, map, rev, width, look]);
 
-  const sight = useSight(surface?.camera ?? null);
+  const drawn = useRef<{ map: MindMap; banded: boolean }>(null);
+  const isChanged = drawn.current !== null && (drawn.current.map !== map || drawn.current.banded !== banded);
+  /** Where the camera goes with a new arrangement. */
+  const follow = (): { opening?: MapViewport; anchor?: string; view: Viewport } | undefined => {
+    const before = surface?.scene.arrangement;
+    if (!surface || !before || before === arrangement) return undefined;
+    const { camera } = surface;
+    const { node, multi } = useAppStore.getState();
+    // Until somebody moves, changes or selects something, cards whose heights were only guessed don't lead the view away.
+    if (!isChanged && opened.current?.view === camera.view && node === null && multi.length === 0) {
+      const opening = openingView(camera, arrangement, opened.current.remembered);
+      return { opening, view: opening };
+    }
+    const anchor = anchorOf(before, arrangement, camera.sight, node);
+    return { anchor, view: viewKeeping(camera.view, before, arrangement, anchor) };
+  };
+
+  const [drawnSight, draw] = useSight(surface?.camera ?? null);
+  // A card that keeps its place on the screen must not go for a moment, though the canvas moves below it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new arrangement takes the camera along
+  const sight = useMemo(() => {
+    const next = follow();
+    return surface && drawnSight && next ? sightOf(surface.camera, drawnSight, next.view) : drawnSight;
+  }, [surface, arrangement, drawnSight]);
   const detail: Detail = sight?.detail ?? 'cards';
   const editing = useAppStore((app) => app.editing);
   const selected = useAppStore((app) => app.node);
@@ -114,23 +141,17 @@ export function useMapSurface(options: MapSurfaceOptions) {
 
   const shown = useGradually(near, surface?.camera.sight ?? null, detail === 'cards' ? CARDS_AT_ONCE : NAMES_AT_ONCE);
 
-  const drawn = useRef<{ map: MindMap; banded: boolean }>(null);
   useLayoutEffect(() => {
     if (!surface || !sight) return;
     const { scene, camera } = surface;
-    const before = scene.arrangement;
     const vault = useAppStore.getState().vault;
-    const glide = drawn.current !== null && (drawn.current.map !== map || drawn.current.banded !== banded);
-    const anew = before !== null && before !== arrangement;
-    // Until somebody moves or changes something, cards whose heights were only guessed don't lead the view away.
-    const opening = !glide && opened.current?.view === camera.view;
-    if (anew && opening && opened.current) {
-      camera.set(openingView(camera, arrangement, opened.current.remembered));
+    const { opening, anchor } = follow() ?? {};
+    if (sight !== drawnSight) draw(sight);
+    if (opening && opened.current) {
+      camera.set(opening);
       opened.current.view = camera.view;
     }
-    const anchor =
-      anew && !opening ? anchorOf(before, arrangement, camera.sight, useAppStore.getState().node) : undefined;
-    scene.show(arrangement, sight, ({ card }) => vault?.card(card)?.color, { anchor, glide });
+    scene.show(arrangement, sight, ({ card }) => vault?.card(card)?.color, { anchor, glide: isChanged });
     drawn.current = { map, banded };
   });
 

@@ -1,5 +1,5 @@
-import { startTransition, useLayoutEffect, useState } from 'react';
-import type { Box, Camera } from '../../pan-zoom/index.ts';
+import { startTransition, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { type Box, type Camera, sightIn } from '../../pan-zoom/index.ts';
 import type { Detail, Sight } from '../scene/scene.ts';
 
 /** Below these scales cards show only their names, and then only where they stand; coming back takes a little more. */
@@ -22,26 +22,35 @@ const contains = (outer: Box, inner: Box): boolean =>
   outer.x + outer.w >= inner.x + inner.w &&
   outer.y + outer.h >= inner.y + inner.h;
 
-function sightOf(camera: Camera, before: Sight | null): Sight {
-  const { x, y, w, h } = camera.sight;
-  const detail = detailAt(camera.view.zoom, before?.detail ?? 'cards');
+/** What to draw for a view, the camera's own unless another is given. */
+export function sightOf(camera: Camera, before: Sight | null, view = camera.view): Sight {
+  const { x, y, w, h } = sightIn(view, camera.size);
+  const detail = detailAt(view.zoom, before?.detail ?? 'cards');
   return { box: { x: x - w * MARGIN, y: y - h * MARGIN, w: w * (1 + 2 * MARGIN), h: h * (1 + 2 * MARGIN) }, detail };
 }
 
-/** The part of the canvas to draw. It changes only when the view leaves what is drawn already. */
-export function useSight(camera: Camera | null): Sight | null {
+/**
+ * The part of the canvas to draw. It changes only when the view leaves what is drawn already, or at once with the
+ * returned function.
+ */
+export function useSight(camera: Camera | null): [Sight | null, (sight: Sight) => void] {
   const [sight, setSight] = useState<Sight | null>(null);
+  const drawn = useRef<Sight>(null);
+  const draw = useCallback((next: Sight) => {
+    drawn.current = next;
+    setSight(next);
+  }, []);
   useLayoutEffect(() => {
     if (!camera) return;
-    let drawn = sightOf(camera, null);
-    setSight(drawn);
+    draw(sightOf(camera, null));
     const look = () => {
-      const detail = detailAt(camera.view.zoom, drawn.detail);
+      const now = drawn.current as Sight;
+      const detail = detailAt(camera.view.zoom, now.detail);
       const view = camera.sight;
-      const tooMuch = drawn.box.w > view.w * 4;
-      if (detail === drawn.detail && !tooMuch && contains(drawn.box, view)) return;
-      drawn = sightOf(camera, drawn);
-      const next = drawn;
+      const tooMuch = now.box.w > view.w * 4;
+      if (detail === now.detail && !tooMuch && contains(now.box, view)) return;
+      const next = sightOf(camera, now);
+      drawn.current = next;
       startTransition(() => setSight(next));
     };
     const resized = new ResizeObserver(look);
@@ -51,6 +60,6 @@ export function useSight(camera: Camera | null): Sight | null {
       resized.disconnect();
       off();
     };
-  }, [camera]);
-  return sight;
+  }, [camera, draw]);
+  return [sight, draw];
 }
