@@ -15,10 +15,22 @@ async function doubledTexts() {
   return faults;
 }
 
+/** Chapters of the user guide that one language lacks, and files that are none. */
+function guideFaults() {
+  const names = readdirSync(new URL('../../packages/core/guide/', import.meta.url));
+  return names.flatMap((name) => {
+    if (name.startsWith('all.')) return [];
+    const [, chapter, lang] = /^(\d{3}-[\w-]+)\.(en|zh)\.md$/.exec(name) ?? [];
+    if (!chapter) return `packages/core/guide/${name} is no chapter: name it like 010-first-steps.en.md`;
+    const other = `${chapter}.${lang === 'en' ? 'zh' : 'en'}.md`;
+    return names.includes(other) ? [] : `packages/core/guide/${other} is missing`;
+  });
+}
+
 /** Texts without their English, and translations that name other placeholders. */
 export async function dictionaryFaults(sources) {
   const { english } = await import(new URL('../../packages/core/src/i18n/en/index.ts', import.meta.url).href);
-  const faults = await doubledTexts();
+  const faults = [...guideFaults(), ...(await doubledTexts())];
   const used = /\btx\(\s*(?:'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)"|`((?:[^`\\$]|\\.)*)`)/g;
   for (const [file, text] of sources) {
     if (/\.test\.tsx?$/.test(file)) continue;

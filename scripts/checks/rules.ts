@@ -17,15 +17,9 @@ export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', '
 
 /** Features whose inner folders still import each other in a circle. No other may. */
 export const tangled = [
-  'packages/ui/src/agents/thread',
-  'packages/ui/src/agents/widgets',
-  'packages/ui/src/agents/zarize',
   'packages/ui/src/library/documents',
-  'packages/ui/src/library/ink',
   'packages/ui/src/library/map',
   'packages/ui/src/library/pdf',
-  'packages/ui/src/library/shelf',
-  'packages/ui/src/library/slides',
 ];
 
 /** What `useAppStore` holds, and no more: a new feature keeps its state in a store of its own. */

@@ -1,4 +1,5 @@
 export { BgTaskBar, TaskLink } from './BgTaskBar.tsx';
+export { ChatMarkdown } from './ChatMarkdown.tsx';
 export { ChatThread, type ChatThreadProps } from './ChatThread.tsx';
 export { CHAT_SIZES, type ChatText, type ChatWidth, chatText, smoothStream, useChatLayoutStyle } from './chat-text.ts';
 export { compareTexts, countChanges } from './diff/compare.ts';
@@ -10,7 +11,6 @@ export { MiniThumb } from './media/MiniThumb.tsx';
 export { PageFrame, PagePreview } from './media/PagePreview.tsx';
 export { base64Of, downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';
 export { projectFileUrl, readProjectFile, readProjectText } from './media/project-files.ts';
-export { ChatMarkdown } from './message/ChatMarkdown.tsx';
 export { ChatFontSizeButtons } from './message/extras.tsx';
 export { MessageBody } from './message/MessageBody.tsx';
 export { usageDetailLines, usageLine } from './message/usage.ts';
@@ -25,7 +25,6 @@ export {
 } from './open.ts';
 export { useBgJobs } from './panel/background-jobs.ts';
 export { type ContextUsage, chatContextUsage } from './panel/context-usage.ts';
-export { allCalls, chatFileTouches, diffOfCall, messageDigest, type TouchedFile } from './panel/digest.ts';
 export { OUTPUT_DRAG_TYPE, type OutputItem, type SourceItem } from './panel/outputs-and-sources.ts';
 export {
   chatPanelModel,
@@ -36,8 +35,6 @@ export {
   registerPanelSource,
   usePanelModel,
 } from './panel/panel-model.ts';
-export type { WorkflowPhase } from './panel/workflow-progress.ts';
-export { workflowProgress } from './panel/workflow-progress.ts';
 export { localImagePath, mediaKindOf, normalizePath, pathInProject, resolveInRoot, shortPath } from './paths.ts';
 export type { ChatPlace } from './place.ts';
 export { agentBridge, ChatPlaceContext, isPhonePage, serveProject, useChatPlace, usePlaceOf } from './place.ts';
@@ -50,10 +47,13 @@ export {
   type ToolViewProps,
 } from './slots.ts';
 export { CommandOutput } from './tools/CommandOutput.tsx';
+export { allCalls, chatFileTouches, diffOfCall, messageDigest, type TouchedFile } from './tools/digest.ts';
 export { toolLabel } from './tools/kinds.ts';
 export { toolRunningLabel } from './tools/labels.ts';
 export { TodoList, todosOf } from './tools/TodoList.tsx';
 export { ToolChip } from './tools/ToolChip.tsx';
+export type { WorkflowPhase } from './tools/workflow-progress.ts';
+export { workflowProgress } from './tools/workflow-progress.ts';
 export { OthersChoice } from './turns/RewindChoices.tsx';
 export { TurnDiffBody } from './turns/TurnDiffDialog.tsx';
 export { TurnPicker } from './turns/TurnPicker.tsx';

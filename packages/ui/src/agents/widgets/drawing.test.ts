@@ -6,9 +6,9 @@ import { niceScale } from './chart/scale.ts';
 import { categoriesOf, type Points, recurPoints, seriesOf } from './chart/series.ts';
 import { layOutDiagram } from './diagram/layout.ts';
 import { wrapNodeLabel } from './diagram/outlines.ts';
-import { widgetColor } from './nodes/fields.ts';
 import { tableCells } from './nodes/figures.tsx';
-import { initialValues, stepperPlans, withSaved } from './nodes/values.ts';
+import { widgetColor } from './scope/fields.ts';
+import { initialValues, stepperPlans, withSaved } from './scope/values.ts';
 
 const scope = (vars = {}) => ({ vars: new Map<string, number>(Object.entries(vars)), budget: new WidgetBudget() });
 const widthOf = (text: string) => text.length * 7;

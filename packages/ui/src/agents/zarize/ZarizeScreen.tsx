@@ -22,7 +22,7 @@ import { useHubStatusPolling } from './list/hub-status.ts';
 import { useSidebarSearchKey } from './list/search.ts';
 import { installSideChats } from './side-chats/side-chats.ts';
 import { useVibeSplitStore } from './split/store.ts';
-import { VibeSplitView } from './split/VibeSplitView.tsx';
+import { VibeSplitView } from './VibeSplitView.tsx';
 
 let installed = false;
 

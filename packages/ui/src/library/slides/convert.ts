@@ -5,10 +5,10 @@ import { escapeHtml, loadTypesetter } from '../../kit/typeset/index.ts';
 import { type DocPart, docFromParts, type SourceDoc } from '../documents/index.ts';
 import { isCompoundFile, isZip, openPackage } from '../office-files/index.ts';
 import { type Deck, openDeck, type Slide } from './deck/deck.ts';
-import { entriesOf } from './deck/parts.ts';
 import { cssString } from './layout/context.ts';
 import { slideLayout } from './layout/layout-view.ts';
 import { slideArticle, slideTitle } from './text/text-view.ts';
+import { entriesOf } from './xml/parts.ts';
 
 /** A slide that is read when it is first needed. One that can't be read says so, and leaves the others readable. */
 function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide, caption: string) => string): DocPart {

@@ -1,14 +1,14 @@
 import { describe, expect, it } from 'vitest';
 import { loadTypesetter } from '../../kit/typeset/index.ts';
 import { openDeck } from './deck/deck.ts';
-import { type Entries, readPartRels } from './deck/parts.ts';
-import { parseXml } from './deck/xml.ts';
 import { customGeometry } from './geometry/custom.ts';
 import { slideLayout } from './layout/layout-view.ts';
 import { pptxColor } from './style/color.ts';
 import { pptxBulletText } from './style/text-props.ts';
 import { DEFAULT_THEME } from './style/theme.ts';
 import { slideArticle } from './text/text-view.ts';
+import { type Entries, readPartRels } from './xml/parts.ts';
+import { parseXml } from './xml/xml.ts';
 
 const xml = (text: string) => parseXml(text)!;
 const entries = (files: Record<string, string>): Entries => ({

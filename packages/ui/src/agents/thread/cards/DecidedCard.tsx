@@ -2,8 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { Check, X } from 'lucide-react';
 import { useState } from 'react';
 import type { ApprovalCard } from '../../chat/index.ts';
+import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { Caret } from '../marks.tsx';
-import { ChatMarkdown } from '../message/ChatMarkdown.tsx';
 import { CardDetail } from './CardDetail.tsx';
 import './cards.css';
 

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { ClipboardList } from 'lucide-react';
 import { useState } from 'react';
 import { answerApproval, answerPlan, isPlanOpen, type PlanEntry, useSession } from '../../chat/index.ts';
-import { ChatMarkdown } from '../message/ChatMarkdown.tsx';
+import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
 
 const STATES: Record<PlanEntry['state'], () => string> = {

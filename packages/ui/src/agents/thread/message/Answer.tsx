@@ -8,13 +8,13 @@ import { retryTurn, useSession } from '../../chat/index.ts';
 import { CardView } from '../cards/CardView.tsx';
 import { PlanBlock } from '../cards/plans.tsx';
 import { fmtDuration } from '../numbers.ts';
+import { plainText } from '../segments.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { turnTimingParts } from '../tools/labels.ts';
 import { TurnFilesButton } from '../turns/TurnFilesButton.tsx';
 import { MessageError, MessageUsage } from './extras.tsx';
 import { MessageBody } from './MessageBody.tsx';
 import { MessageSlots } from './MessageSlots.tsx';
-import { plainText } from './segments.ts';
 
 /** Says that the turn goes on, and for how long it has. */
 const Progress = memo(function Progress(props: { sessionKey: string; started?: number; asking: boolean }) {

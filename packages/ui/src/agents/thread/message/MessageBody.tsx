@@ -2,12 +2,12 @@ import { tx } from '@lumivane/core/i18n';
 import { ErrorBoundary } from '../../../kit/controls/index.ts';
 import type { ChatMessage } from '../../chat/index.ts';
 import { chatPlaces } from '../../chat-places/index.ts';
+import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { type ChatPlace, ChatPlaceContext, useChatPlace } from '../place.ts';
-import { Process } from '../tools/Process.tsx';
+import { messageSegments } from '../segments.ts';
 import { ThinkingBlock } from '../tools/ThinkingBlock.tsx';
 import { todosOf } from '../tools/TodoList.tsx';
-import { ChatMarkdown } from './ChatMarkdown.tsx';
-import { messageSegments } from './segments.ts';
+import { Process } from './Process.tsx';
 
 export interface MessageBodyProps {
   message: Pick<ChatMessage, 'text' | 'tools' | 'think' | 'thinkText' | 'thinkMs' | 'approvals'>;

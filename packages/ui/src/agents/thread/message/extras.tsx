@@ -5,8 +5,8 @@ import { cleanErrorText, openSettings } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { type ChatMessage, useSession } from '../../chat/index.ts';
 import { CHAT_SIZES, chatText, clampChatSize } from '../chat-text.ts';
-import { messageDigest } from '../panel/digest.ts';
 import { isPhoneShell } from '../place.ts';
+import { messageDigest } from '../tools/digest.ts';
 import './message.css';
 import { usageDetailLines, usageLine } from './usage.ts';
 

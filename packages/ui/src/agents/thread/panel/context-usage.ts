@@ -2,7 +2,7 @@ import { addUsage } from '@lumivane/ai/metrics';
 import type { AiStatus, Usage } from '@lumivane/core/channels';
 import type { ChatSession } from '../../chat/index.ts';
 import { findModel, useModels } from '../../models/index.ts';
-import { messageDigest } from './digest.ts';
+import { messageDigest } from '../tools/digest.ts';
 
 export interface ContextUsage {
   /** Tokens. */

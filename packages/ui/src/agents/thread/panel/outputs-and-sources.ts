@@ -2,8 +2,8 @@ import { decodeAddress, isLocalPath, looksLikeFile } from '../../../text/markdow
 import type { ChatMessage } from '../../chat/index.ts';
 import { isWebAddress, linksFromText, linksFromToolOutput, withoutFencedCode } from '../links.ts';
 import { joinRoot, mediaKindOf, resolveInRoot, shortPath } from '../paths.ts';
+import { allCalls } from '../tools/digest.ts';
 import { actionKindOf } from '../tools/kinds.ts';
-import { allCalls } from './digest.ts';
 import { shallowEqual } from './shallow-equal.ts';
 
 /** The drag data type under which a list of outputs carries an output's id. */

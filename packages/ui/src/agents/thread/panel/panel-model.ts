@@ -3,9 +3,10 @@ import { useSyncExternalStore } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { type ChatSession, isHubChat, useChatStore } from '../../chat/index.ts';
 import { useModels } from '../../models/index.ts';
+import { chatFileTouches, messageDigest, type TouchedFile } from '../tools/digest.ts';
+import { type WorkflowProgress, workflowProgress } from '../tools/workflow-progress.ts';
 import { watchBgJobs } from './background-jobs.ts';
 import { type ContextUsage, chatContextUsage } from './context-usage.ts';
-import { chatFileTouches, messageDigest, type TouchedFile } from './digest.ts';
 import {
   addPanelProvider,
   chatOutputsAndSources,
@@ -18,7 +19,6 @@ import {
   sourceIdentity,
 } from './outputs-and-sources.ts';
 import { shallowEqual } from './shallow-equal.ts';
-import { type WorkflowProgress, workflowProgress } from './workflow-progress.ts';
 
 export interface PanelTask extends WorkflowProgress {
   id: string;

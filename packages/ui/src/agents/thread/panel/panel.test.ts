@@ -4,12 +4,12 @@ import { type ChatMessage, patchSession, type ToolCall } from '../../chat/index.
 import { scaleContextTokens } from '../context/breakdown.ts';
 import { usageDetailLines } from '../message/usage.ts';
 import { aggregate, breakList } from '../run-metrics.ts';
+import { chatFileTouches } from '../tools/digest.ts';
+import { workflowProgress } from '../tools/workflow-progress.ts';
 import { transcriptMarkdown } from '../turns/transcript.ts';
 import { chatContextUsage } from './context-usage.ts';
-import { chatFileTouches } from './digest.ts';
 import { chatOutputsAndSources } from './outputs-and-sources.ts';
 import { chatPanelModel, registerPanelProvider, stopPanelSources } from './panel-model.ts';
-import { workflowProgress } from './workflow-progress.ts';
 
 const user = (cp: string, more = {}): ChatMessage => ({ role: 'user', text: cp, tools: [], cp, ...more });
 const answer = (tools: ToolCall[], more = {}): ChatMessage => ({ role: 'assistant', text: '', tools, ...more });

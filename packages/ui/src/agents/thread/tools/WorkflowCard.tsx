@@ -6,10 +6,10 @@ import { resumeWorkflowRun } from '../../chat/index.ts';
 import { ExactText } from '../ExactText.tsx';
 import { Caret, Spinner } from '../marks.tsx';
 import { compactNumber, fmtDuration } from '../numbers.ts';
-import { workflowProgress } from '../panel/workflow-progress.ts';
 import { agentBridge } from '../place.ts';
 import type { ToolViewProps } from '../slots.ts';
 import { StopLink } from './StopLink.tsx';
+import { workflowProgress } from './workflow-progress.ts';
 import './workflow.css';
 
 const SHOWN_LOG_LINES = 3;

@@ -3,7 +3,7 @@ import { plainTerminalText } from '@lumivane/core/text';
 import { expect, test } from 'vitest';
 import type { ToolCall } from '../../chat/index.ts';
 import { linksFromText, linksFromToolOutput } from '../links.ts';
-import { messageSegments } from '../message/segments.ts';
+import { messageSegments } from '../segments.ts';
 import { toolDoneLabel, toolGroupLabel, toolRunningLabel, toolTimingParts } from './labels.ts';
 
 const call = (name: string, more: Partial<ToolCall> = {}): ToolCall => ({ id: name, name, status: 'ok', ...more });

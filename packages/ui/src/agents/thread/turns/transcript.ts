@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { AutoSource, ChatMessage, ToolCall } from '../../chat/index.ts';
-import { plainText } from '../message/segments.ts';
 import { shortPath } from '../paths.ts';
+import { plainText } from '../segments.ts';
 import { toolLabel } from '../tools/kinds.ts';
 import { cutText } from '../tools/labels.ts';
 

@@ -1,8 +1,8 @@
 import type { NodeOf } from '@lumivane/ai/widgets';
 import { useState } from 'react';
-import { useWidget } from '../nodes/context.ts';
-import { clamp, fieldNumber, fieldText, type Scope } from '../nodes/fields.ts';
-import { WidgetSegments } from '../nodes/WidgetSegments.tsx';
+import { useWidget } from '../scope/context.ts';
+import { clamp, fieldNumber, fieldText, type Scope } from '../scope/fields.ts';
+import { WidgetSegments } from '../WidgetSegments.tsx';
 import './chart.css';
 import type { Axis, PlotContent } from './layout.ts';
 import { Plot } from './Plot.tsx';

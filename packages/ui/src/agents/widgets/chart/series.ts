@@ -12,7 +12,7 @@ import {
   type WidgetBudget,
   type WidgetEnv,
 } from '@lumivane/ai/widgets';
-import { clamp, fieldColor, fieldNumber, isShown, type Scope, widgetColor } from '../nodes/fields.ts';
+import { clamp, fieldColor, fieldNumber, isShown, type Scope, widgetColor } from '../scope/fields.ts';
 
 type ChartNode = NodeOf<'chart'>;
 

@@ -1,7 +1,7 @@
 import type { NodeOf } from '@lumivane/ai/widgets';
 import { type CSSProperties, type KeyboardEvent, useId, useMemo } from 'react';
-import { useSingleClick, useWidget } from '../nodes/context.ts';
-import { fieldColor, fieldText, type Scope } from '../nodes/fields.ts';
+import { useSingleClick, useWidget } from '../scope/context.ts';
+import { fieldColor, fieldText, type Scope } from '../scope/fields.ts';
 import { textWidth, useWidth } from '../sizes.ts';
 import './diagram.css';
 import { type DiagramLayout, LINE_HEIGHT, layOutDiagram, layoutSize, SUB_LINE_HEIGHT } from './layout.ts';

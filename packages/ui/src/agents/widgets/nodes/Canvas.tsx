@@ -1,8 +1,8 @@
 import type { CanvasShape, NodeOf, NumberField, PointField } from '@lumivane/ai/widgets';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { reduceMotion } from '../../../kit/appearance/index.ts';
-import { useWidget } from './context.ts';
-import { clamp, fieldColor, fieldText, finiteNumber, isShown, type Scope } from './fields.ts';
+import { useWidget } from '../scope/context.ts';
+import { clamp, fieldColor, fieldText, finiteNumber, isShown, type Scope } from '../scope/fields.ts';
 
 const MOVE_MS = 450;
 const NUMBER = /-?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?/gi;

@@ -3,9 +3,9 @@ import { tx } from '@lumivane/core/i18n';
 import { Component, memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { WidgetFailure } from '../notices.tsx';
 import type { WidgetProps } from '../props.ts';
-import { WidgetContext, type WidgetScope } from './context.ts';
+import { WidgetContext, type WidgetScope } from '../scope/context.ts';
 import './nodes.css';
-import { initialValues, positionIn, stepperPlans, targetIndex, type Values, withSaved } from './values.ts';
+import { initialValues, positionIn, stepperPlans, targetIndex, type Values, withSaved } from '../scope/values.ts';
 import { WidgetNode } from './WidgetNode.tsx';
 
 /** A dragged slider is saved when it has rested this long. */

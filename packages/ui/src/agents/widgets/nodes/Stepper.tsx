@@ -13,9 +13,9 @@ import {
 import { IconButton } from '../../../kit/controls/index.ts';
 import { MarkdownView } from '../../../text/markdown/index.ts';
 import { watchNearViewport } from '../near-viewport.ts';
-import { useWidget } from './context.ts';
-import { fieldText } from './fields.ts';
-import { positionIn, positionKey, type StepTarget } from './values.ts';
+import { useWidget } from '../scope/context.ts';
+import { fieldText } from '../scope/fields.ts';
+import { positionIn, positionKey, type StepTarget } from '../scope/values.ts';
 
 const SWIPE_PIXELS = 48;
 /** What uses arrow keys or a sideways drag itself. */

@@ -4,14 +4,14 @@ import { lazy } from '../../../kit/controls/index.ts';
 import { renderTex } from '../../../kit/typeset/index.ts';
 import { MarkdownView } from '../../../text/markdown/index.ts';
 import { Chart } from '../chart/Chart.tsx';
+import { useWidget, WidgetContext } from '../scope/context.ts';
+import { fieldText, isShown } from '../scope/fields.ts';
+import { positionIn, positionKey } from '../scope/values.ts';
+import { WidgetSegments } from '../WidgetSegments.tsx';
 import { Canvas } from './Canvas.tsx';
-import { useWidget, WidgetContext } from './context.ts';
 import { Button, Choice, NumberField, Slider, Toggle } from './controls.tsx';
-import { fieldText, isShown } from './fields.ts';
 import { Stats, Table } from './figures.tsx';
 import { Stepper } from './Stepper.tsx';
-import { positionIn, positionKey } from './values.ts';
-import { WidgetSegments } from './WidgetSegments.tsx';
 
 const Diagram = lazy(() => import('../diagram/Diagram.tsx'));
 

@@ -8,9 +8,9 @@ import {
 } from '@lumivane/ai/widgets';
 import { useState } from 'react';
 import { RangeSlider } from '../../../kit/controls/index.ts';
-import { useSingleClick, useWidget } from './context.ts';
-import { clamp, fieldText, fieldValue, finiteNumber } from './fields.ts';
-import { assignments } from './values.ts';
+import { useSingleClick, useWidget } from '../scope/context.ts';
+import { clamp, fieldText, fieldValue, finiteNumber } from '../scope/fields.ts';
+import { assignments } from '../scope/values.ts';
 
 function useControl({ bind, label }: { bind: string; label?: unknown }) {
   const widget = useWidget();

@@ -1,6 +1,6 @@
 import { type ExprField, formatWidgetValue, type NodeOf, numberOf, type WidgetValue } from '@lumivane/ai/widgets';
-import { useWidget } from './context.ts';
-import { fieldNumber, fieldText, fieldValue, type Scope } from './fields.ts';
+import { useWidget } from '../scope/context.ts';
+import { fieldNumber, fieldText, fieldValue, type Scope } from '../scope/fields.ts';
 
 const MOST_ROWS = 500;
 /** A cell costs the page far more than a step of evaluation, and a hundred full tables would stall it. */

@@ -1,36 +1,18 @@
 import { tx } from '@lumivane/core/i18n';
 import { folderName } from '@lumivane/core/projects';
 import { Folder, FolderOpen, FolderPlus, MessageCircle } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
 import { setChatOptions, useSession } from '../../chat/index.ts';
 import { attempt, Dial, DialItem } from '../../composer/index.ts';
 import { chooseFolderFor, openFolder } from '../actions.ts';
 import { useVibeStore } from '../list/chat-list.ts';
 import { groupChats } from '../list/groups.ts';
+import { useMissingFolders } from '../list/missing-folders.ts';
 import { chosenProject } from '../list/projects.ts';
 
 export function useProjectName(key: string): string | undefined {
   const project = useSession(key, chosenProject);
   const listed = useVibeStore(({ projects }) => projects.find(({ path }) => path === project)?.name);
   return project && (listed ?? folderName(project));
-}
-
-/** Those of the folders that this computer does not have. Asked again when the window gets the focus. */
-export function useMissingFolders(folders: string[]): string[] {
-  const agent = useAppStore((app) => app.platform?.agent);
-  const [exists, setExists] = useState<Record<string, boolean>>({});
-  const asked = folders.join('\0');
-  useEffect(() => {
-    if (asked === '') return;
-    const listening = new AbortController();
-    const ask = () =>
-      agent?.dirsExist(asked.split('\0')).then((answer) => listening.signal.aborted || setExists(answer), console.warn);
-    void ask();
-    window.addEventListener('focus', ask, listening);
-    return () => listening.abort();
-  }, [agent, asked]);
-  return folders.filter((folder) => exists[folder] === false);
 }
 
 function ProjectChoices({ sessionKey, close }: { sessionKey: string; close: () => void }) {

@@ -25,8 +25,9 @@ import {
 } from '../../composer/index.ts';
 import { BgTaskBar, openContextInspector } from '../../thread/index.ts';
 import { chooseFolderFor } from '../actions.ts';
+import { useMissingFolders } from '../list/missing-folders.ts';
 import { commandsFor } from './commands.ts';
-import { FolderPicker, useMissingFolders } from './FolderPicker.tsx';
+import { FolderPicker } from './FolderPicker.tsx';
 import { sendDraft } from './send.ts';
 import { useHasNoModel } from './Welcome.tsx';
 

@@ -27,7 +27,7 @@ import { useInkSurface } from '../native/use-ink-surface.ts';
 import { PaperControls } from '../paper/PaperControls.tsx';
 import { type Paper, paperBackground, paperStyle, SQUARE_STEP } from '../paper/paper.ts';
 import { useInkStore } from '../tools/store.ts';
-import { fitInk, MOST_ZOOM, toInkView, toViewport } from './view.ts';
+import { fitInk, MOST_ZOOM, toInkView, toViewport } from '../view.ts';
 
 /** A pattern that is finer than this, in pixels, would only grey the paper. */
 const FINEST = 8;

@@ -3,9 +3,9 @@ import { tx } from '@lumivane/core/i18n';
 import type { InkNotebook, InkText } from '@lumivane/core/ink';
 import { addExcerptCard, keepImageAfterOcr, ocrCard } from '../../cards/index.ts';
 import { type InkContent, overlap, rounded, strokeRect } from '../layer/content.ts';
+import { renderInkRegion } from '../layer/draw.ts';
 import { inkTargets, textRects, toUnits } from '../layer/targets.ts';
 import { paperColor } from '../paper/paper.ts';
-import { renderInkRegion } from '../pictures/draw.ts';
 
 /** A boxed part of handwriting, ready to become a card. */
 export interface InkCapture {

@@ -5,9 +5,9 @@ import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { IconButton, useLayer } from '../../../kit/controls/index.ts';
 import { toBase64 } from '../../cards/index.ts';
-import { renderInkRegion } from '../pictures/draw.ts';
 import { duplicated, type InkContent, only, shifted, strokeRect, union, without } from './content.ts';
 import { dragInLayer } from './drag.ts';
+import { renderInkRegion } from './draw.ts';
 import { recognizeLasso } from './recognize.ts';
 import { type InkTarget, keptOn, preview, select, shows, slicesOf, textRects, toUnits } from './targets.ts';
 

@@ -1,7 +1,7 @@
 import type { Stroke } from '@lumivane/core/ink';
 import { memo } from 'react';
-import { pathOf } from '../pictures/draw.ts';
 import { inkCss } from '../tools/palette.ts';
+import { pathOf } from './draw.ts';
 
 /** Strokes are drawn in batches, so that a new one costs the same on a full page as on an empty one. */
 const BATCH = 128;

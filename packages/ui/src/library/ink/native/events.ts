@@ -3,12 +3,12 @@ import { insidePolygon, roundStroke, type Stroke, thinPoints } from '@lumivane/c
 import { useAppStore } from '../../../frame/app/index.ts';
 import { onThemeChange } from '../../../kit/appearance/index.ts';
 import type { PencilSurface } from '../../../kit/platform/index.ts';
-import type { InkView } from '../canvas/view.ts';
 import { DIGITS, duplicated, type InkContent, replaceStrokes, shifted, union, without } from '../layer/content.ts';
 import { type Recognition, recognizeLasso } from '../layer/recognize.ts';
 import { addStroke, eraseStrokes, type InkTarget, inkTargets, toUnits } from '../layer/targets.ts';
 import { normalizeColor } from '../tools/palette.ts';
 import { pencilAction, useInkStore } from '../tools/store.ts';
+import type { InkView } from '../view.ts';
 import { rectOf, refresh, resendAll, resendTool, surfaces, targetsOn } from './surfaces.ts';
 
 /** In pixels. */

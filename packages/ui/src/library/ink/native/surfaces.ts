@@ -2,11 +2,11 @@ import type { PageRect } from '@lumivane/core/formats';
 import type { Stroke } from '@lumivane/core/ink';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { INK_UNITS } from '../../reading/index.ts';
-import type { InkView } from '../canvas/view.ts';
 import { overlap } from '../layer/content.ts';
 import { type InkTarget, inkTargets } from '../layer/targets.ts';
 import { inkColor } from '../tools/palette.ts';
 import { sizeOf, toolInEffect, useInkStore } from '../tools/store.ts';
+import type { InkView } from '../view.ts';
 
 export interface SurfaceOptions {
   /** Of a canvas that can be moved. */

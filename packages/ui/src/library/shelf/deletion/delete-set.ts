@@ -4,8 +4,8 @@ import type { Vault } from '@lumivane/core/library';
 import { refreshUndo, useAppStore } from '../../../frame/app/index.ts';
 import { nextDeletion } from '../../sources/index.ts';
 import { changeLib, setsByAge } from '../lib-file/change.ts';
+import { setDeletions } from '../set-deletions.ts';
 import { type LibPlace, putBackIntoLib, takeOutOfLib } from './lib-place.ts';
-import { setDeletions } from './steps.ts';
 
 /** The part of a set's deletion that concerns how the sets are nested. */
 function libRemoval(vault: Vault, set: string) {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { registerUndoScope, useAppStore } from '../../../frame/app/index.ts';
 import { latestSourceDeletion, nextDeletion } from '../../sources/index.ts';
-import { setDeletions } from './steps.ts';
+import { setDeletions } from '../set-deletions.ts';
 
 function isShelfShown(): boolean {
   const { mode, screen } = useAppStore.getState();

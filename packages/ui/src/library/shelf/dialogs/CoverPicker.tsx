@@ -6,7 +6,7 @@ import { Modal } from '../../../kit/controls/index.ts';
 import { moveFocus } from '../../sources/index.ts';
 import { uploadCover, useCoverUrl } from '../covers/cover-url.ts';
 import { coverDesigns, defaultCover } from '../covers/designs.ts';
-import { closeShelfDialog as close } from './open-dialog.ts';
+import { closeShelfDialog as close } from '../open-dialog.ts';
 
 /** Asks for a set's cover: the one by its name, another drawn one, or a picture. */
 export function CoverPicker({ set }: { set: SetEntry }) {

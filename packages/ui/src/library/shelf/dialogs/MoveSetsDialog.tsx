@@ -4,9 +4,9 @@ import { Folder, Layers, Library } from 'lucide-react';
 import { Modal } from '../../../kit/controls/index.ts';
 import { moveFocus } from '../../sources/index.ts';
 import { moveKeys } from '../commands.ts';
+import { closeShelfDialog } from '../open-dialog.ts';
 import { hasKids, isGroup, isWithin } from '../tree/questions.ts';
 import type { Shelf } from '../tree/use-shelf.ts';
-import { closeShelfDialog } from './open-dialog.ts';
 
 const DEEPEST = 32;
 

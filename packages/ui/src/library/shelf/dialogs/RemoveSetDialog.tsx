@@ -4,9 +4,9 @@ import { cardsShown } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { ConfirmDialog } from '../../../kit/controls/index.ts';
 import { deleteSetWithUndo } from '../deletion/delete-set.ts';
+import { closeShelfDialog } from '../open-dialog.ts';
 import { hasKids } from '../tree/questions.ts';
 import type { Shelf } from '../tree/use-shelf.ts';
-import { closeShelfDialog } from './open-dialog.ts';
 
 /** Asks before a set is moved into the trash. */
 export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf: Shelf; set: string }) {

@@ -4,10 +4,10 @@ import { PromptDialog } from '../../../kit/controls/index.ts';
 import { notionBridge, openNotionImport } from '../../notion-import/index.ts';
 import { importReadable } from '../../sources/index.ts';
 import { makeSet, renameKey } from '../commands.ts';
+import { closeShelfDialog as close, type ShelfDialog, useShelfDialog } from '../open-dialog.ts';
 import { useShelf } from '../tree/use-shelf.ts';
 import { CoverPicker } from './CoverPicker.tsx';
 import { MoveSetsDialog } from './MoveSetsDialog.tsx';
-import { closeShelfDialog as close, type ShelfDialog, useShelfDialog } from './open-dialog.ts';
 import { RemoveSetDialog } from './RemoveSetDialog.tsx';
 
 /** The question that the shelf is asking, if any. */

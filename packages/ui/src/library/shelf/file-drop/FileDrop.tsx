@@ -5,7 +5,7 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { hasOpenLayer } from '../../../kit/controls/index.ts';
 import type { ImportFile } from '../../cards/index.ts';
 import { importReadable, isReadable, refuseUnreadable } from '../../sources/index.ts';
-import { askInShelf } from '../dialogs/open-dialog.ts';
+import { askInShelf } from '../open-dialog.ts';
 import { useShelfStore } from '../shelf-store.ts';
 import { currentShelf } from '../tree/use-shelf.ts';
 

@@ -2,8 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { FilePlus2, FolderOpen, Plus, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
-import { askInShelf } from '../dialogs/open-dialog.ts';
 import { SampleSetsButton } from '../download-samples/SampleSetsButton.tsx';
+import { askInShelf } from '../open-dialog.ts';
 import { FirstDrawing } from './FirstDrawing.tsx';
 
 /** Makes the sample set and opens it. */

@@ -1,6 +1,6 @@
 import type { SetKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { askInShelf } from '../dialogs/open-dialog.ts';
+import { askInShelf } from '../open-dialog.ts';
 import { useShelfStore } from '../shelf-store.ts';
 
 /** What can be done with the picked sets. */

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { ChevronRight, Ellipsis, Plus, Search } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { IconButton, isComposing } from '../../../kit/controls/index.ts';
-import { askInShelf } from '../dialogs/open-dialog.ts';
+import { askInShelf } from '../open-dialog.ts';
 import { showInShelf } from '../shelf-store.ts';
 import { useSetDrop } from '../tree/drag-sets.ts';
 import { itemMenuAtButton } from '../tree/item-menu.ts';

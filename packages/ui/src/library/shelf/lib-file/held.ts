@@ -1,6 +1,6 @@
 import type { LibDoc } from '@lumivane/core/formats';
 import type { Vault } from '@lumivane/core/library';
-import { dropSetDeletions } from '../deletion/steps.ts';
+import { dropSetDeletions } from '../set-deletions.ts';
 import { clearShelf, useShelfStore } from '../shelf-store.ts';
 
 interface HeldLib {

@@ -1,7 +1,7 @@
 import { LIB_FILE, parseLib } from '@lumivane/core/formats';
 import type { Vault } from '@lumivane/core/library';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { dropSetDeletions } from '../deletion/steps.ts';
+import { dropSetDeletions } from '../set-deletions.ts';
 import { useShelfStore } from '../shelf-store.ts';
 import { held, holdVault } from './held.ts';
 import { migrateGroupsToSets } from './migrate-groups.ts';

@@ -4,7 +4,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { useAppStore } from '../../../frame/app/index.ts';
 import type { Platform } from '../../../kit/platform/index.ts';
 import { deleteSetWithUndo } from '../deletion/delete-set.ts';
-import { setDeletions } from '../deletion/steps.ts';
+import { setDeletions } from '../set-deletions.ts';
 import { useShelfStore } from '../shelf-store.ts';
 import { loadLibFile } from './load.ts';
 import { GROUP_SETS, GROUPS_BACKUP, migrateGroupsToSets } from './migrate-groups.ts';

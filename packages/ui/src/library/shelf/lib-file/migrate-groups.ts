@@ -1,7 +1,7 @@
 import { isRecord, libToV2, parseJson, parseLib, SET_FILE } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { joinPath, type Vault } from '@lumivane/core/library';
-import { dropSetDeletions } from '../deletion/steps.ts';
+import { dropSetDeletions } from '../set-deletions.ts';
 import { changeLib } from './change.ts';
 
 /** The lib file as it was before its groups became sets. */

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { dissolveGroup } from '../commands.ts';
-import { askInShelf } from '../dialogs/open-dialog.ts';
+import { askInShelf } from '../open-dialog.ts';
 import { showInShelf } from '../shelf-store.ts';
 import { useItemMenu } from './item-menu.ts';
 import { hasKids, isGroup } from './questions.ts';

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { dissolveGroup } from '../commands.ts';
-import { askInShelf } from '../dialogs/open-dialog.ts';
+import { askInShelf } from '../open-dialog.ts';
 import { toggleOpen, useShelfStore } from '../shelf-store.ts';
 import { hasKids, isGroup } from './questions.ts';
 import { currentShelf } from './use-shelf.ts';

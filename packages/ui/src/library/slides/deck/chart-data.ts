@@ -1,6 +1,6 @@
+import { type Entries, type Relationships, readPart } from '../xml/parts.ts';
+import { attribute, child, children, descendant, type Maybe, numberOf, relationshipId } from '../xml/xml.ts';
 import { plainText } from './content.ts';
-import { type Entries, type Relationships, readPart } from './parts.ts';
-import { attribute, child, children, descendant, type Maybe, numberOf, relationshipId } from './xml.ts';
 
 export interface Series {
   element: Element;

@@ -1,7 +1,7 @@
 import { renderTex } from '../../../kit/typeset/index.ts';
 import { ommlParaToTex, ommlToTex } from '../../office-files/index.ts';
-import type { Relationships } from './parts.ts';
-import { attribute, child, children, descendant, type Maybe, relationshipId } from './xml.ts';
+import type { Relationships } from '../xml/parts.ts';
+import { attribute, child, children, descendant, type Maybe, relationshipId } from '../xml/xml.ts';
 
 export const isRun = ({ localName }: Element): boolean => localName === 'r' || localName === 'fld';
 

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { pptxTheme, type Theme, withColorMap } from '../style/theme.ts';
-import { type Entries, type Part, readPart, readPartRels, relatedPath } from './parts.ts';
+import { type Entries, type Part, readPart, readPartRels, relatedPath } from '../xml/parts.ts';
+import { attribute, child, children, descendants, numberOf, relationshipId } from '../xml/xml.ts';
 import { Pictures } from './pictures.ts';
-import { attribute, child, children, descendants, numberOf, relationshipId } from './xml.ts';
 
 export interface Deck {
   entries: Entries;

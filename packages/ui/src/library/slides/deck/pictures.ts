@@ -1,5 +1,5 @@
-import type { Entries, Relationships } from './parts.ts';
-import { child, type Maybe, relationshipId } from './xml.ts';
+import type { Entries, Relationships } from '../xml/parts.ts';
+import { child, type Maybe, relationshipId } from '../xml/xml.ts';
 
 /** What a page can show, by the first bytes of the file. */
 const SIGNATURES: [start: RegExp, type: string][] = [

@@ -1,4 +1,4 @@
-import { attribute, child, descendants, type Maybe } from './xml.ts';
+import { attribute, child, descendants, type Maybe } from '../xml/xml.ts';
 
 /** What every kind of shape has first: its name, its text for the blind, its role in the layout. */
 export const nonVisual = (shape: Element, ...path: string[]): Element | undefined =>

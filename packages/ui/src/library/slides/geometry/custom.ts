@@ -1,4 +1,4 @@
-import { attribute, child, children, flagOf, type Maybe, numberOf } from '../deck/xml.ts';
+import { attribute, child, children, flagOf, type Maybe, numberOf } from '../xml/xml.ts';
 import { arc, type Geometry, onEllipse, type Path, path, radians } from './paths.ts';
 
 /** Angles are given in 60000ths of a degree. */

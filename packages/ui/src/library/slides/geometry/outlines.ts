@@ -1,4 +1,4 @@
-import { rounded } from '../deck/xml.ts';
+import { rounded } from '../xml/xml.ts';
 import { arc, type Geometry, onEllipse, path, polygon, radians } from './paths.ts';
 
 /** A shape's width, height and shorter side, in points. */

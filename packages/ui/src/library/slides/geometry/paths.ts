@@ -1,4 +1,4 @@
-import { rounded } from '../deck/xml.ts';
+import { rounded } from '../xml/xml.ts';
 
 /** A piece of a shape's outline, in points from the shape's upper left corner. */
 export interface Path {

@@ -1,4 +1,4 @@
-import { attribute, child, children, type Maybe } from '../deck/xml.ts';
+import { attribute, child, children, type Maybe } from '../xml/xml.ts';
 import {
   arrow,
   arrowBox,

@@ -1,4 +1,4 @@
-import { child, flagOf, type Maybe, numberOf, rounded } from '../deck/xml.ts';
+import { child, flagOf, type Maybe, numberOf, rounded } from '../xml/xml.ts';
 
 /** A rectangle in EMU, which is flipped and then turned about its centre. */
 export interface Box {

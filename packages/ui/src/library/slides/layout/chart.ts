@@ -1,10 +1,10 @@
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { type Chart, chartText, formatValue, type Plot, type Series } from '../deck/chart-data.ts';
-import { attribute, child, children, descendant, flagOf, type Maybe, numberOf, rounded } from '../deck/xml.ts';
 import { arc, onEllipse, path } from '../geometry/paths.ts';
 import { pptxColor, schemeColor } from '../style/color.ts';
 import type { Theme } from '../style/theme.ts';
 import { chartTable } from '../text/tables.ts';
+import { attribute, child, children, descendant, flagOf, type Maybe, numberOf, rounded } from '../xml/xml.ts';
 import type { Box } from './boxes.ts';
 import { type Context, EMU_PER_POINT, styleOf } from './context.ts';
 import { pptxFillCss } from './fills.ts';

@@ -1,7 +1,7 @@
 import type { Deck, Slide } from '../deck/deck.ts';
-import type { Relationships } from '../deck/parts.ts';
-import { type Maybe, rounded } from '../deck/xml.ts';
 import type { Theme } from '../style/theme.ts';
+import type { Relationships } from '../xml/parts.ts';
+import { type Maybe, rounded } from '../xml/xml.ts';
 
 export const EMU_PER_POINT = 12_700;
 export const DEFAULT_LINE_WIDTH = 12_700;

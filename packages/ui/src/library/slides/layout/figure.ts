@@ -1,8 +1,8 @@
 import { svgAddress } from '../deck/pictures.ts';
-import { attribute, child, type Maybe, rounded } from '../deck/xml.ts';
 import { customGeometry } from '../geometry/custom.ts';
 import type { Geometry } from '../geometry/paths.ts';
 import { presetGeometry } from '../geometry/presets.ts';
+import { attribute, child, type Maybe, rounded } from '../xml/xml.ts';
 import type { Box } from './boxes.ts';
 import { type Context, EMU_PER_POINT, styleOf } from './context.ts';
 import { type Line, lineOf, pptxBorderCss, pptxFillCss, shapePaint } from './fills.ts';

@@ -1,9 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { svgAddress } from '../deck/pictures.ts';
-import { attribute, child, children, type Maybe, numberOf, rounded } from '../deck/xml.ts';
 import { pptxColor, resolveColor, withPlaceholderColor } from '../style/color.ts';
 import type { Theme } from '../style/theme.ts';
+import { attribute, child, children, type Maybe, numberOf, rounded } from '../xml/xml.ts';
 import { type Context, cssString, DEFAULT_LINE_WIDTH, styleOf } from './context.ts';
 
 /** The element that says how something is filled. */

@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { type Deck, type Slide, shapeTree } from '../deck/deck.ts';
-import type { Part } from '../deck/parts.ts';
 import { isFurniture, isTitle, placeholderOf } from '../deck/placeholders.ts';
-import { child, children, flagOf } from '../deck/xml.ts';
 import { schemeColor } from '../style/color.ts';
 import { notesHtml } from '../text/text-view.ts';
+import type { Part } from '../xml/parts.ts';
+import { child, children, flagOf } from '../xml/xml.ts';
 import { unchanged } from './boxes.ts';
 import { type Context, createContext, styleOf } from './context.ts';
 import { pptxFillCss, themeBackgroundCss } from './fills.ts';

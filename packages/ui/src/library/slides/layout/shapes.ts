@@ -1,10 +1,10 @@
 import { readChart } from '../deck/chart-data.ts';
 import { chosenBranch, holdsMath } from '../deck/content.ts';
-import { readPart } from '../deck/parts.ts';
 import { findLayoutPlaceholder, nonVisual, placeholderOf, roleOf } from '../deck/placeholders.ts';
-import { attribute, child, children, defined, descendant, flagOf, type Maybe } from '../deck/xml.ts';
 import { pptxColor } from '../style/color.ts';
 import { diagramData, pptxDiagramText } from '../text/paragraphs.ts';
+import { readPart } from '../xml/parts.ts';
+import { attribute, child, children, defined, descendant, flagOf, type Maybe } from '../xml/xml.ts';
 import { type Box, boxOf, insideGroup, pptxBoxStyle, type Transform, unchanged } from './boxes.ts';
 import { chartHtml } from './chart.ts';
 import { type Context, styleOf } from './context.ts';

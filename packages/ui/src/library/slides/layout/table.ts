@@ -1,6 +1,6 @@
-import { attribute, child, children, flagOf, numberOf } from '../deck/xml.ts';
 import { pptxColor, schemeColor } from '../style/color.ts';
 import { isCovered, spansOf } from '../text/tables.ts';
+import { attribute, child, children, flagOf, numberOf } from '../xml/xml.ts';
 import { type Context, DEFAULT_LINE_WIDTH, styleOf } from './context.ts';
 import { lineCss, lineOf, pptxPictureHtml } from './fills.ts';
 import { paragraphsHtml } from './text-body.ts';

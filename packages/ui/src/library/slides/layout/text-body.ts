@@ -1,6 +1,5 @@
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { chosenChildren, holdsMath, isRun, mathHtml, plainText, runText, webLink } from '../deck/content.ts';
-import { attribute, child, children, descendant, type Maybe, numberOf, rounded } from '../deck/xml.ts';
 import { schemeColor } from '../style/color.ts';
 import {
   type Bullet,
@@ -13,6 +12,7 @@ import {
 } from '../style/text-props.ts';
 import { pptxFontStack } from '../style/theme.ts';
 import { levelOf } from '../text/paragraphs.ts';
+import { attribute, child, children, descendant, type Maybe, numberOf, rounded } from '../xml/xml.ts';
 import { type Context, cssString, styleOf } from './context.ts';
 
 const DEFAULT_SIZE = 18;

@@ -1,4 +1,4 @@
-import { attribute, children, type Maybe, numberOf } from '../deck/xml.ts';
+import { attribute, children, type Maybe, numberOf } from '../xml/xml.ts';
 import type { Theme } from './theme.ts';
 
 type Rgb = number[];

@@ -1,5 +1,5 @@
 import { letterNumber, romanNumber } from '../../office-files/index.ts';
-import { attribute, child, defined, flagOf, type Maybe, numberOf } from '../deck/xml.ts';
+import { attribute, child, defined, flagOf, type Maybe, numberOf } from '../xml/xml.ts';
 import { pptxColor } from './color.ts';
 import type { Theme } from './theme.ts';
 

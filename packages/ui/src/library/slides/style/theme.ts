@@ -1,5 +1,5 @@
-import { type Entries, type Relationships, readPart, relatedPath } from '../deck/parts.ts';
-import { attribute, child, children, descendant, type Maybe } from '../deck/xml.ts';
+import { type Entries, type Relationships, readPart, relatedPath } from '../xml/parts.ts';
+import { attribute, child, children, descendant, type Maybe } from '../xml/xml.ts';
 
 export interface Theme {
   /** Six hex digits by the scheme's names. */

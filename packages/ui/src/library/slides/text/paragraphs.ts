@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { chosenChildren, isRun, mathHtml, runText, webLink } from '../deck/content.ts';
-import { type Entries, type Relationships, readPart } from '../deck/parts.ts';
+import { type Entries, type Relationships, readPart } from '../xml/parts.ts';
 import {
   attribute,
   child,
@@ -10,7 +10,7 @@ import {
   type Maybe,
   numberOf,
   relationshipId,
-} from '../deck/xml.ts';
+} from '../xml/xml.ts';
 
 function runHtml(run: Element, rels: Relationships): string {
   let html = escapeHtml(runText(run));

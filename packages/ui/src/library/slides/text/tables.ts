@@ -1,7 +1,7 @@
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import { type Chart, formatValue } from '../deck/chart-data.ts';
-import type { Relationships } from '../deck/parts.ts';
-import { child, children, flagOf, numberOf } from '../deck/xml.ts';
+import type { Relationships } from '../xml/parts.ts';
+import { child, children, flagOf, numberOf } from '../xml/xml.ts';
 import { textLines } from './paragraphs.ts';
 
 /** Whether another cell reaches over this one. */

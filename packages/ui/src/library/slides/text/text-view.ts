@@ -4,7 +4,7 @@ import { readChart } from '../deck/chart-data.ts';
 import { chosenChildren, plainText } from '../deck/content.ts';
 import { type Deck, type Slide, shapeTree, speakerNotes } from '../deck/deck.ts';
 import { isFurniture, isTitle, nonVisual, placeholderOf } from '../deck/placeholders.ts';
-import { attribute, child, descendant, flagOf, type Maybe } from '../deck/xml.ts';
+import { attribute, child, descendant, flagOf, type Maybe } from '../xml/xml.ts';
 import { pptxDiagramText, pptxTextParagraphs, textLines } from './paragraphs.ts';
 import { chartTable, plainTable } from './tables.ts';
 

@@ -1,9 +1,9 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type Stroke, strokeOutline } from '@lumivane/core/ink';
-import { overlap, strokeRect } from '../layer/content.ts';
 import { isDarkPaper } from '../paper/paper.ts';
 import { inkColor } from '../tools/palette.ts';
+import { overlap, strokeRect } from './content.ts';
 
 export const MARKER_OPACITY = 0.4;
 const LONGEST_SIDE = 2400;

@@ -1,15 +1,15 @@
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useEffectEvent, useState } from 'react';
-import { reduceMotion } from '../../../kit/appearance/index.ts';
-import { decodeAddress, isLocalPath, MarkdownView } from '../../../text/markdown/index.ts';
-import { VIBE } from '../../chat/index.ts';
-import { smoothStream } from '../chat-text.ts';
-import { createImageLoader } from '../media/chat-images.ts';
-import { enhanceChatMarkdown } from '../media/enhance-markdown.ts';
-import { createFadeIn } from '../media/fresh-text.ts';
-import { openChatFile } from '../open.ts';
-import { joinRoot } from '../paths.ts';
-import { useChatPlace } from '../place.ts';
-import './message.css';
+import { reduceMotion } from '../../kit/appearance/index.ts';
+import { decodeAddress, isLocalPath, MarkdownView } from '../../text/markdown/index.ts';
+import { VIBE } from '../chat/index.ts';
+import { smoothStream } from './chat-text.ts';
+import { createImageLoader } from './media/chat-images.ts';
+import { enhanceChatMarkdown } from './media/enhance-markdown.ts';
+import { createFadeIn } from './media/fresh-text.ts';
+import { openChatFile } from './open.ts';
+import { joinRoot } from './paths.ts';
+import { useChatPlace } from './place.ts';
+import './message/message.css';
 
 const STEP_MS = 33;
 /** Each step shows this share of what has arrived and is not shown yet. */

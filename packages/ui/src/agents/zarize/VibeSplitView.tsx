@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { Fragment, type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { setActiveChat, useChatStore, VIBE } from '../../chat/index.ts';
-import { blankChat } from '../actions.ts';
-import { ChatHeader } from '../pane/ChatHeader.tsx';
-import { VibeChatPane } from '../pane/VibeChatPane.tsx';
-import { LAYOUTS, MIN_SPLIT_WIDTH, type SplitNode } from './layouts.ts';
-import { keepSplit, useVibeSplitStore } from './store.ts';
+import { setActiveChat, useChatStore, VIBE } from '../chat/index.ts';
+import { blankChat } from './actions.ts';
+import { ChatHeader } from './pane/ChatHeader.tsx';
+import { VibeChatPane } from './pane/VibeChatPane.tsx';
+import { LAYOUTS, MIN_SPLIT_WIDTH, type SplitNode } from './split/layouts.ts';
+import { keepSplit, useVibeSplitStore } from './split/store.ts';
 
 const SMALLEST_SHARE = 0.2;
 const KEY_STEP = 0.03;

@@ -10,12 +10,12 @@ import { shallowEqual } from '../panel/shallow-equal.ts';
 import { joinRoot } from '../paths.ts';
 import { useChatPlace } from '../place.ts';
 import { useThreadSlots } from '../slots.ts';
-import { actionKindOf, toolLabel } from './kinds.ts';
-import { toolGroupLabel } from './labels.ts';
+import { actionKindOf, toolLabel } from '../tools/kinds.ts';
+import { toolGroupLabel } from '../tools/labels.ts';
+import { TodoList, todosOf } from '../tools/TodoList.tsx';
+import { countFailed, ToolChip, type ToolChipOptions, ToolRunGroup } from '../tools/ToolChip.tsx';
+import { WorkflowCard } from '../tools/WorkflowCard.tsx';
 import { SubagentCard } from './SubagentCard.tsx';
-import { TodoList, todosOf } from './TodoList.tsx';
-import { countFailed, ToolChip, type ToolChipOptions, ToolRunGroup } from './ToolChip.tsx';
-import { WorkflowCard } from './WorkflowCard.tsx';
 
 /** A finished stretch of more rows than this starts folded into one line. */
 const MOST_OPEN_ROWS = 6;

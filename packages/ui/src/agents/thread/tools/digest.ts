@@ -3,7 +3,7 @@ import type { Usage } from '@lumivane/core/channels';
 import type { ChatMessage, ToolCall } from '../../chat/index.ts';
 import { type DiffFile, parseUnifiedDiff } from '../diff/unified-diff.ts';
 import { joinRoot } from '../paths.ts';
-import { actionKindOf } from '../tools/kinds.ts';
+import { actionKindOf } from './kinds.ts';
 
 /** What a diff tells of a file; absent where the call brought none. */
 type Change = Partial<Pick<DiffFile, 'kind' | 'added' | 'removed'>>;

@@ -3,14 +3,14 @@ import { Bot, Check, X } from 'lucide-react';
 import { useState } from 'react';
 import { isHubChat, useSession } from '../../chat/index.ts';
 import { Caret, Spinner } from '../marks.tsx';
-import { MessageBody } from '../message/MessageBody.tsx';
-import { totalInput, usageDetailLines } from '../message/usage.ts';
 import { compactNumber } from '../numbers.ts';
 import { useOpeners } from '../open.ts';
 import { agentBridge } from '../place.ts';
 import type { ToolViewProps } from '../slots.ts';
-import { toolLabel } from './kinds.ts';
-import { StopLink } from './StopLink.tsx';
+import { toolLabel } from '../tools/kinds.ts';
+import { StopLink } from '../tools/StopLink.tsx';
+import { MessageBody } from './MessageBody.tsx';
+import { totalInput, usageDetailLines } from './usage.ts';
 
 const kindTag = (kind: string): string => (kind === 'explore' ? tx('探索') : kind === 'plan' ? tx('规划') : kind);
 

@@ -1,6 +1,6 @@
 import type { PageRect } from '@lumivane/core/formats';
-import type { Viewport } from '../../pan-zoom/index.ts';
-import { INK_UNITS } from '../../reading/index.ts';
+import type { Viewport } from '../pan-zoom/index.ts';
+import { INK_UNITS } from '../reading/index.ts';
 
 /** The canvas point at a view's top left corner, and the zoom. */
 export interface InkView {

@@ -1,6 +1,6 @@
 import type { SetKey } from '@lumivane/core/formats';
 import { create } from 'zustand';
-import type { ImportFile } from '../../cards/index.ts';
+import type { ImportFile } from '../cards/index.ts';
 
 /** The question that the shelf is asking. */
 export type ShelfDialog =

@@ -1,4 +1,4 @@
-import { refreshUndo } from '../../../frame/app/index.ts';
+import { refreshUndo } from '../../frame/app/index.ts';
 
 /** A set's deletion, or its return. */
 export interface DeletionStep {

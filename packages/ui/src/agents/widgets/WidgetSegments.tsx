@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useLayoutEffect, useState } from 'react';
-import { Picker } from '../../../kit/controls/index.ts';
-import { useWidth } from '../sizes.ts';
+import { Picker } from '../../kit/controls/index.ts';
+import { useWidth } from './sizes.ts';
 
 interface WidgetSegmentsProps {
   labels: string[];

@@ -2,11 +2,11 @@ import { tx } from '@lumivane/core/i18n';
 import type { Band } from '@lumivane/core/ink';
 import { Palette } from 'lucide-react';
 import { useState } from 'react';
-import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
-import { NO_INK } from '../layer/content.ts';
-import { InkLayer } from '../layer/InkLayer.tsx';
-import { PaperControls } from './PaperControls.tsx';
-import { type Paper, paperStyle } from './paper.ts';
+import { IconButton, MenuLayer } from '../../kit/controls/index.ts';
+import { NO_INK } from './layer/content.ts';
+import { InkLayer } from './layer/InkLayer.tsx';
+import { PaperControls } from './paper/PaperControls.tsx';
+import { type Paper, paperStyle } from './paper/paper.ts';
 
 /** What a new band for handwriting starts with. */
 export const INK_BAND_DEFAULTS = { bg: 'lines', paper: '#ffffff' };

@@ -1,5 +1,5 @@
 import { stripWidgetMarkers, type WidgetRecord, widgetMarker } from '@lumivane/ai/widgets';
-import type { ChatMessage, ToolCall } from '../../chat/index.ts';
+import type { ChatMessage, ToolCall } from '../chat/index.ts';
 
 export interface ProcessSegment {
   type: 'proc';
