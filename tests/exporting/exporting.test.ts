@@ -88,12 +88,14 @@ it('exports the backgrounds and recurring pictures of a deck, and TeX that no en
   expect(pagesOf(file).join()).toContain('Water');
 }, 180_000);
 
-it('exports the whole of a large map on one page', async (test) => {
+it('exports the whole of a large map on one page, with long lines of code and where quotations come from', async (test) => {
   const cards = Array.from({ length: 500 }, (_, n) => ({
     title: `Card${n}x`,
     note: n % 7 ? '蓝光散射得最多。'.repeat(n % 9) : `$e^{i\\pi}$`,
     fields: n % 10 === 9 ? 'image: assets/red.svg' : 'color: blue',
   }));
+  cards[0]!.note = `\`\`\`\nnearend ${'--option '.repeat(20)}farend\n\`\`\``;
+  cards[1]!.fields = 'source: sources/book.pdf\nanchor: { type: pdf, page: 28, rects: [] }';
   const { page, file } = await start(test, bookWith({ 'sources/a.md': '# A', 'assets/red.svg': red }, cards), 'a.md');
   await page.getByTitle('导出节点').click();
   await page.getByRole('menuitem', { name: 'PDF 图片' }).click();
@@ -103,6 +105,10 @@ it('exports the whole of a large map on one page', async (test) => {
   expect(new Set(pages[0]!.match(/Card\d+x/g)).size).toBe(500);
   expect(coloursOf(file).light).toBeGreaterThan(0.7);
   expect(coloursOf(file).red).toBeGreaterThan(0.01);
+  expect(pages[0]).toContain('book.pdf，第 28 页');
+  const places = execFileSync('pdftotext', ['-bbox', file, '-'], { encoding: 'utf8' });
+  const leftOf = (word: string) => Number(new RegExp(`xMin="([\\d.]+)"[^>]*>${word}<`).exec(places)?.[1]);
+  expect(leftOf('farend') - leftOf('nearend')).toBeLessThan(300);
 }, 120_000);
 
 it.runIf(process.platform === 'linux')(

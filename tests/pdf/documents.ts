@@ -77,6 +77,28 @@ export async function oddFont(browser: Browser): Promise<{ bytes: Uint8Array; fr
   return { bytes, from: word.x / 800, to: (word.x + word.width) / 800 };
 }
 
+/** A manual whose pages have a title and a number above and a sentence that runs on over each page break. */
+export async function manual(...chapters: string[]): Promise<Uint8Array> {
+  const document = await PDFDocument.create();
+  const [prose, code] = [StandardFonts.TimesRoman, StandardFonts.Courier].map((name) => document.embedFont(name));
+  const filler = paragraph('tools', 9).match(/.{1,84}(?:\s|$)/g) ?? [];
+  const fonts = { prose: await prose!, code: await code! };
+  for (const [at, chapter] of chapters.entries()) {
+    const page = document.addPage([595, 842]);
+    const write = (text: string, y: number, font = fonts.prose, x = 62) =>
+      page.drawText(text, { x, y, size: 11, font });
+    write('The Ferryman’s Manual', 800);
+    write(String(at + 1), 800, fonts.prose, 520);
+    write(`${chapter}, where the water is calm.`, 740);
+    write('while read boat; do', 700, fonts.code, 90);
+    write('echo "$boat"', 686, fonts.code, 90 + 2 * 6.6);
+    write(`done < ${at}`, 672, fonts.code, 90);
+    for (const [line, text] of filler.entries()) write(text, 640 - 17 * line);
+    write('He who crosses after dark ties up his boat', 70);
+  }
+  return document.save();
+}
+
 /** A book of many pages whose first line tells the page. */
 export async function book(pages: number, password?: string): Promise<Uint8Array> {
   const document = await PDFDocument.create();

@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { plainBrowser } from '../harness/index.ts';
-import { book, essay, oddFont, paper, scan } from './documents.ts';
+import { book, essay, manual, oddFont, paper, scan } from './documents.ts';
 import { read } from './read.ts';
 import { type Box, boxOf, select } from './text.ts';
 
@@ -64,6 +64,45 @@ it('makes a card of just the text that was meant, and leads both ways', async ()
   await page.locator('.pdf-mark.flash').first().waitFor();
   expect(await mark.isVisible()).toBe(true);
 });
+
+it('takes a sentence over a page break, keeps the lines of code, and finds both again in a changed file', async () => {
+  const page = await read({
+    'manual.pdf': await manual('below the old bridge', 'in the harbour of the monks', 'beside the mill'),
+  });
+  await boxOf(page, 'old bridge');
+  await scrollTo(page, 800);
+  await select(page, 'ties up his boat', 'harbour of the monks');
+  await page.getByRole('button', { name: '蓝' }).click();
+  const marks = page.locator('.pdf-mark');
+  await expect.poll(() => marks.count()).toBe(2);
+  await select(page, 'monks, where', 'done < 1');
+  await page.getByRole('button', { name: '绿' }).click();
+  await expect.poll(() => cards(page)).toHaveLength(2);
+  const [sentence, code] = await cards(page);
+  expect(sentence?.excerpt).toBe('ties up his boat in the harbour of the monks');
+  expect(sentence?.anchor).toMatchObject({ page: 1, more: [{ page: 2 }] });
+  expect(code?.excerpt).toBe(
+    'monks, where the water is calm.\n\n```\nwhile read boat; do\n  echo "$boat"\ndone < 1\n```',
+  );
+
+  const replace = async (bytes: Uint8Array, pages: number) => {
+    const written = Buffer.from(bytes).toString('base64');
+    await page.evaluate(async (base64) => {
+      const { app, SET } = window.shown;
+      const file = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
+      await app.getState().vault!.writeSource(SET, 'manual.pdf', file);
+    }, written);
+    await page.getByText(`/ ${pages}`, { exact: true }).waitFor();
+    await page.evaluate((key) => window.shown.app.getState().jumpTo(key), `${sentence?.set}/${sentence?.id}`);
+  };
+  await replace(await manual('a', 'b', 'c', 'below the old bridge', 'in the harbour of the monks'), 5);
+  const words = await boxOf(page, 'in the harbour of the monks');
+  const mark = await page.locator(`.pdf-page[data-page="5"] .pdf-mark[data-card$="${sentence?.id}"]`).boundingBox();
+  expect(Math.abs(mark!.x - words.x) + Math.abs(mark!.y - words.y)).toBeLessThan(6);
+
+  await replace(await book(4), 4);
+  await page.getByText('找不到这段摘录').waitFor();
+}, 200_000);
 
 it('cuts an area that spans pages out of a scan', async () => {
   const page = await read({ 'scan.pdf': await scan(browser) });

@@ -7,7 +7,7 @@ export interface PdfAnchor {
   page: number;
   rects: PageRect[];
   quote?: string;
-  /** The further pages of an area that spans several. */
+  /** The further pages of an excerpt that spans several. */
   more?: { page: number; rects: PageRect[] }[];
 }
 

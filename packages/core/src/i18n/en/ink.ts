@@ -88,6 +88,7 @@ export default {
   画布是空的: 'The canvas is empty',
   '导出带批注的 PDF…': 'Export as annotated PDF…',
   '{title}（批注）.pdf': '{title} (annotated).pdf',
+  文件里已经没有这段文字: 'These words are no longer in the file',
   '这份 PDF 有密码。请先打开它并输入密码，再导出。':
     'This PDF has a password. Open it and enter the password, then export it.',
 } satisfies Record<string, string>;

@@ -1,4 +1,8 @@
 export default {
+  '—— {name}': '— {name}',
+  '—— {name}，{place}': '— {name}, {place}',
+  '—— {name}，第 {page} 页': '— {name}, p. {page}',
+
   '脑图不存在：{mKey}': 'There is no mind map {mKey}',
   '（图片）': '(picture)',
   要粘贴到的卡片不在了: 'The card to paste under is no longer there',

@@ -16,6 +16,8 @@ export default {
   '拖出要摘录的区域 · Esc 取消': 'Drag over what you want to excerpt · Esc to cancel',
   '拖出要摘录的区域 · 再点框选按钮取消': 'Drag over what you want to excerpt · tap the area button again to cancel',
 
+  '文件改过了，里面找不到这段摘录': 'The file has changed, and this excerpt is no longer in it',
+
   '这份 PDF 没有目录': 'This PDF has no contents',
   '在 PDF 中搜索': 'Search in this PDF',
   '正在找第 {page} 页…': 'Searching page {page}…',

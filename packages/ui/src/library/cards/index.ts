@@ -1,6 +1,7 @@
 import './cards.css';
 
 export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt } from './add-card.ts';
+export { anchorPlace } from './anchor-place.ts';
 export { CardNodeMenu } from './CardNodeMenu.tsx';
 export { type CardText, changeCard, changeTags, saveCardTitle, textOf } from './change-card.ts';
 export { copyCardInto } from './clip/copy-card.ts';

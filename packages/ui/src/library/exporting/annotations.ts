@@ -7,6 +7,8 @@ export interface AnchoredCard {
   excerpt: string;
   hasImage: boolean;
   color?: string;
+  /** The file has changed, and these words are no longer in it. */
+  isGone?: boolean;
 }
 
 /** The cards that were made from a source, once for each of their excerpts in it. */

@@ -1,17 +1,34 @@
 import { BlendMode, EncryptedPDFError, PDFDocument, type PDFPage, StandardFonts } from '@cantoo/pdf-lib';
+import { cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { gapFactor, type InkText, parseAnnotations } from '@lumivane/core/ink';
 import { annotationPath, type SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
 import { useAppStore } from '../../frame/app/index.ts';
 import { cardMdToHtml, finishMarkdown } from '../../text/markdown/index.ts';
-import { type ExportJob, pageToPdf, resolveImages, runExport, withStage } from '../exporting/index.ts';
+import {
+  type AnchoredCard,
+  anchoredCards,
+  type ExportJob,
+  pageToPdf,
+  resolveImages,
+  runExport,
+  withStage,
+} from '../exporting/index.ts';
 import { PAGE_BASE, paperColor, paperStyle, readInkText, TEXT_SIZE } from '../ink/index.ts';
-import { type CardHighlight, highlightsOf, type PagePiece, pagePieces } from '../pdf/index.ts';
+import {
+  type CardHighlight,
+  closePdf,
+  currentAnchor,
+  highlightsOf,
+  openPdf,
+  type PagePiece,
+  pagePieces,
+} from '../pdf/index.ts';
 import { sourcePasswords } from '../reading/index.ts';
 import { drawInkOnPdf, pdfColor } from './draw-on-pdf.ts';
 import { inkTextHtml, paperSheet } from './markup.ts';
-import { annotatedName, cardColor, type Marked, markedIn, NOTE_RULES, noteList } from './notes.ts';
+import { annotatedName, cardColor, inReadingOrder, type Marked, NOTE_RULES, noteList } from './notes.ts';
 import { cutPage, layOut, type PageLayout, slicesOf, within } from './page-layout.ts';
 
 const TINT = 0.34;
@@ -39,6 +56,21 @@ function inTheLight(css: string): string {
   return color;
 }
 
+/** The cards with their places in the file as it is now. */
+async function placeCards(bytes: Uint8Array, cards: AnchoredCard[], password = ''): Promise<AnchoredCard[]> {
+  const opened = await openPdf(bytes, { password: async (wrong) => (wrong ? null : password) });
+  try {
+    const placed: AnchoredCard[] = [];
+    for (const card of cards) {
+      const anchor = card.anchor.type === 'pdf' ? await currentAnchor(opened, card.anchor, card.excerpt) : card.anchor;
+      placed.push(anchor ? { ...card, anchor } : { ...card, isGone: true });
+    }
+    return placed;
+  } finally {
+    await closePdf(opened);
+  }
+}
+
 function drawHighlights(page: PDFPage, layout: PageLayout, highlights: readonly CardHighlight[]): void {
   const { width, height } = layout;
   for (const slice of highlights.length > 0 ? slicesOf(layout) : [])
@@ -58,8 +90,8 @@ function drawHighlights(page: PDFPage, layout: PageLayout, highlights: readonly 
 /** Each note's number stands in the margin, on the side of its passage. */
 async function drawNumbers(page: PDFPage, number: number, layout: PageLayout, marked: Marked[]): Promise<void> {
   const taken = { left: -Infinity, right: -Infinity };
-  for (const { anchor, number: note } of marked) {
-    const rect = anchor.type === 'pdf' && anchor.page === number && anchor.rects?.[0];
+  for (const { anchor, number: note, isGone } of marked) {
+    const rect = anchor.type === 'pdf' && !isGone && anchor.page === number && anchor.rects?.[0];
     if (!rect || note === undefined) continue;
     const font = await page.doc.embedFont(StandardFonts.HelveticaBold);
     const place = rect[1] * layout.height;
@@ -139,9 +171,13 @@ export function exportAnnotatedPdf(set: string, source: SourceEntry): Promise<vo
       return null;
     }
     const annotations = parseAnnotations(await readInkText(set, annotationPath(path)));
-    const highlights = highlightsOf(vault.allCards(), set, path);
-    const marked = markedIn(set, path);
-    const pdf = await openForWriting(bytes, sourcePasswords.find(set, path));
+    const password = sourcePasswords.find(set, path);
+    const pdf = await openForWriting(bytes, password);
+    const cards = anchoredCards(set, path);
+    const marked = inReadingOrder(cards.length > 0 ? await placeCards(bytes, cards, password) : []);
+    const highlights = highlightsOf(
+      marked.filter(({ isGone }) => !isGone).map(({ card, color, anchor }) => ({ card: cardKey(card), color, anchor })),
+    );
     const pages = pdf.getPages();
     for (const [index, page] of pages.entries()) {
       await job.progress(index, pages.length);

@@ -1,8 +1,15 @@
 import type { SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
 import { findAnchor, SectionText } from '../documents/index.ts';
-import { pageToPdf, printableDocument, READER_RULES, runExport, wrapHighlight } from '../exporting/index.ts';
-import { annotatedName, cardColor, type Marked, markedIn, NOTE_RULES, noteList } from './notes.ts';
+import {
+  anchoredCards,
+  pageToPdf,
+  printableDocument,
+  READER_RULES,
+  runExport,
+  wrapHighlight,
+} from '../exporting/index.ts';
+import { annotatedName, cardColor, inReadingOrder, type Marked, NOTE_RULES, noteList } from './notes.ts';
 
 function markSection(section: HTMLElement, index: number, marked: Marked[]): void {
   const text = new SectionText(section);
@@ -18,7 +25,7 @@ function markSection(section: HTMLElement, index: number, marked: Marked[]): voi
 /** Hands a document over as a PDF with its cards' highlights, and their notes behind it. */
 export function exportAnnotatedText(set: string, source: SourceEntry): Promise<void> {
   return runExport(annotatedName(source), async (job) => {
-    const marked = markedIn(set, source.path);
+    const marked = inReadingOrder(anchoredCards(set, source.path));
     const page = await printableDocument(set, source, job, (section, index) => markSection(section, index, marked));
     page.append((await noteList(set, marked)) ?? '');
     return pageToPdf(page, { title: stemOf(source.name), rules: READER_RULES + NOTE_RULES }, job);

@@ -3,7 +3,7 @@ import type { SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
 import { CARD_COLORS } from '../../kit/appearance/index.ts';
 import { cardMdToHtml, finishMarkdown } from '../../text/markdown/index.ts';
-import { type AnchoredCard, anchoredCards, resolveImages } from '../exporting/index.ts';
+import { type AnchoredCard, resolveImages } from '../exporting/index.ts';
 
 /** A card's place in a source. Where the card has a note, its first place has the note's number. */
 export interface Marked extends AnchoredCard {
@@ -15,16 +15,17 @@ export const annotatedName = ({ name }: SourceEntry): string => tx('{title}（�
 export const cardColor = (name: string | undefined) =>
   CARD_COLORS.find((color) => color.name === name) ?? CARD_COLORS[0]!;
 
-function placeOf({ anchor }: AnchoredCard): [part: number, within: number] {
+function placeOf({ anchor, isGone }: AnchoredCard): [part: number, within: number] {
+  if (isGone) return [Infinity, 0];
   if (anchor.type === 'pdf') return [anchor.page, anchor.rects?.[0]?.[1] ?? 0];
   return anchor.type === 'doc' ? [Number(anchor.section), anchor.start] : [0, 0];
 }
 
-/** What the cards mark in a source, in the order of reading. */
-export function markedIn(set: string, path: string): Marked[] {
+/** What cards mark in a source, in the order of reading. */
+export function inReadingOrder(cards: readonly AnchoredCard[]): Marked[] {
   const noted = new Set<string>();
-  return anchoredCards(set, path)
-    .sort((one, other) => placeOf(one)[0] - placeOf(other)[0] || placeOf(one)[1] - placeOf(other)[1])
+  return cards
+    .toSorted((one, other) => placeOf(one)[0] - placeOf(other)[0] || placeOf(one)[1] - placeOf(other)[1])
     .map((marked) => {
       const { id, note } = marked.card;
       return note.trim() && !noted.has(id) ? { ...marked, number: noted.add(id).size } : marked;
@@ -47,10 +48,11 @@ export async function noteList(set: string, marked: Marked[]): Promise<HTMLEleme
     parent.appendChild(Object.assign(document.createElement(tag), fields));
   const list = Object.assign(document.createElement('div'), { className: 'annot-notes' });
   add(list, 'h1', { textContent: tx('笔记') });
-  for (const { number, card, anchor, excerpt, color } of notes) {
+  for (const { number, card, anchor, excerpt, color, isGone } of notes) {
     const note = add(list, 'div', { className: 'annot-note' });
-    const page = anchor.type === 'pdf' && tx('第 {n} 页', { n: anchor.page });
-    add(note, 'strong', { textContent: `[${number}] ${[page, card.title].filter(Boolean).join(' · ')}` });
+    const page = anchor.type === 'pdf' && !isGone && tx('第 {n} 页', { n: anchor.page });
+    const place = isGone ? tx('文件里已经没有这段文字') : page;
+    add(note, 'strong', { textContent: `[${number}] ${[place, card.title].filter(Boolean).join(' · ')}` });
     if (excerpt)
       add(note, 'blockquote', { className: 'md-card', innerHTML: cardMdToHtml(excerpt) }).style.borderColor =
         cardColor(color).swatch;

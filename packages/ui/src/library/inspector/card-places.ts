@@ -1,14 +1,9 @@
-import { type Card, type CardAnchor, cardKey, type MindMap, mapKey } from '@lumivane/core/formats';
+import { type Card, cardKey, type MindMap, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, cardsShown, findNode, type Vault, walkMapNodes } from '@lumivane/core/library';
-import { formatClock } from '@lumivane/core/media';
 import { nextNonce, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
-
-function placeIn(anchor: CardAnchor | undefined): string {
-  if (anchor?.type === 'pdf') return `p.${anchor.page}`;
-  return anchor?.type === 'media' ? formatClock(anchor.t) : '';
-}
+import { anchorPlace } from '../cards/index.ts';
 
 export interface SourceLink {
   name: string;
@@ -22,12 +17,13 @@ export interface SourceLink {
 export function sourceLink(vault: Vault, card: Card): SourceLink | null {
   const { set, source, anchor } = card.source === undefined && card.origin ? card.origin : card;
   if (source === undefined) return null;
-  const link = { name: baseName(source), place: placeIn(anchor) };
+  const link = { name: baseName(source), place: anchorPlace(anchor) };
   if (!vault.sets.get(set)?.sources.some(({ path }) => path === source)) return link;
   const { jumpTo, jumpToPlace, openSet, openSource } = useAppStore.getState();
   const go = () => {
     if (card.source !== undefined) jumpTo(cardKey(card));
-    else if (anchor?.type === 'pdf') jumpToPlace(set, source, { page: anchor.page, rects: anchor.rects });
+    else if (anchor?.type === 'pdf')
+      jumpToPlace(set, source, { page: anchor.page, rects: anchor.rects, quote: anchor.quote });
     else if (anchor?.type === 'doc') jumpToPlace(set, source, { section: anchor.section, quote: anchor.quote ?? '' });
     else if (anchor?.type === 'media') jumpToPlace(set, source, { t: anchor.t });
     else {

@@ -3,15 +3,18 @@ import { tx } from '@lumivane/core/i18n';
 import { VaultError } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ocrCard } from '../cards/index.ts';
-import { closePdf, openPdf, renderPageRegion, stitchCrops } from '../pdf/index.ts';
+import { closePdf, currentAnchor, openPdf, renderPageRegion, stitchCrops } from '../pdf/index.ts';
 
-async function renderAnchor({ set, source, anchor }: Card): Promise<Uint8Array> {
+async function renderAnchor({ set, source, anchor, excerpt }: Card): Promise<Uint8Array> {
   const bytes = source && (await useAppStore.getState().vault?.readSource(set, source));
   if (!bytes || anchor?.type !== 'pdf') throw new VaultError(tx('找不到原文文件'));
   const opened = await openPdf(bytes);
   try {
+    const place = await currentAnchor(opened, anchor, excerpt);
+    if (!place) throw new VaultError(tx('文件改过了，里面找不到这段摘录'));
     const crops: Uint8Array[] = [];
-    for (const rect of anchor.rects) crops.push(await renderPageRegion(opened, anchor.page, rect));
+    for (const { page, rects } of [place, ...(place.more ?? [])])
+      for (const rect of rects) crops.push(await renderPageRegion(opened, page, rect));
     return crops.length === 1 ? (crops[0] as Uint8Array) : await stitchCrops(crops);
   } finally {
     await closePdf(opened);

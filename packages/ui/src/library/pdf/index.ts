@@ -5,4 +5,5 @@ export { rangesAt, sourceBytes } from './document/source-bytes.ts';
 export { useRecognition } from './excerpt/recognition.ts';
 export { type CardHighlight, highlightsOf } from './pages/highlights.ts';
 export { type PagePiece, pagePieces, pieceHeight } from './pages/pieces.ts';
+export { currentAnchor } from './quotes/current-place.ts';
 export { findQuoteInPdf, type PageRects, type QuoteOnPage } from './quotes/in-pdf.ts';

@@ -1,2 +1,3 @@
 export { SourceView } from './SourceView.tsx';
 export { WithWebLink } from './WebLinkReader.tsx';
+export { parseWebLink } from './web-link.ts';

@@ -12,6 +12,7 @@ export {
 } from './cards/markdown-card.tsx';
 export { decodeAddress, isLocalPath, looksLikeFile, shortUrl } from './chat/addresses.ts';
 export { cleanHtml } from './clean.ts';
+export { codeSpan, fencedCode } from './code.ts';
 export { codeRanges } from './code-ranges.ts';
 export { connectMarkdown, type MarkdownPlace } from './connect.ts';
 export { CopyButton, type CopyButtonProps } from './copy-button.tsx';

@@ -20,8 +20,10 @@ export function PlaceButton({ place: { set, source, label, anchor } }: { place: 
     event.stopPropagation();
     const { jumpToPlace, patch } = useAppStore.getState();
     if (isNarrow()) patch({ inspectorOpen: false });
-    if (anchor.type === 'pdf')
-      jumpToPlace(set, source, { page: anchor.page, ...(anchor.rects?.length && { rects: anchor.rects }) });
+    if (anchor.type === 'pdf') {
+      const { page, rects, quote } = anchor;
+      jumpToPlace(set, source, { page, ...(rects?.length && { rects, quote }) });
+    }
     if (anchor.type === 'doc') jumpToPlace(set, source, { section: anchor.section, quote: anchor.quote ?? '' });
   };
   return (

@@ -1,4 +1,4 @@
-import { escapeMarkdown } from '../../../text/markdown/index.ts';
+import { codeSpan, escapeMarkdown, fencedCode } from '../../../text/markdown/index.ts';
 import { isBlock } from './blocks.ts';
 import { withWholeFormulas, writeFormulas } from './formulas.ts';
 import { joinSoftLines } from './soft-lines.ts';
@@ -7,20 +7,6 @@ const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, tr, section, dt,
 
 const elementOf = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement);
 const withoutEnd = (text: string): string => text.replace(/\n+$/, '');
-
-/** More backticks than stand together anywhere in the code. */
-const ticksAround = (code: string, least: number): string =>
-  '`'.repeat((code.match(/`+/g) ?? []).reduce((most, run) => Math.max(most, run.length + 1), least));
-
-function fenced(language: string | undefined, code: string): string {
-  const fence = ticksAround(code, 3);
-  return `${fence}${language ?? ''}\n${code}\n${fence}`;
-}
-
-function codeSpan(code: string): string {
-  const ticks = ticksAround(code, 1);
-  return ticks.length > 1 ? `${ticks} ${code} ${ticks}` : `\`${code}\``;
-}
 
 /** Saved pages also end the lines of code by elements. Changes the element. */
 function codeOf(block: Element): string {
@@ -51,7 +37,7 @@ function codeToMarkdown(block: HTMLElement, range: Range): string {
   const before = lineBefore(block, range);
   const lines = /^[ \t]+$/.test(before) ? code.replace(new RegExp(`\\n[ \\t]{1,${before.length}}`, 'g'), '\n') : code;
   if (lines === '') return '';
-  return lines.includes('\n') ? fenced(block.dataset.lang, lines) : codeSpan(lines);
+  return lines.includes('\n') ? fencedCode(lines, block.dataset.lang) : codeSpan(lines);
 }
 
 const evenBlanks = (text: string): string =>
@@ -84,7 +70,7 @@ export function selectionToMarkdown(range: Range): string {
   const kept: string[] = [];
   const keep = (markdown: string): string => `\uE000${kept.push(markdown) - 1}\uE001`;
   for (const code of root.querySelectorAll('pre'))
-    code.replaceWith(`\n${keep(fenced(code.dataset.lang, codeOf(code)))}\n`);
+    code.replaceWith(`\n${keep(fencedCode(codeOf(code), code.dataset.lang))}\n`);
   writeFormulas(root, (tex, display) =>
     display ? `\n${keep(`$$${evenBlanks(tex)}$$`)}\n` : keep(`$${tex.replace(/\s+/g, ' ').trim()}$`),
   );

@@ -1,3 +1,4 @@
+import { escapeMarkdown } from '../../../text/markdown/index.ts';
 import type { OutlineEntry } from './outline.ts';
 
 const HEADINGS = 2;
@@ -16,6 +17,7 @@ export function outlineMarkdown(entries: readonly OutlineEntry[]): string {
   for (const { depth, title, pieces } of entries) {
     const body = pieces.map((piece) => {
       if ('picture' in piece) return `![](${piece.picture})`;
+      if ('source' in piece) return escapeMarkdown(piece.source);
       return piece.note ? piece.text.trim() : quoted(piece.text.trim());
     });
     const name = title.replaceAll('\n', ' ');

@@ -1,12 +1,14 @@
 import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { citationsOf } from './citation.ts';
 
 /** A card as an outline shows it: its texts and pictures in their order. */
 export interface OutlineEntry {
   depth: number;
   title: string;
   color?: string;
-  pieces: ({ text: string; note?: true } | { picture: string })[];
+  /** A `source` tells where the piece before it comes from. */
+  pieces: ({ text: string; note?: true } | { picture: string } | { source: string })[];
 }
 
 export interface OutlineOptions {
@@ -41,10 +43,12 @@ async function pictureOf(card: Card, path: string): Promise<string | null> {
 
 async function entryOf(card: Card, depth: number, { note = true }: OutlineOptions): Promise<OutlineEntry> {
   const pieces: OutlineEntry['pieces'] = [];
-  for (const { excerpt, image } of [card, ...(card.parts ?? [])]) {
+  const sources = await citationsOf(card);
+  for (const [at, { excerpt, image }] of [card, ...(card.parts ?? [])].entries()) {
     if (excerpt?.trim()) pieces.push({ text: excerpt });
     const picture = image && (await pictureOf(card, image));
     if (picture) pieces.push({ picture });
+    if (sources[at]) pieces.push({ source: sources[at] });
   }
   if (note && card.note.trim()) pieces.push({ text: card.note, note: true });
   return { depth, title: card.title ?? '', color: card.color, pieces };

@@ -12,6 +12,7 @@ import { estimateCardSize } from '../layout/estimate.ts';
 import { RelationCardNode } from '../relations/RelationCardNode.tsx';
 import { arrange } from '../scene/arrangement.ts';
 import { linePath } from '../scene/lines.ts';
+import { citationsOf } from './citation.ts';
 
 const AT_ONCE = 24;
 
@@ -51,10 +52,21 @@ export const exportTreePicture = (map: MindMap, width: number, banded: boolean):
         .flatMap((node) => cardOf(node) ?? [])
         .flatMap((card) => [card, ...(card.parts ?? [])].map(({ image }) => image && assetUrl(card.set, image)));
       await Promise.all(pictures);
-      const faces = batch.map((node) => (
+      const sources = await Promise.all(
+        batch.map(async (node) => {
+          const card = cardOf(node);
+          return card ? [...new Set(await citationsOf(card))].filter(Boolean) : [];
+        }),
+      );
+      const faces = batch.map((node, index) => (
         <div key={node.node} className="map-node" style={{ ...ownColor(cardOf(node)?.color), width: widthOf(node) }}>
-          <div className={node.h ? 'map-box scrolls' : 'map-box'} style={{ height: node.h }}>
+          <div className="map-box printed" style={{ minHeight: node.h }}>
             <CardFace card={cardOf(node)} root={node === map.root} />
+            {sources[index]!.map((source) => (
+              <div key={source} className="map-source">
+                {source}
+              </div>
+            ))}
           </div>
         </div>
       ));
@@ -66,6 +78,7 @@ export const exportTreePicture = (map: MindMap, width: number, banded: boolean):
         // Laying out asks for the fonts that the measures depend on.
         place.getBoundingClientRect();
         await document.fonts.ready;
+        fitWide(place);
         for (const [index, { node }] of batch.entries()) heights.set(node, elements[index]!.offsetHeight);
       });
       for (const [index, { node }] of batch.entries()) boxes.set(node, copy.children[index] as HTMLElement);
@@ -93,6 +106,14 @@ export const exportTreePicture = (map: MindMap, width: number, banded: boolean):
     const { x, y, w, h } = placed.bounds;
     return { viewport, bounds: { x, y, width: w, height: h } };
   });
+
+/** Makes formulas and tables that still scroll on the screen as small as it takes. */
+function fitWide(place: HTMLElement): void {
+  for (const element of place.querySelectorAll<HTMLElement>('.katex-display, .md-table-wrap')) {
+    const share = element.clientWidth / element.scrollWidth;
+    if (share < 1) element.style.setProperty('zoom', share.toFixed(3));
+  }
+}
 
 /** Gives a picture's frame its shape now; the card itself does so only some time after loading. */
 async function fitFrame(image: HTMLImageElement): Promise<void> {

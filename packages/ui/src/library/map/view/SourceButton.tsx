@@ -1,13 +1,8 @@
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { formatClock } from '@lumivane/core/media';
 import { ArrowUpRight } from 'lucide-react';
 import { setAppMode, useAppStore } from '../../../frame/app/index.ts';
-
-function placeOf({ anchor }: Card): string {
-  if (anchor?.type === 'pdf') return `p.${anchor.page}`;
-  return anchor?.type === 'media' ? formatClock(anchor.t) : '';
-}
+import { anchorPlace } from '../../cards/index.ts';
 
 /** Where an excerpt comes from, and the way there. */
 export function SourceButton({ card }: { card: Card }) {
@@ -24,7 +19,7 @@ export function SourceButton({ card }: { card: Card }) {
         useAppStore.getState().jumpTo(cardKey(card));
       }}
     >
-      {placeOf(card)}
+      {anchorPlace(card.anchor)}
       <ArrowUpRight size={12} aria-hidden />
     </button>
   );

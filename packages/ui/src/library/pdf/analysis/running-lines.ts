@@ -1,5 +1,5 @@
 import type { PdfDocument } from '../document/open.ts';
-import { type PageText, pageText, startOf } from '../document/page-text.ts';
+import { type PageText, pageText, startOf, type TextRun } from '../document/page-text.ts';
 import type { Line } from './lines.ts';
 
 /** Running lines lie above and below these shares of the page's height. */
@@ -50,4 +50,30 @@ export async function findRunningLines<T extends Pick<Line, 'top' | 'bottom' | '
     known.filter((other) => agree(text, other)).length >= 2 || (known.length <= 2 && known.includes(text));
   const numbered = new Set(candidates.filter(({ text }) => isPageNumber(normalise(text))).map(({ row }) => row));
   return new Set(candidates.filter(({ text, row }) => numbered.has(row) || repeats(normalise(text))));
+}
+
+/** A gap this wide, in ems, sets a page number apart from the title beside it. */
+const GAP = 1.5;
+
+/** The runs of a page's running titles and its number. */
+export async function findRunningRuns(opened: PdfDocument, page: number): Promise<ReadonlySet<TextRun>> {
+  const text = await pageText(opened, page);
+  const written = text.runs.filter(({ str }) => str.trim());
+  const rows = Map.groupBy(written, (run) => Math.round((startOf(text, run).y * text.height) / 3));
+  const lines = [...rows].flatMap(([row, runs]) => {
+    const pieces: TextRun[][] = [];
+    let end = -Infinity;
+    for (const run of runs.toSorted((one, other) => one.transform[4] - other.transform[4])) {
+      const [left, size] = [run.transform[4], run.height];
+      if (left - end >= GAP * size) pieces.push([]);
+      pieces.at(-1)!.push(run);
+      end = Math.max(end, left + run.width);
+    }
+    return [runs, ...pieces].map((part) => {
+      const bottom = startOf(text, part[0]!).y * text.height;
+      const top = bottom - Math.max(...part.map(({ height }) => height));
+      return { row, runs: part, top, bottom, text: part.map(({ str }) => str).join('') };
+    });
+  });
+  return new Set([...(await findRunningLines(opened, page, lines, text.height))].flatMap(({ runs }) => runs));
 }

@@ -19,16 +19,15 @@ const QUOTE = 200;
 export async function excerptSelection(reader: Reader, color: string, focusNote = false): Promise<void> {
   const { selectionPopup: selected, opened } = reader.store.getState();
   if (!selected) return;
-  const { page, rects, text } = selected;
-  const anchor: PdfAnchor = { type: 'pdf', page, rects, quote: text.slice(0, QUOTE) };
+  const { page, rects, more, text, excerpt } = selected;
+  const anchor: PdfAnchor = { type: 'pdf', page, rects, quote: text.slice(0, QUOTE), ...(more && { more }) };
   lastColor.set(color);
-  const excerpt = escapeMarkdown(text);
   const added = await addExcerptCard({ set: reader.set, source: reader.path, color, excerpt, anchor });
   // What could not become a card stays selected.
   if (!added) return;
   getSelection()?.removeAllRanges();
   reader.store.setState({ selectionPopup: null });
-  if (opened) void rereadText(added.card, opened, page, rects, text);
+  if (opened) void rereadText(added.card, opened, [{ page, rects }, ...(more ?? [])], text);
   if (focusNote) writeNote(added.card);
 }
 

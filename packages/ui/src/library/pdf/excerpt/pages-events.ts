@@ -81,7 +81,7 @@ export function onPageClick(reader: Reader, event: MouseEvent, highlights: Highl
   if (areaMode || area || longPress || tool) return;
   const selection = getSelection();
   if (selection && !selection.isCollapsed) {
-    openSelectionPopup(reader, selection);
+    void openSelectionPopup(reader, selection);
     return;
   }
   const highlight = pdfToCard() && highlightUnder(event, highlights);

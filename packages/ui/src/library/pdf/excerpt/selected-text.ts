@@ -1,3 +1,6 @@
+import { escapeMarkdown, fencedCode } from '../../../text/markdown/index.ts';
+import type { SelectedLine, SelectedPiece } from './selected-lines.ts';
+
 const cjk = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303f\\uff00-\\uffef';
 /** Quotation marks, dashes and dots that Chinese shares with other scripts. */
 const shared = '\\u2010-\\u203b';
@@ -11,3 +14,47 @@ export const cleanSelectedText = (text: string): string =>
     .replace(LINES_OF_CJK, '')
     .replace(/\s+/g, ' ')
     .trim();
+
+type Words = Pick<SelectedPiece, 'text' | 'x' | 'advance'>;
+type Line = Pick<SelectedLine, 'isCut' | 'isCode'> & { pieces: Words[] };
+
+/** The words of lines, each line on its own. */
+export const plainText = (lines: readonly Line[]): string =>
+  lines.map(({ pieces }) => pieces.map(({ text }) => text).join('')).join('\n');
+
+/** Typesetters print these in place of the quotation marks that programs know. */
+const asTyped = (code: string): string => code.replace(/\u2019/g, "'").replace(/[\u201c\u201d]/g, '"');
+
+const FARTHEST = 400;
+
+/** Lines of code with their characters in the columns where they stand on the page. */
+function codeOf(lines: readonly Line[]): string {
+  const written = lines.map(({ pieces, isCut }) => ({ isCut, words: pieces.filter(({ text }) => text.trim()) }));
+  const startOf = ({ words }: { words: Words[] }) => words[0]?.x ?? Infinity;
+  const left = Math.min(...written.filter(({ isCut }) => !isCut).map(startOf));
+  const rows = written.map((line) => {
+    const from = line.isCut ? startOf(line) : left;
+    return line.words.reduce((row, { text, x, advance }) => {
+      const column = Math.min(FARTHEST, Math.round((x - from) / advance));
+      return row.padEnd(column) + text;
+    }, '');
+  });
+  return asTyped(rows.join('\n').replace(/[\u0000-\u0008\u000b-\u001f]/g, '')).trimEnd();
+}
+
+/** The markdown of selected lines: code keeps its lines, all else becomes running text. */
+export function selectedMarkdown(lines: readonly Line[]): string {
+  if (lines.length < 2) return escapeMarkdown(cleanSelectedText(plainText(lines)));
+  const blocks: Line[][] = [];
+  for (const line of lines) {
+    const open = blocks.at(-1);
+    if (open?.[0]?.isCode === line.isCode) open.push(line);
+    else blocks.push([line]);
+  }
+  return blocks
+    .map((block) =>
+      block[0]!.isCode ? fencedCode(codeOf(block)) : escapeMarkdown(cleanSelectedText(plainText(block))),
+    )
+    .filter(Boolean)
+    .join('\n\n');
+}

@@ -1,10 +1,14 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { BELOW_FINGERS, isTouched } from '../../reading-tools/index.ts';
+import { findRunningRuns } from '../analysis/running-lines.ts';
+import type { PdfDocument } from '../document/open.ts';
+import type { TextRun } from '../document/page-text.ts';
 import { mergeSelectionRects } from '../quotes/line-rects.ts';
 import type { Reader } from '../reader/reader.ts';
 import { scrollAtEdges } from './edge-scroll.ts';
 import { caretNear } from './nearest-text.ts';
-import { cleanSelectedText } from './selected-text.ts';
+import { type SelectedLine, selectedLines } from './selected-lines.ts';
+import { cleanSelectedText, plainText, selectedMarkdown } from './selected-text.ts';
 
 /** Pixels that a press may move and still be a click. */
 export const CLICK = 4;
@@ -46,7 +50,8 @@ export function selectByDrag(reader: Reader, press: MouseEvent): void {
   const end = (event: PointerEvent) => {
     released.abort();
     // A release beside the pages brings no click to them.
-    if (moving && event.target instanceof Node && !column.contains(event.target)) openSelectionPopup(reader, selection);
+    if (moving && event.target instanceof Node && !column.contains(event.target))
+      void openSelectionPopup(reader, selection);
   };
   window.addEventListener('pointermove', move, options);
   window.addEventListener('pointerup', end, options);
@@ -59,10 +64,10 @@ export function extendSelection({ column }: Reader, { clientX, clientY }: MouseE
   if (focus) selection.extend(focus.node, focus.offset);
 }
 
-/** The boxes of the selected text in the window, without those of the pages around it. */
-function boxesOf(range: Range, pageWidth: number): DOMRect[] {
+/** The boxes of lines in the window. */
+function boxesOf(lines: readonly SelectedLine[], pageWidth: number): DOMRect[] {
   const isText = ({ width, height }: DOMRect) => width > 1 && height > 1 && width < WIDEST * pageWidth;
-  return [...range.getClientRects()].filter(isText);
+  return lines.flatMap(({ pieces }) => pieces.flatMap(({ range }) => [...range.getClientRects()])).filter(isText);
 }
 
 /** Those boxes that lie on one page, as its rectangles. */
@@ -88,21 +93,51 @@ function rectsOn(page: Element, boxes: DOMRect[]): PageRect[] {
   });
 }
 
-/** Offers to excerpt what is selected. A selection over several pages keeps its text, and its place on the first one. */
-export function openSelectionPopup({ store }: Reader, selection: Selection): void {
-  const range = selection.getRangeAt(0);
+/** The selected lines of a page without its running titles and its number. */
+async function withoutRunningLines(opened: PdfDocument, page: number, lines: SelectedLine[]): Promise<SelectedLine[]> {
+  const running = await findRunningRuns(opened, page).catch(() => new Set<TextRun>());
+  return lines
+    .map((line) => ({ ...line, pieces: line.pieces.filter(({ run }) => !running.has(run)) }))
+    .filter(({ pieces }) => pieces.some(({ text }) => text.trim()));
+}
+
+const isStillSelected = (selection: Selection, range: Range): boolean =>
+  selection.rangeCount > 0 &&
+  selection.getRangeAt(0).compareBoundaryPoints(Range.START_TO_START, range) === 0 &&
+  selection.getRangeAt(0).compareBoundaryPoints(Range.END_TO_END, range) === 0;
+
+/** Offers to excerpt what is selected. A sentence runs on over a page break, without what stands around it there. */
+export async function openSelectionPopup({ store, column }: Reader, selection: Selection): Promise<void> {
+  const { opened } = store.getState();
+  const range = selection.getRangeAt(0).cloneRange();
   const start = range.startContainer;
-  const page = (start instanceof Element ? start : start.parentElement)
-    ?.closest('.pdf-text')
-    ?.closest<HTMLElement>('.pdf-page');
-  if (!page) return;
-  const boxes = boxesOf(range, page.offsetWidth);
-  const rects = mergeSelectionRects(rectsOn(page, boxes));
-  const text = cleanSelectedText(selection.toString());
-  if (rects.length === 0 || !text) return;
-  const x = (Math.min(...boxes.map(({ left }) => left)) + Math.max(...boxes.map(({ right }) => right))) / 2;
-  const bottom = Math.max(...boxes.map((box) => box.bottom));
+  if (!opened || !(start instanceof Element ? start : start.parentElement)?.closest('.pdf-text')) return;
+  let selected = [...(column.current?.querySelectorAll<HTMLElement>('.pdf-page') ?? [])]
+    .map((page) => ({ page, number: Number(page.dataset.page), lines: selectedLines(page, range) }))
+    .filter(({ lines }) => lines.length > 0);
+  if (selected.length > 1) {
+    const bodies = selected.map(async (part) => ({
+      ...part,
+      lines: await withoutRunningLines(opened, part.number, part.lines),
+    }));
+    selected = (await Promise.all(bodies)).filter(({ lines }) => lines.length > 0);
+    if (!isStillSelected(selection, range)) return;
+  }
+  const boxes = selected.map(({ page, lines }) => boxesOf(lines, page.offsetWidth));
+  const [marked, ...more] = selected
+    .map(({ page, number }, at) => ({ page: number, rects: mergeSelectionRects(rectsOn(page, boxes[at]!)) }))
+    .filter(({ rects }) => rects.length > 0);
+  const lines = selected.flatMap((part) => part.lines);
+  const text = cleanSelectedText(plainText(lines));
+  if (!marked || !text) return;
+  const all = boxes.flat();
+  const x = (Math.min(...all.map(({ left }) => left)) + Math.max(...all.map(({ right }) => right))) / 2;
+  const bottom = Math.max(...all.map((box) => box.bottom));
   // On a touch screen it keeps clear of the fingers and of the system's own menu above the selection.
-  const place = isTouched() ? { y: bottom + BELOW_FINGERS } : { y: Math.min(...boxes.map(({ top }) => top)), bottom };
-  store.setState({ areaPopup: null, selectionPopup: { page: Number(page.dataset.page), rects, text, x, ...place } });
+  const place = isTouched() ? { y: bottom + BELOW_FINGERS } : { y: Math.min(...all.map(({ top }) => top)), bottom };
+  const excerpt = selectedMarkdown(lines);
+  store.setState({
+    areaPopup: null,
+    selectionPopup: { ...marked, ...(more.length > 0 && { more }), text, excerpt, x, ...place },
+  });
 }

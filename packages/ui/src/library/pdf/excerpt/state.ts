@@ -1,4 +1,5 @@
 import type { PageRect } from '@lumivane/core/formats';
+import type { PageRects } from '../quotes/in-pdf.ts';
 
 /** A part of an area that falls on one slice of a page. */
 export interface Segment {
@@ -25,10 +26,12 @@ export interface AreaPopupState extends AtPointer {
   color?: string;
 }
 
-export interface SelectionPopupState extends AtPointer {
-  page: number;
-  rects: PageRect[];
+export interface SelectionPopupState extends AtPointer, PageRects {
+  /** The further pages, when it runs over a page break. */
+  more?: PageRects[];
   text: string;
+  /** The text as markdown, in which code keeps its lines. */
+  excerpt: string;
   /** The lower edge of the selection. */
   bottom?: number;
 }

@@ -1,5 +1,5 @@
-import type { Card, PageRect } from '@lumivane/core/formats';
-import { sourceAnchors } from '../../reading-tools/index.ts';
+import type { PageRect } from '@lumivane/core/formats';
+import type { SourceAnchor } from '../../reading-tools/index.ts';
 
 /** What a card marks on one page. */
 export interface CardHighlight {
@@ -16,9 +16,9 @@ export type HighlightsByPage = ReadonlyMap<number, readonly CardHighlight[]>;
 const isRect = (rect: unknown): rect is PageRect =>
   Array.isArray(rect) && rect.length === 4 && rect.every((value) => Number.isFinite(value));
 
-export function highlightsOf(cards: Iterable<Card>, set: string, source: string): HighlightsByPage {
+export function highlightsOf(anchors: Iterable<SourceAnchor>): HighlightsByPage {
   const pages = new Map<number, CardHighlight[]>();
-  for (const { card, color, anchor } of sourceAnchors(cards, set, source)) {
+  for (const { card, color, anchor } of anchors) {
     if (anchor.type !== 'pdf') continue;
     for (const { page, rects } of [anchor, ...(anchor.more ?? [])]) {
       const valid = Array.isArray(rects) ? rects.filter(isRect) : [];

@@ -3,8 +3,21 @@ import { loadPdfLibrary, type PdfPage } from '../document/open.ts';
 import { onPage, type PageText, type TextRun } from '../document/page-text.ts';
 import { textWidth } from '../document/text-width.ts';
 
-/** The runs of each layer, with their middle as a share of the page's height. */
-const laid = new WeakMap<HTMLElement, { span: HTMLElement; y: number }[]>();
+export interface LaidText {
+  span: HTMLElement;
+  item: TextRun;
+  /** The page's run that the item was cut from. */
+  run: TextRun;
+  /** Its middle, as a share of the page's height. */
+  y: number;
+  /** All characters of its font are equally wide. */
+  isFixedWidth: boolean;
+}
+
+const laid = new WeakMap<Element, LaidText[]>();
+
+/** What was laid into a layer, in the order of the page's content. */
+export const laidTexts = (container: Element): readonly LaidText[] => laid.get(container) ?? [];
 
 /** Text is measured this large, where no rounding to pixels shows. */
 const MEASURED_AT = 8;
@@ -18,14 +31,18 @@ export async function layText(container: HTMLElement, page: PdfPage, text: PageT
   container.lang = lang ?? '';
   const viewport = page.getViewport({ scale: MEASURED_AT });
   const own = loadedFonts();
-  const items = runs.flatMap((run) => cutIntoWords(run, styles, own));
+  const cut = runs.flatMap((run) => cutIntoWords(run, styles, own).map((item) => ({ run, item })));
+  const items = cut.map(({ item }) => item);
   const layer = new TextLayer({ textContentSource: { items, styles, lang }, container, viewport });
   await layer.render();
   stretchBlanks(layer.textDivs, items, styles);
   const middleOf = ({ transform: [, , upX, upY, x, y] }: TextRun) => onPage(text, x + 0.3 * upX, y + 0.3 * upY).y;
   laid.set(
     container,
-    layer.textDivs.map((span, index) => ({ span, y: middleOf(items[index]!) })),
+    layer.textDivs.map((span, index) => {
+      const { run, item } = cut[index]!;
+      return { span, run, item, y: middleOf(item), isFixedWidth: styles[run.fontName]?.fontFamily === 'monospace' };
+    }),
   );
 }
 
@@ -43,7 +60,7 @@ const DOWNWARD: Record<string, (shift: string) => string> = {
  */
 export function followSlices(container: HTMLElement, slices: readonly { y0: number; y1: number }[]): void {
   const downward = DOWNWARD[container.dataset.mainRotation ?? 0]!;
-  for (const { span, y } of laid.get(container) ?? []) {
+  for (const { span, y } of laidTexts(container)) {
     const slice = slices.findIndex(({ y0, y1 }) => (y >= y0 || y0 === 0) && (y < y1 || y1 === 1));
     span.style.display = slice < 0 ? 'none' : '';
     span.style.translate = slice < 0 ? '' : downward(`var(--shift-${slice})`);

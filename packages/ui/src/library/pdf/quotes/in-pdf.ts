@@ -1,8 +1,9 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { cleanQuote, type Match, matchQuote, normalise, SHORTEST_QUOTE } from '../../quotes/index.ts';
+import { findRunningRuns } from '../analysis/running-lines.ts';
 import { loadPageFonts } from '../document/glyph-places.ts';
 import type { PdfDocument } from '../document/open.ts';
-import { type PageTextIndex, pageTextIndex, rangeRects } from './page-index.ts';
+import { type PageTextIndex, pageTextIndex, rangeRects, withoutRuns } from './page-index.ts';
 
 export interface PageRects {
   page: number;
@@ -16,7 +17,7 @@ export interface QuoteOnPage extends PageRects {
 }
 
 /** The lines that a stretch of a page's text covers, measured in the document's own fonts. */
-async function linesOf(opened: PdfDocument, page: number, index: PageTextIndex, start: number, end: number) {
+export async function linesOf(opened: PdfDocument, page: number, index: PageTextIndex, start: number, end: number) {
   const fonts = new Set<string>();
   for (let position = start; position < end; position++) fonts.add(index.text.runs[index.at(position)[0]]!.fontName);
   await loadPageFonts(opened, page, fonts);
@@ -24,8 +25,30 @@ async function linesOf(opened: PdfDocument, page: number, index: PageTextIndex, 
 }
 
 /** Shorter quotations are only looked for near the hinted page. */
-const SHORTEST_ANYWHERE = 15;
-const MOST_PAGES = 1500;
+export const SHORTEST_ANYWHERE = 15;
+export const MOST_PAGES = 1500;
+
+/** A page's text without what stands on every page, since a sentence runs on over that. */
+const bodyIndex = async (opened: PdfDocument, page: number): Promise<PageTextIndex> =>
+  withoutRuns(await pageTextIndex(opened, page), await findRunningRuns(opened, page));
+
+/** Finds a normalised quotation that begins on a page and ends on the next one. */
+export async function findOverBreak(
+  opened: PdfDocument,
+  page: number,
+  wanted: string,
+  { exactly = false, indexOf = bodyIndex } = {},
+): Promise<QuoteOnPage | null> {
+  const [index, next] = await Promise.all([indexOf(opened, page), indexOf(opened, page + 1)]);
+  const { length } = index.norm;
+  const text = index.norm + next.norm;
+  const match = exactly && !text.includes(wanted) ? null : matchQuote(text, wanted);
+  if (!match || match.start >= length || match.end <= length) return null;
+  const rects = await linesOf(opened, page, index, match.start, length);
+  const rest = await linesOf(opened, page + 1, next, 0, match.end - length);
+  if (rects.length === 0) return null;
+  return { page, rects, how: match.how, ...(rest.length > 0 && { more: [{ page: page + 1, rects: rest }] }) };
+}
 
 /** Finds a quotation in a PDF: first near the hinted page, then anywhere when it is long enough to be sure. */
 export async function findQuoteInPdf(opened: PdfDocument, quote: string, hint?: number): Promise<QuoteOnPage | null> {
@@ -41,25 +64,16 @@ export async function findQuoteInPdf(opened: PdfDocument, quote: string, hint?: 
     const rects = match ? await linesOf(opened, page, index, match.start, match.end) : [];
     return match && rects.length > 0 ? { page, rects, how: match.how } : null;
   };
-  const overBreak = async (page: number): Promise<QuoteOnPage | null> => {
-    const [index, next] = await Promise.all([pageTextIndex(opened, page), pageTextIndex(opened, page + 1)]);
-    const length = index.norm.length;
-    const match = matchQuote(index.norm + next.norm, wanted);
-    if (!match || match.start >= length || match.end <= length) return null;
-    const rects = await linesOf(opened, page, index, match.start, length);
-    const rest = await linesOf(opened, page + 1, next, 0, match.end - length);
-    if (rects.length === 0) return null;
-    return { page, rects, how: match.how, ...(rest.length > 0 && { more: [{ page: page + 1, rects: rest }] }) };
-  };
-
   for (const exactly of [true, false])
     for (const page of near) {
       const found = await onPage(page, exactly);
       if (found) return found;
     }
   if (near.length > 0)
-    for (const page of [hint!, hint! - 1]) {
-      const found = inside(page) && inside(page + 1) ? await overBreak(page) : null;
+    for (const page of [hint!, hint! - 1].filter((each) => inside(each) && inside(each + 1))) {
+      const found =
+        (await findOverBreak(opened, page, wanted)) ??
+        (await findOverBreak(opened, page, wanted, { indexOf: pageTextIndex }));
       if (found) return found;
     }
   if (wanted.length < SHORTEST_ANYWHERE || opened.numPages > MOST_PAGES) return null;

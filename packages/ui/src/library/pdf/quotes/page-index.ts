@@ -42,6 +42,14 @@ export async function pageTextIndex(opened: PdfDocument, page: number): Promise<
   return index;
 }
 
+/** The same page without some of its runs. */
+export function withoutRuns(index: PageTextIndex, runs: ReadonlySet<TextRun>): PageTextIndex {
+  const isKept = (position: number) => !runs.has(index.text.runs[index.at(position)[0]]!);
+  const kept = Array.from({ length: index.norm.length }, (_, position) => position).filter(isKept);
+  const norm = kept.map((position) => index.norm[position]).join('');
+  return { text: index.text, norm, at: (position) => index.at(kept[position]!) };
+}
+
 /** How far glyphs reach above and below their baseline, as shares of the font's size. */
 const ASCENT = 0.98;
 const DESCENT = 0.28;

@@ -1,6 +1,7 @@
-import type { PageRect } from '@lumivane/core/formats';
+import type { PageRect, PdfAnchor } from '@lumivane/core/formats';
 import { beforeAll, describe, expect, it, vi } from 'vitest';
 import type { PdfDocument } from '../document/open.ts';
+import { currentAnchor } from './current-place.ts';
 import { findQuoteInPdf } from './in-pdf.ts';
 import { mergeLineRects, mergeSelectionRects } from './line-rects.ts';
 
@@ -81,6 +82,65 @@ describe('finding a quotation in a PDF', () => {
       [0.5, 0.5],
       [0, 0.9],
     ]);
+  });
+});
+
+describe('the place of an excerpt in a file that may have changed', () => {
+  const sentence = 'He who crosses after dark ties up his boat';
+  const line = (at: number): PageRect => [0, 0.1 * at, 1, 0.1];
+  const anchor = (quote: string | undefined, ...rects: PageRect[]): PdfAnchor => ({
+    type: 'pdf',
+    page: 2,
+    rects,
+    quote,
+  });
+  const other = ['The quiet harbour of the monks', 'lies three miles down the river', 'behind the old mill'];
+  const rows = ['March 2019 brought 1412 boats', 'April 2019 brought 1418 boats', 'summer came'];
+  it.each<[string, string[][], PdfAnchor, number | null, number[]?]>([
+    ['unchanged', [filler, [sentence]], anchor(sentence, line(0)), 2, [0]],
+    ['further down', [filler, [...other, sentence]], anchor(sentence, line(0)), 2, [0.3]],
+    ['pages later', [...Array(9).fill(other), [sentence]], anchor(sentence, line(0)), 10, [0]],
+    ['one row down among rows that look alike', [filler, ['May came', ...rows]], anchor(rows[0], line(0)), 2, [0.1]],
+    [
+      'the nearer one of two',
+      [filler, ['his boat', ...other, 'his boat', 'sank']],
+      anchor('his boat', line(3)),
+      2,
+      [0.4],
+    ],
+    [
+      'changed a little',
+      [filler, [...other, sentence.replace('after', 'before')]],
+      anchor(sentence, line(0)),
+      2,
+      [0.3],
+    ],
+    ['gone', [filler, other], anchor(sentence, line(0)), null],
+    ['gone with its page', [other], anchor(sentence, line(0)), null],
+    ['an area, which has no words', [filler, other], anchor(undefined, line(2)), 2, [0.2]],
+  ])('%s', async (_, pages, marked, page, tops = []) => {
+    const now = await currentAnchor(pdf(...pages), marked);
+    expect(now?.page ?? null).toBe(page);
+    expect(now?.rects.map(([, y]) => Math.round(10 * y) / 10) ?? []).toEqual(tops);
+  });
+
+  it('marks all of a long excerpt, and both sides of a page break without what stands between', async () => {
+    const long = Array.from({ length: 6 }, (_, at) => `${at} ${sentence} in the year ${1900 + at}`);
+    const moved = await currentAnchor(
+      pdf(filler, [...other, ...long]),
+      anchor(long.join(' ').slice(0, 200), line(0)),
+      long.join(' '),
+    );
+    expect(moved?.rects).toHaveLength(6);
+
+    const page = (number: string, body: string[]) => [...body, ...Array(9 - body.length).fill('.'), number];
+    const pages = [
+      ...Array(4).fill(page('7', other)),
+      page('8', [...other, 'He who crosses after dark']),
+      page('9', ['ties up his boat']),
+    ];
+    const split = { ...anchor(sentence, line(7)), more: [{ page: 3, rects: [line(1)] }] };
+    expect(await currentAnchor(pdf(...pages), split)).toMatchObject({ page: 5, more: [{ page: 6 }] });
   });
 });
 

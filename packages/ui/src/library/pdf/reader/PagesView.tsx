@@ -1,14 +1,14 @@
-import { useEffect, useLayoutEffect, useMemo } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { useEffect, useLayoutEffect } from 'react';
 import { followTouchSelection } from '../../reading-tools/index.ts';
 import { AreaOutline } from '../excerpt/AreaLayer.tsx';
 import { ExcerptPopups } from '../excerpt/ExcerptPopups.tsx';
 import { onPageClick, onPageMouseDown, onPageMove, onPagePointerDown } from '../excerpt/pages-events.ts';
 import { openSelectionPopup } from '../excerpt/selection.ts';
-import { type CardHighlight, type HighlightsByPage, highlightsOf } from '../pages/highlights.ts';
+import type { CardHighlight, HighlightsByPage } from '../pages/highlights.ts';
 import { PageColumn } from './PageColumn.tsx';
-import { type PageSpan, TEMPORARY, useReader, useReaderState } from './reader.ts';
+import { type PageSpan, useReader, useReaderState } from './reader.ts';
 import { lookAround, relayout, restoreScrollAnchor } from './scrolling.ts';
+import { useHighlights } from './use-highlights.ts';
 import { zoomByGesture } from './zoom.ts';
 
 /** The pages in their scroll view. */
@@ -107,32 +107,11 @@ function useView(): void {
       view.addEventListener(event, arrived, options);
     const offerTouched = followTouchSelection(
       () => reader.column.current,
-      (selection) => openSelectionPopup(reader, selection),
+      (selection) => void openSelectionPopup(reader, selection),
     );
     const ends = [() => listening.abort(), zoomByGesture(reader, view), offerTouched];
     return () => {
       for (const end of ends) end();
     };
   }, [reader]);
-}
-
-/** What the set's cards mark in this source, and that together with what is marked only for now. */
-function useHighlights(): { cards: HighlightsByPage; highlights: HighlightsByPage } {
-  const { set, path } = useReader();
-  const vault = useAppStore((app) => app.vault);
-  const rev = useAppStore((app) => app.rev);
-  const temporary = useReaderState((state) => state.temporary);
-  const area = useReaderState((state) => state.areaPopup);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the library's cards change with `rev`
-  const cards = useMemo(() => highlightsOf(vault?.allCards() ?? [], set, path), [vault, rev, set, path]);
-  const highlights = useMemo(() => {
-    if (temporary.length === 0 && !area) return cards;
-    const all = new Map(cards);
-    const add = (page: number, highlight: CardHighlight) => all.set(page, [...(all.get(page) ?? []), highlight]);
-    for (const { page, rects } of temporary) add(page, { card: TEMPORARY, isArea: false, rects });
-    for (const { page, rect } of area?.segments ?? [])
-      add(page, { card: TEMPORARY, color: area?.color ?? 'blue', isArea: true, rects: [rect] });
-    return all;
-  }, [cards, temporary, area]);
-  return { cards, highlights };
 }

@@ -1,7 +1,9 @@
-import type { PageRect } from '@lumivane/core/formats';
+import type { PageRect, PdfAnchor } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
 import { type NavTarget, useAppStore } from '../../../frame/app/index.ts';
 import type { PdfDocument } from '../document/open.ts';
+import { currentAnchor } from '../quotes/current-place.ts';
 import { findQuoteInPdf, type PageRects } from '../quotes/in-pdf.ts';
 import { type Reader, TEMPORARY, useReader, useReaderState } from './reader.ts';
 import { scrollToPlace } from './scrolling.ts';
@@ -32,6 +34,9 @@ interface Place {
   quote?: string;
   /** Key of the card whose place it is. */
   card?: string;
+  /** What was marked there, when it was. Its words may have moved since. */
+  anchor?: PdfAnchor;
+  excerpt?: string;
 }
 
 /** Where a target leads in this reader's source; none when it leads elsewhere. */
@@ -40,10 +45,12 @@ function placeIn({ set, path }: Reader, target: NavTarget): Place | null {
   if ('card' in target) {
     const card = vault?.card(target.card);
     const anchor = card?.set === set && card.source === path ? card.anchor : undefined;
-    return anchor?.type === 'pdf' ? { page: anchor.page, rects: anchor.rects, card: target.card } : null;
+    if (anchor?.type !== 'pdf') return null;
+    return { page: anchor.page, rects: anchor.rects, card: target.card, anchor, excerpt: card?.excerpt };
   }
   const { source, page, rects, quote } = target;
-  return source === path && openSet === set && page !== undefined ? { page, rects, quote } : null;
+  if (source !== path || openSet !== set || page === undefined) return null;
+  return { page, rects, quote, ...(rects && quote && { anchor: { type: 'pdf', page, rects, quote } }) };
 }
 
 /** The page that a waiting target leads to; a document opens there. */
@@ -57,14 +64,29 @@ export function followJump(reader: Reader, target: NavTarget): void {
   const { opened } = reader.store.getState();
   const place = target.nonce === followed ? null : placeIn(reader, target);
   if (!opened || !place) return;
-  const { page, rects, quote, card } = place;
+  const { page, rects, quote, card, anchor } = place;
   const [first] = rects ?? [];
   const arrives = scrollToPlace(reader, page, first ?? 0, first || card ? PLACE : PAGE);
-  if (!arrives) return;
+  // Of a file that became shorter, the page may be gone for good.
+  if (!arrives && !(anchor && page > opened.numPages)) return;
   followed = target.nonce;
   if (card) flash(reader, card);
-  else if (rects && first) showPlaces(reader, [{ page, rects }]);
-  else if (quote) void showQuote(reader, opened, quote, page, target.nonce);
+  else if (rects && first && !anchor) showPlaces(reader, [{ page, rects }]);
+  else if (quote && !first) void showQuote(reader, opened, quote, page, target.nonce);
+  if (anchor) void followWords(reader, opened, anchor, place, target.nonce);
+}
+
+/** Goes on to where the marked words stand now, or says that they are gone. */
+async function followWords(reader: Reader, opened: PdfDocument, anchor: PdfAnchor, place: Place, nonce: number) {
+  const now = await currentAnchor(opened, anchor, place.excerpt);
+  if (followed !== nonce || reader.store.getState().opened !== opened) return;
+  if (!now || now.page > opened.numPages) {
+    useAppStore.getState().showToast(tx('文件改过了，里面找不到这段摘录'));
+    return;
+  }
+  if (now !== anchor) scrollToPlace(reader, now.page, now.rects[0] ?? 0, PLACE);
+  if (place.card) flash(reader, place.card);
+  else showPlaces(reader, [now, ...(now.more ?? [])]);
 }
 
 /** Looks for a quotation and shows it, unless something else was asked for meanwhile. */

@@ -5,6 +5,7 @@ export interface SourceAnchor {
   card: string;
   color?: string;
   anchor: CardAnchor;
+  excerpt?: string;
 }
 
 /** Every place in a source that the set's cards were made from, also those of excerpts that were joined into one. */
@@ -14,7 +15,7 @@ export function sourceAnchors(cards: Iterable<Card>, set: string, source: string
     if (card.set !== set) continue;
     for (const part of [card, ...(card.parts ?? [])])
       if (part.source === source && part.anchor)
-        found.push({ card: cardKey(card), color: card.color, anchor: part.anchor });
+        found.push({ card: cardKey(card), color: card.color, anchor: part.anchor, excerpt: part.excerpt });
   }
   return found;
 }

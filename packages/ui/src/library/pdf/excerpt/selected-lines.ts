@@ -1,0 +1,54 @@
+import type { TextRun } from '../document/page-text.ts';
+import { type LaidText, laidTexts } from '../pages/text-layer.ts';
+
+export interface SelectedPiece {
+  text: string;
+  /** Where it begins, and how wide its characters are, in document units. */
+  x: number;
+  advance: number;
+  run: TextRun;
+  range: Range;
+}
+
+export interface SelectedLine {
+  pieces: SelectedPiece[];
+  /** The selection begins after the line's first character. */
+  isCut: boolean;
+  /** All of it, also what is not selected, stands in a fixed-width font, on a page that has others too. */
+  isCode: boolean;
+}
+
+/** What a selection takes of a piece of text. */
+function pieceOf({ span, item, run }: LaidText, selected: Range): SelectedPiece | null {
+  const node = span.firstChild;
+  if (!(node instanceof Text) || span.style.display === 'none' || !selected.intersectsNode(node)) return null;
+  const from = node === selected.startContainer ? selected.startOffset : 0;
+  const to = node === selected.endContainer ? selected.endOffset : node.length;
+  if (to <= from) return null;
+  const range = document.createRange();
+  range.setStart(node, from);
+  range.setEnd(node, to);
+  const advance = item.width / node.length;
+  return { text: node.data.slice(from, to), x: item.transform[4] + from * advance, advance, run, range };
+}
+
+/** The lines of a page that a selection takes something of. */
+export function selectedLines(page: Element, selected: Range): SelectedLine[] {
+  const layer = page.querySelector('.pdf-text');
+  if (!layer || !selected.intersectsNode(layer)) return [];
+  const lines: LaidText[][] = [[]];
+  for (const text of laidTexts(layer)) {
+    lines.at(-1)!.push(text);
+    if (text.item.hasEOL) lines.push([]);
+  }
+  const written = lines.map((line) => line.filter(({ item }) => item.str.trim()));
+  const isFixed = (texts: LaidText[]) => texts.every(({ isFixedWidth }) => isFixedWidth);
+  const isTyped = written.every(isFixed);
+  return lines.flatMap((line, at) => {
+    const [first] = written[at]!;
+    const pieces = line.map((text) => pieceOf(text, selected)).filter((piece) => piece !== null);
+    if (!first || !pieces.some(({ text }) => text.trim())) return [];
+    const isCut = selected.comparePoint(first.span.firstChild!, 0) < 0;
+    return [{ pieces, isCut, isCode: !isTyped && isFixed(written[at]!) }];
+  });
+}
