@@ -16,10 +16,18 @@ function read(pattern) {
 const sources = read('{packages,src,native}/*/**/*.{ts,tsx}');
 const layers = [...new Set(sources.keys().map(layerOf))].sort();
 
-/** Types are checked anew only where something has changed since the last time. */
-function typesOf(project) {
+/**
+ * Types are checked anew only where something has changed since the last time. A layer answers for its own files: those
+ * of others, which it may read without the types that they need, are checked with what they may use.
+ */
+async function typesOf(project) {
   const memory = join(root, 'node_modules', '.cache', 'types', `${project.replaceAll('/', '-')}.tsbuildinfo`);
-  return step(tool('tsc'), ['-p', project, '--incremental', '--tsBuildInfoFile', memory]);
+  const result = await step(tool('tsc'), ['-p', project, '--incremental', '--tsBuildInfoFile', memory]);
+  const faults = result.output.split(/\n(?=\S)/).filter((fault) => fault.trim());
+  const others = faults.filter((fault) => layers.some((layer) => layer !== project && fault.startsWith(`${layer}/`)));
+  if (project.endsWith('.json') || others.length === 0) return result;
+  const own = faults.filter((fault) => !others.includes(fault));
+  return { code: own.length > 0 ? 1 : 0, output: `${own.join('\n')}\n` };
 }
 
 const only = process.argv.slice(2);

@@ -89,7 +89,7 @@ export async function fetchPart(
       throw new BrokenDownload(status, status === 404 || status === 403 ? null : { bytes: 0, etag: null });
     }
     etag = answer.headers.get('etag') ?? etag;
-    const bytes = await store(body ?? new Blob().stream(), { file, size }, goesOn ? done.bytes : 0, (bytes) => {
+    const bytes = await store(body ?? new Blob([]).stream(), { file, size }, goesOn ? done.bytes : 0, (bytes) => {
       alive();
       received(bytes);
     });

@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { TextDecoder } from 'node:util';
 import { mt } from '@lumivane/core/i18n';
 import { encodingOf } from '@lumivane/core/text';
 import { inWorkspace } from '../workspace/index.ts';

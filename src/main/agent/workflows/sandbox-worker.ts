@@ -3,6 +3,9 @@ import build from '@jitl/quickjs-singlefile-mjs-release-sync';
 import { SANDBOX_MEMORY, serveSandbox } from '@lumivane/ai/sandbox';
 import { newQuickJSWASMModuleFromVariant, newVariant } from 'quickjs-emscripten-core';
 
+// Node has it, but its types come only with those of pages.
+declare const WebAssembly: { Memory: new (limits: { initial: number; maximum: number }) => never };
+
 const PAGE = 64 * 1024;
 
 // The engine's own limit misses much of what it allocates; a memory that cannot grow further is exact.

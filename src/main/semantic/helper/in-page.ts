@@ -2,6 +2,26 @@
 import type { Wllama } from '@wllama/wllama';
 
 declare const self: { model?: Wllama };
+declare const navigator: { gpu?: { requestAdapter(): Promise<{ info: { isFallbackAdapter: boolean } } | null> } };
+
+interface Picture {
+  width: number;
+  height: number;
+  close(): void;
+}
+interface Painter {
+  fillStyle: string;
+  fillRect(x: number, y: number, width: number, height: number): void;
+  drawImage(picture: Picture, x: number, y: number, width: number, height: number): void;
+}
+declare const createImageBitmap: (file: Blob) => Promise<Picture>;
+declare class OffscreenCanvas {
+  constructor(width: number, height: number);
+  width: number;
+  height: number;
+  getContext(kind: '2d'): Painter | null;
+  convertToBlob(): Promise<Blob>;
+}
 
 export async function loadModel(given: {
   module: string;
