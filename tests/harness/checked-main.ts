@@ -11,10 +11,14 @@ function misfitOf(channel: string, args: unknown[]): number {
   return fitted.args.findIndex((arg, at) => !Object.is(arg, args[at])) + 1;
 }
 
-wrapHandlers((channel, handler) => (sender, ...args) => {
-  const at = misfitOf(channel, args);
-  if (at > 0) process.send?.(`A window calls ${channel} with a wrong argument ${at}: ${inspect(args[at - 1])}`);
-  return handler(sender, ...args);
+wrapHandlers((channel, handler) => {
+  // The runtime speaks with its own script in the page, and no feature does.
+  if (channel.startsWith('runtime:')) return handler;
+  return (sender, ...args) => {
+    const at = misfitOf(channel, args);
+    if (at > 0) process.send?.(`A window calls ${channel} with a wrong argument ${at}: ${inspect(args[at - 1])}`);
+    return handler(sender, ...args);
+  };
 });
 
 process.argv.splice(1, 1);
