@@ -65,7 +65,8 @@ interface BoardContentProps {
 export function BoardContent({ board, doc, stage, world, Widget }: BoardContentProps) {
   const { tool, selection, editing, drag, marquee, sketch, spaceHeld } = useStore(board.view);
   const sight = useSight(board.camera, world);
-  const { items: placed = [] } = withDrag(doc, drag);
+  const shown = withDrag(doc, drag);
+  const { items: placed = [] } = shown;
   const items = editing && !placed.some(({ id }) => id === editing.id) ? [...placed, editing] : placed;
   const ranks = new Map(stacked(items).map(({ id }, rank) => [id, rank]));
   const selected = new Set(selection);
@@ -109,8 +110,8 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
       </div>
       <InkLayer
         set={board.set}
-        ink={doc.ink}
-        texts={doc.texts}
+        ink={shown.ink}
+        texts={shown.texts}
         stage={stage}
         paused={tool !== 'pen' || spaceHeld}
         onEdit={(change, label) => board.update((now) => ({ ...now, ...change(now) }), label)}

@@ -1,6 +1,7 @@
 import { type BoardDoc, removeItems } from '@lumivane/core/ink';
 import { expect, it } from 'vitest';
-import { blankItem, copiesOf, draggedItem, withData, withWords } from './edits.ts';
+import { blankItem, copiesOf, draggedItem, moved, withData, withFramed, withWords } from './edits.ts';
+import { shapePaths } from './shapes.ts';
 
 const empty: BoardDoc = { ink: [] };
 const at = (x: number, y: number) => ({ x, y });
@@ -11,11 +12,39 @@ it.each([
   ['arrow', at(2, 2), { x: 1, y: 1 }, { shape: 'arrow' }],
   ['arrow', at(2, 0), { x: 1, y: 0 }, { shape: 'arrow', flip: true }],
   ['arrow', at(0, 2), { x: 0, y: 1 }, { shape: 'arrow', flip: true, reverse: true }],
-  ['arrow', at(1, 0), { w: 0.006, h: 1 }, { shape: 'arrow', reverse: true }],
+  ['arrow', at(1, 0), { x: 0.997, w: 0.006, h: 1 }, { shape: 'arrow', reverse: true }],
 ] as const)('makes a %s of a drag to %j', (tool, to, place, data) => {
   const made = draggedItem(empty, tool, at(1, 1), to);
   expect(made).toMatchObject(place);
   expect(made.data).toEqual(data);
+});
+
+it.each([
+  ['level, as drawn', at(1.3, 1), {}, 'M0 3L300 3'],
+  ['upright, as drawn', at(1, 0.7), {}, 'M3 300L3 0'],
+  ['level, once resized by a corner', at(1.3, 1), { h: 0.012 }, 'M0 6L300 6'],
+  ['slanted', at(1.05, 1.012), {}, 'M0 0L50 12'],
+])('draws an arrow %s', (_, to, resized, path) => {
+  const arrow = { ...draggedItem(empty, 'arrow', at(1, 1), to), ...resized };
+  expect(shapePaths(arrow).outline).toBe(path);
+});
+
+it('takes along what lies in a frame, handwriting too', () => {
+  const stroke = (id: string, x: number) => ({
+    id,
+    tool: 'pen',
+    color: 'red',
+    size: 0.01,
+    pts: [x, 1.2, 1, x + 0.1, 1.3, 1],
+  });
+  const frame = draggedItem(empty, 'frame', at(1, 1), at(2, 2));
+  const note = { ...blankItem(empty, 'sticky', at(1.5, 1.5)), data: { text: 'in' } };
+  const texts = [{ id: 't', x: 1.4, y: 1.4, w: 0.2, fs: 0.02, text: 'typed' }];
+  const doc = { ink: [stroke('in', 1.92), stroke('out', 2)], texts, items: [frame, note] };
+  const after = moved(doc, withFramed(doc, [frame.id]), at(1, 0));
+  expect(after.items?.map(({ x }) => x)).toEqual([2, 2.4]);
+  expect([...after.ink.map(({ pts }) => pts[0]), after.texts?.[0]?.x]).toEqual([2.92, 2, 2.4]);
+  expect(moved(doc, withFramed(doc, [note.id]), at(1, 0)).ink).toBe(doc.ink);
 });
 
 it('keeps typed words when others changed or deleted the note meanwhile', () => {

@@ -5,15 +5,18 @@ import {
   type BoardDoc,
   type BoardItem,
   type BoardPoint,
+  type BoardRect,
   bottomZ,
   rectBetween,
   rectContains,
   removeItems,
   roundCoordinate,
+  type Stroke,
   topZ,
   updateItems,
 } from '@lumivane/core/ink';
 import { mergeTexts } from '@lumivane/core/text';
+import { shifted, strokeRect } from '../ink/index.ts';
 import { field, newItem, stacked, wordsField } from './items.ts';
 
 export const SHAPES = ['rect', 'ellipse', 'diamond', 'line', 'arrow'] as const;
@@ -21,6 +24,8 @@ export type Shape = (typeof SHAPES)[number];
 export type Tool = 'select' | 'hand' | 'sticky' | 'text' | 'pen' | 'frame' | Shape;
 
 export const LEAST_SIDE = 0.012;
+/** Of a shape. A line that is level or upright has no more to that side. */
+export const LEAST_SHAPE_SIDE = LEAST_SIDE / 2;
 const COPY_OFFSET = 0.03;
 
 /** What a drag, or a click, with the frame tool or a shape tool makes. */
@@ -37,11 +42,16 @@ export function draggedItem(
     const title = `${tx('框')} ${items.filter(({ kind }) => kind === 'frame').length + 1}`;
     return newItem('frame', isClick ? { ...from, w: 0.6, h: 0.4 } : atLeast(LEAST_SIDE), bottomZ(items) - 1, { title });
   }
-  const rect = isClick ? { x: from.x - 0.1, y: from.y - 0.1, w: 0.2, h: 0.2 } : atLeast(LEAST_SIDE / 2);
+  const isLine = tool === 'line' || tool === 'arrow';
+  const widened = atLeast(LEAST_SHAPE_SIDE);
+  // A line runs through the middle of the side that it would not have.
+  const rect = isLine
+    ? { ...widened, x: dragged.x - (widened.w - dragged.w) / 2, y: dragged.y - (widened.h - dragged.h) / 2 }
+    : widened;
   const [dx, dy] = isClick ? [0, 0] : [to.x - from.x, to.y - from.y];
-  return newItem('shape', rect, topZ(items) + 1, {
+  return newItem('shape', isClick ? { x: from.x - 0.1, y: from.y - 0.1, w: 0.2, h: 0.2 } : rect, topZ(items) + 1, {
     shape: tool,
-    ...((tool === 'line' || tool === 'arrow') && dx * dy < 0 && { flip: true }),
+    ...(isLine && dx * dy < 0 && { flip: true }),
     // Without it no arrow could point left.
     ...(tool === 'arrow' && (dx || dy) < 0 && { reverse: true }),
   });
@@ -70,15 +80,30 @@ export function withWords(doc: BoardDoc, edited: BoardItem, typed: string, neede
   }));
 }
 
-/** The items, and whatever lies inside the frames among them. */
-export function withFramed({ items = [] }: BoardDoc, ids: readonly string[]): string[] {
+/** The items, and whatever lies inside the frames among them. Of handwriting, the middle of a stroke decides. */
+export function withFramed({ items = [], ink, texts = [] }: BoardDoc, ids: readonly string[]): string[] {
   const chosen = new Set(ids);
   const frames = items.filter(({ id, kind }) => kind === 'frame' && chosen.has(id));
-  return items.flatMap((item) => (chosen.has(item.id) || frames.some((one) => rectContains(one, item)) ? item.id : []));
+  const isFramed = (rect: BoardRect) => frames.some((frame) => rectContains(frame, rect));
+  const middleOf = (stroke: Stroke): BoardRect => {
+    const [x, y, w, h] = strokeRect(stroke);
+    return { x: x + w / 2, y: y + h / 2, w: 0, h: 0 };
+  };
+  return [
+    ...items.filter((item) => chosen.has(item.id) || isFramed(item)),
+    ...(frames.length > 0 ? ink.filter((stroke) => isFramed(middleOf(stroke))) : []),
+    ...texts.filter(({ x, y, w, fs }) => isFramed({ x: x + w / 2, y: y + fs / 2, w: 0, h: 0 })),
+  ].map(({ id }) => id);
 }
 
-export const moved = (doc: BoardDoc, ids: readonly string[], by: BoardPoint): BoardDoc =>
-  updateItems(doc, ids, ({ x, y }) => ({ x: roundCoordinate(x + by.x), y: roundCoordinate(y + by.y) }));
+/** The document with these items, strokes and texts at another place. */
+export function moved(doc: BoardDoc, ids: readonly string[], by: BoardPoint): BoardDoc {
+  const place = ({ x, y }: BoardPoint) => ({ x: roundCoordinate(x + by.x), y: roundCoordinate(y + by.y) });
+  const withItems = updateItems(doc, ids, place);
+  const chosen = new Set(ids);
+  const isWritten = [...doc.ink, ...(doc.texts ?? [])].some(({ id }) => chosen.has(id));
+  return isWritten ? { ...withItems, ...shifted(doc, chosen, by.x, by.y) } : withItems;
+}
 
 const chosenOf = ({ items }: BoardDoc, ids: readonly string[]) => stacked(items).filter(({ id }) => ids.includes(id));
 

@@ -13,7 +13,7 @@ import {
 import { drawsWith } from '../ink/index.ts';
 import { FINE_WHEEL, panAndZoom } from '../pan-zoom/index.ts';
 import { addAndSelect, boardPoint, itemOf, openItem } from './commands.ts';
-import { blankItem, draggedItem, LEAST_SIDE, moved, type Shape, withFramed } from './edits.ts';
+import { blankItem, draggedItem, LEAST_SHAPE_SIDE, LEAST_SIDE, moved, type Shape, withFramed } from './edits.ts';
 import { isLive } from './items.ts';
 import { type Board, withDrag } from './store.ts';
 
@@ -64,7 +64,13 @@ function moving(board: Board, { id }: BoardItem, from: BoardPoint, adds: boolean
 const resizing = (board: Board, handle: ResizeHandle, from: BoardPoint): Gesture =>
   dragChange(board, tx('在白板上调整大小'), (base, to, { shiftKey }) =>
     updateItems(base, board.view.getState().selection, (item) =>
-      resizeRect(item, handle, between(from, to), shiftKey || item.kind === 'image', LEAST_SIDE),
+      resizeRect(
+        item,
+        handle,
+        between(from, to),
+        shiftKey || item.kind === 'image',
+        item.kind === 'shape' ? LEAST_SHAPE_SIDE : LEAST_SIDE,
+      ),
     ),
   );
 

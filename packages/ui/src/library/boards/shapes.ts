@@ -1,4 +1,6 @@
 import type { BoardItem } from '@lumivane/core/ink';
+import { INK_UNITS } from '../reading/index.ts';
+import { LEAST_SHAPE_SIDE, LEAST_SIDE } from './edits.ts';
 import { inPixels } from './items.ts';
 
 export const SHAPE_STROKE = 3;
@@ -15,11 +17,20 @@ export interface ShapePaths {
   head?: string;
 }
 
+/**
+ * Whether a line has this side only because every item needs one. Lines that were resized by a corner used to get the
+ * greater of the two.
+ */
+function isFlat(side: number, other: number): boolean {
+  const [least, resized] = [LEAST_SHAPE_SIDE * INK_UNITS, LEAST_SIDE * INK_UNITS];
+  return side < other && (side <= least || (Math.round(side) === resized && other > 10 * side));
+}
+
 function line(w: number, h: number, { shape, flip, reverse }: BoardItem['data']): ShapePaths {
-  const [left, right] = [
-    { x: 0, y: flip ? h : 0 },
-    { x: w, y: flip ? 0 : h },
-  ];
+  const left = { x: 0, y: flip ? h : 0 };
+  const right = { x: w, y: flip ? 0 : h };
+  if (isFlat(h, w)) left.y = right.y = h / 2;
+  if (isFlat(w, h)) left.x = right.x = w / 2;
   const [from, to] = reverse ? [right, left] : [left, right];
   const outline = `M${from.x} ${from.y}L${to.x} ${to.y}`;
   if (shape !== 'arrow') return { outline, closed: false };

@@ -7,7 +7,7 @@ export { readInkText } from './document/read-ink.ts';
 export { type UpdateInk, useInkDoc, withInkDoc } from './document/use-ink-doc.ts';
 export { INK_BAND_DEFAULTS, InkBand } from './InkBand.tsx';
 export type { InkChange, InkContent } from './layer/content.ts';
-export { PAGE_BASE, strokeRect, TEXT_SIZE, union } from './layer/content.ts';
+export { PAGE_BASE, shifted, strokeRect, TEXT_SIZE, union } from './layer/content.ts';
 export { drawStrokes, MARKER_OPACITY, pathOf } from './layer/draw.ts';
 export { InkLayer, type InkLayerProps } from './layer/InkLayer.tsx';
 export { drawsWith } from './layer/pointer.ts';
