@@ -1,23 +1,71 @@
+import { mkdirSync } from 'node:fs';
+import type { DevicePerm } from '@lumivane/core/remote';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { freePort, startApplication } from '../harness/index.ts';
+import { type Application, createSandbox, freePort, startApplication } from '../harness/index.ts';
 import { openPhone } from '../harness/phone.ts';
+import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 
-it('pairs a phone, which then shows the library of the computer', { timeout: 120_000 }, async () => {
+async function startWithPhones() {
   const port = await freePort();
   const model = await startFakeModel();
   onTestFinished(model.close);
-  const settings = JSON.stringify({ port, tunnel: false });
-  const { page } = await startApplication({ files: { 'data/remote.json': settings }, env: model.env });
-  const { code } = await page.evaluate(async () => {
-    await window.kq.remote.set({ enabled: true });
-    return window.kq.remote.newCode('approve');
-  });
+  const sandbox = createSandbox();
+  mkdirSync(sandbox.path('home/shop'), { recursive: true });
+  const files = { 'data/remote.json': JSON.stringify({ port, tunnel: false }) };
+  const app = await startApplication({ sandbox, files, env: model.env, answers: [[sandbox.path('home/shop')]] });
+  await app.page.evaluate(() => window.kq.remote.set({ enabled: true }));
+  return { app, model, port };
+}
+
+/** A phone that was paired by the code which the computer shows. */
+async function pairedPhone({ page }: Application, port: number, perm: DevicePerm) {
+  const { code } = await page.evaluate((tier) => window.kq.remote.newCode(tier), perm);
   const phone = await openPhone(port);
   await phone.getByRole('textbox').fill(String(code));
   await phone.getByRole('button', { name: '配对' }).tap();
-  await phone.locator('html.mobile.remote').waitFor();
-  await phone.waitForTimeout(5000);
-  await phone.screenshot({ path: '/tmp/phone.png' });
-  expect((await page.evaluate(() => window.kq.remote.status())).devices).toMatchObject([{ online: true }]);
+  await composer(phone).waitFor();
+  return phone;
+}
+
+it('works from a phone: a chat whose card is answered there, once', { timeout: 180_000 }, async () => {
+  const { app, model, port } = await startWithPhones();
+  const { page } = app;
+  const phone = await pairedPhone(app, port, 'approve');
+
+  model.reply({ tools: [{ name: 'bash', args: { command: 'echo 手机 > made.txt' } }] });
+  model.always('Made from the phone.');
+  await say(phone, 'Make a file');
+  await phone.getByRole('button', { name: '允许', exact: true }).waitFor();
+  // The computer's window has it too, for phones that may not answer.
+  await expect.poll(() => page.evaluate(async () => (await window.kq.agent.pendingApprovals()).length)).toBe(1);
+  await phone.getByRole('button', { name: '允许', exact: true }).tap();
+  await answered(phone, 'Made from the phone.');
+  expect(await page.evaluate(() => window.kq.agent.pendingApprovals())).toEqual([]);
+  const audit = await page.evaluate(() => window.kq.remote.audit());
+  expect(audit).toMatchObject([{ decision: 'allow', tool: 'bash' }]);
+  expect(JSON.stringify(audit)).not.toContain('made.txt');
+
+  // A card of the computer's own turn can be answered from afar.
+  await openZarize(page);
+  await chooseFolder(page);
+  model.reply({ tools: [{ name: 'bash', args: { command: 'touch other.txt' } }] });
+  await say(page, 'Another one');
+  await page.getByRole('button', { name: '允许', exact: true }).waitFor();
+  const pending = await phone.evaluate(() => window.kq.agent.pendingApprovals());
+  await phone.evaluate((id) => window.kq.agent.approve(id, 'allow'), pending[0]!.id);
+  await answered(page, 'Made from the phone.');
+});
+
+it('refuses a phone that may only look, until the computer lets it', { timeout: 180_000 }, async () => {
+  const { app, port } = await startWithPhones();
+  const phone = await pairedPhone(app, port, 'view');
+  const write = () => phone.evaluate(() => window.kq.fs.writeText('note.md', 'x').catch(String));
+  expect(await write()).toContain('能操作');
+  const [device] = (await app.page.evaluate(() => window.kq.remote.status())).devices;
+  await app.page.evaluate((id) => window.kq.remote.setPerm(id, 'operate'), device!.id);
+  await expect.poll(write).toBe(true);
+  await app.page.evaluate((id) => window.kq.remote.revoke(id), device!.id);
+  await phone.getByText('电脑关闭了远程连接').waitFor();
+  await phone.getByRole('button', { name: '配对' }).waitFor();
 });

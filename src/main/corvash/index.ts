@@ -1,4 +1,5 @@
 // Corvash, the hub for outside coding shells. Its machinery loads on first use.
+import { setRemoteGate } from '../remote/index.ts';
 import { registerChatRequests } from './chat-requests.ts';
 import { registerPrivacyRequests } from './privacy-requests.ts';
 import { registerShellRequests } from './shell-requests.ts';
@@ -7,6 +8,7 @@ import { registerUpkeepRequests } from './upkeep-requests.ts';
 export { corvashIfLoaded, corvashMcpProvide, corvashReset, loadCorvash, readDudorWith } from './loading.ts';
 
 export function registerCorvash(): void {
+  setRemoteGate(async () => (await import('./phones/index.ts')).phoneGate());
   registerChatRequests();
   registerPrivacyRequests();
   registerShellRequests();

@@ -4,21 +4,14 @@ import type { GateVerdict } from './windows/index.ts';
 // Where other features have their say in remote access, without it knowing them.
 
 type Gate = (channel: string, args: unknown[]) => GateVerdict | undefined;
-type CardLookup = (id: number) => { tool: string; detail?: string } | null;
 
-let gate: Gate = () => undefined;
-let cards: CardLookup = () => null;
+let loadGate: () => Promise<Gate> = async () => () => undefined;
 const keepers = new Set<(window: AppWindow) => boolean>();
 const revoked = new Set<(device: string) => void>();
 
-/** Judges each call of a phone on top of its device's tier. */
-export function setRemoteGate(judge: Gate): void {
-  gate = judge;
-}
-
-/** Looks up a card that still waits, for the record of who answered it. */
-export function setApprovalInfo(lookup: CardLookup): void {
-  cards = lookup;
+/** Judges each call of a phone on top of its device's tier; loads once somebody uses remote access. */
+export function setRemoteGate(load: () => Promise<Gate>): void {
+  loadGate = load;
 }
 
 /** Keeps the window of a phone that is away, for as long as `test` says that it is needed. */
@@ -28,8 +21,7 @@ export const onVirtualKeepAlive = (test: (window: AppWindow) => boolean): void =
 export const onDeviceRevoked = (listener: (device: string) => void): void => void revoked.add(listener);
 
 export const hooks = {
-  gate: (channel: string, args: unknown[]) => gate(channel, args),
-  cardOf: (id: number) => cards(id),
+  loadGate: () => loadGate(),
   isKept: (window: AppWindow): boolean =>
     [...keepers].some((test) => {
       try {

@@ -6,7 +6,8 @@ import { handle, sendTo } from '../channels/index.ts';
 import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
 import type { RemoteService } from './service.ts';
 
-export { onDeviceRevoked, onVirtualKeepAlive, setApprovalInfo, setRemoteGate } from './hooks.ts';
+export { onDeviceRevoked, onVirtualKeepAlive, setRemoteGate } from './hooks.ts';
+export type { GateVerdict } from './windows/index.ts';
 
 const handlers = new Map<string, RequestHandler>();
 
@@ -36,7 +37,11 @@ function changed(): void {
 
 async function load(): Promise<RemoteService> {
   const { createRemoteService } = await import('./service.ts');
-  service = createRemoteService({ handlerOf: (channel) => handlers.get(channel), changed, counted: announceCount });
+  service = await createRemoteService({
+    handlerOf: (channel) => handlers.get(channel),
+    changed,
+    counted: announceCount,
+  });
   const { windows, migrate, phonesExpected } = service;
   migrate();
   expectWindows(phonesExpected);
@@ -104,9 +109,12 @@ export function registerRemote(): void {
     (await remote()).audit.clear();
     changed();
   });
-  handle('remote:listDir', async (_, path, hidden) =>
-    (await import('./folders.ts')).listFolders(path, hidden === true),
-  );
+  handle('remote:listDir', async ({ page }, path, hidden) => {
+    const listing = await (await import('./folders.ts')).listFolders(path, hidden === true);
+    const device = virtualDevice(page);
+    if (device) (await import('./rights/index.ts')).browsed.note(device, listing.path);
+    return listing;
+  });
   if (!isEnabled()) return;
   remote()
     .then(({ start }) => start())

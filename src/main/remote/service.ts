@@ -5,6 +5,7 @@ import type { RemoteDevice, RemoteStatus, TsInfo, TsSetResult } from '@lumivane/
 import { type DevicePerm, isDevicePerm, rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
+import { approvalInfo } from '../guard/index.ts';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { saveFileNow, setAside } from '../save/index.ts';
 import { semanticQueryVector, semanticWarm } from '../semantic/index.ts';
@@ -14,6 +15,7 @@ import { createLogin, createPairing, createRemoteServer } from './door/index.ts'
 import { clientIp, type ProxyHeader, stripPort } from './guards/index.ts';
 import { hooks } from './hooks.ts';
 import { addresses, createTunnel, pairLink, type Reachable, tsInfo, tsServe } from './lines/index.ts';
+import { restrain, veil } from './rights/index.ts';
 import {
   createDevices,
   createPairingCode,
@@ -46,10 +48,11 @@ export interface ServiceHost {
   counted(): void;
 }
 
-export type RemoteService = ReturnType<typeof createRemoteService>;
+export type RemoteService = Awaited<ReturnType<typeof createRemoteService>>;
 
 /** Remote access with all its parts; loaded once somebody uses it. */
-export function createRemoteService({ handlerOf, changed, counted }: ServiceHost) {
+export async function createRemoteService({ handlerOf, changed, counted }: ServiceHost) {
+  const gate = await hooks.loadGate();
   const settings = openSettings(join(getFolder('userData'), 'remote.json'), { saveFileNow, setAside });
   const devices = createDevices(settings, Date.now);
   const audit = createAudit(join(getFolder('userData'), 'remote-audit.jsonl'));
@@ -106,8 +109,10 @@ export function createRemoteService({ handlerOf, changed, counted }: ServiceHost
     answer: createCalls({
       handlerOf,
       judge: judgePhoneCall,
-      gate: hooks.gate,
-      approvalInfo: hooks.cardOf,
+      restrain,
+      veil,
+      gate,
+      approvalInfo,
       audit(device, record) {
         audit.record(device, record);
         changed();

@@ -49,7 +49,7 @@ const bytesOf = (base64: string) => Uint8Array.from(atob(base64), (char) => char
 
 const mark = `bytes ${Math.random()} ${Math.random()}`;
 const encode = (frame: unknown): string =>
-  framePieces(frame, mark)
+  framePieces(frame, mark, undefined)
     .map((piece) => (typeof piece === 'string' ? piece : base64Of(piece)))
     .join('');
 

@@ -14,6 +14,7 @@ export type { Disk } from './places.ts';
 export { redact } from './redact.ts';
 export { externalRuleMatches, ruleForCall } from './rules.ts';
 export { parseShellForGuard, type ShellFacts } from './shell/facts.ts';
+export { onlyReadOnly } from './shell/from-afar.ts';
 export { hostsInCommand } from './shell/hosts.ts';
 export { readOnlyCommand } from './shell/read-only.ts';
 export { dangerousRemoval } from './shell/removal.ts';

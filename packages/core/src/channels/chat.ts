@@ -14,6 +14,8 @@ export interface Wire {
   msgs: unknown[];
   /** The fields that the sender itself changed, `messages` among them. Without it the wire is the whole state. */
   touched?: string[];
+  /** The fields that the receivers keep as they have them, since the sender may not set them. */
+  keeps?: string[];
   [field: string]: unknown;
 }
 

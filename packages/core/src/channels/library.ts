@@ -61,7 +61,8 @@ export const rights: Rights<LibraryRequests> = {
   'fs:remove': 'operate',
   'fs:mkdir': 'operate',
   'fs:rename': 'operate',
-  'fs:copyIn': 'operate',
+  // Its source may lie anywhere on the computer.
+  'fs:copyIn': 'never',
   'dialog:openFiles': 'operate',
   'export:save': 'operate',
   'export:pdf': 'operate',

@@ -12,13 +12,16 @@ function bytesOf(value: unknown): Uint8Array | null {
   return ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength) : null;
 }
 
-/** `mark` is a text that nobody else can know, so that no value can pass for bytes. */
-export function framePieces(frame: unknown, mark: string): FramePiece[] {
+/**
+ * `mark` is a text that nobody else can know, so that no value can pass for bytes. Members without a value stand as
+ * `missing`: the computer writes null, a page leaves them out.
+ */
+export function framePieces(frame: unknown, mark: string, missing: null | undefined = null): FramePiece[] {
   const found: Uint8Array[] = [];
   const text = JSON.stringify(frame, function (this: Record<string, unknown>, key: string, value: unknown) {
     // Node's buffers turn themselves into something else before they arrive here as `value`.
     const bytes = bytesOf(this[key]);
-    if (!bytes) return value === undefined ? null : value;
+    if (!bytes) return value === undefined ? missing : value;
     found.push(bytes);
     return { $b: mark };
   });

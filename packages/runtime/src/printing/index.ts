@@ -10,6 +10,8 @@ export interface PrintOptions {
   /** Zoom of the document's body. */
   zoom?: number;
   signal?: AbortSignal;
+  /** Comes from elsewhere: it runs no scripts, shows no other pages, and loads only data and the application's files. */
+  untrusted?: boolean;
 }
 
 const a4 = { width: 210 / 25.4, height: 297 / 25.4 };
@@ -17,7 +19,7 @@ const a4 = { width: 210 / 25.4, height: 297 / 25.4 };
 /** Lays out an HTML file off-screen and gives it as a PDF whose text can be selected. */
 export function printHtml(file: string, options: PrintOptions = {}): Promise<Uint8Array> {
   return withPainter(async (painter) => {
-    const served = await serveDocument(file);
+    const served = await serveDocument(file, options.untrusted);
     const { targetId } = await painter.send('Target.createTarget', {
       url: 'about:blank',
       newWindow: true,

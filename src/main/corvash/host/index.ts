@@ -4,6 +4,14 @@ import type { PushInfo, StatusMap, SteerMode } from '@lumivane/core/channels';
 import { type AppWindow, onApp, type Sender } from '@lumivane/runtime';
 import { showCardsBy } from '../../guard/index.ts';
 import { statOf } from '../../regular-files/index.ts';
+import {
+  anyPhoneConnected,
+  onDeviceRevoked,
+  onVirtualKeepAlive,
+  remoteDevices,
+  virtualConnected,
+  virtualDevice,
+} from '../../remote/index.ts';
 import { realWindows } from '../../window-list/index.ts';
 import type { Img } from '../adapter/index.ts';
 import { runs } from '../events/index.ts';
@@ -37,6 +45,14 @@ export function startHost(dudorHistory: DudorReader, provider: () => McpProvider
   ports.dudorHistory = dudorHistory;
   showCardsBy(corvashGate);
   ports.endpoint = createEndpoint(provider);
+  ports.phone = {
+    devices: remoteDevices,
+    connected: ({ id }) => virtualConnected(id),
+    deviceOf: virtualDevice,
+    anyConnected: anyPhoneConnected,
+  };
+  onDeviceRevoked(corvashDeviceRevoked);
+  onVirtualKeepAlive(corvashWindowBusy);
   setImageStash(hubPath('images'));
   void pruneImageStash();
   for (const folder of ['run', 'tmp']) sweepRunDir(hubPath(folder));

@@ -10,6 +10,7 @@ function setUp() {
   const cards = createCards({
     show: (_window, _sid, _id, one) => shown.push(one),
     libraryWindows: () => [],
+    phones: () => [],
     settled: (id, decision) => settled.push(`${id} ${decision}`),
   });
   const window = (id: number, role = 'library', gone = false) => ({ id, role, isDestroyed: () => gone, send() {} });
@@ -72,10 +73,11 @@ test('a question tells an empty answer from none', async () => {
   expect(await Promise.all(asked)).toEqual(['', null, null]);
 });
 
-test('a window gets back its own cards, and a library window those of closed ones', () => {
+test('a window gets back its own cards, a library window also those of closed ones and phones, and a phone all', () => {
   const { cards, window, first } = setUp();
   for (const owner of [first, window(2), window(3, 'library', true), window(4, 'phone')])
     void cards.askGate(owner, 'a', card);
-  expect(cards.pendingFor(first).map(({ id }) => id)).toEqual([1, 3]);
-  expect(cards.pendingFor(window(4, 'phone')).map(({ id }) => id)).toEqual([4]);
+  expect(cards.pendingFor(first).map(({ id }) => id)).toEqual([1, 3, 4]);
+  expect(cards.pendingFor(window(2)).map(({ id }) => id)).toEqual([2, 3, 4]);
+  expect(cards.pendingFor(window(5, 'phone')).map(({ id }) => id)).toEqual([1, 2, 3, 4]);
 });

@@ -10,8 +10,10 @@ export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'input' |
 
 interface CardPorts {
   show(window: NonNullable<CardWindow>, sid: string, id: number, card: Approval): void;
-  /** Where a card goes when its own window is gone. */
+  /** Where a card goes when its own window is gone, or a phone's, whose user may not be allowed to answer. */
   libraryWindows(): NonNullable<CardWindow>[];
+  /** The phones get every card: their users may be away from the computer that asks. */
+  phones(): NonNullable<CardWindow>[];
   /** Closes the card in every window. */
   settled(id: number, decision: Decision): void;
 }
@@ -32,7 +34,7 @@ const isDecision = (value: unknown): value is Decision =>
   value === 'allow' || value === 'deny' || value === 'allowAll' || value === 'allowRule';
 
 /** The cards that wait for the user. Aborting an operation's signal withdraws its card, which counts as `deny`. */
-export function createCards({ show, libraryWindows, settled }: CardPorts) {
+export function createCards({ show, libraryWindows, phones, settled }: CardPorts) {
   const waiting = new Map<number, Waiting>();
   const trusted = new Set<string>();
   let lastId = 0;
@@ -53,7 +55,9 @@ export function createCards({ show, libraryWindows, settled }: CardPorts) {
     }
     waiting.set(id, { window, sid, card, complete });
     signal?.addEventListener('abort', withdraw);
-    for (const one of window && !window.isDestroyed() ? [window] : libraryWindows()) show(one, sid, id, card);
+    const own = window && !window.isDestroyed() ? [window] : [];
+    const others = own[0] && own[0].role !== 'phone' ? [] : libraryWindows();
+    for (const one of new Set([...own, ...others, ...phones()])) show(one, sid, id, card);
     return promise;
   }
 
@@ -100,8 +104,10 @@ export function createCards({ show, libraryWindows, settled }: CardPorts) {
 
     /** A library window also gets the cards whose own window is gone, or their turns would wait out of sight. */
     pendingFor(asking: CardWindow): PendingApproval[] {
-      const belongs = ({ window }: Waiting) =>
-        !window || window.isDestroyed() ? asking?.role === 'library' : window.id === asking?.id;
+      const belongs = ({ window }: Waiting) => {
+        if (asking?.role === 'phone' || window?.id === asking?.id) return true;
+        return asking?.role === 'library' && (!window || window.isDestroyed() || window.role === 'phone');
+      };
       return [...waiting].filter(([, one]) => belongs(one)).map(([id, { sid, card }]) => ({ sid, id, a: card }));
     },
 

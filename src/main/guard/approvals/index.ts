@@ -1,5 +1,5 @@
 import { broadcast, handle, sendTo } from '../../channels/index.ts';
-import { realWindows } from '../../window-list/index.ts';
+import { openWindows, realWindows } from '../../window-list/index.ts';
 import { createCards } from './cards.ts';
 import { changePermRule, permRules, savePermRules } from './rules.ts';
 
@@ -8,6 +8,7 @@ export { changePermRule, permRules };
 const cards = createCards({
   show: (window, sid, id, card) => sendTo(window, 'agent:approve', sid, id, card),
   libraryWindows: realWindows,
+  phones: () => openWindows().filter(({ role }) => role === 'phone'),
   settled: (id, decision) => broadcast('agent:approval-done', id, decision),
 });
 

@@ -27,6 +27,10 @@ export interface AuditRecord {
 export interface CallPorts {
   handlerOf(channel: string): RequestHandler | undefined;
   judge(call: PhoneCall): Promise<Verdict>;
+  /** The arguments as far as the device may set them; throws where nothing of the call may pass. */
+  restrain(channel: string, args: unknown[], perm: DevicePerm, device: string): Promise<unknown[]>;
+  /** An answer without what the device may not see. */
+  veil(channel: string, result: unknown, perm: DevicePerm): unknown;
   gate(channel: string, args: unknown[]): GateVerdict | undefined;
   /** A card that still waits for its answer. */
   approvalInfo(id: number): { tool: string; detail?: string } | null;
@@ -69,10 +73,10 @@ export function createCalls(ports: CallPorts) {
     if (verdict?.kvrApprove && device.kvrApprove !== true)
       throw new Error(tx('Corvash 的工具要在电脑上给这台设备打开「批 Corvash 工具」才能在手机上批'));
     const record = auditOf(ch, given, verdict);
-    const result = await handler(sender, ...call.args);
+    const result = await handler(sender, ...(await ports.restrain(ch, call.args, perm, device.id)));
     const entry = record?.(result);
     if (entry) ports.audit(device, entry);
-    return result;
+    return ports.veil(ch, result, perm);
   }
 
   return async (sender: Sender, device: Device, call: CallFrame): Promise<ReplyFrame> => {

@@ -28,6 +28,8 @@ let windows: PhoneWindows;
 const calls: CallPorts = {
   handlerOf: (channel) => (channel === 'missing' ? undefined : (_sender, ...args) => ran(channel, ...args)),
   judge: async ({ perm, args }) => (perm === 'view' ? { refusal: 'may only look' } : { args: [...args] }),
+  restrain: async (_, args) => args,
+  veil: (_, result) => result,
   gate: () => verdict,
   approvalInfo: (id) => (id === 7 ? { tool: 'write_file', detail: 'a/b.md' } : null),
   audit,

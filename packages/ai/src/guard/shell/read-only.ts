@@ -76,7 +76,7 @@ function mayBecomeOption({ value, glob }: Token, program: string): boolean {
 }
 
 /** Whether these words, a program and its arguments, change nothing and start nothing else. */
-function onlyReads([first, ...args]: Token[]): boolean {
+export function onlyReads([first, ...args]: Token[]): boolean {
   if (!first || first.computed) return false;
   const program = first.value.toLowerCase();
   const check = CHECKED.get(program);

@@ -71,4 +71,17 @@ export default {
 <input inputmode="numeric" autocomplete="one-time-code" placeholder="······" aria-label="Pairing code">
 <p class="remote-error" role="alert"></p>
 <button type="submit" disabled>Pair</button>`,
+  导入本机文件: 'importing a file from this computer',
+  认不出的工具: 'an unrecognized tool',
+  外部工具的写操作: 'a write action by an external tool',
+  外壳或信任配置: 'shell or trust settings',
+  看不出要运行什么: 'can’t tell what would run',
+  不是只读的命令: 'not a read-only command',
+  '此操作需要在电脑上完成。': 'Use the computer for this action.',
+  '「本对话都允许」和规则只能在电脑上设': '“Allow for this chat” and rules can only be set on the computer',
+  '这个操作只能在电脑上批准：{why}': 'This can only be approved on the computer: {why}',
+  '请从远程 Zarize 的 Corvash 设置发送。': 'Send these settings from the remote Zarize composer.',
+  '要在电脑上打开过、或从这里选过的文件夹才能设为项目':
+    'Only a folder that was opened on the computer or chosen here can become a project',
+  这个文件只能在电脑上改: 'This file can only be changed on the computer',
 } satisfies Record<string, string>;

@@ -129,11 +129,13 @@ export const savedElsewhereJustNow = (key: string): boolean =>
 /** Only the window that runs a turn knows these. */
 const TURN_FIELDS: readonly Field[] = ['messages', 'running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
-const touchedBy = (wire: Wire): Field[] => MIRRORED_FIELDS.filter((name) => wire.touched?.includes(name));
+/** The fields that a wire brings; all of them where it is the whole state. */
+const sentBy = ({ touched, keeps }: Wire): Field[] =>
+  MIRRORED_FIELDS.filter((name) => touched?.includes(name) !== false && !keeps?.includes(name));
 
 /** Takes what another window changed in a conversation whose turn runs here, but never its copy of the messages. */
 function applyToOwnTurn(key: string, wire: Wire): void {
-  const names = touchedBy(wire).filter((name) => !TURN_FIELDS.includes(name));
+  const names = wire.touched ? sentBy(wire).filter((name) => !TURN_FIELDS.includes(name)) : [];
   if (names.length === 0) return;
   const fields = pickFields(wire, names);
   const { messages } = sessionOf(key);
@@ -165,9 +167,7 @@ export function applyMirror(key: string, wire: Wire): void {
   }
 
   // The sender's other fields may be older than this window's, and what was changed here a moment ago is newer.
-  const names = (wire.touched ? touchedBy(wire) : MIRRORED_FIELDS).filter(
-    (name) => name !== 'messages' && !mirror.touched.has(name),
-  );
+  const names = sentBy(wire).filter((name) => name !== 'messages' && !mirror.touched.has(name));
   const fields = pickFields(wire, names);
   if (hasMessages) {
     fields.messages = [...session.messages.slice(0, wire.from), ...(wire.msgs as ChatMessage[])];

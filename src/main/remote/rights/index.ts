@@ -1,0 +1,40 @@
+import { readFile } from 'node:fs/promises';
+import { relative, sep } from 'node:path';
+import { isRecord } from '@lumivane/core/formats';
+import { configs } from '../../guard/index.ts';
+import { currentVaultRoot, resolveBelowVault } from '../../library/index.ts';
+import { projectFileAllowedKnown } from '../../project-files/index.ts';
+import { createBrowsed } from './browsed.ts';
+import { createRestraints, POWERS } from './restraints.ts';
+
+export { veil } from './veil.ts';
+
+export const browsed = createBrowsed();
+
+async function stored(path: string): Promise<unknown> {
+  return JSON.parse(await readFile(resolveBelowVault(path), 'utf8'));
+}
+
+/** Cuts down what phones ask of this computer and its library. */
+export const restrain = createRestraints({
+  plainPath: (path) =>
+    relative(currentVaultRoot() ?? '', resolveBelowVault(path))
+      .split(sep)
+      .join('/')
+      .toLowerCase(),
+  settingsOf: (sid) => configs.get(sid),
+  async storedFields(path) {
+    const chat = await stored(path).catch(() => null);
+    return isRecord(chat)
+      ? Object.fromEntries(POWERS.flatMap((name) => (name in chat ? [[name, chat[name]]] : [])))
+      : {};
+  },
+  async projects() {
+    const list = await stored('.vibe/projects.json').catch(() => null);
+    return Array.isArray(list)
+      ? list.flatMap((one) => (isRecord(one) && typeof one.path === 'string' ? one.path : []))
+      : [];
+  },
+  isProject: projectFileAllowedKnown,
+  mayList: (device, folder) => browsed.has(device, folder) || projectFileAllowedKnown(folder),
+});

@@ -1,0 +1,87 @@
+import type { ChatToSave, SessionConfig } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { type DevicePerm, permAllows } from '@lumivane/core/remote';
+
+// What a right to a channel can't say: some arguments would widen what this computer's agents may do unasked.
+
+/** A conversation's fields by which its agent may do more; only a device that may approve sets them. */
+export const POWERS = ['perm', 'auto', 'botOwner', 'botTools', 'botEditOnly', 'botReadOnly', 'botPrevPerm'] as const;
+type Powers = Partial<Record<(typeof POWERS)[number], unknown>>;
+
+const CHATS = '.vibe/.ai/chats';
+const PROJECTS = '.vibe/projects.json';
+
+/** Which of a request's arguments is the path that it writes to. */
+const TARGET: Record<string, number> = {
+  'fs:writeText': 0,
+  'fs:replaceText': 0,
+  'fs:spliceText': 0,
+  'fs:writeBinary': 0,
+  'fs:rename': 1,
+};
+
+export interface RestraintPorts {
+  /** A path below the library in its plain form, with slashes and in lower case. */
+  plainPath(path: string): string;
+  /** What this computer has set for a conversation. */
+  settingsOf(sid: string): Partial<SessionConfig> | undefined;
+  /** The short fields of a stored chat. */
+  storedFields(path: string): Promise<Powers>;
+  /** The folders that are projects already. */
+  projects(): Promise<string[]>;
+  isProject(folder: string): boolean;
+  /** Whether the phone may make a folder a project. */
+  mayList(device: string, folder: string): boolean;
+}
+
+const without = (record: Record<string, unknown>): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !(POWERS as readonly string[]).includes(name)));
+
+const powersOf = (record: object | undefined): Powers =>
+  Object.fromEntries(POWERS.flatMap((name) => (record && name in record ? [[name, (record as Powers)[name]]] : [])));
+
+const isAt = (path: string, place: string): boolean => path === place || path.startsWith(`${place}/`);
+/** Replacing a folder replaces what lies in it. */
+const touches = (path: string, place: string): boolean => isAt(path, place) || isAt(place, path);
+
+/** Cuts a phone's request down to what its device may do; throws where nothing of it may pass. */
+export function createRestraints(ports: RestraintPorts) {
+  async function checkProjects(device: string, text: unknown): Promise<void> {
+    const entries: unknown = typeof text === 'string' ? JSON.parse(text) : null;
+    if (!Array.isArray(entries)) throw new Error(tx('项目列表没能保存，请再试一次'));
+    const known = await ports.projects();
+    for (const entry of entries) {
+      const folder = isRecord(entry) ? String(entry.path ?? '') : '';
+      if (folder && !known.includes(folder) && !ports.mayList(device, folder))
+        throw new Error(tx('要在电脑上打开过、或从这里选过的文件夹才能设为项目'));
+    }
+  }
+
+  async function checkTarget(channel: string, args: unknown[], device: string, mayApprove: boolean): Promise<void> {
+    const path = ports.plainPath(String(args[TARGET[channel] ?? 0]));
+    if (path === PROJECTS && channel === 'fs:writeText') return checkProjects(device, args[1]);
+    // Whatever stands in the list of projects can be read from a phone.
+    if (touches(path, PROJECTS) || (!mayApprove && touches(path, CHATS))) throw new Error(tx('这个文件只能在电脑上改'));
+  }
+
+  return async (channel: string, args: unknown[], perm: DevicePerm, device: string): Promise<unknown[]> => {
+    const mayApprove = permAllows(perm, 'approve');
+    // It would send the stored password to any address.
+    if (channel === 'sync:test') return [];
+    if (channel === 'agent:saveUpload' && !ports.isProject(String(args[0])))
+      throw new Error(tx('这个文件只能在电脑上改'));
+    if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
+    if (mayApprove) return args;
+    const [first, second, third] = args;
+    if (channel === 'agent:configure' && isRecord(second))
+      return [first, { ...without(second), ...powersOf(ports.settingsOf(String(first))) }];
+    if (channel === 'chat:publish' && isRecord(second)) return [first, { ...without(second), keeps: [...POWERS] }];
+    if (channel === 'chat:save') {
+      const chat = third as ChatToSave;
+      const fields = { ...without(JSON.parse(chat.fields)), ...(await ports.storedFields(String(second))) };
+      return [first, second, { ...chat, fields: JSON.stringify(fields) }];
+    }
+    return args;
+  };
+}

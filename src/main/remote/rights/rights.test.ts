@@ -1,0 +1,62 @@
+import { expect, it } from 'vitest';
+import { createBrowsed } from './browsed.ts';
+import { createRestraints } from './restraints.ts';
+import { veil } from './veil.ts';
+
+const restrain = createRestraints({
+  plainPath: (path) => path.toLowerCase(),
+  settingsOf: (sid) => (sid === 'known' ? { perm: 'edits', root: '/x' } : undefined),
+  storedFields: async (path) => (path === 'stored' ? { perm: 'plan' } : {}),
+  projects: async () => ['/known'],
+  isProject: (folder) => folder === '/known',
+  mayList: (_, folder) => folder === '/browsed',
+});
+const ask = (channel: string, ...args: unknown[]) => restrain(channel, args, 'operate', 'phone');
+
+it('lets a phone that may not approve widen no agent’s rights', async () => {
+  const wish = { root: '/x', perm: 'bypass', auto: true, botTools: {} };
+  expect(await ask('agent:configure', 'new', wish)).toEqual(['new', { root: '/x' }]);
+  expect(await ask('agent:configure', 'known', wish)).toEqual(['known', { root: '/x', perm: 'edits' }]);
+  expect(await restrain('agent:configure', ['new', wish], 'approve', 'phone')).toEqual(['new', wish]);
+  const [, wire] = await ask('chat:publish', 'key', { ver: 1, perm: 'bypass', title: 'T' });
+  expect(wire).toEqual({ ver: 1, title: 'T', keeps: expect.arrayContaining(['perm', 'auto']) });
+  const fields = JSON.stringify({ title: 'T', perm: 'bypass' });
+  const [, , chat] = await ask('chat:save', 'key', 'stored', { fields });
+  expect(JSON.parse((chat as { fields: string }).fields)).toEqual({ title: 'T', perm: 'plan' });
+});
+
+it.each([
+  ['fs:writeText', '.vibe/.AI/chats/a.json', '{}'],
+  ['fs:rename', 'mine', '.vibe/.ai'],
+  ['fs:rename', 'mine', '.vibe'],
+  ['fs:writeBinary', '.vibe/projects.json', new Uint8Array()],
+  ['fs:writeText', '.vibe/projects.json', '[{"path":"/"}]'],
+  ['agent:saveUpload', '/home', 'x', new Uint8Array()],
+])('refuses a phone’s %s to %s', async (...call) => {
+  await expect(ask(...call)).rejects.toThrow();
+});
+
+it('lets a phone write the library, and make a project of a folder that it has chosen', async () => {
+  for (const call of [
+    ['fs:writeText', 'Set/cards/a.md', 'text'],
+    ['fs:writeText', '.vibe/projects.json', '[{"path":"/known"},{"path":"/browsed"}]'],
+    ['agent:saveUpload', '/known', 'x', new Uint8Array()],
+  ] as [string, ...unknown[]][])
+    expect(await ask(...call)).toEqual(call.slice(1));
+  const browsed = createBrowsed();
+  browsed.note('phone', '/home/me');
+  expect(['/home/me', '/home/me/a', '/home/me/a/b', '/home'].map((path) => browsed.has('phone', path))).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+});
+
+it('shows a server’s keys only to phones that may approve', () => {
+  const server = { command: 'npx', args: ['--key', 'k1'], env: { KEY: 'k2' }, url: 'https://u:k3@h/p?key=k4', headers: { A: 'k5' } };
+  expect(veil('mcp:get', server, 'approve')).toBe(server);
+  expect(JSON.stringify(veil('mcp:get', server, 'operate'))).not.toMatch(/k\d/);
+  const rows = [{ command: 'npx --key k6' }, { command: 'https://h/p?key=k7' }];
+  expect(veil('mcp:list', rows, 'view')).toEqual([{ command: 'npx' }, { command: 'https://h/p' }]);
+});
