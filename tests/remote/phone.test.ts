@@ -14,15 +14,22 @@ async function startWithPhones() {
   mkdirSync(sandbox.path('home/shop'), { recursive: true });
   const files = { 'data/remote.json': JSON.stringify({ port, tunnel: false }) };
   const app = await startApplication({ sandbox, files, env: model.env, answers: [[sandbox.path('home/shop')]] });
-  await app.page.evaluate(() => window.kq.remote.set({ enabled: true }));
   return { app, model, port };
 }
 
-/** A phone that was paired by the code which the computer shows. */
+/** Switches remote access on and pairs a phone by the code that the settings show. */
 async function pairedPhone({ page }: Application, port: number, perm: DevicePerm) {
-  const { code } = await page.evaluate((tier) => window.kq.remote.newCode(tier), perm);
+  await page.keyboard.press('Control+Comma');
+  const settings = page.getByRole('dialog', { name: '设置' });
+  await settings.getByRole('button', { name: '手机远程' }).click();
+  await settings.getByRole('switch', { name: '允许手机远程' }).click();
+  await settings.getByText('正在端口').waitFor();
+  await settings.getByRole('button', { name: { view: '只能看', operate: '能操作', approve: '能审批' }[perm] }).click();
+  await settings.getByRole('button', { name: '生成配对码' }).click();
+  const code = await settings.locator('.remote-code b').innerText();
+  await page.keyboard.press('Escape');
   const phone = await openPhone(port);
-  await phone.getByRole('textbox').fill(String(code));
+  await phone.getByRole('textbox').fill(code);
   await phone.getByRole('button', { name: '配对' }).tap();
   await composer(phone).waitFor();
   return phone;

@@ -28,7 +28,9 @@ it.each([
 });
 
 const meta = { codex_approval_kind: 'mcp_tool_call', tool_name: 'search_pages', tool_params: {} };
-const codexCard = elicitationCard({ serverName: 'notes', message: '', _meta: meta }).req!;
+const asked = elicitationCard({ serverName: 'notes', message: '', _meta: meta });
+if (asked.kind !== 'tool') throw new Error('A tool call gets a card.');
+const codexCard = asked.req;
 const labels = codexCard.questions[0]!.options!.map(({ label }) => label);
 
 const cards: Record<number, { sid: string; tool: string; detail?: string }> = {

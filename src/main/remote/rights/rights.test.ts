@@ -32,8 +32,8 @@ it.each([
   ['fs:writeBinary', '.vibe/projects.json', new Uint8Array()],
   ['fs:writeText', '.vibe/projects.json', '[{"path":"/"}]'],
   ['agent:saveUpload', '/home', 'x', new Uint8Array()],
-])('refuses a phone’s %s to %s', async (...call) => {
-  await expect(ask(...call)).rejects.toThrow();
+])('refuses a phone’s %s to %s', async (channel, ...args) => {
+  await expect(ask(channel, ...args)).rejects.toThrow();
 });
 
 it('lets a phone write the library, and make a project of a folder that it has chosen', async () => {
@@ -54,7 +54,13 @@ it('lets a phone write the library, and make a project of a folder that it has c
 });
 
 it('shows a server’s keys only to phones that may approve', () => {
-  const server = { command: 'npx', args: ['--key', 'k1'], env: { KEY: 'k2' }, url: 'https://u:k3@h/p?key=k4', headers: { A: 'k5' } };
+  const server = {
+    command: 'npx',
+    args: ['--key', 'k1'],
+    env: { KEY: 'k2' },
+    url: 'https://u:k3@h/p?key=k4',
+    headers: { A: 'k5' },
+  };
   expect(veil('mcp:get', server, 'approve')).toBe(server);
   expect(JSON.stringify(veil('mcp:get', server, 'operate'))).not.toMatch(/k\d/);
   const rows = [{ command: 'npx --key k6' }, { command: 'https://h/p?key=k7' }];

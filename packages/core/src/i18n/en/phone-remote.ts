@@ -1,0 +1,62 @@
+export default {
+  '看书库和对话，什么也改不了': 'Sees the library and chats, and changes nothing',
+  '还能写书库、让 AI 干活；要确认的操作得在电脑上点':
+    'Also edits the library and sets agents to work; what needs an approval waits for the computer',
+  '还能替你点「允许」，和坐在电脑前差不多': 'Also approves for you, much as if you sat at the computer',
+  '这台电脑上没有装 Tailscale': 'Tailscale is not installed on this computer',
+  'Tailscale 还没有登录或没有开': 'Tailscale is not signed in or not running',
+  '要先在 Tailscale 的管理页面里打开 HTTPS 证书':
+    'HTTPS certificates have to be switched on in Tailscale’s admin page first',
+  'Tailscale 不让 Lumivane 改设置：需要管理员权限':
+    'Tailscale does not let Lumivane change its settings: this needs an administrator',
+  'Tailscale 的 443 端口已经给了别的服务': 'Tailscale’s port 443 already serves something else',
+  'Tailscale 没有回应，请再试一次': 'Tailscale does not answer. Please try again',
+  'Tailscale 没能接通': 'Tailscale could not be connected',
+  '正在下载通道程序… {percent}%': 'Downloading the tunnel’s program… {percent}%',
+  '正在建立通道…': 'Opening the tunnel…',
+  '不在家里也能连：这台电脑会有一个公开网址，经 Cloudflare 转到这里':
+    'Connect from anywhere: this computer gets a public web address, through Cloudflare',
+  打开手机远程后才会建立: 'Opens once access from phones is allowed',
+  '只有你自己的设备能连，地址是 HTTPS。要先装好并登录 Tailscale':
+    'Only your own devices can connect, over HTTPS. Install Tailscale and sign in first',
+  '只有你自己的设备能连，地址是 HTTPS': 'Only your own devices can connect, over HTTPS',
+  '下载 Tailscale': 'Download Tailscale',
+  '打开 Tailscale': 'Open Tailscale',
+  打开管理页面: 'Open the admin page',
+  外网通道: 'Public tunnel',
+  这台电脑的其他名字: 'Other names of this computer',
+  '用自己的域名连接时填在这里，用空格隔开': 'For your own domain names, separated by spaces',
+  本对话都允许: 'Allow everything in this chat',
+  允许并记住: 'Allow and remember',
+  回答: 'Answer',
+  手机上批过的操作: 'Answered from phones',
+  '只记谁在什么时候答了什么，不记内容': 'Notes who answered what and when, and no contents',
+  清空: 'Clear',
+  '正在端口 {port} 上等手机连接': 'Waiting for phones on port {port}',
+  '手机、平板在浏览器里打开这台电脑的书库和对话':
+    'Phones and tablets open this computer’s library and chats in their browser',
+  允许手机远程: 'Allow access from phones',
+  手机现在连不上: 'Phones can’t connect now',
+  配对新设备: 'Pair a new device',
+  '局域网地址走普通 HTTP：只在你信任的网络里用它，在外面请用 Tailscale 或外网通道。':
+    'The local address uses plain HTTP: use it only in a network that you trust, and Tailscale or the tunnel elsewhere.',
+  新设备的权限: 'What the new device may do',
+  在手机的浏览器里打开: 'Open this in the phone’s browser',
+  这台电脑没有连上网络: 'This computer is not connected to a network',
+  '{time} 前有效，只能用一次': 'Good until {time}, for one device',
+  换一个配对码: 'Another code',
+  把手机连上来: 'Connect a phone',
+  生成配对码: 'Create a pairing code',
+  手机远程: 'Phone remote',
+  '30 天没用，已过期：要重新配对': 'Not used for 30 days: has to be paired again',
+  '旧的配对方式：请移除后重新配对': 'Paired in an older way: please remove and pair it again',
+  '批 Corvash 工具': 'Approve Corvash tools',
+  '外部编程工具要读写文件、运行只读命令时，可以在这台设备上允许':
+    'When an outside coding agent wants to read or write files or run a reading command, this device can allow it',
+  '它会马上断开，再要用得重新配对。': 'It is disconnected at once, and has to be paired again.',
+  '也让外网能连到这台电脑吗？': 'Let this computer be reached from the internet too?',
+  '「外网通道」会给这台电脑一个公开网址，不在家里也能连。没有配对的设备进不来，但从互联网上能打开配对页面。只在同一个 Wi-Fi 里用，可以不开它。':
+    'The public tunnel gives this computer a web address, so that you can connect from anywhere. Devices that aren’t paired can’t get in, but anyone on the internet can open the pairing page. You don’t need it on the same Wi-Fi.',
+  也开外网通道: 'Open the tunnel too',
+  只用局域网: 'Local network only',
+} satisfies Record<string, string>;

@@ -1,0 +1,55 @@
+import type { RemoteStatus } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import type { DevicePerm } from '@lumivane/core/remote';
+import { useState } from 'react';
+import { QrView, Row, Section, Segments } from '../../kit/controls/index.ts';
+import { permChoices } from './perm-choices.ts';
+import type { RemoteView } from './use-remote.ts';
+
+/** The address that a phone's browser opens; a picture of it saves typing. */
+function addressOf({ addresses, port, tailscale, tunnelState }: RemoteStatus): string | undefined {
+  const own = addresses[0] && `http://${addresses[0].address}:${port}`;
+  const { info } = tailscale;
+  return (info?.serve === 'ours' ? info.url : null) ?? own ?? tunnelState.url ?? undefined;
+}
+
+const time = (until: number) => new Date(until).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+
+/** Shows the code by which a new device gets in. */
+export function PairingSection({ remote, status, busy, change }: RemoteView & { status: RemoteStatus }) {
+  const [perm, setPerm] = useState<DevicePerm>('approve');
+  const { code, codeUntil, running } = status;
+  const address = addressOf(status);
+  const choices = permChoices();
+  return (
+    <Section
+      title={tx('配对新设备')}
+      note={tx('局域网地址走普通 HTTP：只在你信任的网络里用它，在外面请用 Tailscale 或外网通道。')}
+    >
+      <Row label={tx('新设备的权限')} note={choices.find(({ value }) => value === perm)?.note}>
+        <Segments label={tx('新设备的权限')} value={perm} options={choices} onChange={setPerm} />
+      </Row>
+      {code && running && (
+        <div className="remote-code">
+          {address && <QrView text={address} size={150} />}
+          <div>
+            <p>{tx('在手机的浏览器里打开')}</p>
+            <p className="remote-address">{address ?? tx('这台电脑没有连上网络')}</p>
+            <b>{`${code.slice(0, 3)} ${code.slice(3)}`}</b>
+            <p>{tx('{time} 前有效，只能用一次', { time: time(codeUntil ?? 0) })}</p>
+          </div>
+        </div>
+      )}
+      <Row label={code ? tx('换一个配对码') : tx('把手机连上来')}>
+        <button
+          type="button"
+          className={code ? 'btn s' : 'btn p'}
+          disabled={busy}
+          onClick={() => change(remote.newCode(perm))}
+        >
+          {tx('生成配对码')}
+        </button>
+      </Row>
+    </Section>
+  );
+}

@@ -1,0 +1,55 @@
+import './remote.css';
+import { tx } from '@lumivane/core/i18n';
+import { useState } from 'react';
+import { Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { AuditSection } from './AuditSection.tsx';
+import { DevicesSection } from './DevicesSection.tsx';
+import { LinesSection } from './LinesSection.tsx';
+import { OpenQuestion } from './OpenQuestion.tsx';
+import { PairingSection } from './PairingSection.tsx';
+import { useRemote } from './use-remote.ts';
+
+/** Lets phones reach this computer: by which roads, which ones, and what each may do. */
+export default function RemoteSettings() {
+  const view = useRemote();
+  const { remote, status, busy, change } = view;
+  const [asking, setAsking] = useState(false);
+  if (!status) return null;
+  const { enabled, running, port, error, tunnel, devices } = status;
+  const isNew = devices.length === 0;
+  const on = running
+    ? tx('正在端口 {port} 上等手机连接', { port })
+    : tx('手机、平板在浏览器里打开这台电脑的书库和对话');
+  return (
+    <>
+      <Section>
+        <SwitchRow
+          label={tx('允许手机远程')}
+          note={error ? <span className="remote-problem">{error}</span> : on}
+          checked={enabled}
+          disabled={busy}
+          onChange={(next) => (next && tunnel && isNew ? setAsking(true) : change(remote.set({ enabled: next })))}
+        />
+        {enabled && !running && !busy && (
+          <Row label={tx('手机现在连不上')}>
+            <button type="button" className="btn s" onClick={() => change(remote.set({ enabled: true }))}>
+              {tx('再试一次')}
+            </button>
+          </Row>
+        )}
+      </Section>
+      <PairingSection {...view} status={status} />
+      {!isNew && <DevicesSection {...view} status={status} />}
+      <LinesSection {...view} status={status} />
+      <AuditSection {...view} />
+      {asking && (
+        <OpenQuestion
+          onDone={(openTunnel) => {
+            setAsking(false);
+            if (openTunnel !== null) change(remote.set({ enabled: true, tunnel: openTunnel }));
+          }}
+        />
+      )}
+    </>
+  );
+}

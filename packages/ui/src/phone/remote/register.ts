@@ -1,0 +1,12 @@
+import { tx } from '@lumivane/core/i18n';
+import { Smartphone } from 'lucide-react';
+import { registerSettingsPage, registerSettingsSection } from '../../frame/app/index.ts';
+import { lazy } from '../../kit/controls/index.ts';
+
+registerSettingsPage({ id: 'remote', label: () => tx('手机远程'), icon: Smartphone, order: 17 });
+registerSettingsSection({
+  page: 'remote',
+  id: 'remote',
+  component: lazy(() => import('./RemoteSettings.tsx')),
+  when: ({ platform }) => platform?.remoteHost !== undefined,
+});
