@@ -19,7 +19,7 @@ const sound = {
   [ui('library/map/view/canvas.ts')]: `import { d } from '../bars/bar.ts';`,
   [ui('library/map/bars/bar.ts')]: '',
 };
-const faultsWith = (files: object) => borderFaults(new Map(Object.entries({ ...sound, ...files })), []);
+const faultsWith = (files: object) => borderFaults(new Map(Object.entries({ ...sound, ...files })));
 
 it('finds nothing in a sound tree', () => expect(faultsWith({})).toEqual([]));
 

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { areas, mayUse, tangled } from './rules.ts';
+import { areas, mayUse } from './rules.ts';
 
 /** Source files by their path from the project's root, with `/` between the names. */
 export type Sources = ReadonlyMap<string, string>;
@@ -73,11 +73,8 @@ function layerFault(file: string, target: string, aim: string): string | undefin
   return target.startsWith('.') && to.startsWith('packages/') ? 'import the package by its name' : undefined;
 }
 
-/**
- * Every import that goes to a later layer or area, reaches past an index or closes a circle between folders. The
- * folders directly inside the exceptions may still be on one.
- */
-export function borderFaults(sources: Sources, exceptions: readonly string[] = tangled): string[] {
+/** Every import that goes to a later layer or area, reaches past an index or closes a circle between folders. */
+export function borderFaults(sources: Sources): string[] {
   const faults = new Set<string>();
   const edges = new Map<string, Set<string>>();
   const neighbours = new Map<string, Set<string>>();
@@ -109,11 +106,7 @@ export function borderFaults(sources: Sources, exceptions: readonly string[] = t
       if (own !== other && !sources.has(own) && !sources.has(other)) link(neighbours, own, other);
     }
   }
-  const inside = Map.groupBy(circlesIn(neighbours, sources), ([folder = '']) => posix.dirname(folder));
-  for (const feature of exceptions)
-    if (!inside.delete(feature))
-      faults.add(`${feature} has no circle any more: take it out of scripts/checks/rules.ts`);
-  for (const circle of [...circlesIn(edges, sources), ...[...inside.values()].flat()])
+  for (const circle of [...circlesIn(edges, sources), ...circlesIn(neighbours, sources)])
     faults.add(`circle: ${circle.join(' → ')}`);
   return [...faults];
 }

@@ -15,13 +15,6 @@ export const mayUse: Record<string, string[]> = {
 /** The areas of the interface. Each imports only those before it. */
 export const areas = ['kit', 'frame', 'text', 'settings', 'library', 'agents', 'browser', 'bots', 'music', 'phone'];
 
-/** Features whose inner folders still import each other in a circle. No other may. */
-export const tangled = [
-  'packages/ui/src/library/documents',
-  'packages/ui/src/library/map',
-  'packages/ui/src/library/pdf',
-];
-
 /** What `useAppStore` holds, and no more: a new feature keeps its state in a store of its own. */
 export const appState = `
   platform vault vaultName rev localReadingDeferred loadError mode screen set source page pageCount map view

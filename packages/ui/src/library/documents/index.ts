@@ -1,14 +1,15 @@
-export { converterFor, type DocConverter, registerConverter } from './converters/registry.ts';
+export { loadSourceDoc } from './converters/load-source.ts';
+export { converterFor, type DocConverter } from './converters/registry.ts';
 export { requireText, textOfFile } from './converters/text-of-file.ts';
-export { loadSourceDoc } from './document/load-source.ts';
-export type { DocSection, SourceDoc, TocItem } from './document/source-doc.ts';
 export { default as DocReader } from './reader/DocReader.tsx';
 export { findAnchor } from './reader/highlights.ts';
+export { registerConverter } from './register-converter.ts';
 export { colourCodeBlocks } from './sections/code-blocks.ts';
 export { contentsOf, nestContents } from './sections/contents.ts';
 export { cleanedText, docFromHtml, linkInside } from './sections/from-html.ts';
 export { type DocPart, docFromParts } from './sections/from-parts.ts';
 export { idPrefix, makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
+export type { DocSection, SourceDoc, TocItem } from './sections/source-doc.ts';
 export { isBlock } from './text/blocks.ts';
 export { SectionText } from './text/section-text.ts';
 export { selectionToMarkdown } from './text/selection-markdown.ts';

@@ -1,4 +1,4 @@
-import { registerConverter } from './converters/registry.ts';
+import { registerConverter } from './register-converter.ts';
 
 registerConverter(['md'], () => import('./converters/markdown.ts'));
 registerConverter(['html'], () => import('./converters/html.ts'));

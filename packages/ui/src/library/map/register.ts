@@ -4,5 +4,5 @@ import { registerSetPane } from '../reading/index.ts';
 
 registerSetPane(
   'map',
-  lazy(() => import('./view/MindMapView.tsx'), PaneWaiting),
+  lazy(() => import('./MindMapView.tsx'), PaneWaiting),
 );

@@ -2,8 +2,8 @@ export { closePdf, type OpenPdfOptions, openPdf, type PdfDocument } from './docu
 export { type PageText, pageText, type TextRun, textInRect } from './document/page-text.ts';
 export { pageJpegBlob, renderPageRegion, stitchCrops } from './document/pictures.ts';
 export { rangesAt, sourceBytes } from './document/source-bytes.ts';
-export { useRecognition } from './excerpt/recognition.ts';
 export { type CardHighlight, highlightsOf } from './pages/highlights.ts';
 export { type PagePiece, pagePieces, pieceHeight } from './pages/pieces.ts';
 export { currentAnchor } from './quotes/current-place.ts';
 export { findQuoteInPdf, type PageRects, type QuoteOnPage } from './quotes/in-pdf.ts';
+export { useRecognition } from './recognition.ts';

@@ -1,7 +1,7 @@
 import { decodeText, encodingOf } from '@lumivane/core/text';
-import type { SourceDoc } from '../document/source-doc.ts';
 import { colourCodeBlocks } from '../sections/code-blocks.ts';
 import { docFromHtml } from '../sections/from-html.ts';
+import type { SourceDoc } from '../sections/source-doc.ts';
 
 /** Where a page has to name its encoding, in bytes. */
 const HEAD = 2048;

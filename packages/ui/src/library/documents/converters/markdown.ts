@@ -1,9 +1,9 @@
 import { decodeText } from '@lumivane/core/text';
 import { loadTypesetter } from '../../../kit/typeset/index.ts';
 import { findFormulas, mdToHtml } from '../../../text/markdown/index.ts';
-import type { SourceDoc } from '../document/source-doc.ts';
 import { colourCodeBlocks } from '../sections/code-blocks.ts';
 import { docFromHtml } from '../sections/from-html.ts';
+import type { SourceDoc } from '../sections/source-doc.ts';
 
 export async function convert(bytes: Uint8Array, name: string): Promise<SourceDoc> {
   const text = decodeText(bytes);

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { decodeText } from '@lumivane/core/text';
 import { escapeHtml } from '../../../kit/typeset/index.ts';
-import type { SourceDoc } from '../document/source-doc.ts';
 import { docFromHtml } from '../sections/from-html.ts';
+import type { SourceDoc } from '../sections/source-doc.ts';
 
 /** Longer lines are sentences, whatever they begin with. */
 const LONGEST_HEADING = 40;

@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { ContentsRow, type DrawerTab, ReadingDrawer } from '../../reading-tools/index.ts';
-import type { TocItem } from '../document/source-doc.ts';
-import { SourceSearchDrawer } from '../search/SourceSearchDrawer.tsx';
-import { goToHit, searchFor, useMatches } from '../search/searching.ts';
+import type { TocItem } from '../sections/source-doc.ts';
 import { useDocState, useReading } from './reader.ts';
+import { SourceSearchDrawer } from './SourceSearchDrawer.tsx';
 import { HEADING, reachTarget, scrollTo } from './scrolling.ts';
+import { goToHit, searchFor, useMatches } from './searching.ts';
 
 interface TocRowProps {
   item: TocItem;

@@ -1,8 +1,8 @@
 import { createContext, createRef, type RefObject, useContext } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import type { DrawerTab, PopupPlace } from '../../reading-tools/index.ts';
-import type { SourceDoc, TocItem } from '../document/source-doc.ts';
-import type { DocHit } from '../search/find-hits.ts';
+import type { DocHit } from '../sections/find-hits.ts';
+import type { SourceDoc, TocItem } from '../sections/source-doc.ts';
 import { SectionText } from '../text/section-text.ts';
 import type { DocHighlight } from './highlights.ts';
 

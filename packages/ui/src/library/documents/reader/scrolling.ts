@@ -1,7 +1,7 @@
 import { reduceMotion } from '../../../kit/appearance/index.ts';
 import { standInFor } from '../../../text/paragraphs/index.ts';
 import { revealAcross } from '../../reading-tools/index.ts';
-import type { SourceDoc, TocItem } from '../document/source-doc.ts';
+import type { SourceDoc, TocItem } from '../sections/source-doc.ts';
 import { lastWhere } from '../text/last-where.ts';
 import { layOutAround } from './chunks.ts';
 import { isPaged, isReached, restorePage, turnTo } from './pages.ts';

@@ -1,5 +1,5 @@
 import { connectMarkdown } from '../../../text/markdown/index.ts';
-import type { DocSection, SourceDoc } from '../document/source-doc.ts';
+import type { DocSection, SourceDoc } from '../sections/source-doc.ts';
 import { divideLongSection } from './chunks.ts';
 
 /** Links have no address, so that no click can leave the page; the keyboard and a screen reader know them all the same. */

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { readableText } from '../../quotes/index.ts';
-import type { TocItem } from '../document/source-doc.ts';
+import type { TocItem } from './source-doc.ts';
 
 /** The number that the style sheet draws before a heading. */
 const drawnNumber = (heading: Element): string =>

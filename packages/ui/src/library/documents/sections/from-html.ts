@@ -1,11 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { headingName } from '../../../text/markdown/index.ts';
-import type { SourceDoc } from '../document/source-doc.ts';
 import { cleanTree } from './clean.ts';
 import { markCodeBlocks } from './code-blocks.ts';
 import { contentsOf } from './contents.ts';
 import { idPrefix, isWebAddress, makeDocSection, sanitizeSection, setLink } from './sanitize-section.ts';
 import { settleSavedPage } from './saved-page.ts';
+import type { SourceDoc } from './source-doc.ts';
 
 const shownAtOnce = (address: string): boolean => isWebAddress(address) || /^data:/i.test(address);
 

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import type { DocSection, SourceDoc } from '../document/source-doc.ts';
 import { makeDocSection, sanitizeSection } from './sanitize-section.ts';
+import type { DocSection, SourceDoc } from './source-doc.ts';
 
 export interface DocPart {
   title: string;

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { mdToHtml } from '../../../text/markdown/index.ts';
-import type { TocItem } from '../document/source-doc.ts';
 import { docFromHtml } from './from-html.ts';
 import { docFromParts } from './from-parts.ts';
+import type { TocItem } from './source-doc.ts';
 
 const page = (html: string) => docFromHtml(html, 'html', 'A.saved.page.html');
 const elementOf = (html: string) => page(html).sections[0]!.el;

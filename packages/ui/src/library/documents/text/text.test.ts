@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { findAnchor } from '../reader/highlights.ts';
-import { findHits, headingOf } from '../search/find-hits.ts';
+import { findHits, headingOf } from '../sections/find-hits.ts';
 import { SectionText } from './section-text.ts';
 import { selectionToMarkdown } from './selection-markdown.ts';
 

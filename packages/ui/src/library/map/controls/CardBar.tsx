@@ -8,9 +8,9 @@ import { CARD_COLORS } from '../../../kit/appearance/index.ts';
 import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
 import { CardNodeMenu, changeTags, TagChips } from '../../cards/index.ts';
 import { AskButton } from '../../reading/index.ts';
+import { addChild, addSibling } from '../add-cards.ts';
+import { editText } from '../card/edited-text.ts';
 import { colorNodes, deleteNodes } from '../edits.ts';
-import { addChild, addSibling } from '../view/add-cards.ts';
-import { editText } from '../view/edited-text.ts';
 
 interface CardBarProps {
   mapKey: string;

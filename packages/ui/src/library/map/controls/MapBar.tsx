@@ -6,7 +6,7 @@ import { useMemo } from 'react';
 import { CardSizeButton } from '../../card-fonts/index.ts';
 import { addTopicCard, newCardPlace } from '../../cards/index.ts';
 import { newNodeTitle } from '../card/placeholder-titles.ts';
-import { spreadOut, useCardWidth } from '../view/use-arrangement.ts';
+import { spreadOut, useCardWidth } from '../scene/use-arrangement.ts';
 import { CardWidthPopover } from './CardWidthPopover.tsx';
 import { LevelMenu } from './LevelMenu.tsx';
 import { MapExportMenu } from './MapExportMenu.tsx';

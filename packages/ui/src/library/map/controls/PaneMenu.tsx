@@ -6,7 +6,7 @@ import { type MenuAction, PopupMenu } from '../../../kit/controls/index.ts';
 import { pasteCards, pasteFromClipboard, useCardClipboard } from '../../cards/index.ts';
 import type { Point } from '../../pan-zoom/index.ts';
 import { ROW_STEP } from '../../reading/index.ts';
-import { addFreeCard, HALF_ROW } from '../view/add-cards.ts';
+import { addFreeCard, HALF_ROW } from '../add-cards.ts';
 
 const WIDTH = 220;
 const MARGIN = 8;

@@ -6,10 +6,8 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { loadTypesetter } from '../../../kit/typeset/index.ts';
 import { assetUrl, finishMarkdown } from '../../../text/markdown/index.ts';
 import { exportMapPdf, resolveImages } from '../../exporting/index.ts';
-import { RelationEdgeLine, type RelationScene } from '../../relations/index.ts';
 import { CardFace, ownColor } from '../card/CardFace.tsx';
 import { estimateCardSize } from '../layout/estimate.ts';
-import { RelationCardNode } from '../relations/RelationCardNode.tsx';
 import { arrange } from '../scene/arrangement.ts';
 import { linePath } from '../scene/lines.ts';
 import { citationsOf } from './citation.ts';
@@ -17,7 +15,7 @@ import { citationsOf } from './citation.ts';
 const AT_ONCE = 24;
 
 /** A copy of what React makes of the content on the stage, once `settle` has done its work on it. */
-async function drawn(stage: HTMLElement, content: ReactNode, settle?: (place: HTMLElement) => Promise<void>) {
+export async function drawn(stage: HTMLElement, content: ReactNode, settle?: (place: HTMLElement) => Promise<void>) {
   const place = stage.appendChild(document.createElement('div'));
   const root = createRoot(place);
   try {
@@ -121,17 +119,3 @@ async function fitFrame(image: HTMLImageElement): Promise<void> {
   const { naturalWidth, naturalHeight, parentElement } = image;
   if (naturalWidth && parentElement) parentElement.style.aspectRatio = `${naturalWidth} / ${naturalHeight}`;
 }
-
-/** Exports the cards and lines of the view of relations. */
-export const exportRelationsPicture = (title: string, { nodes, edges, boxes, bounds }: RelationScene): Promise<void> =>
-  exportMapPdf(title, async (stage) => {
-    await loadTypesetter();
-    const viewport = await drawn(stage, [
-      edges.map((edge) => <RelationEdgeLine key={edge.id} edge={edge} boxes={boxes} onEdit={ignore} />),
-      nodes.map((node) => (
-        <RelationCardNode key={node.key} node={node} box={boxes.get(node.key)!} selected={false} onPress={ignore} />
-      )),
-    ]);
-    viewport.className = 'map-world';
-    return { viewport, bounds: { x: bounds.x, y: bounds.y, width: bounds.w, height: bounds.h } };
-  });

@@ -102,7 +102,7 @@ export function RelationsBar({ mapKey, map, scene, chosenElsewhere }: RelationsB
         </Pill>
         <MapExportMenu
           mk={mapKey}
-          image={async () => (await import('../export/picture.tsx')).exportRelationsPicture(map.title, scene)}
+          image={async () => (await import('./picture.tsx')).exportRelationsPicture(map.title, scene)}
         />
       </div>
       {focus && (

@@ -4,11 +4,11 @@ import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { saveCardTitle } from '../../cards/index.ts';
 import { CardFace, ownColor } from '../card/CardFace.tsx';
+import { useEditedText } from '../card/edited-text.ts';
 import { NodeTitleEditor } from '../card/NodeTitleEditor.tsx';
 import type { LiveHeights } from '../scene/live-heights.ts';
 import type { MapScene } from '../scene/scene.ts';
 import { CardGrip } from './CardGrip.tsx';
-import { useEditedText } from './edited-text.ts';
 import { FoldButton } from './FoldButton.tsx';
 import { SourceButton } from './SourceButton.tsx';
 

@@ -1,10 +1,10 @@
 import type { KeyboardEvent } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
+import { addChild, addSibling } from '../add-cards.ts';
+import { useEditedText } from '../card/edited-text.ts';
 import { deleteNodes, setFolded } from '../edits.ts';
 import { touches } from '../scene/arrangement.ts';
-import { addChild, addSibling } from './add-cards.ts';
-import { useEditedText } from './edited-text.ts';
 import { type Direction, neighbour } from './neighbour.ts';
 import type { Surface } from './surface.ts';
 

@@ -5,16 +5,16 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { useCardLook } from '../../card-fonts/index.ts';
 import type { Point, Viewport } from '../../pan-zoom/index.ts';
 import { prepareEditor } from '../card/CardBody.tsx';
+import { useEditedText } from '../card/edited-text.ts';
 import { applyDrop } from '../drag/apply-drop.ts';
 import { type PlacedNode, touches } from '../scene/arrangement.ts';
 import { measureAhead } from '../scene/measure-ahead.tsx';
 import type { Detail } from '../scene/scene.ts';
+import { spreadOut, useArrangement, useCardWidth } from '../scene/use-arrangement.ts';
 import { type MapViewport, recallMapViewport, rememberMapViewport } from '../scene/viewport-memory.ts';
 import { anchorOf, inTheMiddle, viewKeeping } from './anchor.ts';
-import { useEditedText } from './edited-text.ts';
 import { openingView } from './places.ts';
 import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
-import { spreadOut, useArrangement, useCardWidth } from './use-arrangement.ts';
 import { useGradually } from './use-gradually.ts';
 import { sightOf, useSight } from './use-sight.ts';
 

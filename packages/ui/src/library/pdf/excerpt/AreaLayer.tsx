@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useRef } from 'react';
 import { useLayer } from '../../../kit/controls/index.ts';
 import { toolTexts } from '../inserts/tools.tsx';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 
 /** The area while it is drawn, over the pages. */
 export function AreaOutline() {

@@ -3,9 +3,9 @@ import { Crop, NotebookPen, ScanText } from 'lucide-react';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { AskButton } from '../../reading/index.ts';
 import { ExcerptColors, ExcerptPopup, lastColor } from '../../reading-tools/index.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useRecognition } from '../recognition.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 import { areaSubject, excerptArea, excerptSelection, selectionSubject } from './make-cards.ts';
-import { useRecognition } from './recognition.ts';
 
 /** What a selected text or a drawn area offers, each beside its place. */
 export function ExcerptPopups() {

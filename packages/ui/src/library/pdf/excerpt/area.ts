@@ -3,9 +3,9 @@ import { placeFolds } from '../inserts/placing.ts';
 import type { PageLayout } from '../pages/layout.ts';
 import { pieceHeight } from '../pages/pieces.ts';
 import { roundRect } from '../quotes/line-rects.ts';
-import type { Reader } from '../reader/reader.ts';
+import type { AreaBox, Segment } from '../state/excerpt.ts';
+import type { Reader } from '../state/reader.ts';
 import { scrollAtEdges } from './edge-scroll.ts';
-import type { AreaBox, Segment } from './state.ts';
 
 /** Smaller parts of an area were not meant. */
 const LEAST = 4;

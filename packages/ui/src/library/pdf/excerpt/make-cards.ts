@@ -8,10 +8,10 @@ import { lastColor, writeNote } from '../../reading-tools/index.ts';
 import { textInRect } from '../document/page-text.ts';
 import { renderPageRegion, stitchCrops } from '../document/pictures.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
-import type { Reader } from '../reader/reader.ts';
-import { readAreaText, rereadText } from './recognition.ts';
+import { readAreaText, rereadText } from '../recognition.ts';
+import type { AreaPopupState, Segment, SelectionPopupState } from '../state/excerpt.ts';
+import type { Reader } from '../state/reader.ts';
 import { cleanSelectedText } from './selected-text.ts';
-import type { AreaPopupState, Segment, SelectionPopupState } from './state.ts';
 
 const QUOTE = 200;
 

@@ -3,7 +3,7 @@ import { pdfToCard } from '../../reading/index.ts';
 import { placeBand } from '../inserts/placing.ts';
 import { type CardHighlight, type HighlightsByPage, highlightAt } from '../pages/highlights.ts';
 import { placeUnder, sliceOf } from '../pages/pointer.ts';
-import type { Reader } from '../reader/reader.ts';
+import type { Reader } from '../state/reader.ts';
 import { startArea } from './area.ts';
 import { CLICK, extendSelection, openSelectionPopup, selectByDrag } from './selection.ts';
 

@@ -4,7 +4,7 @@ import { findRunningRuns } from '../analysis/running-lines.ts';
 import type { PdfDocument } from '../document/open.ts';
 import type { TextRun } from '../document/page-text.ts';
 import { mergeSelectionRects } from '../quotes/line-rects.ts';
-import type { Reader } from '../reader/reader.ts';
+import type { Reader } from '../state/reader.ts';
 import { scrollAtEdges } from './edge-scroll.ts';
 import { caretNear } from './nearest-text.ts';
 import { type SelectedLine, selectedLines } from './selected-lines.ts';

@@ -2,7 +2,7 @@ import type { Annotations } from '@lumivane/core/ink';
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { type InkChange, InkLayer } from '../../ink/index.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 
 const on = <T extends { page?: number }>(page: number, list: T[] = []): T[] => list.filter((one) => one.page === page);
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { InkTools, setInkActive, useInkStore, useInkSurface } from '../../ink/index.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 
 /** The tools for writing on the pages. They and the reader's other tools put each other away. */
 export function PdfInkTools() {

@@ -6,7 +6,7 @@ import { cleanErrorText, useAppStore, useSaveOnLeaving } from '../../../frame/ap
 import { isComposing } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { storePicture } from '../../boards/index.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 
 /** What is typed is saved after a pause of this many milliseconds. */
 const PAUSE = 1200;

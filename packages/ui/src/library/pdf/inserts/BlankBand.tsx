@@ -4,8 +4,8 @@ import { ALargeSmall, PenLine, Shrink, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { IconButton, MenuLayer } from '../../../kit/controls/index.ts';
 import { GapSlider, InkBand, setInkActive, useInkStore } from '../../ink/index.ts';
-import { useReader } from '../reader/reader.ts';
-import { changeInserts } from '../reader/scrolling.ts';
+import { changeInserts } from '../navigation/scrolling.ts';
+import { useReader } from '../state/reader.ts';
 import { BandText } from './BandText.tsx';
 import { changeBand, removeBand } from './placing.ts';
 

@@ -1,7 +1,7 @@
 import './inserts.css';
 import type { PdfDocument } from '../document/open.ts';
 import type { PagePiece } from '../pages/pieces.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 import { TranslationBand } from '../translation/TranslationBand.tsx';
 import { BlankBand } from './BlankBand.tsx';
 import { FoldLine } from './FoldLine.tsx';

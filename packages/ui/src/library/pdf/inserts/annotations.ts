@@ -3,8 +3,8 @@ import { annotationPath } from '@lumivane/core/library';
 import { useEffect, useLayoutEffect } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { useInkDoc } from '../../ink/index.ts';
-import { useReader } from '../reader/reader.ts';
-import { changeInserts } from '../reader/scrolling.ts';
+import { changeInserts } from '../navigation/scrolling.ts';
+import { useReader } from '../state/reader.ts';
 
 /** Keeps the source's annotations in the reader's state, and gives the reader its `annotate`. */
 export function useAnnotations(): void {

@@ -2,10 +2,10 @@ import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Band, Fold } from '@lumivane/core/ink';
 import { INK_BAND_DEFAULTS, setInkActive } from '../../ink/index.ts';
+import { type Extent, snapToLineGap, textExtents } from '../document/line-gaps.ts';
 import { pageText } from '../document/page-text.ts';
-import type { Segment } from '../excerpt/state.ts';
-import type { Reader } from '../reader/reader.ts';
-import { type Extent, snapToLineGap, textExtents } from './line-gaps.ts';
+import type { Segment } from '../state/excerpt.ts';
+import type { Reader } from '../state/reader.ts';
 
 /** How far a band and the edge of a fold move to lie between two lines, in shares of the page's height. */
 const BAND_RADIUS = 0.025;

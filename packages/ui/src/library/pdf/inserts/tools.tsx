@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { BetweenHorizontalStart, FoldVertical, NotebookPen } from 'lucide-react';
 import { setInkActive } from '../../ink/index.ts';
 import type { ToolbarTool } from '../../reading-tools/index.ts';
-import { type InsertTool, useReader, useReaderState } from '../reader/reader.ts';
+import { type InsertTool, useReader, useReaderState } from '../state/reader.ts';
 
 export function toolTexts(tool: InsertTool): { label: string; title: string } {
   if (tool === 'fold') return { label: tx('折页'), title: tx('折页：上下拖出一段，把它折起来') };

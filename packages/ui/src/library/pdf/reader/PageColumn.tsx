@@ -17,9 +17,9 @@ import { drawPage, freeCanvas, removeDrawings, showDrawing } from '../pages/draw
 import type { CardHighlight } from '../pages/highlights.ts';
 import { type PagePiece, pieceHeight } from '../pages/pieces.ts';
 import { followSlices, layText } from '../pages/text-layer.ts';
+import { useReader } from '../state/reader.ts';
 import { HighlightLayer } from './HighlightLayer.tsx';
 import { usePixelRatio, useSettled } from './pixel-ratio.ts';
-import { useReader } from './reader.ts';
 
 interface PageColumnProps {
   opened: PdfDocument;

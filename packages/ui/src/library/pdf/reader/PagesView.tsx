@@ -4,12 +4,12 @@ import { AreaOutline } from '../excerpt/AreaLayer.tsx';
 import { ExcerptPopups } from '../excerpt/ExcerptPopups.tsx';
 import { onPageClick, onPageMouseDown, onPageMove, onPagePointerDown } from '../excerpt/pages-events.ts';
 import { openSelectionPopup } from '../excerpt/selection.ts';
+import { lookAround, relayout, restoreScrollAnchor } from '../navigation/scrolling.ts';
+import { zoomByGesture } from '../navigation/zoom.ts';
 import type { CardHighlight, HighlightsByPage } from '../pages/highlights.ts';
+import { type PageSpan, useReader, useReaderState } from '../state/reader.ts';
 import { PageColumn } from './PageColumn.tsx';
-import { type PageSpan, useReader, useReaderState } from './reader.ts';
-import { lookAround, relayout, restoreScrollAnchor } from './scrolling.ts';
 import { useHighlights } from './use-highlights.ts';
-import { zoomByGesture } from './zoom.ts';
 
 /** The pages in their scroll view. */
 export function PagesView() {

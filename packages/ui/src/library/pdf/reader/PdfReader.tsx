@@ -6,15 +6,15 @@ import { PdfDrawer } from '../drawer/PdfDrawer.tsx';
 import { AreaHint } from '../excerpt/AreaLayer.tsx';
 import { PdfInkTools } from '../ink/PdfInkTools.tsx';
 import { useAnnotations } from '../inserts/annotations.ts';
+import { useJumps } from '../navigation/follow-jump.ts';
+import { lastZoom } from '../navigation/zoom.ts';
+import { createReader, ReaderContext, useReader, useReaderState } from '../state/reader.ts';
 import { PdfToolbar } from '../toolbar/PdfToolbar.tsx';
 import { TranslationStatus } from '../translation/TranslationStatus.tsx';
-import { useJumps } from './follow-jump.ts';
 import { OpeningState } from './OpeningState.tsx';
 import { PagesView } from './PagesView.tsx';
-import { createReader, ReaderContext, useReader, useReaderState } from './reader.ts';
 import { useReports } from './reports.ts';
 import { useDocument } from './use-document.ts';
-import { lastZoom } from './zoom.ts';
 
 /** The reader of PDFs. Another source gets another reader. */
 export default function PdfReader({ set, source, pane }: ReaderProps) {

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { pdfPlaces, reportPanePage } from '../../reading/index.ts';
 import { useScrollRest } from '../../reading-tools/index.ts';
 import { anchorAt } from '../pages/layout.ts';
-import { useReader, useReaderState } from './reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 
 const round3 = (value: number): number => Math.round(value * 1000) / 1000;
 

@@ -4,10 +4,10 @@ import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { pdfPlaces, sourcePasswords } from '../../reading/index.ts';
 import { closePdf, openPdf, type PdfDocument } from '../document/open.ts';
 import { sourceBytes } from '../document/source-bytes.ts';
+import { wantedPage } from '../navigation/follow-jump.ts';
+import { relayout, sameSize } from '../navigation/scrolling.ts';
 import type { PageSize } from '../pages/layout.ts';
-import { wantedPage } from './follow-jump.ts';
-import type { Reader } from './reader.ts';
-import { relayout, sameSize } from './scrolling.ts';
+import type { Reader } from '../state/reader.ts';
 
 export type Opening =
   | { state: 'reading' | 'open' }

@@ -5,7 +5,7 @@ import { type SourceAnchor, sourceAnchors } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { type CardHighlight, type HighlightsByPage, highlightsOf } from '../pages/highlights.ts';
 import { anchorKey, currentAnchor } from '../quotes/current-place.ts';
-import { type Reader, TEMPORARY, useReader, useReaderState } from './reader.ts';
+import { type Reader, TEMPORARY, useReader, useReaderState } from '../state/reader.ts';
 
 type PdfSourceAnchor = SourceAnchor & { anchor: PdfAnchor };
 type Found = [key: string, place: PdfAnchor | null];

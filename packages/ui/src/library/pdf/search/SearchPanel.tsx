@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useMemo } from 'react';
 import { hitCount, SearchResults } from '../../reading-tools/index.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 import { goToHit, searchFor, stepHit, useMatches } from './searching.ts';
 
 /** The text search of a PDF: hits appear while the pages are still being looked through. */

@@ -1,5 +1,5 @@
 import { markRanges, occurrences, searchedFor, searchText } from '../../reading-tools/index.ts';
-import type { SearchHit } from './state.ts';
+import type { SearchHit } from '../state/search.ts';
 
 const ALL = 'kq-search';
 const CURRENT = 'kq-search-cur';

@@ -1,7 +1,7 @@
 import { MOST_HITS, occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { type PageText, pageText } from '../document/page-text.ts';
-import type { SearchHit } from './state.ts';
+import type { SearchHit } from '../state/search.ts';
 
 const BEFORE = 30;
 const AFTER = 50;

@@ -3,12 +3,12 @@ import { useEffect } from 'react';
 import { occurrences, searchedFor } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { onPage, type PageText, pageText } from '../document/page-text.ts';
-import { PLACE } from '../reader/follow-jump.ts';
-import { type Reader, useReader, useReaderState } from '../reader/reader.ts';
-import { scrollToPlace } from '../reader/scrolling.ts';
+import { PLACE } from '../navigation/follow-jump.ts';
+import { scrollToPlace } from '../navigation/scrolling.ts';
+import { type Reader, useReader, useReaderState } from '../state/reader.ts';
+import type { SearchHit } from '../state/search.ts';
 import { clearPdfMatches, highlightPdfMatches } from './highlight-matches.ts';
 import { pageSearchText, searchPdfText } from './search-pdf.ts';
-import type { SearchHit } from './state.ts';
 
 /** How often a running search shows what it has found, in milliseconds. */
 const PAUSE = 120;

@@ -6,10 +6,10 @@ import { IconButton } from '../../../kit/controls/index.ts';
 import { useInkToggle } from '../../ink/index.ts';
 import { ReadingBar, type ToolbarTool } from '../../reading-tools/index.ts';
 import { useInsertTools } from '../inserts/tools.tsx';
-import { PAGE } from '../reader/follow-jump.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
-import { scrollToPlace } from '../reader/scrolling.ts';
-import { LEAST_ZOOM, MOST_ZOOM, stepZoom, zoomTo } from '../reader/zoom.ts';
+import { PAGE } from '../navigation/follow-jump.ts';
+import { scrollToPlace } from '../navigation/scrolling.ts';
+import { LEAST_ZOOM, MOST_ZOOM, stepZoom, zoomTo } from '../navigation/zoom.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 import { TranslateButtons, usePictureTranslation } from '../translation/tools.tsx';
 
 export function PdfToolbar() {

@@ -6,9 +6,9 @@ import { useEffect, useMemo, useRef } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { useTrSettings } from '../../../text/translation/index.ts';
-import { useReader } from '../reader/reader.ts';
-import { changeInserts } from '../reader/scrolling.ts';
-import type { Translated } from './state.ts';
+import { changeInserts } from '../navigation/scrolling.ts';
+import { useReader } from '../state/reader.ts';
+import type { Translated } from '../state/translation.ts';
 import { renderTranslatedHtml } from './translated-html.ts';
 
 const SMALLEST_LETTERS = 9;

@@ -2,7 +2,7 @@ import './translation.css';
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { IconButton } from '../../../kit/controls/index.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 import { stopTranslating, useTranslation } from './use-translation.ts';
 
 /** Runs the reader's translation, and says what is under way or why it came to nothing. */

@@ -1,8 +1,8 @@
 import type { AnalysedPage } from '../analysis/analyse-page.ts';
 import type { Block } from '../analysis/blocks.ts';
 import { leftOf, rightOf } from '../analysis/items.ts';
-import { share } from '../inserts/line-gaps.ts';
-import type { Translated } from './state.ts';
+import { share } from '../document/line-gaps.ts';
+import type { Translated } from '../state/translation.ts';
 
 /** A block of a page, and where its translation goes. All in shares of the page. */
 export interface Passage {

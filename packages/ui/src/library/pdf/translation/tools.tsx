@@ -2,8 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { ScanText } from 'lucide-react';
 import { HoverRow, TranslateSplitButton } from '../../../text/translation/index.ts';
 import type { ToolbarTool } from '../../reading-tools/index.ts';
-import { useRecognition } from '../excerpt/recognition.ts';
-import { useReader, useReaderState } from '../reader/reader.ts';
+import { useRecognition } from '../recognition.ts';
+import { useReader, useReaderState } from '../state/reader.ts';
 import { toggleTranslating, translateCurrentPicture } from './use-translation.ts';
 
 /** The tool that translates a page from its picture, where there is a model to ask. */

@@ -11,11 +11,11 @@ import { blockMarkdown } from '../analysis/blocks.ts';
 import { plainText } from '../analysis/markup.ts';
 import { isProse, type Paragraph } from '../analysis/paragraphs.ts';
 import type { PdfDocument } from '../document/open.ts';
-import type { Reader } from '../reader/reader.ts';
-import { changeInserts, scrollToPlace } from '../reader/scrolling.ts';
+import { changeInserts, scrollToPlace } from '../navigation/scrolling.ts';
+import type { Reader } from '../state/reader.ts';
+import type { Translated, TranslationWork } from '../state/translation.ts';
 import { translatePageImage } from './page-image.ts';
 import { type Passage, passagesOf } from './passages.ts';
-import type { Translated, TranslationWork } from './state.ts';
 
 const WAITING = { st: 'loading', text: '' as string, tex: [] as string[] } as const;
 /** The height of a band that waits, in sizes of its letters. */

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { targetLanguage, useTrSettings } from '../../../text/translation/index.ts';
+import { changeInserts } from '../navigation/scrolling.ts';
 import { pageAt } from '../pages/layout.ts';
 import { placeUnder } from '../pages/pointer.ts';
-import { type Reader, useReader, useReaderState } from '../reader/reader.ts';
-import { changeInserts } from '../reader/scrolling.ts';
+import { type Reader, useReader, useReaderState } from '../state/reader.ts';
 
 /** How long the view or the pointer rests until its text is sent, in milliseconds. */
 const REST = 300;

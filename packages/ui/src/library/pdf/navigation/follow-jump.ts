@@ -5,7 +5,7 @@ import { type NavTarget, useAppStore } from '../../../frame/app/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { currentAnchor } from '../quotes/current-place.ts';
 import { findQuoteInPdf, type PageRects } from '../quotes/in-pdf.ts';
-import { type Reader, TEMPORARY, useReader, useReaderState } from './reader.ts';
+import { type Reader, TEMPORARY, useReader, useReaderState } from '../state/reader.ts';
 import { scrollToPlace } from './scrolling.ts';
 
 /** Where a highlighted place and the top of a page come to lie below the view's top, in pixels. */

@@ -1,10 +1,10 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { useAppStore } from '../../../frame/app/index.ts';
-import { keepImageAfterOcr, ocrCard } from '../../cards/index.ts';
-import type { PdfDocument } from '../document/open.ts';
-import { renderPageRegion, stitchCrops } from '../document/pictures.ts';
-import type { PageRects } from '../quotes/in-pdf.ts';
+import { useAppStore } from '../../frame/app/index.ts';
+import { keepImageAfterOcr, ocrCard } from '../cards/index.ts';
+import type { PdfDocument } from './document/open.ts';
+import { renderPageRegion, stitchCrops } from './document/pictures.ts';
+import type { PageRects } from './quotes/in-pdf.ts';
 
 /** Characters that a font shows and no reader can name: the document does not say what its text is. */
 const UNREADABLE = /[\u0000-\u0008\u000e-\u001f\ue000-\uf8ff\ufffd]/;

@@ -2,13 +2,13 @@ import { mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Network } from 'lucide-react';
 import { useEffect } from 'react';
-import { useAppStore } from '../../../frame/app/index.ts';
-import { lazy, PaneWaiting } from '../../../kit/controls/index.ts';
-import { UnreadableFiles, useUnreadable } from '../../reading/index.ts';
-import { addMap } from '../edits.ts';
-import { MapCanvas } from './MapCanvas.tsx';
+import { useAppStore } from '../../frame/app/index.ts';
+import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
+import { UnreadableFiles, useUnreadable } from '../reading/index.ts';
+import { addMap } from './edits.ts';
+import { MapCanvas } from './view/MapCanvas.tsx';
 
-const RelationsCanvas = lazy(() => import('../relations/RelationsCanvas.tsx'), PaneWaiting);
+const RelationsCanvas = lazy(() => import('./relations/RelationsCanvas.tsx'), PaneWaiting);
 
 export interface MindMapViewProps {
   /** Key of the map; the open one when left out. */

@@ -1,9 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import { useMemo } from 'react';
 import { hitCount, SearchResults } from '../../reading-tools/index.ts';
-import type { SourceDoc } from '../document/source-doc.ts';
-import type { DocSearch } from '../reader/reader.ts';
-import { headingOf } from './find-hits.ts';
+import { headingOf } from '../sections/find-hits.ts';
+import type { SourceDoc } from '../sections/source-doc.ts';
+import type { DocSearch } from './reader.ts';
 
 interface SourceSearchDrawerProps {
   doc: SourceDoc;

@@ -1,5 +1,5 @@
-import type { ReaderState } from '../reader/reader.ts';
-import { type PagePiece, pagePieces } from './pieces.ts';
+import { type PagePiece, pagePieces } from '../pages/pieces.ts';
+import type { ReaderState } from '../state/reader.ts';
 
 /** What decides how the pages are cut. */
 export type Inserts = Pick<ReaderState, 'annotations' | 'resizedBand' | 'translations' | 'onlyTranslations'>;

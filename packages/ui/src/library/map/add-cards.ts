@@ -1,6 +1,6 @@
-import { addTopicCard, placeAfter } from '../../cards/index.ts';
-import type { Point } from '../../pan-zoom/index.ts';
-import { newNodeTitle, newTopicTitle } from '../card/placeholder-titles.ts';
+import { addTopicCard, placeAfter } from '../cards/index.ts';
+import type { Point } from '../pan-zoom/index.ts';
+import { newNodeTitle, newTopicTitle } from './card/placeholder-titles.ts';
 
 /** A card on empty canvas has its middle where it was asked for. */
 export const HALF_ROW = 20;

@@ -1,7 +1,7 @@
 import { MOST_HITS, occurrences, type SearchText, searchedFor, searchText } from '../../reading-tools/index.ts';
-import type { SourceDoc } from '../document/source-doc.ts';
-import { headingTitle } from '../sections/contents.ts';
 import { isBlock } from '../text/blocks.ts';
+import { headingTitle } from './contents.ts';
+import type { SourceDoc } from './source-doc.ts';
 
 /** A place where the searched text stands; its ends count the characters of the section. */
 export interface DocHit {

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { markRanges } from '../../reading-tools/index.ts';
-import { type DocReading, sectionText, useDocState, useReading } from '../reader/reader.ts';
-import { PLACE, scrollTo } from '../reader/scrolling.ts';
-import { type DocHit, findHits } from './find-hits.ts';
+import { type DocHit, findHits } from '../sections/find-hits.ts';
+import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
+import { PLACE, scrollTo } from './scrolling.ts';
 
 const rangeOf = (reading: DocReading, { section, start, end }: DocHit): Range | undefined =>
   sectionText(reading, section)?.range(start, end);

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { joinPath, type Vault } from '@lumivane/core/library';
 import { onFilesChanged, useAppStore } from '../../../frame/app/index.ts';
-import { converterFor } from '../converters/registry.ts';
-import type { SourceDoc } from './source-doc.ts';
+import type { SourceDoc } from '../sections/source-doc.ts';
+import { converterFor } from './registry.ts';
 
 interface Loaded {
   version: number;

@@ -5,9 +5,9 @@ import { preference } from '../../../kit/preferences/index.ts';
 import { CARD_W } from '../../reading/index.ts';
 import { estimateCardSize } from '../layout/estimate.ts';
 import type { Size } from '../layout/layout-map.ts';
-import { type Arrangement, arrange } from '../scene/arrangement.ts';
-import { knownHeight } from '../scene/heights.ts';
-import type { LiveHeights } from '../scene/live-heights.ts';
+import { type Arrangement, arrange } from './arrangement.ts';
+import { knownHeight } from './heights.ts';
+import type { LiveHeights } from './live-heights.ts';
 
 /** Whether subtrees keep to bands of their own on this device. */
 export const spreadOut = preference('map-spread', false);

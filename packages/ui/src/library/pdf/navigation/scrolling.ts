@@ -1,9 +1,9 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { reduceMotion } from '../../../kit/appearance/index.ts';
 import { revealAcross } from '../../reading-tools/index.ts';
-import { cutPages, type Inserts } from '../pages/cut-pages.ts';
 import { anchorAt, layPages, offsetOfPlace, type PageSize, pageAt } from '../pages/layout.ts';
-import type { PageSpan, Reader, ReaderState } from './reader.ts';
+import type { PageSpan, Reader, ReaderState } from '../state/reader.ts';
+import { cutPages, type Inserts } from './cut-pages.ts';
 
 /** Wider pages are tiring to read; whoever wants them zooms. */
 const WIDEST = 880;

@@ -1,4 +1,4 @@
-import { onPage, type PageText } from '../document/page-text.ts';
+import { onPage, type PageText } from './page-text.ts';
 
 /** From top to bottom, in shares of the page's height. */
 export type Extent = [top: number, bottom: number];

@@ -3,8 +3,8 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { type NavTarget, useAppStore } from '../../../frame/app/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import type { QuoteOnPage } from '../quotes/in-pdf.ts';
+import { createReader, type Reader, TEMPORARY } from '../state/reader.ts';
 import { followJump } from './follow-jump.ts';
-import { createReader, type Reader, TEMPORARY } from './reader.ts';
 import { relayout } from './scrolling.ts';
 
 const searching = vi.hoisted(() => ({ find: vi.fn() }));

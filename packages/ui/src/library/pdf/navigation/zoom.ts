@@ -1,5 +1,5 @@
 import { preference } from '../../../kit/preferences/index.ts';
-import type { Reader } from './reader.ts';
+import type { Reader } from '../state/reader.ts';
 import { relayout } from './scrolling.ts';
 
 export const LEAST_ZOOM = 0.25;

@@ -4,12 +4,12 @@ import { createStore, type StoreApi, useStore } from 'zustand';
 import type { UpdateInk } from '../../ink/index.ts';
 import type { DrawerTab } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
-import type { AreaBox, AreaPopupState, SelectionPopupState } from '../excerpt/state.ts';
 import type { PageLayout, PageSize, ScrollAnchor } from '../pages/layout.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
-import type { SearchState } from '../search/state.ts';
-import type { Translated, TranslationProblem, TranslationWork } from '../translation/state.ts';
 import { DrawQueue } from './draw-queue.ts';
+import type { AreaBox, AreaPopupState, SelectionPopupState } from './excerpt.ts';
+import type { SearchState } from './search.ts';
+import type { Translated, TranslationProblem, TranslationWork } from './translation.ts';
 
 export interface PageSpan {
   first: number;
