@@ -15,7 +15,8 @@ export interface Viewport extends Point {
   zoom: number;
 }
 
-export const MIN_ZOOM = 0.02;
+/** Small enough to see a map of thousands of cards as a whole. */
+export const MIN_ZOOM = 0.005;
 export const MAX_ZOOM = 2.5;
 const GLIDE = 260;
 const REST = 160;

@@ -5,7 +5,10 @@ const TOO_SLOW = 28;
 const SAMPLE_SIZE = 24;
 const BUSY_FACTOR = 2;
 const IDLE_GAP = 250;
-/** One gap is a pause. So many in a row, while the user keeps moving, are a computer that hardly draws at all. */
+/**
+ * One gap is a pause. So many in a row, or while the user keeps moving with no smooth sample between them, are a computer
+ * that hardly draws at all.
+ */
 const MOST_GAPS = 5;
 const WINDOW = 300;
 const DAY = 86_400_000;
@@ -17,11 +20,15 @@ export class GlassGovernor {
   #cooldown = 0;
   #gaps = 0;
 
-  /** `ownWork` is the time that the page's scripts took of it. True when a full sample was too slow. */
-  frame(interval: number, ownWork: number): boolean {
+  /**
+   * `ownWork` is the time that the page's scripts took of it, and `isMoving` says that the user moved something in it.
+   * True when a full sample was too slow.
+   */
+  frame(interval: number, ownWork: number, isMoving = false): boolean {
     if (this.#cooldown-- > 0) return false;
     const isBusy = interval > FRAME_BUDGET && ownWork > interval / 2;
-    this.#gaps = interval > IDLE_GAP && !isBusy ? this.#gaps + 1 : 0;
+    if (interval > IDLE_GAP && !isBusy) this.#gaps++;
+    else if (!isMoving) this.#gaps = 0;
     if (this.#gaps === MOST_GAPS) {
       [this.#gaps, this.#cooldown] = [0, 2];
       return true;
@@ -32,6 +39,7 @@ export class GlassGovernor {
     if (!isVoid && this.#samples.length < SAMPLE_SIZE) return false;
     const percentile = this.#samples.sort((a, b) => a - b)[Math.floor(0.9 * SAMPLE_SIZE)]!;
     [this.#samples, this.#busy, this.#cooldown] = [[], 0, isVoid ? 0 : 2];
+    if (!isVoid) this.#gaps = 0;
     return !isVoid && percentile > TOO_SLOW;
   }
 }
@@ -73,8 +81,8 @@ export function installFrameGovernor(stepDown: (level: 1 | 2) => void, signal: A
     const now = performance.now();
     // A single frame may take longer than the whole window.
     frame = now > end && !hasMoved ? 0 : requestAnimationFrame(governorFrame);
+    const isSlow = frame && lastTime && governor.frame(time - lastTime, now - time + messageDelay, hasMoved);
     hasMoved = false;
-    const isSlow = frame && lastTime && governor.frame(time - lastTime, now - time + messageDelay);
     [lastTime, posted, messageDelay] = [frame && time, now, 0];
     port2.postMessage(null);
     if (!isSlow || level === 2) return;
