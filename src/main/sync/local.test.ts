@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -96,4 +97,18 @@ it('finds agreed versions again after their packs were gathered', async () => {
   }
   await local.bases.flush(new Set(hashes.slice(1)));
   expect(await Promise.all(hashes.map(nodeLocal(root).bases.get))).toEqual([null, ...versions.slice(1)]);
+});
+
+it('remembers the last run wherever the library goes, and knows a copy', async () => {
+  const { home, root, local } = library('S/a.md');
+  const state = { time: 5, files: { 'S/a.md': { hash: 'h', size: 1, mtime: 2, remote: null } } };
+  expect([await local.memory.read(), await local.memory.write(state)]).toEqual([null, true]);
+  const [moved, copied] = [join(home, 'moved'), join(home, 'copied')];
+  renameSync(root, moved);
+  cpSync(moved, copied, { recursive: true });
+  expect(await nodeLocal(moved).memory.read(4)).toEqual({ state, isCopy: false });
+  expect(await nodeLocal(copied).memory.read(4)).toEqual({ state, isCopy: true });
+  expect(await nodeLocal(moved).memory.read(5)).toBeNull();
+  writeFileSync(join(moved, '.sync/last-run.json'), '{"time":6,"folder":"","state":{"files":{"a":null}}}');
+  expect(await nodeLocal(moved).memory.read(5)).toBeNull();
 });

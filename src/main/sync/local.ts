@@ -17,10 +17,12 @@ import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { readMany } from '../regular-files/index.ts';
 import { inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
+import { folderMemory } from './memory.ts';
 import { downloader, hashFile, isAsExpected, localStat, uploader } from './transfers.ts';
 
 const BASES = '.sync/bases';
 const INCOMING = '.sync/incoming';
+const LAST_RUN = '.sync/last-run.json';
 
 const reasonOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? (error as Error).message;
 const isMissing = (error: unknown) => reasonOf(error) === 'ENOENT' || reasonOf(error) === 'ENOTDIR';
@@ -196,6 +198,11 @@ export function nodeLocal(root: string): Local {
     download: downloader(() => folderFor(`${INCOMING}/file`)),
     discard: ({ place }) => rm(place, { force: true }),
     uploader: (path, expected) => uploader(placeOf(path), expected),
+    memory: folderMemory(
+      root,
+      () => placeOf(LAST_RUN),
+      () => folderFor(LAST_RUN),
+    ),
     bases: packedBases(join(root, BASES), () => folderFor(`${BASES}/pack`)),
   };
 }

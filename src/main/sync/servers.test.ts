@@ -81,7 +81,7 @@ describe.for(['lighttpd', 'apache2', 'rclone'] as const)('%s', (name) => {
     expect(await bothWays()).toMatchObject([
       { uploaded: 3, deletedRemote: 1 },
       { deletedLocal: 1, deletedRemote: 1, conflicts: [expect.stringContaining('film.bin')] },
-      { deletedLocal: 1, conflicts: [] },
+      { deletedLocal: 1, conflicts: [expect.stringContaining('film.bin')] },
     ]);
     expect(readFileSync(one.at(note), 'utf8')).toBe('ONE\n\ntwo\n\nTHREE\n');
     expect(Object.values(one.contents())).toEqual(expect.arrayContaining(films));

@@ -35,6 +35,7 @@ export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { baseName, extOf, joinPath, parentOf } from './paths.ts';
 export { mergeRuns, type Run } from './runs.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';
+export { renamedIn } from './source-moves.ts';
 export { scanSources } from './source-scan.ts';
 export type { ListEntry, Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
 export { Vault } from './vault.ts';

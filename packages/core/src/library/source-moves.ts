@@ -40,7 +40,8 @@ export function renameSource(vault: Vault, set: string, path: string, newName: s
   });
 }
 
-function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
+/** The set's record of a source under its new name. */
+export function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
   const { [from]: added, ...others } = meta.sourceAdded ?? {};
   const ordered = meta.sourceOrder?.includes(from);
   if (added === undefined && !ordered) return meta;

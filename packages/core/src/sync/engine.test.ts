@@ -167,6 +167,71 @@ it('loses nothing to a server that a device with an older library has refilled',
   expect(one.texts()).toMatchObject(written);
 });
 
+type Device = Awaited<ReturnType<typeof inStep>>['one'];
+function forget(device: Device): void {
+  device.state = { files: {} };
+}
+
+it.each([
+  ['after a disconnect', (device: Device) => forget(device), false],
+  [
+    'in a backup on a new computer',
+    (device: Device, backup: ReturnType<Device['backup']>) => {
+      forget(device);
+      device.restore(backup);
+    },
+    true,
+  ],
+  [
+    'in a backup put in its place',
+    (device: Device, backup: ReturnType<Device['backup']>) => device.restore(backup),
+    true,
+  ],
+])('puts no old text over newer ones %s, and brings no deleted card back', async (_, connectAnew, asks) => {
+  const { one, other } = await inStep();
+  const backup = other.backup();
+  other.save('B/cards/0.md', 'sent');
+  await other.sync();
+  other.save('B/cards/2.md', 'written offline');
+  one.save('A/cards/1.md', 'newer');
+  one.save('A/cards/new.md', 'new');
+  one.files.delete('B/cards/1.md');
+  await one.sync();
+  connectAnew(other, backup);
+  // A copy may have been made to bring back what was deleted.
+  if (asks) await expect(other.sync()).rejects.toMatchObject({ where: 'local', n: 1 });
+  await other.sync({ resolve: 'delete', asked: { where: 'local', n: 1 } });
+  await one.sync();
+  const written = asks ? {} : { 'B/cards/2.md': 'written offline' };
+  const { 'B/cards/1.md': _deleted, ...rest } = LIBRARY;
+  const expected = { ...rest, 'A/cards/1.md': 'newer', 'A/cards/new.md': 'new', 'B/cards/0.md': 'sent', ...written };
+  expect([one.texts(), other.texts()]).toEqual([expected, expected]);
+});
+
+it('takes the newer text also under another server, and keeps the other', async () => {
+  const { one, other } = await inStep();
+  one.save('A/cards/1.md', 'newer');
+  let time = Date.UTC(2027, 0, 1);
+  const elsewhere = simulatedServer({}, () => (time += 1000));
+  for (const device of [one, other, one]) {
+    if (device.server !== elsewhere) forget(device);
+    device.server = elsewhere;
+    await device.sync();
+  }
+  expect(one.texts()).toMatchObject({ ...LIBRARY, 'A/cards/1.md': 'newer' });
+  expect(Object.values(one.texts()).filter((text) => text === 'A 1\n')).toHaveLength(1);
+});
+
+it('tells both devices of a conflict', async () => {
+  const { one, other } = await inStep();
+  one.save('A/cards/1.md', 'one');
+  other.save('A/cards/1.md', 'other');
+  await one.sync();
+  for (const device of [other, one])
+    expect((await device.sync()).conflicts).toEqual([expect.stringMatching(/^A\/cards\/1\.md/)]);
+  expect((await one.sync()).conflicts).toEqual([]);
+});
+
 it('loses nothing to a backup that is unpacked in the place of the library', async () => {
   const { one, other } = await inStep();
   one.save('A/cards/new.md', 'new');

@@ -1,9 +1,11 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, parentOf } from '../library/index.ts';
+import { startingState } from './adopt.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
+import { cardHomes } from './homes.ts';
 import { isMap, isSetFile } from './merge.ts';
-import { sourceOrigins } from './namesakes.ts';
+import { isSource, sourceOrigins } from './namesakes.ts';
 import { isShard } from './paths.ts';
 import {
   annotatedMeanwhile,
@@ -19,9 +21,10 @@ import {
 } from './plan.ts';
 import { inParallel } from './pool.ts';
 import { statusOf } from './remote.ts';
+import { sourceRenames } from './renames.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
 
-export interface SyncOptions extends Omit<FilePorts, 'now' | 'makeRoom' | 'isOwnCard'> {
+export interface SyncOptions extends Omit<FilePorts, 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
   state: SyncState;
   remoteName: string;
   /** The user's answer to the guard. */
@@ -60,30 +63,51 @@ function concernsOneFile(error: unknown): boolean {
   );
 }
 
+const noResult = (): SyncResult => ({
+  uploaded: 0,
+  downloaded: 0,
+  deletedLocal: 0,
+  deletedRemote: 0,
+  conflicts: [],
+  ms: 0,
+  limited: false,
+  changed: [],
+});
+
 /** One run. Fails with `MassDeleteError` before it has changed anything, and in any other case with `SyncAbort`. */
 export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResult; state: SyncState }> {
+  const state = await startingState(options).catch((error) => {
+    throw new SyncAbort(error, options.state, noResult());
+  });
+  return syncFrom({ ...options, state });
+}
+
+async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; state: SyncState }> {
   const { local, dav, resolve, asked, onProgress, now = Date.now } = options;
   const start = now();
   const records = new Map(Object.entries(options.state.files));
   let { server } = options.state;
   let refused = new Set(options.state.refused);
-  const result: SyncResult = {
-    uploaded: 0,
-    downloaded: 0,
-    deletedLocal: 0,
-    deletedRemote: 0,
-    conflicts: [],
-    ms: 0,
-    limited: false,
-    changed: [],
-  };
+  let { isCopy, memory } = options.state;
+  const result = noResult();
   const origins = sourceOrigins(options.state.origins, { ...options, records, result, checkpoint });
-  const steps = fileSteps({ ...options, ...origins, now }, records, result);
+  const homes = cardHomes(options.state.homeless, { local, result, now });
+  const steps = fileSteps(
+    { ...options, ...origins, withOwnNames: (...card) => renames.withOwnNames(...card), now },
+    records,
+    result,
+  );
+  const renames = sourceRenames(options.state.renamed, { ...origins, ...steps, local, records });
   const state = (): SyncState => ({
     files: Object.fromEntries(records),
+    time: now(),
+    memory,
+    ...(isCopy && { isCopy }),
     ...(server && { server }),
     ...(refused.size > 0 && { refused: [...refused] }),
     origins: origins.state(),
+    homeless: homes.state(),
+    renamed: renames.state(),
   });
   const report = (line: string) => result.conflicts.includes(line) || result.conflicts.push(line);
 
@@ -125,6 +149,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 
   /** Without its record a file is deleted on neither side, and replaced on neither without a conflict copy. */
   function forget(entry: Entry): void {
+    if (entry.record && !(entry.local && entry.remote)) homes.keep(entry);
     records.delete(entry.key);
     origins.forget(entry);
     delete entry.record;
@@ -168,6 +193,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       if (!entry.remote?.changed || !refused.has(entry.key)) await steps.compare(entry);
       if (replaced.some((side) => entry[side]?.changed)) forget(entry);
     });
+    await homes.settle(entries);
     return entries;
   }
 
@@ -190,10 +216,11 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 
   async function guardedPlan(entries: Entry[]): Promise<Plan> {
     const plan = planFor(entries);
-    const guards = SIDES.flatMap((side) => guardFor(entries, plan, side) ?? []);
+    const guards = SIDES.flatMap((side) => guardFor(entries, plan, side, isCopy) ?? []);
     if (resolve === 'restore') {
       const sides = new Set(asked ? [asked, ...guards].map(({ where }) => where) : SIDES);
       for (const side of sides) plan.deletions[side].forEach(forget);
+      isCopy = undefined;
       // Else a run that is cut after half of the files would leave the rest to be deleted without a question.
       await checkpoint();
       return planFor(entries);
@@ -202,6 +229,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
     );
     if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!);
+    if (open.length === 0) isCopy = undefined;
     await settleDeletions(entries);
     const settled = planFor(entries);
     for (const { where } of open) settled.deletions[where] = [];
@@ -225,13 +253,24 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     return deletions.filter((entry) => !halves.includes(entry) && !isOfHalf(entry));
   }
 
-  async function carryOut(plan: Plan): Promise<void> {
-    // Cards must not be sent while they name another device's source.
+  async function carryOut(plan: Plan, surveyed: Entry[]): Promise<void> {
+    // Cards must neither be sent nor fetched while the two sides mean different sources by one name.
+    renames.survey(surveyed);
+    const setFiles = surveyed.filter(({ key }) => isSetFile(key));
+    await phase('compare', setFiles.length)(setFiles, renames.compareNames);
+    if (setFiles.some((entry) => overtaken.has(entry))) return;
+    const edited = renames.editedThere();
+    await phase('compare', edited.length)(edited, steps.takeOver);
+    if (edited.some((entry) => overtaken.has(entry))) return;
+    const renamed = renames.theirs();
+    await phase('compare', renamed.length)(renamed, renames.follow, 1);
+    if (renamed.some((entry) => overtaken.has(entry))) return;
     const namesakes = plan.copies.map(({ entry }) => entry).filter(origins.isInTheWay);
     await phase('compare', namesakes.length)(namesakes, origins.makeRoom, 1);
     if (namesakes.some((entry) => overtaken.has(entry))) return;
     const copies = plan.copies.filter(({ entry }) => !failures.has(entry));
     await origins.noteOwn(copies.map(({ entry }) => entry));
+    await homes.lookBefore(plan);
 
     const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));
     const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
@@ -253,30 +292,48 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
     function turnOf(entry: Entry) {
       if (following.has(entry)) return 'following';
       if (refused.has(entry.key)) return 'doubtful';
-      return sizeOf(entry) > LARGE ? 'large' : isMap(entry.key) ? 'maps' : 'rest';
+      if (sizeOf(entry) > LARGE) return 'large';
+      // Before a file that may have taken its former name, and before the set's file, which tells sources by name.
+      if (entry.local && !entry.record && isSource(entry)) return 'sources';
+      if (isSetFile(entry.key)) return 'sets';
+      return isMap(entry.key) ? 'maps' : 'rest';
     }
-    const { rest = [], maps = [], large = [], doubtful = [] } = Object.groupBy(actions.keys(), turnOf);
+    const {
+      sources = [],
+      sets = [],
+      rest = [],
+      maps = [],
+      large = [],
+      doubtful = [],
+    } = Object.groupBy(actions.keys(), turnOf);
     refused = new Set(doubtful.map(({ key }) => key));
     const transfer = phase('transfer', actions.size);
-    const revived = new Set<string>();
     async function copy(entry: Entry): Promise<void> {
       const { key, record, local, remote } = entry;
-      if (revived.size > 0 && isMap(key) && local && remote) await steps.reconcile(entry, revived);
-      else await steps[actions.get(entry)!](entry);
+      const isKept = record && !(local && remote) && !isShard(key);
+      if (isKept) homes.keep(entry);
+      await steps[actions.get(entry)!](entry);
       refused.delete(key);
       const writing = writings.get(entry);
       if (writing) await transfer([writing], copy);
-      if (!record || (local && remote) || isShard(key)) return;
-      revived.add(key);
-      report(`${key} — ${keptInPlace()}`);
+      if (isKept) report(`${key} — ${keptInPlace()}`);
     }
+    await transfer(sources, copy);
+    if (sources.some((entry) => overtaken.has(entry))) return;
+    await transfer(sets, copy);
     await transfer(rest, copy);
     await transfer(maps, copy);
     if (large.length > 0) options.onNotesArrived?.(result.changed);
     await transfer(large, copy, LARGE_AT_ONCE);
 
-    const due = await withoutHalfMoves(last, [...failures.keys(), ...doubtful]);
-    await phase('delete', due.length)(due, erase);
+    const due = new Set(await withoutHalfMoves(last, [...failures.keys(), ...doubtful]));
+    for (const card of await homes.takenUp([...due], maps)) {
+      due.delete(card);
+      forget(card);
+      overtaken.add(card);
+    }
+    await phase('delete', due.size)([...due], erase);
+    await homes.lookAfter(surveyed);
 
     // They may end the run, which must keep nothing else from being synced.
     await transfer(doubtful, copy, LARGE_AT_ONCE);
@@ -299,12 +356,13 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       const entries = await survey();
       const plan = await guardedPlan(entries.filter((entry) => !overtaken.has(entry)));
       for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
-      await carryOut(plan);
+      await carryOut(plan, entries);
       if (failures.size > 0) throw failure();
       if (overtaken.size > 0) dropCaseClashes(entries);
       const [unsettled] = overtaken;
-      if (!unsettled) return;
+      if (!unsettled && !homes.isUnsettled()) return;
       if (round < ROUNDS) continue;
+      if (!unsettled) return;
       const values = { n: overtaken.size, path: unsettled.key, remoteName: options.remoteName };
       throw new Error(tx('有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}', values));
     }
@@ -312,7 +370,9 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 
   try {
     await run();
+    steps.noteLosses();
   } catch (failure) {
+    steps.noteLosses();
     // What was cut off by the stop has failures of its own.
     const reason = options.stopReason?.();
     const error = reason ? new Error(reason) : failure;
@@ -324,7 +384,10 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
       throw new SyncAbort(error, state(), result);
     }
   }
-  await local.bases.flush(new Set(Array.from(records.values(), ({ hash }) => hash)));
+  const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
+  const reached = state();
+  if ((hasWorked || !memory) && (await local.memory.write(reached))) memory = reached.time;
+  await local.bases.flush(new Set([...Array.from(records.values(), ({ hash }) => hash), ...homes.versions()]));
   result.ms = now() - start;
   return { result, state: state() };
 }

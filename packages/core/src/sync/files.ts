@@ -1,8 +1,8 @@
 import { tx } from '../i18n/index.ts';
 import type { Local, LocalStat } from './local.ts';
-import { isCard, type Merged, withPlaces, withSourcesOf } from './merge.ts';
+import { citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
-import { conflictPath, hasOneWriter, isShard } from './paths.ts';
+import { conflictPath, hasOneWriter, isConflictCopy, isShard } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
 import type { FileRecord, SyncResult } from './state.ts';
@@ -17,6 +17,8 @@ export interface FilePorts {
   makeRoom(entry: Entry): Promise<void>;
   /** Whether what it cites is this device's source. */
   isOwnCard(entry: Entry): boolean;
+  /** A card of the other side with the names that its sources have here; null when they are the same. */
+  withOwnNames(path: string, card: Uint8Array): Uint8Array | null;
   now(): number;
 }
 
@@ -51,10 +53,16 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   const inMemory = (bytes: Uint8Array): Version => ({ hash: local.digest(bytes), size: bytes.length, bytes });
   const trustedTime = ({ mtime }: LocalStat) => (Math.abs(now() - mtime) < TIME_GRAIN ? null : mtime);
 
-  function agree(entry: Entry, { hash, size, bytes }: Version, mtime: number | null, remote?: RemoteStat): void {
+  function agree(
+    entry: Entry,
+    { hash, size, bytes }: Version,
+    mtime: number | null,
+    remote?: RemoteStat,
+    isOwn = ports.isOwnCard(entry),
+  ): void {
     const { key } = entry;
     if (bytes && ports.keepBase(key, bytes)) local.bases.add(hash, bytes);
-    const isForeign = isCard(key) && entry.remote && !ports.isOwnCard(entry);
+    const isForeign = isCard(key) && entry.remote && !isOwn;
     const shown = remote && !remote.fresh ? remote : null;
     records.set(key, { hash, size, mtime, remote: shown, ...(isForeign && { foreign: true }) });
   }
@@ -95,6 +103,9 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     }
   }
 
+  /** The versions that this device had to give up, with their files. */
+  const givenUp = new Map<string, string>();
+
   /** What is replaced is kept too: the server may have gone back to a backup, or let two uploads cross. */
   async function store(path: string, version: Version, expected: LocalStat | null): Promise<Listed<LocalStat>> {
     const stat = await local.write(path, version.bytes ?? version.staged!, expected, !hasOneWriter(path));
@@ -124,7 +135,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     });
   }
 
-  function mergeBytes(entry: Entry, mine: Uint8Array, theirs: Uint8Array, base: Uint8Array | null): Merged {
+  function mergeBytes(entry: Entry, mine: Uint8Array, others: Uint8Array, base: Uint8Array | null): Merged {
+    const theirs = ports.withOwnNames(entry.key, others) ?? others;
     // Where a source has gone, the device knows that the card was made on.
     const isOwn = ports.isOwnCard(entry);
     const first = isCard(entry.key) && !isOwn ? withSourcesOf(theirs, mine, base) : mine;
@@ -133,18 +145,25 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     return merged ?? (first === mine ? null : { data: first, partial: true });
   }
 
-  async function mergeBoth(
-    entry: Entry,
-    mine: Version,
-    theirs: Version,
-    mtime: number | null,
-    revived?: ReadonlySet<string>,
-  ): Promise<void> {
+  /**
+   * Without a record, as under another server. A version that this device once agreed on is the older one; this device's
+   * is kept all the same, as the other may come from a device that has long been away.
+   */
+  async function mergeByAge(mine: Version, theirs: Version): Promise<Merged> {
+    const [isMineOld, isTheirsOld] = [await local.bases.get(mine.hash), await local.bases.get(theirs.hash)];
+    if (!isMineOld === !isTheirsOld) return null;
+    if (isTheirsOld) return mine.bytes!;
+    return { data: theirs.bytes!, partial: true, dropped: { mine: true, theirs: false } };
+  }
+
+  async function mergeBoth(entry: Entry, mine: Version, theirs: Version, mtime: number | null): Promise<void> {
     const { key, record } = entry;
     const remote = entry.remote!;
     let own = entry.local!;
     const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
-    const merged = mine.bytes && theirs.bytes ? mergeBytes(entry, mine.bytes, theirs.bytes, base) : null;
+    const joined = mine.bytes && theirs.bytes ? mergeBytes(entry, mine.bytes, theirs.bytes, base) : null;
+    const isOpen = !record && ports.keepBase(key) && !(joined instanceof Uint8Array);
+    const merged = (isOpen && (await mergeByAge(mine, theirs))) || joined;
     if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
     const isWhole = merged instanceof Uint8Array;
     if (!isWhole && !isShard(key)) {
@@ -155,7 +174,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     }
 
     const data = merged && (isWhole ? merged : merged.data);
-    const both = data ? inMemory(revived && base ? withPlaces(key, data, base, revived) : data) : mine;
+    const both = data ? inMemory(data) : mine;
     if (both.hash !== mine.hash) {
       own = await store(own.path, both, own.stat);
       mtime = trustedTime(own.stat);
@@ -167,7 +186,54 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     await send(entry, own, both, mtime);
   }
 
+  const download = (entry: Entry): Promise<void> =>
+    withRemote(entry.remote!, async (theirs) => {
+      const { local: own, remote } = entry;
+      const mine = own && ports.isOwnCard(entry) ? await local.read(own.path) : null;
+      if (own && entry.record) givenUp.set(entry.record.hash, own.path);
+      const renamed = theirs.bytes && ports.withOwnNames(entry.key, theirs.bytes);
+      const version = renamed ? inMemory(renamed) : theirs;
+      const { path, stat } = await store(own?.path ?? remote!.path, version, own?.stat ?? null);
+      const time = renamed ? null : trustedTime(stat);
+      agree(entry, theirs, time, remote!.stat, mine !== null && !citesAnew(version.bytes!, mine));
+      result.downloaded++;
+      if (renamed) throw changedMeanwhile(path);
+    });
+
+  async function reconcile(entry: Entry): Promise<void> {
+    const most = ports.keepBase(entry.key) ? LARGEST_MERGE : LARGE;
+    const mtime = trustedTime(entry.local!.stat);
+    const mine = await readLocal(entry.local!, most);
+    const settle = async (theirs: Version) => {
+      if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
+      else if (theirs.hash === entry.record?.hash) await send(entry, entry.local!, mine, mtime);
+      else await mergeBoth(entry, mine, theirs, mtime);
+    };
+    await withRemote(entry.remote!, settle, most);
+  }
+
   return {
+    /** What this device loses to a conflict that another one has settled: it must not go without a word. */
+    noteLosses(): void {
+      const copies = givenUp.size > 0 ? [...records].filter(([key]) => isConflictCopy(key)) : [];
+      for (const [, { hash }] of copies) {
+        const path = givenUp.get(hash);
+        if (path && givenUp.delete(hash))
+          result.conflicts.push(
+            `${path} — ${tx('另一台设备同时改了同一处：现在是那边的版本，这台设备的存进了冲突文件夹')}`,
+          );
+      }
+    },
+
+    /** Only a small file comes with its bytes. */
+    async readThere(file: Listed<RemoteStat>): Promise<Pick<Version, 'hash' | 'bytes'>> {
+      let found: Version | undefined;
+      await withRemote(file, (theirs) => {
+        found = theirs;
+      });
+      return found!;
+    },
+
     /** Finds out by content whether a file of the agreed size has really changed. */
     async compare(entry: Entry): Promise<void> {
       const { key, local: own, remote } = entry;
@@ -190,25 +256,14 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       await send(entry, entry.local!, await readLocal(entry.local!), mtime);
     },
 
-    download: (entry: Entry): Promise<void> =>
-      withRemote(entry.remote!, async (theirs) => {
-        const { local: own, remote } = entry;
-        const { stat } = await store(own?.path ?? remote!.path, theirs, own?.stat ?? null);
-        agree(entry, theirs, trustedTime(stat), remote!.stat);
-        result.downloaded++;
-      }),
+    download,
+    reconcile,
 
-    /** `revived`: deleted cards that the other side has changed, and that a map must therefore keep. */
-    async reconcile(entry: Entry, revived?: ReadonlySet<string>): Promise<void> {
-      const most = ports.keepBase(entry.key) ? LARGEST_MERGE : LARGE;
-      const mtime = trustedTime(entry.local!.stat);
-      const mine = await readLocal(entry.local!, most);
-      const settle = async (theirs: Version) => {
-        if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
-        else if (theirs.hash === entry.record?.hash && !revived) await send(entry, entry.local!, mine, mtime);
-        else await mergeBoth(entry, mine, theirs, mtime, revived);
-      };
-      await withRemote(entry.remote!, settle, most);
+    /** Takes what the other side has changed under a former name into the file of this device. */
+    async takeOver(entry: Entry): Promise<void> {
+      const isAsAgreed = (await local.hash(entry.local!.path)) === entry.record!.hash;
+      await (isAsAgreed ? download(entry) : reconcile(entry));
+      throw changedMeanwhile(entry.key);
     },
 
     async deleteLocal({ key, local: own }: Entry): Promise<void> {

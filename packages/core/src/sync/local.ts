@@ -1,4 +1,5 @@
 import type { Download, StagedFile, Upload } from './remote.ts';
+import type { SyncState } from './state.ts';
 
 export interface LocalStat {
   size: number;
@@ -12,6 +13,14 @@ export interface Bases {
   add(hash: string, bytes: Uint8Array): void;
   /** Stores what was added. With `needed`, the others may go. */
   flush(needed?: ReadonlySet<string>): Promise<void>;
+}
+
+/** What the last run leaves in the library folder itself, so that it goes wherever that goes. */
+export interface Memory {
+  /** Null when there is none but that of the known time. `isCopy`: it was written in another folder. */
+  read(known?: number): Promise<{ state: SyncState; isCopy: boolean } | null>;
+  /** False when it could not. */
+  write(state: SyncState): Promise<boolean>;
 }
 
 /**
@@ -46,4 +55,5 @@ export interface Local {
   /** The upload fails with status 412, unfinished, when the file is not or does not stay as expected. */
   uploader(path: string, expected: LocalStat): Upload;
   bases: Bases;
+  memory: Memory;
 }

@@ -86,8 +86,8 @@ it('makes no conflict of a set that both devices opened, but of one that both re
     sourceFolders: [folder],
   });
   expect(JSON.parse(merge('S/.set.json', null, set(late, 'a'), set(early, 'b')) as string)).toEqual({
-    ...set(early, 'a'),
-    opened: late,
+    ...set(late, 'a'),
+    created: early,
     sourceFolders: ['a', 'b'],
   });
 });

@@ -13,7 +13,7 @@ import {
   setMetaToJson,
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
-import { baseName, mergeMap3, parentOf, withMovedSources, withNodesOf } from '../library/index.ts';
+import { mergeMap3, parentOf, withMovedSources } from '../library/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { isChat, mergeChat } from './merge-chat.ts';
 import { mergeInk, needsInkBase } from './merge-ink.ts';
@@ -67,43 +67,39 @@ function mergeCard(texts: Texts, prefer: 'mine' | 'theirs'): TextMerge {
 /** Nodes that were added or deleted merge. Moves and all else are one side's: the preferred one's if both have any. */
 function mergeMap(path: string, texts: Texts, preferSecond: boolean): TextMerge {
   const [base, mine, theirs] = texts.map((text) => parseMapJson(text, path.slice(0, path.lastIndexOf('/maps/'))));
-  if (!base || !mine || !theirs) return null;
+  if (!mine || !theirs) return null;
   const [preferred, other] = preferSecond ? [theirs, mine] : [mine, theirs];
+  // Then nobody can tell what was deleted, and every card keeps a place.
+  if (!base)
+    return { text: mapToJson(mergeMap3(null, other, preferred, true)), conflicts: Number(mine.title !== theirs.title) };
   const isPlain = (side: typeof base) => mapToJson(mergeMap3(base, side, base, true)) === mapToJson(side);
   if (isPlain(other)) return { text: mapToJson(mergeMap3(base, other, preferred, true)), conflicts: 0 };
   if (isPlain(preferred)) return { text: mapToJson(mergeMap3(base, preferred, other, true)), conflicts: 0 };
   return { text: mapToJson(mergeMap3(base, other, preferred, true)), conflicts: 1 };
 }
 
-/** The map with the places that these cards had in the version which both sides agreed on. */
-export function withPlaces(path: string, map: Uint8Array, agreed: Uint8Array, cards: ReadonlySet<string>): Uint8Array {
-  const [now, former] = [map, agreed].map((bytes) => parseMapJson(decode(bytes) ?? '', parentOf(parentOf(path))));
-  if (!now || !former) return map;
-  const fileOf = (card: string) => `${parentOf(card)}/cards/${baseName(card)}.md`;
-  const whole = withNodesOf(former, now, ({ card }) => cards.has(fileOf(card)));
-  return whole === now ? map : encode(mapToJson(whole));
-}
-
 const TIME = /^\d{4}-\d\d-\d\dT/;
 
 /**
  * Merely opening a set changes its file. Field by field; the preferred side's where both changed one, but the earlier
- * time at which a set or source was made. Two sets that meet under one name have no base.
+ * time at which a set was made, and the later of a source: a former one may have had its name. Two sets that meet under one name have no base.
  */
 function mergeSetFile(path: string, [agreed, ...both]: Texts, preferSecond: boolean): TextMerge {
   const [base, mine, theirs] = [agreed || '{}', ...both].map((text) => parseSetMeta(text, parentOf(path)));
   if (!base || !mine || !theirs) return null;
   let conflicts = 0;
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
-  function merge(was: unknown, own: unknown, other: unknown): unknown {
+  function merge(was: unknown, own: unknown, other: unknown, depth = 0): unknown {
     if (isSame(was, other) || isSame(own, other)) return own;
     if (isSame(was, own)) return other;
+    // A change beats a deletion.
+    if (own === undefined || other === undefined) return own ?? other;
     if (was === undefined && Array.isArray(own) && Array.isArray(other)) return [...new Set([...own, ...other])];
-    if ([own, other].every((value) => TIME.test(String(value)))) return [own, other].sort()[0];
+    if ([own, other].every((value) => TIME.test(String(value)))) return [own, other].sort().at(depth > 1 ? -1 : 0);
     if (isRecord(own) && isRecord(other)) {
       const keys = Object.keys({ ...own, ...other });
       return Object.fromEntries(
-        keys.map((key) => [key, merge(isRecord(was) ? was[key] : undefined, own[key], other[key])]),
+        keys.map((key) => [key, merge(isRecord(was) ? was[key] : undefined, own[key], other[key], depth + 1)]),
       );
     }
     conflicts++;
@@ -138,6 +134,15 @@ function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMer
   if (isSetFile(path)) return mergeSetFile(path, texts, preferSecond);
   return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
 }
+
+const sourcesOf = (card: Uint8Array) => {
+  const found = parseCard(decode(card) ?? '', '');
+  return new Set(found ? [found, ...(found.parts ?? [])].flatMap(({ source }) => source ?? []) : []);
+};
+
+/** Whether the card cites a source that the other version does not. */
+export const citesAnew = (card: Uint8Array, other: Uint8Array): boolean =>
+  !sourcesOf(card).isSubsetOf(sourcesOf(other));
 
 /** The card with its sources where the other version has them, if that has moved them since the agreed one. */
 export function withSourcesOf(other: Uint8Array, card: Uint8Array, agreed: Uint8Array | null): Uint8Array {
@@ -176,7 +181,7 @@ export function mergeSyncedFile(
     const merged = mergeChat([agreed, mine, theirs]);
     return merged === null ? null : encode(merged);
   }
-  if (!base && path !== LIB_FILE && !isSetFile(path))
+  if (!base && path !== LIB_FILE && !isSetFile(path) && !isMap(path))
     return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
 
   const merged = mergeByKind(path, [agreed, mine, theirs], preferSecond);

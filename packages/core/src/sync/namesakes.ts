@@ -1,4 +1,4 @@
-import { cardToMarkdown, parseCard } from '../formats/index.ts';
+import { cardToMarkdown, parseCard, parseSetMeta, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import {
   annotatedName,
@@ -8,14 +8,15 @@ import {
   isAnnotationPath,
   joinPath,
   parentOf,
+  renamedIn,
   sourceKindOf,
   withMovedSources,
 } from '../library/index.ts';
 import type { SyncOptions } from './engine.ts';
 import type { LocalStat } from './local.ts';
-import { isCard, needsBase } from './merge.ts';
+import { citesAnew, isCard, isSetFile, needsBase } from './merge.ts';
 import { isCanvas } from './paths.ts';
-import type { Entry } from './plan.ts';
+import type { Entry, Listed } from './plan.ts';
 import { StatusError } from './remote.ts';
 import type { FileRecord, SyncResult } from './state.ts';
 
@@ -36,9 +37,12 @@ interface Ports extends Pick<SyncOptions, 'local' | 'onSourceMoved'> {
 }
 
 const SOURCE = /^[^/]+\/sources\/(?:[^./][^/]*\/)*[^./][^/]*$/;
-const isSource = ({ key }: Entry) => SOURCE.test(key) && sourceKindOf(key) !== undefined;
-const setOf = (path: string) => path.slice(0, path.indexOf('/'));
-const within = (path: string) => path.slice(path.indexOf('/') + 1);
+export const isSource = ({ key }: Entry) => SOURCE.test(key) && sourceKindOf(key) !== undefined;
+/** Which cards a source takes along. */
+export type Follows = (card: Entry) => boolean | Promise<boolean>;
+
+export const setOf = (path: string) => path.slice(0, path.indexOf('/'));
+export const within = (path: string) => path.slice(path.indexOf('/') + 1);
 
 /** A source that each side has taken in without knowing of the other's. */
 export const isNewOnBoth = (entry: Entry): boolean =>
@@ -85,39 +89,80 @@ export function sourceOrigins(
       if (cited.byCopied.has(within(key)) || !cited.byNew.has(within(key))) versions.add(key);
   }
 
-  async function moveAside({ key, local: listed }: Entry): Promise<void> {
-    const inSet = surveyed.filter((entry) => setOf(entry.key) === setOf(key) && (entry.local || entry.remote));
-    const findLocal = (path: string) => inSet.find((entry) => entry.key === path)?.local;
-    // An earlier run may have been cut off between the cards and their source, and its name be taken since.
-    const begun = (moving.get(key) ?? []).filter((path) => !findLocal(path));
-    const writing = [key, ...begun].map((path) => findLocal(annotationPath(path))).find(Boolean);
-    const taken = inSet.flatMap((entry) => {
+  const inSetOf = ({ key }: Entry) =>
+    surveyed.filter((entry) => setOf(entry.key) === setOf(key) && (entry.local || entry.remote));
+  const require = (path: string, isDone: unknown) => {
+    if (!isDone) throw new StatusError(path, 412);
+    result.changed.push(path);
+  };
+
+  async function rewrite({ path, stat }: Listed<LocalStat>, text: string): Promise<void> {
+    const now = await local.write(path, new TextEncoder().encode(text), rewritten.get(path) ?? stat, true);
+    require(path, now);
+    rewritten.set(path, now!);
+  }
+
+  /** The set's file says when each source was added, by which it is known again. */
+  async function renameInSet(entry: Entry, former: readonly string[], to: string): Promise<void> {
+    const file = inSetOf(entry).find(({ key }) => isSetFile(key))?.local;
+    const bytes = file && (await local.read(file.path));
+    const meta = bytes && parseSetMeta(new TextDecoder().decode(bytes), setOf(entry.key));
+    if (!meta) return;
+    const after = former.reduce((now, from) => renamedIn(now, baseName(from), baseName(to)), meta);
+    if (after !== meta) await rewrite(file!, setMetaToJson(after));
+  }
+
+  /** Whether the card names its sources as this device does. */
+  async function hasOwnNames(card: Entry): Promise<boolean> {
+    if (isOwnCard(card)) return true;
+    const { record, local: here } = card;
+    const [now, agreed] = [await local.read(here!.path), record && (await local.bases.get(record.hash))];
+    return Boolean(here!.changed && now && agreed && citesAnew(now, agreed));
+  }
+
+  async function nameBeside({ key }: Entry, begun: string[], writing?: Listed<LocalStat>): Promise<string> {
+    const taken = inSetOf({ key }).flatMap((entry) => {
       if (SOURCE.test(entry.key)) return baseName(entry.key);
       return isAnnotationPath(entry.key) && entry.local !== writing ? annotatedName(baseName(entry.key)) : [];
     });
     const isFree = (path: string) => freeFileName(baseName(path), taken) === baseName(path);
-    const to = begun.findLast(isFree) ?? joinPath(parentOf(key), freeFileName(baseName(key), taken));
+    return begun.findLast(isFree) ?? joinPath(parentOf(key), freeFileName(baseName(key), taken));
+  }
+
+  /** Has the cards cite a source by its new name; false when none had to change. */
+  async function recite(entry: Entry, former: readonly string[], to: string, follows: Follows): Promise<boolean> {
+    const moved = new Map(former.map((path) => [within(path), within(to)]));
+    let isChanged = false;
+    for (const card of inSetOf(entry).filter((entry) => entry.local && isCard(entry.key))) {
+      const found = await readCard(card.local!);
+      const after = found && withMovedSources(found, moved);
+      if (!after || !(await follows(card))) continue;
+      await rewrite(card.local!, cardToMarkdown(after));
+      isChanged = true;
+    }
+    return isChanged;
+  }
+
+  /**
+   * Moves a source with what is written over it, and has the cards follow. Without a new name it goes beside the one
+   * that it has.
+   */
+  async function move(entry: Entry, follows: Follows, wanted?: string): Promise<string> {
+    const { key, local: listed } = entry;
+    const inSet = inSetOf(entry);
+    const findLocal = (path: string) => inSet.find((entry) => entry.key === path)?.local;
+    // An earlier run may have been cut off between the cards and their source, and its name be taken since.
+    const begun = (moving.get(key) ?? []).filter((path) => !findLocal(path));
+    const writing = [key, ...begun].map((path) => findLocal(annotationPath(path))).find(Boolean);
+    const to = wanted ?? (await nameBeside(entry, begun, writing));
     if (!begun.includes(to)) {
       moving.set(key, [...begun, to]);
       await checkpoint();
     }
 
-    const require = (path: string, isDone: unknown) => {
-      if (!isDone) throw new StatusError(path, 412);
-      result.changed.push(path);
-    };
     const former = [key, listed!.path, ...begun].filter((path) => path !== to);
-    const moved = new Map(former.map((path) => [within(path), within(to)]));
-    for (const { local: card } of inSet.filter((entry) => entry.local && isOwnCard(entry))) {
-      const { path, stat } = card!;
-      const found = await readCard(card!);
-      const after = found && withMovedSources(found, moved);
-      if (!after) continue;
-      const content = new TextEncoder().encode(cardToMarkdown(after));
-      const now = await local.write(path, content, rewritten.get(path) ?? stat, true);
-      require(path, now);
-      rewritten.set(path, now!);
-    }
+    await recite(entry, former, to, follows);
+    await renameInSet(entry, former, to);
     const writingThere = annotationPath(to);
     if (writing && writing.path !== writingThere)
       require(writingThere, await local.move(writing.path, writingThere, writing.stat));
@@ -125,13 +170,21 @@ export function sourceOrigins(
     moving.delete(key);
     onSourceMoved?.(setOf(listed!.path), within(listed!.path), within(to));
     result.changed.push(listed!.path);
-    const name = baseName(to);
+    return to;
+  }
+
+  async function moveAside(entry: Entry): Promise<void> {
+    const name = baseName(await move(entry, hasOwnNames));
     result.conflicts.push(
-      `${key} — ${tx('两台设备各有一份同名的原文：两份都留下了，这台设备的改名为「{name}」，它的摘录和批注也跟着它', { name })}`,
+      `${entry.key} — ${tx('两台设备各有一份同名的原文：两份都留下了，这台设备的改名为「{name}」，它的摘录和批注也跟着它', { name })}`,
     );
   }
 
   return {
+    move,
+    recite,
+    noteVersion: (path: string): unknown => versions.add(path),
+
     /** Comes before anything is compared or transferred, which would remove the signs. */
     async survey(entries: readonly Entry[]): Promise<void> {
       surveyed = entries;

@@ -138,8 +138,11 @@ export function replacedSides(entries: readonly Entry[]): Side[] {
   });
 }
 
-/** What to ask the user when a side would lose over half of its files. Files that only move are not lost. */
-export function guardFor(entries: readonly Entry[], plan: Plan, where: Side): SyncGuard | null {
+/**
+ * What to ask the user when a side would lose over half of its files, or of a copied library any at all. Files that only
+ * move are not lost.
+ */
+export function guardFor(entries: readonly Entry[], plan: Plan, where: Side, isCopy = false): SyncGuard | null {
   if (plan.deletions[where].length === 0) return null;
   const other: Side = where === 'local' ? 'remote' : 'local';
   const counts = ({ key }: Entry) => !isConflictCopy(key) && !isShard(key);
@@ -150,8 +153,8 @@ export function guardFor(entries: readonly Entry[], plan: Plan, where: Side): Sy
   const lost = plan.deletions[where].filter((entry) => counts(entry) && !arriving.has(likeness(entry, where)));
   const agreed = entries.filter((entry) => entry[where] && entry.record && counts(entry));
   const isAll = !agreed.some((entry) => entry[other]);
-  if (lost.length * 2 <= agreed.length && entries.some((entry) => entry[other])) return null;
-  if (lost.length === 0 || (lost.length <= FEW && !isAll)) return null;
+  const isMost = lost.length * 2 > agreed.length || !entries.some((entry) => entry[other]);
+  if (lost.length === 0 || !(isCopy || (isMost && (lost.length > FEW || isAll)))) return null;
 
   const sets = Map.groupBy(lost, ({ key }) => (key.includes('/') ? key.slice(0, key.indexOf('/')) : tx('书库')));
   const groups = Array.from(sets, ([name, { length }]) => ({ name, n: length })).sort((a, b) => b.n - a.n);

@@ -13,10 +13,20 @@ export interface Surroundings {
   pause?(): Promise<void>;
 }
 
-/** After so many operations the network fails, or the process is killed and only its checkpoints remain. */
+/**
+ * After so many operations the network fails, the server is busy for one request, or the process is killed and only its
+ * checkpoints remain.
+ */
 export interface Cut {
   after: number;
-  by: 'network' | 'kill';
+  by: 'network' | 'busy' | 'kill';
+}
+
+/** All that was in a library folder. */
+export interface Backup {
+  files: Map<string, { text: string; mtime: number }>;
+  bases: Map<string, Uint8Array>;
+  memory?: SyncState;
 }
 
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
@@ -32,6 +42,9 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
   const files = new Map<string, { text: string; mtime: number }>();
   const trash: string[] = [];
   const bases = new Map<string, Uint8Array>();
+  let memory: SyncState | undefined;
+  let isCopy = false;
+  let busy: Promise<unknown> | undefined;
 
   const bytesOf = (path: string) => (files.has(path) ? new TextEncoder().encode(files.get(path)!.text) : null);
   const statOf = (path: string): LocalStat | null =>
@@ -49,9 +62,11 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
 
   function ports(cut?: Cut) {
     let operations = 0;
+    let wasBusy = false;
     const isCut = (by: Cut['by']) => cut?.by === by && operations > cut.after;
     async function step<T>(act: () => T): Promise<T> {
       await pause?.();
+      while (busy) await busy;
       operations++;
       if (isCut('kill')) throw new Error('Killed');
       const result = act();
@@ -60,10 +75,14 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
     }
     const request: WebRequest = (call) =>
       step(() => {
-        if (!isCut('network')) return server.answer(call);
+        if (cut?.by === 'busy' && operations >= cut.after && !wasBusy) {
+          wasBusy = true;
+          return { status: 503, headers: {}, body: new Uint8Array() };
+        }
+        if (!isCut('network')) return device.server.answer(call);
         // The request is lost on its way, or only its reply.
-        if (operations % 2) server.cutOff(call);
-        else server.answer(call);
+        if (operations % 2) device.server.cutOff(call);
+        else device.server.answer(call);
         throw new Error('No network');
       });
     const added = new Map<string, Uint8Array>();
@@ -91,6 +110,15 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
       download: unused,
       discard: unused,
       uploader: () => unused,
+      memory: {
+        read: (known) => step(() => (memory && memory.time !== known ? { state: memory, isCopy } : null)),
+        write: (state) =>
+          step(() => {
+            memory = structuredClone(state);
+            isCopy = false;
+            return true;
+          }),
+      },
       bases: {
         get: (hash) => step(() => added.get(hash) ?? bases.get(hash) ?? null),
         add: (hash, bytes) => void added.set(hash, bytes),
@@ -104,7 +132,24 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
     files,
     trash,
     save,
+    server,
     state: { files: {} } as SyncState,
+    backup: (): Backup => ({ files: new Map(files), bases: new Map(bases), memory }),
+    restore(from: Backup): void {
+      files.clear();
+      for (const [path, { text }] of from.files) save(path, text);
+      bases.clear();
+      for (const [hash, bytes] of from.bases) bases.set(hash, bytes);
+      memory = from.memory;
+      isCopy = true;
+    },
+    /** Whatever else goes on waits. */
+    async during(act: () => Promise<unknown>): Promise<void> {
+      busy = act();
+      await busy.finally(() => {
+        busy = undefined;
+      });
+    },
     texts: () => Object.fromEntries(Array.from(files, ([path, { text }]) => [path, text])),
 
     async sync({ cut, ...options }: { cut?: Cut } & Pick<SyncOptions, 'resolve' | 'asked'> = {}): Promise<SyncResult> {

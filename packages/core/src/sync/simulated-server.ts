@@ -37,9 +37,11 @@ export function simulatedServer(faults: Faults, now: () => number) {
   const folders = new Set(['']);
   const locks = new Map<string, { token: string; until: number }>();
   let counter = 0;
+  const ownTag = now();
 
   const pathOf = (url: string) => decodeURIComponent(url.slice(SERVER.url.length)).replace(/^\/|\/$/g, '');
-  const store = (path: string, bytes: Uint8Array) => files.set(path, { bytes, mtime: now(), tag: `"${++counter}"` });
+  const store = (path: string, bytes: Uint8Array) =>
+    files.set(path, { bytes, mtime: now(), tag: `"${ownTag}-${++counter}"` });
   const isWeak = (path: string) => faults.weakTags && now() - files.get(path)!.mtime < 1000;
 
   function described(path: string): string {

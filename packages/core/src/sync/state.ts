@@ -1,5 +1,6 @@
 import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
+import type { Homeless } from './homes.ts';
 import type { Origins } from './namesakes.ts';
 import { type RemoteStat, type ServerTraits, statusOf } from './remote.ts';
 
@@ -18,10 +19,19 @@ export interface FileRecord {
 export interface SyncState {
   /** By library path, in Unicode's composed form. */
   files: Record<string, FileRecord>;
+  /** When it was so, and the time of what was last left in the library folder. */
+  time?: number;
+  memory?: number;
   server?: ServerTraits;
   /** What was refused, or broke the connection, when it was last tried. */
   refused?: string[];
   origins?: Origins;
+  /** The library is a copy or a backup: no file that it lacks, or that only it has, goes without a question. */
+  isCopy?: true;
+  /** Where sources went that cards of other devices may still cite by their former names. */
+  renamed?: Record<string, string>;
+  /** Cards that no map shows any more, by their paths. */
+  homeless?: Record<string, Homeless>;
 }
 
 export interface SyncResult {

@@ -14,6 +14,8 @@ export default {
   网盘上: 'on the cloud drive',
   '另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹':
     'Another device edited the same spot at the same time. Your current text is kept here; the other version was saved to the conflicts folder.',
+  '另一台设备同时改了同一处：现在是那边的版本，这台设备的存进了冲突文件夹':
+    'Another device edited the same spot at the same time. Its version is here now; this device’s was saved to the conflicts folder.',
   '两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹':
     'The two sides differ. This device’s version is kept here; the other was saved to the conflicts folder.',
   '一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置':

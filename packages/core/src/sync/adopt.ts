@@ -1,0 +1,30 @@
+import type { Local } from './local.ts';
+import { sameVersion } from './plan.ts';
+import type { Remote } from './remote.ts';
+import type { SyncState } from './state.ts';
+
+interface Ports {
+  local: Local;
+  dav: Remote;
+  state: SyncState;
+}
+
+/**
+ * The state to begin with. Without one, after a disconnect, under a new address, in a moved folder or a restored backup,
+ * nobody could tell which side's version is the newer one. What the last run left in the library folder can, as long as
+ * the remote is still the same: then most of its files are as they were.
+ */
+export async function startingState({ local, dav, state }: Ports): Promise<SyncState> {
+  const memory = await local.memory.read(state.memory);
+  if (!memory) return state;
+  const isPutBack = memory.state.time! < (state.memory ?? 0);
+  const there = new Map(Array.from(await dav.walk(), ([path, stat]) => [path.normalize('NFC'), stat]));
+  const known = Object.entries(memory.state.files).filter(([path, { remote }]) => remote && there.has(path));
+  const same = known.filter(([path, { remote }]) => sameVersion(remote!, there.get(path)!));
+  if (same.length * 2 <= known.length) return isPutBack ? { files: {} } : state;
+  const adopted = { ...memory.state, memory: memory.state.time };
+  if (!memory.isCopy && !isPutBack) return adopted;
+  // A copy has times of its own, and may lack files that nobody has deleted.
+  const files = Object.entries(adopted.files).map(([path, record]) => [path, { ...record, mtime: null }] as const);
+  return { ...adopted, files: Object.fromEntries(files), isCopy: true };
+}

@@ -1,0 +1,192 @@
+import { type MapNode, type MindMap, mapToJson, parseCard, parseMapJson } from '../formats/index.ts';
+import {
+  baseName,
+  cardsShown,
+  insertNodes,
+  parentOf,
+  removeNodes,
+  walkMapNodes,
+  withNodesOf,
+} from '../library/index.ts';
+import type { Local } from './local.ts';
+import { isCard, isMap } from './merge.ts';
+import type { Entry, Plan } from './plan.ts';
+import type { SyncResult } from './state.ts';
+
+/** A card without a place in any map. */
+export interface Homeless {
+  since: number;
+  /** The hash of a map's version that showed it. */
+  map?: string;
+}
+
+interface Ports {
+  local: Local;
+  result: SyncResult;
+  now(): number;
+}
+
+/** Another device may still be about to delete the card: its deletions come last. */
+const PATIENCE = 600_000;
+
+const setOf = (path: string) => parentOf(parentOf(path));
+const idOf = (card: string, set: string) => card.slice(set.length + 1);
+const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
+const isOneSided = ({ record, local, remote }: Entry) => record && !local !== !remote;
+
+/**
+ * Who deletes a card also takes it out of the maps. Where the card stays all the same, because another device has
+ * changed it or had yet to send it, it would be in the library and nowhere to be seen.
+ */
+export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined, { local, result, now }: Ports) {
+  const homeless = new Map(Object.entries(known ?? {}));
+  /** The map version that showed a card before this run changed it, by the card's file. */
+  const formerly = new Map<string, string | undefined>();
+
+  const fileOf = (card: string) => card.replace(/\/([^/]*)$/, '/cards/$1.md');
+  async function readMap({ key, local: here, remote }: Entry): Promise<MindMap | null> {
+    const bytes = await local.read((here ?? remote)!.path);
+    return bytes && parseMapJson(decode(bytes), setOf(key));
+  }
+  const mapsIn = (entries: readonly Entry[], set: string) =>
+    entries.filter(({ key, local, remote }) => isMap(key) && setOf(key) === set && (local || remote));
+
+  async function filesShown(entries: readonly Entry[], set: string): Promise<Set<string>> {
+    const maps = await Promise.all(mapsIn(entries, set).map(readMap));
+    return new Set(maps.flatMap((map) => (map ? Array.from(cardsShown(map), fileOf) : [])));
+  }
+
+  /** The maps of a set with these cards in them again, as far as that changes them. */
+  async function withCards(maps: readonly (readonly [Entry, MindMap])[], cards: ReadonlySet<string>) {
+    const changed = new Map(maps);
+    let missing = cards;
+    for (const [entry, map] of maps) {
+      const versions = new Set(Array.from(missing, (card) => homeless.get(fileOf(card))?.map));
+      for (const hash of versions) {
+        const bytes = hash ? await local.bases.get(hash) : null;
+        const former = bytes && parseMapJson(decode(bytes), map.set);
+        if (former?.id !== map.id) continue;
+        const isMissing = ({ card }: MapNode) => missing.has(card);
+        changed.set(entry, withNodesOf(former, changed.get(entry)!, isMissing));
+        missing = missing.difference(cardsShown(changed.get(entry)!));
+      }
+    }
+    const [largest] = maps.toSorted(([, a], [, b]) => cardsShown(b).size - cardsShown(a).size);
+    if (missing.size > 0 && largest) {
+      const map = changed.get(largest[0])!;
+      // Another device that does the same gives the node the same id.
+      const nodes = Array.from(missing, (card) => ({ node: idOf(card, map.set), card, children: [] }));
+      changed.set(largest[0], insertNodes(map, map.root.node, nodes));
+    }
+    return maps.flatMap(([entry, map]) => (changed.get(entry) === map ? [] : [[entry, changed.get(entry)!] as const]));
+  }
+
+  /** Two devices may have found a card two places: the one that only stands for a place goes. */
+  function withoutDoubles(maps: readonly (readonly [Entry, MindMap])[]): (readonly [Entry, MindMap])[] {
+    const nodes = new Map<string, MapNode[]>();
+    for (const [, map] of maps)
+      walkMapNodes(map, (node) => nodes.set(node.card, [...(nodes.get(node.card) ?? []), node]));
+    const isDouble = (node: MapNode, map: MindMap) =>
+      node.node === idOf(node.card, map.set) && node.children.length === 0 && nodes.get(node.card)!.length > 1;
+    return maps.flatMap(([entry, map]) => {
+      const doubles = new Set<string>();
+      walkMapNodes(map, (node) => isDouble(node, map) && doubles.add(node.node));
+      return doubles.size > 0 ? [[entry, removeNodes(map, doubles)] as const] : [];
+    });
+  }
+
+  async function settleSet(entries: readonly Entry[], set: string): Promise<void> {
+    const due = entries.filter(({ key }) => setOf(key) === set && (isMap(key) || homeless.has(key)));
+    if (!due.every((entry) => entry.local && entry.remote && !entry.local.changed && !entry.remote.changed)) return;
+    const cards = new Set<string>();
+    for (const { key } of due) {
+      const place = homeless.get(key);
+      if (!place || now() - place.since < PATIENCE) continue;
+      const bytes = await local.read(key);
+      const card = bytes && parseCard(decode(bytes), set);
+      // Some cards need no map: those that describe relations, and pictures that were only put by.
+      const isPutBy = card && place.since > 0 && !place.map && card.image && !card.source && !card.title;
+      if (bytes && !card?.relation && !isPutBy) cards.add(`${set}/${baseName(key).replace(/\.md$/, '')}`);
+    }
+    const maps: [Entry, MindMap][] = [];
+    for (const entry of mapsIn(due, set)) {
+      const map = await readMap(entry);
+      if (map) maps.push([entry, map]);
+    }
+    const shown = new Set(maps.flatMap(([, map]) => [...cardsShown(map)]));
+    const added = await withCards(maps, cards.difference(shown));
+    const changed = added.length > 0 ? added : withoutDoubles(maps);
+    for (const [entry, map] of changed) {
+      const { path, stat } = entry.local!;
+      const written = await local.write(path, new TextEncoder().encode(mapToJson(map)), stat, true);
+      if (!written) continue;
+      entry.local = { path, stat: written, changed: true };
+      result.changed.push(path);
+    }
+    if (changed.length > 0) return;
+    for (const card of shown) homeless.delete(fileOf(card));
+  }
+
+  /** At once, as the run may be cut off before it can look again. */
+  function watch(key: string, map?: string): void {
+    formerly.set(key, map);
+    if (!homeless.has(key)) homeless.set(key, { since: now(), map });
+  }
+
+  return {
+    /** One side has deleted it, and the other's change keeps it. */
+    keep({ key }: Entry): void {
+      if (isCard(key)) homeless.set(key, { since: 0, map: formerly.get(key) });
+    },
+
+    /** Puts cards back into the maps of sets on which both sides agree. */
+    async settle(entries: readonly Entry[]): Promise<void> {
+      if (homeless.size === 0) return;
+      const there = new Set(entries.filter(({ local, remote }) => local || remote).map(({ key }) => key));
+      for (const key of homeless.keys()) if (!there.has(key)) homeless.delete(key);
+      for (const set of new Set(Array.from(homeless.keys(), setOf))) await settleSet(entries, set);
+    },
+
+    /** Notes which cards are shown, before the plan changes the maps. */
+    async lookBefore({ copies, deletions }: Plan): Promise<void> {
+      const planned = [...copies.map(({ entry }) => entry), ...deletions.local, ...deletions.remote];
+      const losesCards = planned.some((entry) => isCard(entry.key) && isOneSided(entry));
+      for (const entry of planned) {
+        const { key, record, local: here, remote } = entry;
+        // New ones may come without a map: their sender may have been cut off, and then have deleted them.
+        if (isCard(key) && !record) watch(key);
+        if (!isMap(key) || !record || !(losesCards || (here && remote?.changed))) continue;
+        const bytes = here && !here.changed ? await local.read(here.path) : await local.bases.get(record.hash);
+        const map = bytes && parseMapJson(decode(bytes), setOf(key));
+        for (const card of map ? cardsShown(map) : []) watch(fileOf(card), record.hash);
+      }
+    },
+
+    /** Cards that one side has deleted while the other hung them up anew. */
+    async takenUp(deletions: readonly Entry[], changedMaps: readonly Entry[]): Promise<Entry[]> {
+      const found: Entry[] = [];
+      const bySet = Map.groupBy(
+        deletions.filter(({ key }) => isCard(key)),
+        ({ key }) => setOf(key),
+      );
+      for (const [set, cards] of bySet) {
+        const shown = await filesShown(changedMaps, set);
+        found.push(...cards.filter(({ key }) => shown.has(key)));
+      }
+      return found;
+    },
+
+    /** Notes which cards no map shows any more. */
+    async lookAfter(entries: readonly Entry[]): Promise<void> {
+      for (const set of new Set(Array.from(formerly.keys(), setOf))) {
+        const shown = await filesShown(entries, set);
+        for (const key of shown) if (homeless.get(key)?.since !== 0) homeless.delete(key);
+      }
+    },
+
+    /** Whether one more round can bring cards back into sight. */
+    isUnsettled: (): boolean => homeless.values().some(({ since }) => since === 0),
+    versions: (): Iterable<string> => homeless.values().flatMap(({ map }) => (map ? [map] : [])),
+    state: () => (homeless.size > 0 ? Object.fromEntries(homeless) : undefined),
+  };
+}

@@ -1,0 +1,25 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { libraryWalk } from './simulated-walk.ts';
+
+const ids = vi.hoisted(() => ({ last: 0 }));
+vi.mock('../formats/id.ts', () => ({ newId: () => `id${String(++ids.last).padStart(10, '0')}` }));
+afterEach(() => void vi.useRealTimers());
+
+const SEEDS = Array.from({ length: 40 }, (_, n) => n + 1);
+
+function walk(seed: number, atOnce: boolean): Promise<string[]> {
+  ids.last = 0;
+  vi.useFakeTimers({ toFake: ['Date'] });
+  return libraryWalk({ seed, atOnce, setTime: (time) => void vi.setSystemTime(time) });
+}
+
+it('loses no word and no card, and has each excerpt open its own document', { timeout: 600_000 }, async () => {
+  for (const seed of SEEDS) expect({ seed, missed: await walk(seed, false) }).toEqual({ seed, missed: [] });
+});
+
+it('loses no word and no card while devices sync at once and are cut off', { timeout: 600_000 }, async () => {
+  for (const seed of SEEDS) {
+    const missed = (await walk(seed, true)).filter((line) => !line.includes('cites'));
+    expect({ seed, missed }).toEqual({ seed, missed: [] });
+  }
+});

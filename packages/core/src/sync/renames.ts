@@ -1,0 +1,166 @@
+import { cardToMarkdown, parseCard, parseSetMeta } from '../formats/index.ts';
+import { annotationPath, baseName, withMovedSources } from '../library/index.ts';
+import type { Local } from './local.ts';
+import { isCard } from './merge.ts';
+import { type Follows, isSource, setOf, within } from './namesakes.ts';
+import type { Entry, Listed, Side } from './plan.ts';
+import { type RemoteStat, StatusError } from './remote.ts';
+import type { FileRecord } from './state.ts';
+
+interface Ports {
+  local: Local;
+  records: Map<string, FileRecord>;
+  /** Fetches a file of the other side; only a small one comes with its bytes. */
+  readThere(file: Listed<RemoteStat>): Promise<{ hash: string; bytes?: Uint8Array }>;
+  move(source: Entry, follows: Follows, wanted?: string): Promise<unknown>;
+  recite(source: Entry, former: readonly string[], to: string, follows: Follows): Promise<boolean>;
+  /** What both sides have under this name is one source, also where it has no record. */
+  noteVersion(path: string): void;
+}
+
+/** Sources of a set by what stays with them when they are renamed. */
+type Identities = Map<string, Entry>;
+
+/**
+ * Cards cite a source by its name. Whoever renames one changes the cards on that device; those that were made meanwhile
+ * on another would open nothing, or whatever gets the name next. The set's file tells which source is which: each has
+ * the time at which it was added.
+ */
+export function sourceRenames(
+  known: Readonly<Record<string, string>> | undefined,
+  { local, records, readThere, move, recite, noteVersion }: Ports,
+) {
+  /** Where sources went, by a name that cards of the other side may still have for them. */
+  const moved = new Map(Object.entries(known ?? {}));
+  /** Those that were renamed here, by the names that the other side has. */
+  const own = new Map<string, string>();
+  const theirs = new Map<Entry, Entry>();
+  let sets = new Map<string, Entry[]>();
+
+  function noteMove(from: string, to: string): void {
+    moved.delete(to);
+    for (const [before, at] of moved) if (at === from) moved.set(before, to);
+    moved.set(from, to);
+  }
+
+  /** Of several with one time none is known. */
+  function identify(sources: readonly Entry[], bytes: Uint8Array | null | undefined, set: string): Identities {
+    const { sourceAdded = {} } = (bytes && parseSetMeta(new TextDecoder().decode(bytes), set)) || {};
+    const named = sources.flatMap((source) => {
+      const time = sourceAdded[baseName(source.key)];
+      return time ? [[time, source] as const] : [];
+    });
+    const times = Map.groupBy(named, ([time]) => time);
+    return new Map(named.filter(([time]) => times.get(time)!.length === 1));
+  }
+
+  async function compareSet(file: Entry): Promise<void> {
+    const set = setOf(file.key);
+    const sources = (sets.get(set) ?? []).filter(isSource);
+    const isMoved = ({ local, remote }: Entry) => !local !== !remote;
+    if (!file.local || !file.remote || !sources.some(isMoved)) return;
+    const mine = await local.read(file.local.path);
+    const agreed = file.record ? await local.bases.get(file.record.hash) : null;
+    const others = file.remote.changed ? (await readThere(file.remote)).bytes : (agreed ?? mine);
+    const on = (side: Side | 'record') => sources.filter((source) => source[side]);
+    const [here, there, before] = [
+      identify(on('local'), mine, set),
+      identify(on('remote'), others, set),
+      identify(on('record'), agreed, set),
+    ];
+    for (const [time, source] of here) {
+      const other = there.get(time);
+      if (!other || other === source) continue;
+      if (before.get(time) === other) {
+        own.set(other.key, source.key);
+        noteMove(other.key, source.key);
+      } else theirs.set(source, other);
+    }
+  }
+
+  function moveRecord(from: string, to: string): void {
+    const record = records.get(from);
+    records.delete(from);
+    if (record) records.set(to, { ...record, mtime: null, remote: null });
+    else records.delete(to);
+  }
+
+  const isAgreed = ({ record, local, remote }: Entry) => record && local && remote && !local.changed && !remote.changed;
+
+  async function rename(source: Entry, begun: Set<Entry>): Promise<void> {
+    const other = theirs.get(source)!;
+    begun.add(source);
+    noteMove(source.key, other.key);
+    if (other.local) {
+      const { path, stat, changed } = other.local;
+      if (theirs.has(other) && !begun.has(other)) await rename(other, begun);
+      // The other side has deleted it.
+      else if (!theirs.has(other) && other.record && !changed) await local.trash(path, stat);
+      else {
+        theirs.delete(other);
+        await move(other, () => true);
+      }
+    }
+    if (!theirs.delete(source)) return;
+    await move(source, () => true, other.key);
+    noteVersion(other.key);
+    moveRecord(source.key, other.key);
+    moveRecord(annotationPath(source.key), annotationPath(other.key));
+  }
+
+  return {
+    survey(entries: readonly Entry[]): void {
+      // Another device may still be sending cards that it has made meanwhile.
+      const isInUse = ({ record, local, remote }: Entry) => local || (remote && !record);
+      const used = new Set(entries.filter(isInUse).map(({ key }) => key));
+      for (const [from, to] of moved) if (used.has(from) || !used.has(to)) moved.delete(from);
+      own.clear();
+      theirs.clear();
+      sets = Map.groupBy(entries, ({ key }) => setOf(key));
+    },
+
+    /** Finds out which sources of a set have different names on the two sides. */
+    compareNames: compareSet,
+
+    /** The card as it must be here, where its sources have other names; null when it can stay. */
+    withOwnNames(path: string, card: Uint8Array): Uint8Array | null {
+      if (moved.size === 0 || !isCard(path)) return null;
+      const inSet = [...moved].filter(([from]) => setOf(from) === setOf(path));
+      const found = parseCard(new TextDecoder().decode(card), setOf(path));
+      const after = found && withMovedSources(found, new Map(inSet.map(([from, to]) => [within(from), within(to)])));
+      return after ? new TextEncoder().encode(cardToMarkdown(after)) : null;
+    },
+
+    /**
+     * What the other side has changed in sources that were renamed here, or over them: each with the file that this
+     * device has for it.
+     */
+    editedThere(): Entry[] {
+      const pairs = [...own].flatMap(([from, to]) => [
+        [from, to] as const,
+        [annotationPath(from), annotationPath(to)] as const,
+      ]);
+      return pairs.flatMap(([from, to]) => {
+        const inSet = sets.get(setOf(from)) ?? [];
+        const [there, here] = [from, to].map((path) => inSet.find(({ key }) => key === path));
+        if (!there?.record || !there.remote?.changed || !here?.local || here.record || here.remote) return [];
+        return { ...there, local: here.local };
+      });
+    },
+
+    /** Those that the other side has renamed. */
+    theirs: (): Entry[] => [...theirs.keys()],
+
+    /** Gives a source the name that it has on the other side. Then the run must look again. */
+    async follow(source: Entry): Promise<void> {
+      const other = theirs.get(source);
+      if (!other) return;
+      // It has come under its new name before: the old one goes with the other deletions.
+      if (!isAgreed(other)) await rename(source, new Set());
+      else if (!(await recite(source, [source.key], other.key, () => true))) return;
+      throw new StatusError(source.key, 412);
+    },
+
+    state: (): Record<string, string> | undefined => (moved.size > 0 ? Object.fromEntries(moved) : undefined),
+  };
+}

@@ -1,0 +1,122 @@
+import { type Backup, type Cut, type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
+import { astray, simulatedPerson, type World, wordsIn } from './simulated-person.ts';
+import { simulatedServer } from './simulated-server.ts';
+import { MassDeleteError, type SyncState } from './state.ts';
+
+const STEPS = 200;
+const MOST_ROUNDS = 40;
+const WRITING = ['write', 'write', 'write', 'addCard', 'addCard', 'deleteNode', 'moveNode'] as const;
+const MAPS = ['addMap', 'deleteMap'] as const;
+const SOURCES = ['addSource', 'renameSource', 'writeInSource', 'deleteSource'] as const;
+const EVENTS = ['backUp', 'restore', 'putBack', 'copy', 'disconnect', 'changeAddress', 'changeServer'] as const;
+/** What a run may fail with here. */
+const EXPECTED = /Killed|No network|（503）|还在变|太多了/;
+
+interface Walk {
+  seed: number;
+  /** Devices sync side by side, and their runs are cut off. */
+  atOnce: boolean;
+  events?: readonly (typeof EVENTS)[number][];
+  setTime(time: number): void;
+  log?(line: string): void;
+}
+
+/** Three people work in one library while their devices sync. Gives what one of them would miss in the end. */
+export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log }: Walk): Promise<string[]> {
+  let [state, time] = [seed * 7919, Date.UTC(2026, 0, 1)];
+  const random = (below: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
+  const pick = <Item>(items: readonly Item[]) => items[random(items.length || 1)]!;
+  const now = () => {
+    setTime(++time);
+    return time;
+  };
+  const pause = async (most = random(30) === 0 ? 400 : 6) => {
+    for (let turns = atOnce ? random(most) : 0; turns > 0; turns--) await null;
+  };
+  const world: World = { random, pick, now, owed: new Set(), deleted: new Set(), count: 0 };
+  const servers = [simulatedServer({}, now), simulatedServer({}, now)] as const;
+  const people = [1, 2, 3].map(() => {
+    const device = simulatedDevice({ server: servers[0], now, pause });
+    return { device, person: simulatedPerson(device, world) };
+  });
+  const running = new Map<SimulatedDevice, Promise<unknown>>();
+  const backups = new Map<SimulatedDevice, Backup>();
+  const formerStates = new Map<SimulatedDevice, SyncState>();
+
+  async function sync(device: SimulatedDevice, cut?: Cut): Promise<boolean> {
+    try {
+      const result = await device.sync({ cut }).catch((error) => {
+        if (!(error instanceof MassDeleteError)) throw error;
+        return device.sync({ cut, resolve: pick(['restore', 'delete'] as const), asked: error });
+      });
+      log?.(`${people.findIndex((one) => one.device === device)} synced ${JSON.stringify(result)}`);
+      return result.uploaded + result.changed.length + result.deletedRemote === 0;
+    } catch (error) {
+      if (!EXPECTED.test((error as Error).message)) throw error;
+      return false;
+    }
+  }
+
+  function happen(event: (typeof EVENTS)[number], device: SimulatedDevice): void {
+    const former = device.state;
+    const backup = event === 'copy' ? device.backup() : backups.get(device);
+    if (event === 'backUp') backups.set(device, device.backup());
+    else if (event !== 'putBack') device.state = { files: {} };
+    if (event === 'changeServer') device.server = servers[1];
+    if (event === 'changeAddress') {
+      device.state = formerStates.get(device) ?? device.state;
+      formerStates.set(device, former);
+    }
+    if (backup && ['restore', 'putBack', 'copy'].includes(event)) device.restore(backup);
+    // What was nowhere else went with what a backup or another server replaces.
+    const texts = people.flatMap(({ device }) => Object.values(device.texts()));
+    const inUse = new Set(people.flatMap(({ device }) => [...device.server.files.values()]));
+    const left = wordsIn([...texts, ...Array.from(inUse, ({ bytes }) => new TextDecoder().decode(bytes))]);
+    for (const word of world.owed) if (!left.has(word)) world.owed.delete(word);
+  }
+
+  await people[0]!.person.createSet('A');
+  for (const { device } of people) await sync(device);
+  for (const { person } of people) await person.act('addSource');
+  for (let step = 0; step < STEPS; step++) {
+    const [{ device, person }, roll] = [pick(people), random(100)];
+    if (roll < 45) await person.act(pick(WRITING));
+    else if (roll < 48) await person.act(pick(MAPS));
+    else if (roll < 60) await person.act(pick(SOURCES));
+    else if (running.has(device)) await pause(300);
+    else if (roll < 63) happen(pick(events), device);
+    else {
+      const cut = { after: random(60), by: pick(['network', 'busy', 'kill'] as const) };
+      running.set(
+        device,
+        sync(device, atOnce && random(3) === 0 ? cut : undefined).then(() => running.delete(device)),
+      );
+    }
+    if (!atOnce) await running.get(device);
+    time += pick([0, 0, 0, 50, 700, 30_000]);
+    await pause(pick([10, 300, 3000]));
+  }
+  await Promise.all(running.values());
+  for (const { device } of people) if (device.server !== servers[1]) happen('changeServer', device);
+  for (let round = 0, quiet = 0; quiet < people.length; round++) {
+    if (round === MOST_ROUNDS) return ['The devices never come to rest'];
+    time += 1_000_000;
+    quiet = (await sync(people[round % people.length]!.device)) ? quiet + 1 : 0;
+  }
+
+  const [texts, ...others] = people.map(({ device }) =>
+    Object.fromEntries(Object.entries(device.texts()).filter(([path]) => !path.startsWith('.trash/'))),
+  );
+  const isSame = (other: object) =>
+    JSON.stringify(Object.entries(other).sort()) === JSON.stringify(Object.entries(texts!).sort());
+  const kept = wordsIn(Object.values(texts!));
+  const lost = [...world.owed].filter((word) => !kept.has(word));
+  return [
+    ...(others.every(isSame) ? [] : ['The devices differ']),
+    ...lost.map((word) => `${word} is nowhere`),
+    ...(await astray(people[0]!.device, world)),
+  ];
+}
