@@ -202,9 +202,15 @@ it.each([
   if (asks) await expect(other.sync()).rejects.toMatchObject({ where: 'local', n: 1 });
   await other.sync({ resolve: 'delete', asked: { where: 'local', n: 1 } });
   await one.sync();
-  const written = asks ? {} : { 'B/cards/2.md': 'written offline' };
-  const { 'B/cards/1.md': _deleted, ...rest } = LIBRARY;
-  const expected = { ...rest, 'A/cards/1.md': 'newer', 'A/cards/new.md': 'new', 'B/cards/0.md': 'sent', ...written };
+  const written: Record<string, string> = asks ? {} : { 'B/cards/2.md': 'written offline' };
+  const expected: Record<string, string> = {
+    ...LIBRARY,
+    'A/cards/1.md': 'newer',
+    'A/cards/new.md': 'new',
+    'B/cards/0.md': 'sent',
+    ...written,
+  };
+  delete expected['B/cards/1.md'];
   expect([one.texts(), other.texts()]).toEqual([expected, expected]);
 });
 
