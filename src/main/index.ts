@@ -3,7 +3,7 @@ import './language/index.ts';
 // It notes every handler that is registered after it, for phones.
 import './remote/index.ts';
 
-import { registerBackground, trayRowsChanged } from './background/index.ts';
+import { mayRestart, registerBackground, trayRowsChanged } from './background/index.ts';
 import { reportUnanswered } from './capabilities/index.ts';
 import { registerLanguage, rereadLanguage } from './language/index.ts';
 import { startUp } from './startup/index.ts';
@@ -20,7 +20,7 @@ await startUp({
     { name: 'phone chats' },
     { name: 'import dialog', load: async () => (await import('./media/index.ts')).registerImportDialog },
     { name: 'quick open', load: async () => (await import('./quick-open/index.ts')).registerQuickOpen },
-    { name: 'language', load: async () => () => registerLanguage(trayRowsChanged) },
+    { name: 'language', load: async () => () => registerLanguage(trayRowsChanged, mayRestart) },
     { name: 'keep-alive' },
   ],
   whenReady: [

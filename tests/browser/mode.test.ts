@@ -238,3 +238,42 @@ it('shows popups, extensions, downloads and videos', async () => {
   await visit(page, 'https://x.com/');
   await button(page, '用 Chrome 登录').waitFor();
 });
+
+it('asks before a half-filled form goes with its tab or its window', async () => {
+  const site = await startSite({
+    '/': `<title>表单</title><input ${at(0)}><script>onbeforeunload = () => document.querySelector('input').value || undefined</script>`,
+    '/other': `<title>别的</title><input ${at(0)}>`,
+  });
+  let application = await startApplication({ env: SITE_HOSTS, files: FILES });
+  let { page } = application;
+  await visit(page, site.url());
+  await tabs(page).toEqual(['表单']);
+  await clickAt(page, 20);
+  await page.keyboard.type('half');
+  await soon(() => site.run('/', 'document.querySelector("input").value')).toBe('half');
+
+  const question = page.getByRole('dialog', { name: '要离开这个网页吗？' });
+  await page.keyboard.press('Control+w');
+  await question.getByRole('button', { name: '取消' }).click();
+  await page.keyboard.press('Control+t');
+  await visit(page, site.url('/other'));
+  await tabs(page).toEqual(['表单', '别的']);
+  await clickAt(page, 20);
+  await page.keyboard.type('free');
+  await soon(() => site.run('/other', 'document.querySelector("input").value')).toBe('free');
+
+  await button(page, '阅读').click();
+  await page.evaluate(() => window.kq.closeWindow());
+  await question.getByRole('button', { name: '取消' }).click();
+  await page.getByRole('tab', { name: '别的' }).click();
+  await page.keyboard.press('Control+w');
+  await tabs(page).toEqual(['表单']);
+  expect(await site.run('/', 'document.querySelector("input").value')).toBe('half');
+
+  await page.evaluate(() => window.kq.closeWindow());
+  await question.getByRole('button', { name: '离开' }).click();
+  await application.ended();
+  application = await application.restart();
+  page = application.page;
+  await tabs(page).toEqual(['表单']);
+});

@@ -2,8 +2,10 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
+import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { launch, startApplication } from '../harness/index.ts';
+import { openZarize, say } from '../zarize/steps.ts';
 
 const main = join(import.meta.dirname, 'with-duty.ts');
 
@@ -26,6 +28,29 @@ it('goes on without a window while there is work, and brings the same page back'
   await close(same!);
   expect(await application.ended()).toBe(0);
 });
+
+it('asks before a restart or the last window ends an answer, and goes on until that is complete', async () => {
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const [keepLanguage, keepWindow, goOn] = [0, 0, 2];
+  const answers = [keepLanguage, keepWindow, goOn];
+  const application = await startApplication({ language: 'en', env: model.env, answers });
+  const { page } = application;
+  const working = gate();
+  model.reply({ text: ['Working', working, ' and done'] });
+  await openZarize(page);
+  await say(page, 'Go on');
+  await page.getByText('Working').first().waitFor();
+  expect(await page.evaluate(() => window.kq.setLang('zh', true))).toBe(false);
+  await close(page);
+  await wait(1000);
+  await close(page);
+  await wait(1000);
+  expect(application.process.exitCode).toBeNull();
+  working.open();
+  await page.getByText('Working and done').first().waitFor();
+  expect(await application.ended()).toBe(0);
+}, 120_000);
 
 it('ends with its last window although one works for bots in the background', async () => {
   const application = await startApplication({ main, files: { 'data/host': '' } });

@@ -1,3 +1,4 @@
+import { provideDuties } from '../background/index.ts';
 import { readDudorWith } from '../corvash/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerDudorRequests } from './dudor-requests.ts';
@@ -5,6 +6,7 @@ import { registerFolderRequests } from './folder-requests.ts';
 import { registerPageCalls } from './page-calls/index.ts';
 import { registerToolRequests } from './tool-requests.ts';
 import { registerTurnRequests } from './turn-requests.ts';
+import { runningTurns } from './turns/index.ts';
 
 export type { AppToolOptions } from './app-tools/index.ts';
 export { turnOf } from './turns/index.ts';
@@ -27,4 +29,5 @@ const installers: (() => void)[] = [
 export function registerAgent(): void {
   readDudorWith(async (sid) => (await import('./dudor/index.ts')).dudorEngine.history(sid) ?? []);
   for (const install of installers) install();
+  provideDuties({ answering: runningTurns });
 }

@@ -1,3 +1,5 @@
+import { tx } from '@lumivane/core/i18n';
+
 export interface BotTray {
   running: number;
   pending: number;
@@ -20,6 +22,10 @@ export interface Duties {
   agentsAtWork(): number;
   botDuties(): boolean | Promise<boolean>;
   botTray(): BotTray | null;
+  /** Conversations whose answer is on its way. */
+  answering(): number;
+  /** What runs in the terminals, by name. */
+  programs(): string[];
 }
 
 export const noDuties: Duties = {
@@ -30,7 +36,18 @@ export const noDuties: Duties = {
   agentsAtWork: () => 0,
   botDuties: () => false,
   botTray: () => null,
+  answering: () => 0,
+  programs: () => [],
 };
+
+/** What the user is in the middle of, a line each. Only they can say whether it may end. */
+export function openWork({ answering, programs }: Duties): string[] {
+  const names = [...new Set(programs())].join(', ');
+  return [
+    ...(answering() > 0 ? [tx('{n} 段对话还在回答', { n: answering() })] : []),
+    ...(names ? [tx('终端里还在运行 {names}', { names })] : []),
+  ];
+}
 
 /** Whether any work must go on; who cannot tell has none. */
 export async function anyDuty({ scheduleDuties, bgRunning, agentsAtWork, botDuties }: Duties): Promise<boolean> {

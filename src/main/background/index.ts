@@ -1,8 +1,17 @@
-import { createTray, loginItem, onApp, setLoginItem as setSystemItem, type Tray } from '@lumivane/runtime';
+import { tx } from '@lumivane/core/i18n';
+import {
+  type AppWindow,
+  createTray,
+  loginItem,
+  onApp,
+  setLoginItem as setSystemItem,
+  showMessage,
+  type Tray,
+} from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { quitIfAllowed } from '../quitting/index.ts';
 import { realWindows } from '../window-list/index.ts';
-import { anyDuty, type Duties, noDuties } from './duties.ts';
+import { anyDuty, type Duties, noDuties, openWork } from './duties.ts';
 import { createBackgroundMode } from './mode.ts';
 import { trayImages } from './tray-images.ts';
 import { trayMenu, trayState } from './tray-menu.ts';
@@ -50,10 +59,38 @@ function refreshTray(): void {
   lastUpdate = lastUpdate.then(updateTray).catch((error) => console.error(error));
 }
 
-const mode = createBackgroundMode({
+async function askAboutWork(window: AppWindow): Promise<'background' | 'end' | 'cancel'> {
+  const answer = await showMessage(window, {
+    message: tx('还有事情没做完'),
+    detail: openWork(duties).join('\n'),
+    buttons: [tx('取消'), tx('停下并退出'), tx('在后台继续')],
+    preferred: 2,
+    cancel: 0,
+  });
+  return (['cancel', 'end', 'background'] as const)[answer] ?? 'cancel';
+}
+
+/** Asks the user where a restart would end what they are in the middle of, or work in the background. */
+export async function mayRestart(window: AppWindow | null): Promise<boolean> {
+  const jobs = duties.bgRunning() + duties.agentsAtWork();
+  const work = [...openWork(duties), ...(jobs > 0 ? [tx('{n} 个后台任务在跑', { n: jobs })] : [])];
+  if (work.length === 0) return true;
+  const answer = await showMessage(window, {
+    message: tx('重新启动会停下没做完的事'),
+    detail: work.join('\n'),
+    buttons: [tx('取消'), tx('停下并重新启动')],
+    preferred: 0,
+    cancel: 0,
+  });
+  return answer === 1;
+}
+
+const mode = createBackgroundMode<AppWindow>({
   windows: realWindows,
   openWindow: () => openWindow(),
   mustStay: async () => loginItemOn() || anyDuty(duties),
+  hasOpenWork: () => openWork(duties).length > 0,
+  askAboutWork,
   showWayBack() {
     trayWanted = true;
     refreshTray();

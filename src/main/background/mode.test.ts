@@ -7,12 +7,15 @@ afterEach(() => void vi.useRealTimers());
 
 /** An application with windows that behave like real ones, and duties that can be switched. */
 function application() {
-  const state = { stay: false, wayBack: false };
+  const state = { stay: false, wayBack: false, work: false };
+  const wish = vi.fn(async (): Promise<'background' | 'end' | 'cancel'> => 'cancel');
   const windows: ModeWindow[] = [];
   const mode = createBackgroundMode({
     windows: () => windows.filter((window) => !window.isDestroyed()),
     openWindow: () => void open(),
     mustStay: async () => state.stay,
+    hasOpenWork: () => state.work,
+    askAboutWork: wish,
     showWayBack: () => {
       state.wayBack = true;
     },
@@ -61,7 +64,7 @@ function application() {
   }
 
   const settle = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
-  return { state, mode, open, settle };
+  return { state, mode, open, settle, wish };
 }
 
 it('closes the last window when there is nothing to do', async () => {
@@ -91,6 +94,33 @@ it('hides the last window while there is work, and brings the same one back', as
   ]);
   await mode.bringBack();
   expect([last.isVisible(), state.wayBack]).toEqual([true, false]);
+});
+
+it('asks before the last window closes over open work, and ends with that in the background', async () => {
+  const { open, settle, state, wish } = application();
+  state.work = true;
+  const [first, last] = [open(), open()];
+  first.close();
+  expect(first.isDestroyed()).toBe(true);
+  last.close();
+  last.close();
+  await settle();
+  expect([last.isVisible(), wish.mock.calls.length]).toEqual([true, 1]);
+
+  wish.mockResolvedValue('background');
+  last.close();
+  await settle(60_000);
+  expect([last.isDestroyed(), last.isVisible(), state.wayBack]).toEqual([false, false, true]);
+  state.work = false;
+  await settle(30_000);
+  expect(last.isDestroyed()).toBe(true);
+
+  state.work = true;
+  wish.mockResolvedValue('end');
+  const next = open();
+  next.close();
+  await settle();
+  expect(next.isDestroyed()).toBe(true);
 });
 
 it('closes hidden windows within 30 s of the last duty', async () => {

@@ -5,12 +5,16 @@ export type ModeWindow = Pick<
   'on' | 'isDestroyed' | 'isVisible' | 'isFullScreen' | 'setFullScreen' | 'show' | 'hide' | 'close'
 >;
 
-export interface ModePorts {
+export interface ModePorts<W extends ModeWindow> {
   /** The user's library windows. */
-  windows(): ModeWindow[];
+  windows(): W[];
   openWindow(): void;
   /** Whether the application goes on when its last window is closed. */
   mustStay(): Promise<boolean>;
+  /** Whether the user is in the middle of something that would end with the application. */
+  hasOpenWork(): boolean;
+  /** What the user wants to become of that when they close the last window. */
+  askAboutWork(window: W): Promise<'background' | 'end' | 'cancel'>;
   /** The icon, or whatever else leads back while no window is visible. */
   showWayBack(): void;
   refreshWayBack(): void;
@@ -22,11 +26,12 @@ const tickEvery = 30_000;
 const afterFullScreen = 400;
 
 /** Hides the last window in place of closing it, as long as there is work that must go on. */
-export function createBackgroundMode(ports: ModePorts) {
+export function createBackgroundMode<W extends ModeWindow>(ports: ModePorts<W>) {
   let quitting = false;
   let timer: NodeJS.Timeout | undefined;
   /** Windows whose closing has been decided. */
-  const leaving = new WeakSet<ModeWindow>();
+  const leaving = new WeakSet<W>();
+  const deciding = new WeakSet<W>();
   const staying = () => ports.windows().filter((window) => !leaving.has(window));
 
   function enter(): void {
@@ -42,12 +47,12 @@ export function createBackgroundMode(ports: ModePorts) {
     ports.hideWayBack();
   }
 
-  function letGo(window: ModeWindow): void {
+  function letGo(window: W): void {
     leaving.add(window);
     window.close();
   }
 
-  async function toBackground(window: ModeWindow): Promise<void> {
+  async function toBackground(window: W): Promise<void> {
     if (window.isFullScreen()) {
       await window.setFullScreen(false);
       await new Promise((resolve) => setTimeout(resolve, afterFullScreen));
@@ -57,18 +62,20 @@ export function createBackgroundMode(ports: ModePorts) {
     enter();
   }
 
-  async function decide(window: ModeWindow): Promise<void> {
-    const stay = await ports.mustStay();
+  async function decide(window: W): Promise<void> {
+    const isReplaced = () => staying().some((other) => other !== window && other.isVisible());
+    let wish: 'background' | 'end' | 'cancel' = (await ports.mustStay()) ? 'background' : 'end';
     if (window.isDestroyed()) return;
-    const replaced = staying().some((other) => other !== window && other.isVisible());
-    if (stay && !replaced) await toBackground(window);
+    if (wish === 'end' && !isReplaced() && ports.hasOpenWork()) wish = await ports.askAboutWork(window);
+    if (window.isDestroyed() || wish === 'cancel') return;
+    if (wish === 'background' && !isReplaced()) await toBackground(window);
     else letGo(window);
   }
 
   /** Ends background mode when a window is visible again or nothing is left to do. */
   async function check(): Promise<void> {
     if (!timer) return;
-    const stay = await ports.mustStay();
+    const stay = (await ports.mustStay()) || ports.hasOpenWork();
     if (!timer) return;
     if (staying().some((window) => window.isVisible())) leave();
     else if (stay) ports.refreshWayBack();
@@ -89,7 +96,7 @@ export function createBackgroundMode(ports: ModePorts) {
     },
 
     /** Attached to every library window when it is made. */
-    keepOnClose(window: ModeWindow): void {
+    keepOnClose(window: W): void {
       if (window.isVisible()) leave();
       window.on('show', leave);
       window.on('close', (request) => {
@@ -99,7 +106,9 @@ export function createBackgroundMode(ports: ModePorts) {
           return;
         }
         request.hold();
-        void decide(window);
+        if (deciding.has(window)) return;
+        deciding.add(window);
+        void decide(window).finally(() => deciding.delete(window));
       });
       window.on('closed', () => {
         const left = staying();

@@ -20,6 +20,7 @@ export function registerGuests(): void {
     return view.status();
   });
   handle('guest:order', (sender, guest, order) => ownView(sender, guest)?.order(order));
+  handle('guest:mayLeave', (sender, guest, asks) => ownView(sender, guest)?.mayLeave(asks === true) ?? true);
   handle('guest:show', (sender, guest, room) => ownView(sender, guest)?.show(room));
   handle('guest:input', (sender, guest, input) => ownView(sender, guest)?.input(input));
   handle('guest:find', (sender, guest, words, step) => {

@@ -5,6 +5,19 @@
  */
 export const viewScript = (canDock: boolean): string => `(() => {
   const say = (news) => post(JSON.stringify(news));
+  const touch = (event) => {
+    if (!event.isTrusted) return;
+    for (const type of ['pointerdown', 'keydown']) removeEventListener(type, touch, true);
+    say({ touched: true });
+  };
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, touch, true);
+  /** Asks the document as the browser does when it closes a page. */
+  globalThis.wouldLose = () => {
+    const event = document.createEvent('BeforeUnloadEvent');
+    event.initEvent('beforeunload', false, true);
+    dispatchEvent(event);
+    return event.defaultPrevented || event.returnValue !== '';
+  };
   const on = (type, listener, capture = true) => addEventListener(type, (event) => event.isTrusted && listener(event), capture);
   const elementOf = (event) => event.composedPath().find((node) => node instanceof Element);
   const above = (event, selector) => event.composedPath().find((node) => node.matches?.(selector));

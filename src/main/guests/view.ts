@@ -15,6 +15,8 @@ const COPY_DELAYS = [30, 600];
 /** For how long a new tab is taken for the answer to a click. */
 const CLICK_ECHO = 3000;
 const DRAG_COPY = 1;
+/** A page that takes longer to say whether it would lose something is stuck. */
+const STUCK_AFTER = 2000;
 /** So many files may follow one act of the user. */
 const FREE_DOWNLOADS = 3;
 const NOTHING: Clipping = { text: '', html: '' };
@@ -49,28 +51,40 @@ export function createView(guest: Guest, window: AppWindow) {
   let backgroundClickAt = 0;
   let downloads = { acts: 0, count: 0 };
   let moreDownloads: Promise<boolean> | undefined;
-  let answerDownloads: ((accepted: boolean) => void) | undefined;
+  /** Asked by us, not by the page. */
+  let asked: { kind: 'beforeunload' | 'downloads'; answer(accepted: boolean): void } | undefined;
+  const touched = new Set<GuestFrame>();
+  let leaving: Promise<boolean> | undefined;
 
   function status(): GuestStatus {
     const [first] = dialogs;
     const question = first
       ? { kind: first.kind, url: first.url, message: first.message, preset: first.preset }
-      : answerDownloads
-        ? { kind: 'downloads' as const, url: guest.state.url, message: '', preset: '' }
+      : asked
+        ? { kind: asked.kind, url: guest.state.url, message: '', preset: '' }
         : null;
-    return { ...guest.state, fullScreen, question };
+    return { ...guest.state, fullScreen, touched: touched.size > 0, question };
   }
   const tellStatus = () => tell({ status: status() });
 
-  function askForDownloads(): Promise<boolean> {
+  function ask(kind: 'beforeunload' | 'downloads'): Promise<boolean> {
+    asked?.answer(false);
     return new Promise((resolve) => {
-      answerDownloads = (accepted) => {
-        answerDownloads = undefined;
+      function answer(accepted: boolean): void {
+        asked = undefined;
         tellStatus();
         resolve(accepted);
-      };
+      }
+      asked = { kind, answer };
       tellStatus();
     });
+  }
+
+  async function wouldLose(): Promise<boolean> {
+    const answers = Array.from(touched, (frame) => frame.evaluate('wouldLose()').catch(() => false));
+    // What is touched in a frame counts for the page around it.
+    if (touched.size > 0) answers.push(guest.evaluate('wouldLose()', { world: VIEW_WORLD }).catch(() => false));
+    return Promise.race([Promise.all(answers).then((all) => all.includes(true)), sleep(STUCK_AFTER, false)]);
   }
 
   function paint(jpeg: Uint8Array): Promise<void> {
@@ -205,7 +219,7 @@ export function createView(guest: Guest, window: AppWindow) {
     else if ('answer' in given) {
       const { accepted, text, password } = given.answer;
       if (dialogs[0]) dialogs[0].answer(accepted, text, password);
-      else answerDownloads?.(accepted);
+      else asked?.answer(accepted);
     } else await guest.close();
   }
 
@@ -219,7 +233,9 @@ export function createView(guest: Guest, window: AppWindow) {
   guest.on('state', tellStatus);
   guest.on('navigated', () => {
     setFullScreen(false);
-    if (!answerDownloads) moreDownloads = undefined;
+    touched.clear();
+    if (asked?.kind === 'beforeunload') asked.answer(true);
+    if (!asked) moreDownloads = undefined;
   });
   guest.on('dialog', (dialog) => {
     dialogs.push(dialog);
@@ -235,7 +251,7 @@ export function createView(guest: Guest, window: AppWindow) {
   });
   guest.on('closed', (lost) => {
     endStream();
-    answerDownloads?.(false);
+    asked?.answer(asked.kind === 'beforeunload');
     tell({ closed: { lost } });
   });
 
@@ -254,8 +270,17 @@ export function createView(guest: Guest, window: AppWindow) {
       const acts = cdpInput(guest).acts();
       downloads = { acts, count: acts === downloads.acts ? downloads.count + 1 : 1 };
       if (downloads.count <= FREE_DOWNLOADS) return true;
-      moreDownloads ??= askForDownloads();
+      moreDownloads ??= ask('downloads');
       return moreDownloads;
+    },
+    /** Whether the page would lose nothing or, if it `asks`, the user leaves it all the same. */
+    async mayLeave(asks: boolean): Promise<boolean> {
+      if (!(await wouldLose())) return true;
+      if (!asks) return false;
+      leaving ??= ask('beforeunload').finally(() => {
+        leaving = undefined;
+      });
+      return leaving;
     },
     /** The one that the page waits on. */
     dialog: (): GuestDialog | undefined => dialogs[0],
@@ -267,7 +292,10 @@ export function createView(guest: Guest, window: AppWindow) {
       const point = news.caret ?? news.at;
       const scale = guest.state.zoom / factor;
       if (point) Object.assign(point, { x: point.x * scale, y: point.y * scale });
-      if ('fullScreen' in news) setFullScreen(news.fullScreen);
+      if (news.touched) {
+        touched.add(frame);
+        tellStatus();
+      } else if ('fullScreen' in news) setFullScreen(news.fullScreen);
       else if (room) tell(news);
     },
   };

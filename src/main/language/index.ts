@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { getFolder, systemLocales } from '@lumivane/runtime';
+import { type AppWindow, getFolder, systemLocales } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { unsettledDataFolder } from '../data-folder/index.ts';
 import { restart } from '../quitting/index.ts';
@@ -17,20 +17,25 @@ export function rereadLanguage(): void {
   translateDialogs();
 }
 
-export function registerLanguage(changed: () => void): void {
-  const requests = languageRequests({
-    data: () => getFolder('userData'),
-    makeFolder,
-    saveFile,
-    saveFileNow,
-    removeFile: (path) => rm(path, { force: true }),
-    restart: () => void setTimeout(restart, 300),
-    changed: () => {
-      translateDialogs();
-      changed();
-    },
-  });
-  handle('i18n:set', (_, lang, restart) => requests.set(lang, restart));
-  handle('i18n:savePack', (_, lang, json) => requests.savePack(lang, json));
-  handle('i18n:deletePack', (_, lang) => requests.deletePack(lang));
+export function registerLanguage(
+  changed: () => void,
+  mayRestart: (window: AppWindow | null) => Promise<boolean>,
+): void {
+  const requestsOf = (window: AppWindow | null) =>
+    languageRequests({
+      mayRestart: () => mayRestart(window),
+      data: () => getFolder('userData'),
+      makeFolder,
+      saveFile,
+      saveFileNow,
+      removeFile: (path) => rm(path, { force: true }),
+      restart: () => void setTimeout(restart, 300),
+      changed: () => {
+        translateDialogs();
+        changed();
+      },
+    });
+  handle('i18n:set', ({ window }, lang, restart) => requestsOf(window).set(lang, restart));
+  handle('i18n:savePack', ({ window }, lang, json) => requestsOf(window).savePack(lang, json));
+  handle('i18n:deletePack', ({ window }, lang) => requestsOf(window).deletePack(lang));
 }

@@ -35,19 +35,22 @@ function requests() {
     saveFile: async (path: string, text: string) => writeFileSync(path, text),
     saveFileNow: (path: string, text: string) => writeFileSync(path, text),
     removeFile: async (path: string) => rmSync(path, { force: true }),
+    mayRestart: vi.fn(async () => true),
     restart: vi.fn(),
     changed: vi.fn(),
   };
   return { ports, ...languageRequests(ports) };
 }
 
-it('restarts and renews the menus only for another language', () => {
+it('restarts and renews the menus only for another language, and not against the user’s will', async () => {
   const { ports, set } = requests();
-  set('zh', true);
+  await set('zh', true);
   expect(readFileSync(join(data, 'lang.json'), 'utf8')).toBe('{"lang":"zh"}');
+  ports.mayRestart.mockResolvedValueOnce(false);
+  expect([await set('en', true), getLang()]).toEqual([false, 'zh']);
   expect(ports.restart).not.toHaveBeenCalled();
-  set('en', true);
-  set('../en', true);
+  await set('en', true);
+  await set('../en', true);
   expect(readFileSync(join(data, 'lang.json'), 'utf8')).toBe('{"lang":"en"}');
   expect([ports.restart.mock.calls.length, ports.changed.mock.calls.length]).toEqual([1, 1]);
 });

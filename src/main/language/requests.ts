@@ -7,6 +7,8 @@ export interface LanguagePorts {
   saveFile(path: string, text: string): Promise<void>;
   saveFileNow(path: string, text: string): void;
   removeFile(path: string): Promise<void>;
+  /** Whether nothing is lost with a restart, or the user wants it all the same. */
+  mayRestart(): Promise<boolean>;
   /** Starts the application anew: texts for models were fixed when it started. */
   restart(): void;
   /** Texts that the main process shows are other ones from now on. */
@@ -24,13 +26,16 @@ export function languageRequests(ports: LanguagePorts) {
   };
 
   return {
-    set(lang: string, restart?: boolean): void {
-      if (!isLang(lang)) return;
+    /** False when the user goes on in the language that they have. */
+    async set(lang: string, restart?: boolean): Promise<boolean> {
+      if (!isLang(lang)) return true;
       const other = lang !== getLang();
+      if (other && restart && !(await ports.mayRestart())) return false;
       useLang(ports.data(), lang);
       if (other && restart) ports.restart();
       remember(lang);
       if (other) ports.changed();
+      return true;
     },
 
     async savePack(lang: string, json: string): Promise<void> {

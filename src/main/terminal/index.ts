@@ -1,4 +1,5 @@
 import { type AppWindow, onApp } from '@lumivane/runtime';
+import { provideDuties } from '../background/index.ts';
 import { handle, sendTo } from '../channels/index.ts';
 
 async function load() {
@@ -17,6 +18,7 @@ export function registerTerminal(): void {
   let terminals: Awaited<ReturnType<typeof load>> | undefined;
   let loading: ReturnType<typeof load> | undefined;
   const watchers = new WeakSet<AppWindow>();
+  provideDuties({ programs: () => terminals?.programs() ?? [] });
 
   for (const how of ['open', 'restart'] as const) {
     handle(`terminal:${how}`, async ({ window }, key, cwd, cols, rows) => {

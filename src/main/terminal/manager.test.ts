@@ -19,6 +19,13 @@ it('keeps a shell for each key, until it exits or is closed', async () => {
   const again = terminals.open('a', null, 100, 30, 'page');
   expect(again).toMatchObject({ id, end: again.buf.length, buf: expect.stringContaining('1 1000') });
 
+  if (process.platform !== 'win32') {
+    expect(terminals.programs()).toEqual([]);
+    terminals.write(id, 'sleep 60\r');
+    await expect.poll(() => terminals.programs(), soon).toEqual(['sleep']);
+    terminals.write(id, '\x03');
+    await expect.poll(() => terminals.programs(), soon).toEqual([]);
+  }
   terminals.write(id, 'exit 3\r');
   await expect.poll(() => exitOf(id), soon).toMatchObject({ code: 3 });
   const next = terminals.open('a', '/no/such/folder', 0, 0, 'page');

@@ -1,6 +1,7 @@
+import { basename } from 'node:path';
 import type { TermInfo } from '@lumivane/core/channels';
 import type { IPty } from '@lydell/node-pty';
-import { startShell } from './shell.ts';
+import { isShellBusy, startShell } from './shell.ts';
 
 /** Characters of recent output that are held for a page that attaches. */
 const KEEP = 256 * 1024;
@@ -110,6 +111,12 @@ export class TermManager<Watcher> {
     } catch {
       // The shell has just exited.
     }
+  }
+
+  /** What runs in the terminals besides their shells, by name. */
+  programs(): string[] {
+    const running = [...this.#byId.values()].filter(({ info }) => !info.exited);
+    return running.flatMap(({ pty }) => (isShellBusy(pty.pid) ? [basename(pty.process)] : []));
   }
 
   closeAll(): void {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter } from 'node:path';
@@ -45,6 +46,19 @@ function shellEnvironment(): NodeJS.ProcessEnv {
 function isFolder(path: unknown): path is string {
   try {
     return typeof path === 'string' && statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** Whether another process than the shell has the terminal. Windows can't tell. */
+export function isShellBusy(shell: number): boolean {
+  if (isWindows) return false;
+  try {
+    const [group, foreground] = execFileSync('ps', ['-o', 'pgid=,tpgid=', '-p', String(shell)], { encoding: 'utf8' })
+      .trim()
+      .split(/\s+/);
+    return group !== foreground;
   } catch {
     return false;
   }

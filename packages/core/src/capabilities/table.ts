@@ -100,7 +100,7 @@ export const capabilities = {
     onChanged: event('ext:changed'),
   },
   guests: only(desktop, {
-    ...requests('guest', 'open', 'status', 'order', 'show', 'input', 'painted', 'find', 'selection'),
+    ...requests('guest', 'open', 'status', 'order', 'mayLeave', 'show', 'input', 'painted', 'find', 'selection'),
     onNews: event('guest:news'),
     onFrame: event('guest:frame'),
     pathFor: made('guests.pathFor'),

@@ -89,6 +89,8 @@ export interface GuestStatus {
   error: string;
   crashed: boolean;
   fullScreen: boolean;
+  /** Somebody has done something in the document, which may want to be asked before it goes. */
+  touched: boolean;
   question: GuestQuestion | null;
 }
 
@@ -133,6 +135,8 @@ export interface GuestRequests {
   'guest:open': () => number;
   'guest:status': (guest: number) => GuestStatus;
   'guest:order': (guest: number, order: GuestOrder) => void;
+  /** Where leaving the page would lose something, the user is asked, or else the answer is false. */
+  'guest:mayLeave': (guest: number, asks: boolean) => boolean;
   /** Null hides it. */
   'guest:show': (guest: number, room: GuestRoom | null) => void;
   'guest:input': (guest: number, input: GuestInput) => void;
@@ -147,6 +151,7 @@ export const rights: Rights<GuestRequests> = {
   'guest:open': 'never',
   'guest:status': 'never',
   'guest:order': 'never',
+  'guest:mayLeave': 'never',
   'guest:show': 'never',
   'guest:input': 'never',
   'guest:find': 'never',

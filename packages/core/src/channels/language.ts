@@ -1,7 +1,8 @@
 import type { Rights } from './rights.ts';
 
 export interface LanguageRequests {
-  'i18n:set': (lang: string, restart?: boolean) => void;
+  /** False when the user wants no restart, and so keeps the language. */
+  'i18n:set': (lang: string, restart?: boolean) => boolean;
   'i18n:savePack': (lang: string, json: string) => void;
   'i18n:deletePack': (lang: string) => void;
 }

@@ -48,6 +48,9 @@ const turns = new Map<string, Turn>();
 
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
 
+/** Conversations whose turn has not ended. */
+export const runningTurns = (): number => turns.size;
+
 export const busyError = (): Error => new Error(tx('上一条还在进行中'));
 
 export function refuseWhileBusy(sid: string): void {

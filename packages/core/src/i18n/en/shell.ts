@@ -28,6 +28,16 @@ export default {
   新建窗口: 'New Window',
   关闭窗口: 'Close Window',
 
+  // Before something ends that is still going on
+  还有事情没做完: 'Something is still going on',
+  '{n} 段对话还在回答': '{n} conversation(s) still being answered',
+  '终端里还在运行 {names}': 'Still running in the terminal: {names}',
+  '{n} 个后台任务在跑': '{n} task(s) running in the background',
+  停下并退出: 'Stop and quit',
+  在后台继续: 'Go on in the background',
+  重新启动会停下没做完的事: 'A restart ends what is still going on',
+  停下并重新启动: 'Stop and restart',
+
   // Tray
   '打开 Lumivane': 'Open Lumivane',
   '退出 Lumivane': 'Quit Lumivane',

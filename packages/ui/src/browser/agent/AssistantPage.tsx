@@ -5,7 +5,7 @@ import type { ChatViewProps } from '../../agents/chat-places/index.ts';
 import { setAppMode } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { TabView } from '../tab-view/index.ts';
-import { activateTab, closeBrowserTab, tabLabel, useTabs } from '../tabs/index.ts';
+import { activateTab, leaveTabs, tabLabel, useTabs } from '../tabs/index.ts';
 import { assistantTab } from './assistant.ts';
 
 /** It stands in the conversation, so that the user sees a card and the page that it is about together. */
@@ -23,7 +23,7 @@ export default function AssistantPage({ sessionKey }: ChatViewProps) {
         <IconButton label={tx('在浏览器模式里打开')} onClick={enlarge}>
           <Maximize2 size={14} aria-hidden />
         </IconButton>
-        <IconButton label={tx('关闭')} onClick={() => closeBrowserTab(tab.id)}>
+        <IconButton label={tx('关闭')} onClick={() => void leaveTabs(tab.id)}>
           <X size={14} aria-hidden />
         </IconButton>
       </header>

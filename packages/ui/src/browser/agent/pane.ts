@@ -17,6 +17,7 @@ import {
   type BrowserTab,
   closeBrowserTab,
   isLoadingTitle,
+  mayLeaveTabs,
   openTab,
   paneLinks,
   patchTab,
@@ -93,8 +94,8 @@ export function browserTabLabel({ arg = '' }: PaneTab): string {
 
 export const browserTabExists = ({ arg }: PaneTab): boolean => !arg || tabById(arg) !== undefined;
 
-export function closeOwnedTab({ arg = '' }: PaneTab, chatKey: string): void {
-  if (tabById(arg)?.owner === chatKey) closeBrowserTab(arg, false);
+export async function closeOwnedTab({ arg = '' }: PaneTab, chatKey: string): Promise<void> {
+  if (tabById(arg)?.owner === chatKey && (await mayLeaveTabs([arg]))) closeBrowserTab(arg, false);
 }
 
 /** Calls at once, too: whoever asked before this module was loaded got no answer. */

@@ -1,7 +1,7 @@
 import type { Api } from '@lumivane/core/capabilities';
 import type { GuestInput, GuestNews, GuestOrder, GuestRoom, GuestStatus } from '@lumivane/core/channels';
 import { createStore } from 'zustand';
-import { cleanErrorText } from '../../frame/app/index.ts';
+import { cleanErrorText, noteGuard } from '../../frame/app/index.ts';
 
 export interface GuestPageState extends GuestStatus {
   /** The guest's number, while there is one. */
@@ -17,11 +17,13 @@ export interface GuestPageOptions {
   id?: number;
   /** The page has closed itself. */
   onClosed?(): void;
+  /** Shows the page, which asks before it is left. */
+  bringToFront?(): void;
 }
 
 const BLANK: GuestPageState = {
   ...{ id: null, failure: '', url: '', title: '', icon: '', error: '', zoom: 1, question: null },
-  ...{ loading: false, canBack: false, canForward: false, crashed: false, fullScreen: false },
+  ...{ loading: false, canBack: false, canForward: false, crashed: false, fullScreen: false, touched: false },
 };
 
 export type GuestPage = ReturnType<typeof createGuestPage>;
@@ -34,6 +36,7 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
   const quietly = (request: Promise<unknown>) => request.then(() => {}, console.error);
   let opening = options.id === undefined ? undefined : Promise.resolve<number | null>(options.id);
   let isClosed = false;
+  let isShown = false;
   let painting = Promise.resolve();
 
   function hear(id: number, news: GuestNews): void {
@@ -42,7 +45,7 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
     if ('status' in news) store.setState(({ url }) => ({ ...news.status, url: news.status.url || url }));
     else if ('closed' in news) {
       opening = undefined;
-      store.setState({ id: null, crashed: true, loading: false, fullScreen: false, question: null });
+      store.setState({ id: null, crashed: true, loading: false, fullScreen: false, touched: false, question: null });
       if (!news.closed.lost) options.onClosed?.();
     }
     // The last picture must not pass for the page that is loaded anew.
@@ -93,11 +96,29 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
     void order({ close: true });
     isClosed = true;
     opening = undefined;
+    noteGuard(store, null);
     for (const stop of stops) stop();
     removeEventListener('pagehide', close);
   }
 
-  const stops = [guests.onNews(hear), guests.onFrame(paint)];
+  /** False when the page would lose what the user did in it and they stay, or are not to be asked. */
+  async function mayLeave(asks = true): Promise<boolean> {
+    const { id, touched } = store.getState();
+    if (id === null || !touched) return true;
+    const stop = store.subscribe(({ question }) => {
+      if (question?.kind === 'beforeunload' && !isShown) options.bringToFront?.();
+    });
+    return guests
+      .mayLeave(id, asks)
+      .catch(() => true)
+      .finally(stop);
+  }
+
+  const stops = [
+    guests.onNews(hear),
+    guests.onFrame(paint),
+    store.subscribe(({ touched }, before) => touched !== before.touched && noteGuard(store, touched ? mayLeave : null)),
+  ];
   addEventListener('pagehide', close);
   const { id: given } = options;
   if (given !== undefined)
@@ -112,6 +133,7 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
     ready,
     close,
     order,
+    mayLeave,
 
     /** Web addresses only. */
     async load(url: string): Promise<void> {
@@ -138,7 +160,10 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
       if (files.length > 0) await this.input({ drop: { x, y, files } });
     },
 
-    show: (id: number, room: GuestRoom | null) => void quietly(guests.show(id, room)),
+    show(id: number, room: GuestRoom | null): void {
+      isShown = room !== null;
+      void quietly(guests.show(id, room));
+    },
 
     onNews(listener: (news: GuestNews) => void): () => void {
       listeners.add(listener);

@@ -7,9 +7,9 @@ import { Spinner, useLongPress } from '../controls/index.ts';
 import {
   activateTab,
   type BrowserTab,
-  closeBrowserTab,
   collapseGroup,
   groupColor,
+  leaveTabs,
   moveTab,
   openTab,
   patchGroup,
@@ -56,10 +56,10 @@ function TabItem({ tab, isActive, group, onMenu }: TabItemProps) {
       {...useLongPress(onMenu)}
       onClick={() => activateTab(id)}
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
-      onAuxClick={({ button }) => button === 1 && closeBrowserTab(id)}
+      onAuxClick={({ button }) => button === 1 && void leaveTabs(id)}
       onKeyDown={({ key }) => {
         if (key === 'Enter' || key === ' ') activateTab(id);
-        if (key === 'Delete') closeBrowserTab(id);
+        if (key === 'Delete') void leaveTabs(id);
       }}
       onDragStart={({ dataTransfer }) => dataTransfer.setData(TAB_TYPE, id)}
       onDragOver={(event) => {
@@ -85,7 +85,7 @@ function TabItem({ tab, isActive, group, onMenu }: TabItemProps) {
         tabIndex={-1}
         onClick={(event) => {
           event.stopPropagation();
-          closeBrowserTab(id);
+          void leaveTabs(id);
         }}
       >
         <X size={13} aria-hidden />

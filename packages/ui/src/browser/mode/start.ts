@@ -2,7 +2,7 @@ import { setTabCloser } from '../../frame/app/index.ts';
 import { registerNavSource } from '../../frame/history/index.ts';
 import { followBookmarks } from '../bookmarks/index.ts';
 import { followHistory } from '../history/index.ts';
-import { activeTab, closeBrowserTab, groupFiles } from '../tabs/index.ts';
+import { activeTab, groupFiles, leaveTabs } from '../tabs/index.ts';
 import { browserPlaces } from './places.ts';
 
 let hasStarted = false;
@@ -11,7 +11,7 @@ let hasStarted = false;
 export function startBrowser(): void {
   if (hasStarted) return;
   hasStarted = true;
-  setTabCloser(() => closeBrowserTab(activeTab().id));
+  setTabCloser(() => void leaveTabs(activeTab().id));
   registerNavSource('browser', browserPlaces);
   followBookmarks();
   followHistory();

@@ -4,11 +4,12 @@ import type { MenuAction, MenuItem } from '../../kit/controls/index.ts';
 import { ACTIONS, type ActionId } from '../tab-view/index.ts';
 import {
   type BrowserTab,
-  closeBrowserTab,
   closeGroup,
   dissolveGroup,
   groupColor,
   groupTab,
+  leaveTabs,
+  mayLeaveTabs,
   openFrom,
   openTab,
   patchGroup,
@@ -38,9 +39,7 @@ export function tabMenu(tab: BrowserTab, rename: (group: string) => void): MenuI
     const isKept = ({ id, group, owner }: BrowserTab) =>
       id === tab.id || owner || groups.some((each) => each.fixed && each.id === group);
     const leaving = among.filter((other) => !isKept(other));
-    const run = () => {
-      for (const { id } of leaving.toReversed()) closeBrowserTab(id);
-    };
+    const run = () => leaveTabs(...leaving.toReversed().map(({ id }) => id));
     return item(label, run, { disabled: leaving.length === 0 });
   }
   return [
@@ -60,7 +59,7 @@ export function tabMenu(tab: BrowserTab, rename: (group: string) => void): MenuI
       ),
     ...(tab.group ? [item(tx('从组里移出'), () => setTabGroup(tab.id, undefined))] : []),
     SEPARATOR,
-    item(tx('关闭标签页'), () => closeBrowserTab(tab.id)),
+    item(tx('关闭标签页'), () => leaveTabs(tab.id)),
     closing(tx('关闭其他标签页'), tabs),
     closing(tx('关闭右边的标签页'), tabs.slice(tabs.indexOf(tab))),
     action('reopen'),
@@ -68,6 +67,10 @@ export function tabMenu(tab: BrowserTab, rename: (group: string) => void): MenuI
 }
 
 export function groupMenu({ id, color, fixed }: TabGroup, rename: (group: string) => void): MenuItem[] {
+  async function close(): Promise<void> {
+    const tabs = useTabs.getState().tabs.filter(({ group }) => group === id);
+    if (await mayLeaveTabs(tabs.map((tab) => tab.id))) closeGroup(id);
+  }
   return [
     item(tx('在组里新建标签页'), () => openTab('', { group: id })),
     item(tx('重命名'), () => rename(id)),
@@ -78,6 +81,6 @@ export function groupMenu({ id, color, fixed }: TabGroup, rename: (group: string
     ),
     SEPARATOR,
     item(tx('解散这个组'), () => dissolveGroup(id)),
-    item(tx('关闭这个组'), () => closeGroup(id)),
+    item(tx('关闭这个组'), close),
   ];
 }

@@ -1,6 +1,6 @@
 import type { GuestStatus } from '@lumivane/core/channels';
 import { newId } from '@lumivane/core/formats';
-import { useAppStore } from '../../frame/app/index.ts';
+import { setAppMode, useAppStore } from '../../frame/app/index.ts';
 import { rememberIcon } from '../addresses/index.ts';
 import { createGuestPage, type GuestPage } from '../guest/index.ts';
 import { recordVisit, titleVisit } from '../history/index.ts';
@@ -49,6 +49,10 @@ export function pageOf(id: string, guest?: number): GuestPage {
   const page = createGuestPage(guests, {
     ...{ id: guest, url: tabById(id)?.url },
     onClosed: () => closeBrowserTab(id),
+    bringToFront() {
+      activateTab(id);
+      setAppMode('browser');
+    },
   });
   live.set(id, { page, shown: { url: '', title: '' } });
   page.onNews((news) => 'status' in news && follow(id, news.status));
@@ -137,6 +141,17 @@ export function closeBrowserTab(id: string, withWorkTab = true): void {
   commitTabs({ tabs: rest, active: active === id ? (rest[Math.max(0, at - 1)]?.id ?? '') : active });
   if (active === id) activateTab(useTabs.getState().active);
   if (withWorkTab && tab.owner) paneLinks.closeWorkTab('browser', id, tab.owner);
+}
+
+/** Asks the user where a tab's page would lose what they did in it; false keeps the tabs. */
+export async function mayLeaveTabs(ids: string[]): Promise<boolean> {
+  for (const id of ids) if (!((await live.get(id)?.page.mayLeave()) ?? true)) return false;
+  return true;
+}
+
+/** Closes tabs by the user's wish, but none that they then stay in. */
+export async function leaveTabs(...ids: string[]): Promise<void> {
+  for (const id of ids) if (await mayLeaveTabs([id])) closeBrowserTab(id);
 }
 
 /** Ends a tab's page and keeps what is needed to open it again. */

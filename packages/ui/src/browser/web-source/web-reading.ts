@@ -1,7 +1,7 @@
 import type { PageMessage, PagePassage } from '@lumivane/core/channels';
 import type { DocAnchor } from '@lumivane/core/formats';
 import { createStore } from 'zustand';
-import { useAppStore } from '../../frame/app/index.ts';
+import { setAppMode, useAppStore } from '../../frame/app/index.ts';
 import { createGuestPage } from '../guest/index.ts';
 import { tellPage } from '../translation/index.ts';
 
@@ -25,8 +25,14 @@ export const pageAddress = (url: string): string => url.replace(/#(?![/!]).*/s, 
 const withoutQuery = (url: string): string => pageAddress(url).replace(/\?[^#]*/, '');
 
 function createWebReading(set: string, path: string, address: string) {
+  function bringToFront(): void {
+    const { openSet, openSource } = useAppStore.getState();
+    setAppMode('reading');
+    openSet(set);
+    openSource(path);
+  }
   const { guests, pageScript } = useAppStore.getState().platform!;
-  const page = createGuestPage(guests!, { url: address });
+  const page = createGuestPage(guests!, { url: address, bringToFront });
   const store = createStore<WebReadingState>(() => ({ documents: 0, landing: '', sought: null }));
   const onMessage = (listener: (message: PageMessage) => void) =>
     pageScript!.onMessage((guest, message) => guest === page.store.getState().id && listener(message));
@@ -65,11 +71,17 @@ export function takeReading(set: string, path: string, address: string): WebRead
   return left ? take(left) : createWebReading(set, path, address);
 }
 
+/** A page with a half-filled form stays until its window goes. */
+async function forget(reading: WebReading): Promise<void> {
+  const mayGo = await reading.page.mayLeave(false);
+  if (mayGo && kept.has(reading)) take(reading).close();
+}
+
 export function leaveReading(reading: WebReading): void {
   tellPage(reading.page, { pause: true });
   kept.set(
     reading,
-    setTimeout(() => take(reading).close(), KEPT_FOR),
+    setTimeout(() => void forget(reading), KEPT_FOR),
   );
-  if (kept.size > MOST_KEPT) take(kept.keys().next().value!).close();
+  if (kept.size > MOST_KEPT) void forget(kept.keys().next().value!);
 }

@@ -39,6 +39,7 @@ function FloatingWindow({
     if (!pages.has(guest)) pages.set(guest, createGuestPage(guests!, { id: guest, onClosed: close }));
     return pages.get(guest)!;
   });
+  const leave = async () => (await page.mayLeave()) && close();
   const { url, loading } = useStore(page.store);
   const [place, setPlace] = useState({
     x: (innerWidth - width) / 2 + order * STAGGER,
@@ -67,7 +68,7 @@ function FloatingWindow({
         if (!matchShortcut(event.nativeEvent, 'web.closeTab')) return;
         event.preventDefault();
         event.stopPropagation();
-        close();
+        void leave();
       }}
     >
       <header
@@ -81,7 +82,7 @@ function FloatingWindow({
         <span title={url}>
           <bdi>{isWebAddress(url) && new URL(url).origin}</bdi>
         </span>
-        <IconButton label={tx('关闭')} onClick={close}>
+        <IconButton label={tx('关闭')} onClick={leave}>
           <X size={16} aria-hidden />
         </IconButton>
       </header>

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
 import { useCutOff } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
-import { saveAll, useUnsaved } from './unsaved.ts';
+import { guardsLetGo, saveAll, useGuards, useUnsaved } from './unsaved.ts';
 
 /** Says for as long as it lasts that words could not be saved, and asks before the window closes over them. */
 export function UnsavedNotice() {
@@ -15,16 +15,27 @@ export function UnsavedNotice() {
   const [asking, setAsking] = useState(false);
 
   useEffect(() => {
-    const stopReporting = useUnsaved.subscribe(({ size }, before) => {
-      if (size > 0 !== before.size > 0) platform?.reportUnsaved?.(size > 0);
+    let isReported = false;
+    const report = () => {
+      const { size } = useUnsaved.getState();
+      const holdsWords = size > 0 || useGuards.getState().size > 0;
+      if (holdsWords !== isReported) platform?.reportUnsaved?.(holdsWords);
+      isReported = holdsWords;
       if (size === 0) setAsking(false);
-    });
-    const stopListening = platform?.onMenu?.(async (command) => {
-      if (command === 'save-all') setAsking(!(await saveAll()));
-    });
+    };
+    const stops = [
+      useUnsaved.subscribe(report),
+      useGuards.subscribe(report),
+      platform?.onMenu?.(async (command) => {
+        if (command !== 'save-all') return;
+        // With nothing left, the report lets the window go.
+        const isSaved = await saveAll();
+        setAsking(!isSaved);
+        if (isSaved && !(await guardsLetGo())) platform.reportUnsaved?.(true);
+      }),
+    ];
     return () => {
-      stopReporting();
-      stopListening?.();
+      for (const stop of stops) stop?.();
     };
   }, [platform]);
 

@@ -32,6 +32,15 @@ export { Toast } from './Toast.tsx';
 export { UnsavedNotice } from './UnsavedNotice.tsx';
 export { runUndo } from './undo/run-undo.ts';
 export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';
-export { keepSaving, noteUnsaved, requireSaved, saveAll, type Unsaved, useSaveOnLeaving } from './unsaved.ts';
+export {
+  guardsLetGo,
+  keepSaving,
+  noteGuard,
+  noteUnsaved,
+  requireSaved,
+  saveAll,
+  type Unsaved,
+  useSaveOnLeaving,
+} from './unsaved.ts';
 export { type Icon, type Place, registerView, useViews, type View } from './views.ts';
 export { closeTabOrWindow, openSettings, setTabCloser, toggleImmersive } from './window-actions.ts';

@@ -54,6 +54,27 @@ export async function keepSaving(id: string, words: Unsaved): Promise<void> {
   }
 }
 
+/** Asks whether its words may go; false keeps the window. */
+type Guard = () => Promise<boolean>;
+
+/** Words in this window that only the user can save, such as those in a form on a web page. */
+export const useGuards = create<ReadonlyMap<unknown, Guard>>(() => new Map());
+
+/** Before the window goes, `guard` is asked; null takes it away again. */
+export function noteGuard(key: unknown, guard: Guard | null): void {
+  const guards = new Map(useGuards.getState());
+  if (guard) guards.set(key, guard);
+  else if (!guards.delete(key)) return;
+  useGuards.setState(guards, true);
+}
+
+/** Asks one after the other, until one says no. They are not asked again when all have agreed. */
+export async function guardsLetGo(): Promise<boolean> {
+  for (const guard of useGuards.getState().values()) if (!(await guard())) return false;
+  useGuards.setState(new Map(), true);
+  return true;
+}
+
 /** Saves all that is unsaved, and tells whether nothing is left. */
 export async function saveAll(): Promise<boolean> {
   const failed = () => [...useUnsaved.getState().values()].some(({ failure }) => failure);

@@ -25,7 +25,13 @@ export function LanguageSection() {
     <Section
       // In every language, so that somebody who can't read this one finds it.
       title={current === 'en' ? tx('语言') : `${tx('语言')} · Language`}
-      note={error === null ? undefined : <span role="alert">{tx('语言包下载失败：{error}', { error })}</span>}
+      note={
+        error === null ? (
+          tx('换一种语言会重新启动 Lumivane。')
+        ) : (
+          <span role="alert">{tx('语言包下载失败：{error}', { error })}</span>
+        )
+      }
     >
       <div className="lang-grid">
         {LANGS.filter(({ id }) => canDownloadPacks || installed.includes(id)).map(({ id, name, bcp47 }) => (

@@ -1,6 +1,6 @@
 import { getLang, type Lang, parsePack, tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
-import { cleanErrorText, requireSaved, useAppStore } from '../../frame/app/index.ts';
+import { cleanErrorText, guardsLetGo, requireSaved, useAppStore } from '../../frame/app/index.ts';
 import { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks } from '../../kit/platform/index.ts';
 
 /**
@@ -95,10 +95,11 @@ export async function switchLang(lang: Lang): Promise<void> {
   try {
     if (!installedLangs().includes(lang)) await download(lang);
     await requireSaved();
+    if (!(await guardsLetGo())) return;
     choosePageLanguage(lang);
     const { platform } = useAppStore.getState();
-    if (platform?.setLang) await platform.setLang(lang, true);
-    else location.reload();
+    if (!platform?.setLang) location.reload();
+    else if ((await platform.setLang(lang, true)) === false) choosePageLanguage(former);
   } catch (error) {
     choosePageLanguage(former);
     set({ error: cleanErrorText(error) });
