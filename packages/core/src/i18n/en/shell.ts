@@ -34,7 +34,6 @@ export default {
   '终端里还在运行 {names}': 'Still running in the terminal: {names}',
   '{n} 个后台任务在跑': '{n} task(s) running in the background',
   停下并退出: 'Stop and quit',
-  在后台继续: 'Go on in the background',
   重新启动会停下没做完的事: 'A restart ends what is still going on',
   停下并重新启动: 'Stop and restart',
 
