@@ -59,4 +59,10 @@ export default {
     'The public tunnel gives this computer a web address, so that you can connect from anywhere. Devices that aren’t paired can’t get in, but anyone on the internet can open the pairing page. You don’t need it on the same Wi-Fi.',
   也开外网通道: 'Open the tunnel too',
   只用局域网: 'Local network only',
+  选择电脑上的文件夹: 'Choose a folder on the computer',
+  上一级: 'Up',
+  这个文件夹不在了: 'This folder is gone',
+  这个文件夹读不了: 'This folder can’t be read',
+  用这个文件夹: 'Use this folder',
+  '电脑没有回应，请检查连接后再试': 'The computer does not answer. Check the connection and try again',
 } satisfies Record<string, string>;

@@ -18,6 +18,7 @@ import {
 } from '../chat/index.ts';
 import { draftOf, dropDraft, focusComposer, isBlank, removeChatPictures } from '../composer/index.ts';
 import { transcriptMarkdown } from '../thread/index.ts';
+import { askForComputerFolder } from './computer-folders.ts';
 import { keyOf, reloadChatList, reloadProjects, useSideChatList, useVibeStore } from './list/chat-list.ts';
 import { addProject, chosenProject, isQuickFolder, removeProject } from './list/projects.ts';
 
@@ -65,7 +66,7 @@ export function blankChat(): string {
 /** Asks for a folder and adds it to the projects. */
 export async function chooseProjectFolder(): Promise<string | null> {
   const { platform, vault } = app();
-  const path = await platform!.agent!.chooseFolder();
+  const path = await (platform!.viaRemote ? askForComputerFolder() : platform!.agent!.chooseFolder());
   if (!path || !vault) return null;
   await addProject(vault.fs, path);
   await reloadProjects();

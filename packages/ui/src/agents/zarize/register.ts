@@ -26,6 +26,13 @@ registerView('sidebar', {
   when: inZarize,
 });
 
+registerView('layer', {
+  id: 'computer-folders',
+  label: () => tx('选择电脑上的文件夹'),
+  component: lazy(async () => ({ default: (await import('./ComputerFolders.tsx')).ComputerFolders })),
+  when: ({ platform }) => platform?.viaRemote !== undefined,
+});
+
 registerSettingsPage({ id: 'zarize', label: () => 'Zarize', icon: MessagesSquare, order: 14 });
 registerSettingsPage({ id: 'workspace', label: () => tx('工作区与工具'), icon: FolderCog, order: 16 });
 

@@ -15,8 +15,14 @@ function addressOf({ addresses, port, tailscale, tunnelState }: RemoteStatus): s
 
 const time = (until: number) => new Date(until).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
+interface Props extends RemoteView {
+  status: RemoteStatus;
+  /** Goes on once it is settled whether this also opens the tunnel. */
+  open(next: (tunnel: boolean) => void): void;
+}
+
 /** Shows the code by which a new device gets in. */
-export function PairingSection({ remote, status, busy, change }: RemoteView & { status: RemoteStatus }) {
+export function PairingSection({ remote, status, busy, change, open }: Props) {
   const [perm, setPerm] = useState<DevicePerm>('approve');
   const { code, codeUntil, running } = status;
   const address = addressOf(status);
@@ -45,7 +51,7 @@ export function PairingSection({ remote, status, busy, change }: RemoteView & { 
           type="button"
           className={code ? 'btn s' : 'btn p'}
           disabled={busy}
-          onClick={() => change(remote.newCode(perm))}
+          onClick={() => open((tunnel) => change(remote.set({ tunnel }).then(() => remote.newCode(perm))))}
         >
           {tx('生成配对码')}
         </button>

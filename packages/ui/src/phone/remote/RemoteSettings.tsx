@@ -13,10 +13,15 @@ import { useRemote } from './use-remote.ts';
 export default function RemoteSettings() {
   const view = useRemote();
   const { remote, status, busy, change } = view;
-  const [asking, setAsking] = useState(false);
+  const [asking, setAsking] = useState<(tunnel: boolean) => void>();
   if (!status) return null;
   const { enabled, running, port, error, tunnel, devices } = status;
   const isNew = devices.length === 0;
+  /** The first time the user says whether the internet may come along. */
+  const open = (next: (tunnel: boolean) => void) => {
+    if (!enabled && tunnel && isNew) setAsking(() => next);
+    else next(tunnel);
+  };
   const on = running
     ? tx('正在端口 {port} 上等手机连接', { port })
     : tx('手机、平板在浏览器里打开这台电脑的书库和对话');
@@ -28,7 +33,10 @@ export default function RemoteSettings() {
           note={error ? <span className="remote-problem">{error}</span> : on}
           checked={enabled}
           disabled={busy}
-          onChange={(next) => (next && tunnel && isNew ? setAsking(true) : change(remote.set({ enabled: next })))}
+          onChange={(next) => {
+            if (next) open((withTunnel) => change(remote.set({ enabled: true, tunnel: withTunnel })));
+            else change(remote.set({ enabled: false }));
+          }}
         />
         {enabled && !running && !busy && (
           <Row label={tx('手机现在连不上')}>
@@ -38,15 +46,15 @@ export default function RemoteSettings() {
           </Row>
         )}
       </Section>
-      <PairingSection {...view} status={status} />
+      <PairingSection {...view} status={status} open={open} />
       {!isNew && <DevicesSection {...view} status={status} />}
       <LinesSection {...view} status={status} />
       <AuditSection {...view} />
       {asking && (
         <OpenQuestion
           onDone={(openTunnel) => {
-            setAsking(false);
-            if (openTunnel !== null) change(remote.set({ enabled: true, tunnel: openTunnel }));
+            setAsking(undefined);
+            if (openTunnel !== null) asking(openTunnel);
           }}
         />
       )}

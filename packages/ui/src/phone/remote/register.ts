@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { Smartphone } from 'lucide-react';
-import { registerSettingsPage, registerSettingsSection } from '../../frame/app/index.ts';
+import { registerSettingsPage, registerSettingsSection, registerStartStep } from '../../frame/app/index.ts';
 import { lazy } from '../../kit/controls/index.ts';
+import { followBackButton } from './back-button.ts';
 
 registerSettingsPage({ id: 'remote', label: () => tx('手机远程'), icon: Smartphone, order: 17 });
 registerSettingsSection({
@@ -10,3 +11,6 @@ registerSettingsSection({
   component: lazy(() => import('./RemoteSettings.tsx')),
   when: ({ platform }) => platform?.remoteHost !== undefined,
 });
+
+// The phone app has a Back of its own.
+registerStartStep('ready', ({ viaRemote }) => (viaRemote && !viaRemote.phoneNav ? followBackButton() : undefined));

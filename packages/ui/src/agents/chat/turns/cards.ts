@@ -1,5 +1,7 @@
 import type { Approval, AskAnswers, Decision } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
+import { create } from 'zustand';
+import { cleanErrorText } from '../../../frame/app/index.ts';
 import {
   type ApprovalCard,
   type AskEntry,
@@ -118,6 +120,29 @@ export function settleApproval(
   }
 }
 
+/** What a phone's user has answered, until the computer has heard of it. */
+export const usePhoneAnswers = create<Record<number, { busy: boolean; error?: string }>>(() => ({}));
+
+/** Long enough for a slow line, short enough to be still about this press. */
+const PATIENCE = 15_000;
+
+/** A phone may be out of reach: its card stays until the computer has taken the answer, and says why it did not. */
+async function sendFromPhone(id: number, send: () => Promise<unknown>): Promise<boolean> {
+  if (usePhoneAnswers.getState()[id]?.busy) return false;
+  usePhoneAnswers.setState({ [id]: { busy: true } });
+  const slow = setTimeout(() => toastError(new Error(tx('电脑没有回应，请检查连接后再试'))), PATIENCE);
+  try {
+    await send();
+    usePhoneAnswers.setState(({ [id]: _, ...others }) => others, true);
+    return true;
+  } catch (error) {
+    usePhoneAnswers.setState({ [id]: { busy: false, error: cleanErrorText(error) } });
+    return false;
+  } finally {
+    clearTimeout(slow);
+  }
+}
+
 /** The user's answer to a card. `value` answers a question; `reason` goes with a denial, and the model hears it. */
 export async function answerApproval(
   key: string,
@@ -127,11 +152,13 @@ export async function answerApproval(
   reason?: string,
 ): Promise<void> {
   const why = (decision === 'deny' && reason?.trim()) || undefined;
-  const { agent } = platform();
+  const { agent, viaRemote } = platform();
+  if (viaRemote && !(await sendFromPhone(id, () => agent.approve(id, decision, value)))) return;
   settleApproval(id, decision, { reason: why, answer: value });
   // Given while the call still waits, the reason stands right behind the refusal in the model's next request.
   if (why && sessionOf(key).engine === 'harness') await agent.corvash.denyReason(key, why).catch(toastError);
   else if (why) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
+  if (viaRemote) return;
   try {
     await agent.approve(id, decision, value);
   } catch (error) {

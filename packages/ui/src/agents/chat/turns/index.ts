@@ -1,5 +1,13 @@
 export { applyAgentEvent } from './apply.ts';
-export { answerApproval, answerAsk, answerPlan, type PlanChoice, runPlan, settleApproval } from './cards.ts';
+export {
+  answerApproval,
+  answerAsk,
+  answerPlan,
+  type PlanChoice,
+  runPlan,
+  settleApproval,
+  usePhoneAnswers,
+} from './cards.ts';
 export { resumeWorkflowRun } from './delegation.ts';
 export { deleteChat } from './delete.ts';
 export {

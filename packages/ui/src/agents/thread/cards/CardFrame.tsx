@@ -1,6 +1,6 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { Icon } from '../../../frame/app/index.ts';
-import { type ApprovalCard, markCardSeen } from '../../chat/index.ts';
+import { type ApprovalCard, markCardSeen, usePhoneAnswers } from '../../chat/index.ts';
 import { ExactText } from '../ExactText.tsx';
 import './cards.css';
 
@@ -37,6 +37,7 @@ const ignoreRepeatedClick = (event: MouseEvent) => {
 export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { icon: Icon; children: ReactNode }) {
   const box = useRef<HTMLElement>(null);
   const { id, title, worker } = card;
+  const sent = usePhoneAnswers((answers) => answers[id]);
   useEffect(() => {
     const element = box.current;
     if (docked || !element) return;
@@ -61,6 +62,8 @@ export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { 
       data-card={id}
       tabIndex={-1}
       aria-label={title}
+      aria-busy={sent?.busy}
+      inert={sent?.busy}
       onMouseDownCapture={keepFocus}
       onClickCapture={ignoreRepeatedClick}
     >
@@ -72,6 +75,11 @@ export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { 
         {worker && <span className="chat-tag">{worker}</span>}
       </header>
       {children}
+      {sent?.error && (
+        <p className="approval-note" role="alert">
+          {sent.error}
+        </p>
+      )}
     </section>
   );
 }
