@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { FiltersEngine } from '@ghostery/adblocker';
 import { findBrowser } from '@lumivane/runtime/guests';
@@ -8,7 +8,7 @@ import { type Desktop, startDesktop } from '../tests/harness/desktop.ts';
 import { closeAll, createSandbox, startApplication } from '../tests/harness/index.ts';
 import { inProject } from '../tests/harness/project.ts';
 import { SITE_HOSTS, type Site, startSite } from '../tests/harness/site.ts';
-import { median } from './measuring.ts';
+import { median, orSkip } from './measuring.ts';
 
 const WORDS = ['reading', '阅读', 'library', 'cards', 'window', '浏览器', 'scroll'];
 const paragraph = (n: number) => `<p>${Array.from({ length: 90 }, (_, at) => WORDS[(n * 3 + at * at) % 7]).join(' ')}`;
@@ -18,12 +18,9 @@ ${Array.from({ length: 400 }, (_, n) => paragraph(n)).join('')}`;
 const REQUESTS = `(async () => { const start = performance.now();
   await Promise.all(Array.from({ length: 200 }, () => fetch('/data?' + Math.random()))); return performance.now() - start; })()`;
 
-const missing = (reason?: unknown): never => {
-  throw new Error(String(reason));
-};
-
 function realFilters(): Uint8Array {
   const folder = '.peers/servers/usr/share/chromium/extensions/ublock-origin/assets/thirdparties/easylist';
+  if (!existsSync(inProject(folder))) orSkip.skip('the filter lists are missing; "npm run peers" fetches them');
   const lists = ['easylist', 'easyprivacy'].map((name) => readFileSync(inProject(folder, `${name}.txt`), 'utf8'));
   return FiltersEngine.parse(lists.join('\n')).serialize();
 }
@@ -87,7 +84,7 @@ async function inTab(desktop: Desktop, site: Site, way: 'docked' | 'picture') {
 
 export default async function* browserBench() {
   try {
-    const desktop = await startDesktop({ skip: missing });
+    const desktop = await startDesktop(orSkip);
     const site = await startSite({
       '/plain': PAGE,
       '/docked': PAGE,

@@ -13,7 +13,7 @@ import {
   startApplication,
 } from '../tests/harness/index.ts';
 import { gitProject, processesIn } from '../tests/hub/through-bridge.ts';
-import { median } from './measuring.ts';
+import { median, orSkip } from './measuring.ts';
 
 const ROUNDS = 10;
 
@@ -75,11 +75,7 @@ async function* rows() {
   await using model = await startFakeModel('Hi');
   const sandbox = createSandbox();
   const root = gitProject(sandbox, Object.fromEntries(Array.from({ length: 200 }, (_, n) => [`src/${n}.js`, `${n}`])));
-  const env = needShells({
-    skip(why) {
-      throw new Error(String(why));
-    },
-  });
+  const env = needShells(orSkip);
   connectCodex(model, sandbox.path('home'));
   const app = await startApplication({ sandbox, env });
 

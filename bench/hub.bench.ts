@@ -14,7 +14,7 @@ import {
   startApplication,
 } from '../tests/harness/index.ts';
 import { gitProject, listenTo, processesIn } from '../tests/hub/through-bridge.ts';
-import { median } from './measuring.ts';
+import { median, orSkip } from './measuring.ts';
 
 const ROUNDS = 7;
 const PIECES = Array.from({ length: 20_000 }, (_, number) => `word${number} `);
@@ -90,11 +90,7 @@ async function* rows() {
   const sandbox = createSandbox();
   const files = Array.from({ length: 5000 }, (_, n) => [`src/${n % 100}/${n}.js`, `export const n = ${n};\n`]);
   const root = gitProject(sandbox, Object.fromEntries(files));
-  const shells = needShells({
-    skip(why) {
-      throw new Error(String(why));
-    },
-  });
+  const shells = needShells(orSkip);
   const app = await startApplication({
     sandbox,
     files: { 'home/elsewhere/a.txt': '' },

@@ -6,6 +6,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { freePort, launch, type Sandbox } from '../tests/harness/index.ts';
 
+/** Where a program that only some machines have is missing, the file's rows are skipped, and the run says why. */
+export const orSkip = {
+  skip(why?: unknown): never {
+    throw Object.assign(new Error(String(why)), { name: 'Skipped' });
+  },
+};
+
 export const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
 
 export async function timed(work: () => unknown): Promise<number> {

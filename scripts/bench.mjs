@@ -18,13 +18,23 @@ if (files.length === 0) {
 
 const number = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toPrecision(2));
 
+/** The rows up to where a program is missing. */
+async function* unlessSkipped(rows) {
+  try {
+    yield* rows;
+  } catch (error) {
+    if (error.name !== 'Skipped') throw error;
+    console.log(`  skipped: ${error.message}`);
+  }
+}
+
 await buildOutputs();
 const missed = [];
 for (const file of files.sort()) {
   console.log(`\n${file.replace('.bench.ts', '')}`);
   const { default: measure } = await import(pathToFileURL(join(folder, file)).href);
   // Each file yields rows { name, value, baseline?, unit, aim? }: aim is the ratio, without a baseline the value itself.
-  for await (const { name, value, baseline, unit, aim } of measure()) {
+  for await (const { name, value, baseline, unit, aim } of unlessSkipped(measure())) {
     const ratio = baseline === undefined ? undefined : value / baseline;
     const measured = ratio ?? value;
     const against = ratio === undefined ? '' : `  against ${number(baseline)} ${unit} plain: ${ratio.toFixed(2)} times`;

@@ -45,7 +45,7 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--class=lumivane',
     '--no-first-run',
     '--no-default-browser-check',
-    '--disable-features=FedCm,MediaRouter,OptimizationHints',
+    '--disable-features=FedCm,MediaRouter,OptimizationHints,BackgroundResourceFetch',
     '--disable-blink-features=AutomationControlled',
     // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it.
     '--enable-blink-features=BlockingFocusWithoutUserActivation',
