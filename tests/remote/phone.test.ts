@@ -40,6 +40,14 @@ it('works from a phone: a chat whose card is answered there, once', { timeout: 1
   const { page } = app;
   const phone = await pairedPhone(app, port, 'approve');
 
+  // The computer's dialog would open where nobody sits.
+  await phone.locator('.vibe-where .dial').first().tap();
+  await phone.getByRole('menuitem', { name: /选择文件夹/ }).tap();
+  await phone.getByRole('button', { name: 'shop' }).tap();
+  await phone.getByText(/home\/shop$/).waitFor();
+  await phone.getByRole('button', { name: '用这个文件夹' }).tap();
+  await phone.locator('.vibe-where').getByText('shop').waitFor();
+
   model.reply({ tools: [{ name: 'bash', args: { command: 'echo 手机 > made.txt' } }] });
   model.always('Made from the phone.');
   await say(phone, 'Make a file');
