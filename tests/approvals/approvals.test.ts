@@ -80,3 +80,23 @@ it('refuses changes until the plan is approved, and then lets the review decide'
   expect(['early', 'reviewed', 'doubted'].map(exists)).toEqual([false, true, false]);
   expect((await model.request(3)).last).toMatch(/规划一下花园.*env touch reviewed/s);
 });
+
+it('shows at the permission menu that everything is allowed, until a level is chosen, be it the same', async () => {
+  const { page, model, exists } = await openChat('manual');
+  const levels = page.getByRole('button', { name: /^权限: / });
+  model.reply(bash('touch one'), bash('touch two'), '做完了');
+  await say(page, '开始');
+  await press(page, '允许本次对话里的一切');
+  await answered(page, '做完了');
+  expect([exists('two'), await levels.innerText()]).toEqual([true, '允许一切']);
+  await page.reload();
+  await page.getByRole('button', { name: '权限: 允许一切' }).click();
+  await page.getByRole('menuitemradio', { name: /^手动/ }).click();
+  await page.getByRole('button', { name: '权限: 手动' }).waitFor();
+
+  model.reply(bash('touch three'), '停下了');
+  await say(page, '继续');
+  await press(page, '拒绝');
+  await answered(page, '停下了');
+  expect(exists('three')).toBe(false);
+});

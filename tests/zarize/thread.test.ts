@@ -102,7 +102,7 @@ it('每一轮的改动能看、能回退，出错能重试', async () => {
   await say(page, '换成郁金香');
   await page.locator('.ask-card').getByText('src/plan.txt').waitFor();
   expect(await rows(page.locator('.ask-card'))).toEqual(['1−roses', '1+tulips']);
-  await button(page, '本次对话都允许').click();
+  await button(page, '允许本次对话里的一切').click();
   await answered(page, '改好了');
   expect((await page.locator('.answer > *').allInnerTexts()).slice(0, 2).map((text) => text.split(/\s+/))).toEqual([
     ['先改计划。'],

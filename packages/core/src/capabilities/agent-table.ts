@@ -21,7 +21,7 @@ export const agent = {
   ),
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
-  ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved'),
+  ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted'),
   ...requests('agent', 'repeatAnswer', 'loadFile'),
   chatFront: request('chat:front'),
   saveChat: request('chat:save'),
@@ -36,6 +36,7 @@ export const agent = {
   onBgChanged: event('agent:bgChanged'),
   onClone: event('agent:clone'),
   onFiles: event('agent:files'),
+  onTrust: event('agent:trust'),
 
   corvash: {
     ...requests('corvash', 'catalog', 'detect', 'models', 'login', 'commands', 'files', 'settings', 'setSettings'),

@@ -58,6 +58,8 @@ export interface ApprovalRequests {
   'agent:approve-result': (id: number, decision: Decision, value?: string) => void;
   /** The cards that wait for the asking window, oldest first, with those whose own window is gone. */
   'agent:pending-approvals': () => PendingApproval[];
+  /** The conversations in which the user has allowed everything; `end` takes one of them out first. */
+  'agent:trusted': (end?: string) => string[];
   /** Gives the stored rules, after applying one change or replacing them whole. */
   'agent:permRules': (update?: PermRuleChange | PermRules) => PermRules;
 }
@@ -65,10 +67,13 @@ export interface ApprovalRequests {
 export const rights: Rights<ApprovalRequests> = {
   'agent:approve-result': 'approve',
   'agent:pending-approvals': 'view',
+  'agent:trusted': (end) => (end === undefined ? 'view' : 'operate'),
   'agent:permRules': (change) => (change ? 'approve' : 'view'),
 };
 
 export interface ApprovalEvents {
+  /** All that `agent:trusted` gives, whenever it changes. */
+  'agent:trust': [sids: string[]];
   'agent:approve': [sid: string, id: number, card: Approval];
   /** To every window, however the card ended. */
   'agent:approval-done': [id: number, decision: Decision];

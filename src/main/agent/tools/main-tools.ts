@@ -45,7 +45,12 @@ export function mainTools(plan?: SystemPlanInput): MainTool[] {
 async function approveEscape(tool: MainTool, args: Args, { window, sid, asker, signal }: ToolContext): Promise<void> {
   if (escapeTrusted.has(sid)) return;
   const card = cardOf(tool.name, { title: tx('在沙箱外运行命令'), detail: String(args.command) }, asker);
-  const decision = await askDecision(window, sid, { ...card, always: true }, signal);
+  const decision = await askDecision(
+    window,
+    sid,
+    { ...card, allLabel: tx('本次对话都在沙箱外运行'), always: true },
+    signal,
+  );
   if (decision === 'deny') {
     throw new Error(mt('用户拒绝在沙箱外运行这条命令', 'The user declined to run this command outside the sandbox'));
   }

@@ -7,18 +7,20 @@ const card = { tool: 'bash', title: 'T', detail: 'D' };
 function setUp() {
   const shown: Approval[] = [];
   const settled: string[] = [];
+  const trust: string[] = [];
   const cards = createCards({
     show: (_window, _sid, _id, one) => shown.push(one),
     libraryWindows: () => [],
     phones: () => [],
     settled: (id, decision) => settled.push(`${id} ${decision}`),
+    trustChanged: (sids) => trust.push(sids.join()),
   });
   const window = (id: number, role = 'library', gone = false) => ({ id, role, isDestroyed: () => gone, send() {} });
-  return { cards, shown, settled, window, first: window(1) };
+  return { cards, shown, settled, trust, window, first: window(1) };
 }
 
 test('"allow all" trusts that conversation alone, never for a hard card, and until it is forgotten', async () => {
-  const { cards, shown, first } = setUp();
+  const { cards, shown, trust, first } = setUp();
   const asked = cards.askApproval(first, 'a', card);
   cards.answer(1, 'allowAll');
   expect([await asked, await cards.askApproval(first, 'a', card), await cards.askGate(first, 'a', card)]).toEqual([
@@ -35,6 +37,8 @@ test('"allow all" trusts that conversation alone, never for a hard card, and unt
   await own;
   void cards.askGate(first, 'b', card);
   cards.forgetTrust('a');
+  cards.forgetTrust('a');
+  expect(trust).toEqual(['a', '']);
   void cards.askGate(first, 'a', card);
   expect(shown).toHaveLength(5);
 });

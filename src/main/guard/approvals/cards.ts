@@ -16,6 +16,8 @@ interface CardPorts {
   phones(): NonNullable<CardWindow>[];
   /** Closes the card in every window. */
   settled(id: number, decision: Decision): void;
+  /** Hears of all conversations in which everything is allowed, whenever that changes. */
+  trustChanged(sids: string[]): void;
 }
 
 interface Answer {
@@ -34,7 +36,7 @@ const isDecision = (value: unknown): value is Decision =>
   value === 'allow' || value === 'deny' || value === 'allowAll' || value === 'allowRule';
 
 /** The cards that wait for the user. Aborting an operation's signal withdraws its card, which counts as `deny`. */
-export function createCards({ show, libraryWindows, phones, settled }: CardPorts) {
+export function createCards({ show, libraryWindows, phones, settled, trustChanged }: CardPorts) {
   const waiting = new Map<number, Waiting>();
   const trusted = new Set<string>();
   let lastId = 0;
@@ -67,7 +69,10 @@ export function createCards({ show, libraryWindows, phones, settled }: CardPorts
 
   async function askTrusting(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal) {
     const decision = await askDecision(window, sid, card, signal);
-    if (decision === 'allowAll') trusted.add(sid);
+    if (decision === 'allowAll') {
+      trusted.add(sid);
+      trustChanged([...trusted]);
+    }
     return decision;
   }
 
@@ -117,8 +122,10 @@ export function createCards({ show, libraryWindows, phones, settled }: CardPorts
       return one ? { sid: one.sid, tool: one.card.tool, detail: one.card.detail, title: one.card.title } : null;
     },
 
+    trustedChats: () => [...trusted],
+
     forgetTrust(sid: string): void {
-      trusted.delete(sid);
+      if (trusted.delete(sid)) trustChanged([...trusted]);
     },
   };
 }

@@ -10,6 +10,7 @@ const cards = createCards({
   libraryWindows: realWindows,
   phones: () => openWindows().filter(({ role }) => role === 'phone'),
   settled: (id, decision) => broadcast('agent:approval-done', id, decision),
+  trustChanged: (sids) => broadcast('agent:trust', sids),
 });
 
 export const { askApproval, askDecision, askGate, askQuestion, approvalInfo, forgetTrust } = cards;
@@ -17,6 +18,10 @@ export const { askApproval, askDecision, askGate, askQuestion, approvalInfo, for
 export function registerApprovals(): void {
   handle('agent:approve-result', (_, id, decision, value) => cards.answer(id, decision, value));
   handle('agent:pending-approvals', ({ window }) => cards.pendingFor(window));
+  handle('agent:trusted', (_, end) => {
+    if (end !== undefined) cards.forgetTrust(end);
+    return cards.trustedChats();
+  });
   handle('agent:permRules', (_, update) => {
     if (!update) return permRules();
     return 'op' in update ? changePermRule(update) : savePermRules(update);

@@ -1,10 +1,26 @@
+import { normalizePerm } from '@lumivane/ai/guard';
 import { createSessionConfigs, isBareMode } from '@lumivane/ai/plan';
 import type { LoopOptions } from '@lumivane/ai/turn';
 import { type AppWindow, isPackaged } from '@lumivane/runtime';
 import { workspaceRoot } from '../../workspace/index.ts';
+import { forgetTrust } from '../approvals/index.ts';
+
+const stored = createSessionConfigs({ workspace: workspaceRoot });
+
+/** Whoever chooses another level no longer allows everything, as a card's answer did. */
+function write(sid: string, save: () => void): void {
+  const level = () => normalizePerm(stored.get(sid)?.perm);
+  const before = level();
+  save();
+  if (level() !== before) forgetTrust(sid);
+}
 
 /** What each conversation's window last configured. Read it at every use: it changes during a turn. */
-export const configs = createSessionConfigs({ workspace: workspaceRoot });
+export const configs: typeof stored = {
+  ...stored,
+  set: (sid, config) => write(sid, () => stored.set(sid, config)),
+  patch: (sid, change) => write(sid, () => stored.patch(sid, change)),
+};
 
 /** The window in which each conversation's last turn started. It may have closed since. */
 export const winOf = new Map<string, AppWindow>();

@@ -43,4 +43,5 @@ export default {
   查看使用说明: 'Read user guide',
   '查 Lumivane 自己的功能和快捷键': 'Look up Lumivane’s own features and shortcuts',
   在沙箱外运行命令: 'Run command outside the sandbox',
+  本次对话都在沙箱外运行: 'Run outside the sandbox in this chat',
 } satisfies Record<string, string>;

@@ -41,6 +41,9 @@ export default {
   '只看不改，先拿出方案等你批准': 'Only reads, then proposes a plan',
   跳过权限确认: 'Bypass permissions',
   '什么都不问，命令的后果无法撤销': 'Never asks; what commands do can’t be undone',
+  允许一切: 'Everything allowed',
+  '你在一张卡片上允许了这次对话里的一切。选一个级别就结束':
+    'You allowed everything in this chat on a card. Choosing a level ends that',
   权限: 'Permissions',
   '{note}（Shift+Tab 切换）': '{note} (Shift+Tab to switch)',
   下一步就送达: 'Arrives at the next step',

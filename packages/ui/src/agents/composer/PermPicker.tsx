@@ -5,6 +5,7 @@ import { FilePen, Hand, ListChecks, ShieldCheck, ShieldOff } from 'lucide-react'
 import type { Icon } from '../../frame/app/index.ts';
 import { sessionOf, setChatOptions, useSession } from '../chat/index.ts';
 import { Dial, DialItem } from './Dial.tsx';
+import { endTrust, useTrust } from './trusted-chats.ts';
 
 /** In the order of every menu that offers them. */
 export const permLevels = (): { value: PermMode; label: string; note: string; icon: Icon }[] => [
@@ -15,7 +16,10 @@ export const permLevels = (): { value: PermMode; label: string; note: string; ic
   { value: 'bypass', label: tx('跳过权限确认'), note: tx('什么都不问，命令的后果无法撤销'), icon: ShieldOff },
 ];
 
-const setPerm = (key: string, perm: PermMode) => void setChatOptions(key, { perm });
+function setPerm(key: string, perm: PermMode): void {
+  endTrust(key);
+  void setChatOptions(key, { perm });
+}
 
 export function cyclePerm(key: string): void {
   const levels = permLevels().map(({ value }) => value);
@@ -24,29 +28,38 @@ export function cyclePerm(key: string): void {
 
 export function PermPicker({ sessionKey }: { sessionKey: string }) {
   const perm = useSession(sessionKey, (session) => normalizePerm(session.perm));
+  const trusted = useTrust(sessionKey);
   const levels = permLevels();
-  const level = levels.find(({ value }) => value === perm)!;
+  const everything = {
+    label: tx('允许一切'),
+    note: tx('你在一张卡片上允许了这次对话里的一切。选一个级别就结束'),
+    icon: ShieldOff,
+  };
+  const level = trusted ? everything : levels.find(({ value }) => value === perm)!;
   return (
     <Dial
       name={tx('权限')}
       value={level.label}
       detail={tx('{note}（Shift+Tab 切换）', { note: level.note })}
       icon={level.icon}
-      className={`perm-dial ${perm}`}
+      className={`perm-dial ${trusted ? 'bypass' : perm}`}
     >
-      {(close) =>
-        levels.map(({ value, ...item }) => (
-          <DialItem
-            key={value}
-            {...item}
-            checked={value === perm}
-            onPick={() => {
-              close();
-              setPerm(sessionKey, value);
-            }}
-          />
-        ))
-      }
+      {(close) => (
+        <>
+          {trusted && <DialItem {...everything} checked onPick={close} />}
+          {levels.map(({ value, ...item }) => (
+            <DialItem
+              key={value}
+              {...item}
+              checked={!trusted && value === perm}
+              onPick={() => {
+                close();
+                setPerm(sessionKey, value);
+              }}
+            />
+          ))}
+        </>
+      )}
     </Dial>
   );
 }

@@ -30,7 +30,7 @@ function ToolCard(props: CardProps) {
         </button>
         {card.allLabel !== null && (
           <button type="button" className="btn s" onClick={() => answer('allowAll')}>
-            {card.allLabel ?? tx('本次对话都允许')}
+            {card.allLabel ?? tx('允许本次对话里的一切')}
           </button>
         )}
         {card.rule && (
