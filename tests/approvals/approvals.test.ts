@@ -21,7 +21,7 @@ async function openChat(perm: string) {
     'data/Library/.vibe/.ai/chats/c.json': JSON.stringify(chat),
   });
   symlinkSync('../secret.txt', `${project}/notes.txt`);
-  const { page } = await startApplication({ sandbox, env: model.env });
+  const { page } = await startApplication({ sandbox, env: model.env, expectedErrors: /wrong argument 2: 'yes'/ });
   await openZarize(page);
   await page.locator('.vibe-row-open', { hasText: '花园' }).click();
   await page.locator('.vibe-row.on', { hasText: '花园' }).waitFor();

@@ -25,8 +25,6 @@ export interface ApplicationOptions extends ProgramOptions {
   programs?: Record<string, string>;
   /** What the system's dialogs answer, in their order: a list of paths, a path or null, or a button's number. */
   answers?: unknown[];
-  /** Uncaught errors of the pages that are provoked on purpose. Any other fails the test. */
-  expectedErrors?: RegExp;
   /** False takes the pages as they were last built. */
   build?: boolean;
 }

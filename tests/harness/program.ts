@@ -11,6 +11,8 @@ export interface ProgramOptions {
   args?: string[];
   /** Added to the sandbox's environment. */
   env?: Environment;
+  /** Uncaught errors of the pages, or wrong calls, that are provoked on purpose. Any other fails the test. */
+  expectedErrors?: RegExp;
 }
 
 export interface Program {
@@ -32,7 +34,7 @@ process.prependListener('exit', () => {
 
 /** Runs a main process in the sandbox without looking at its windows: a second launch, for one. */
 export function launch(sandbox: Sandbox, options: ProgramOptions = {}): Program {
-  const { main, args = [], env } = options;
+  const { main, args = [], env, expectedErrors } = options;
   const program = main ? [main] : [inProject('tests/harness/checked-main.ts'), inProject('src/main/index.ts')];
   const child = spawn(process.execPath, [...program, ...args], {
     cwd: sandbox.home,
@@ -41,7 +43,7 @@ export function launch(sandbox: Sandbox, options: ProgramOptions = {}): Program 
   }) as ChildProcessByStdio<null, Readable, Readable>;
   running.add(child);
   const scope = currentScope();
-  child.on('message', (fault) => scope.note(String(fault)));
+  child.on('message', (fault) => expectedErrors?.test(String(fault)) || scope.note(String(fault)));
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text) => {
