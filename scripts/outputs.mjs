@@ -105,14 +105,20 @@ const noteSources = (files) => ({
 });
 
 const infoOf = (file) => statSync(join(root, file), { throwIfNoEntry: false });
-const stateOf = (file) => `${infoOf(file)?.size} ${infoOf(file)?.mtimeMs}`;
+function stateOf(file) {
+  const info = infoOf(file);
+  return `${info?.size} ${info?.mtimeMs}`;
+}
 const savedSince = (file, time) => (infoOf(file)?.mtimeMs ?? time) >= time;
 
-/** Whether an output stands and no file has changed that it was made from. */
-function isCurrent(file, stamp) {
+/** Whether an output stands and no file has changed that it was made from. Most files belong to several outputs. */
+function isCurrent(file, stamp, known) {
   if (!existsSync(join(dist, file)) || !existsSync(stamp)) return false;
   const sources = JSON.parse(readFileSync(stamp, 'utf8'));
-  return Object.entries(sources).every(([source, state]) => stateOf(source) === state);
+  return Object.entries(sources).every(([source, state]) => {
+    if (!known.has(source)) known.set(source, stateOf(source));
+    return known.get(source) === state;
+  });
 }
 
 /** Builds what the application loads at run time, or the named outputs only, as far as it is out of date. */
@@ -122,10 +128,11 @@ export async function buildOutputs({ names = Object.keys(outputs), force = false
 }
 
 async function buildOutdated(names, force) {
+  const known = new Map();
   for (const name of names) {
     const { file, settings, make } = outputs[name];
     const stamp = join(dist, `.${file.replace('/', '-')}.sources`);
-    if (!force && isCurrent(file, stamp)) continue;
+    if (!force && isCurrent(file, stamp, known)) continue;
     console.log(`Building the ${name}…`);
     const before = Date.now();
     const files = new Set();
@@ -136,5 +143,6 @@ async function buildOutdated(names, force) {
     // A file saved while the build ran may have been read before: it counts as changed.
     const states = sources.map((source) => [source, savedSince(source, before) ? 'changed' : stateOf(source)]);
     writeFileSync(stamp, JSON.stringify(Object.fromEntries(states)));
+    known.clear();
   }
 }
