@@ -169,6 +169,27 @@ it('says what is wrong with a file, and goes on', async () => {
     ['word.ppt', fixture('ferry.doc'), '不是 PowerPoint 文件'],
     ['word.epub', fixture('ferry.docx'), '不是 EPUB'],
     [
+      'deep.docx',
+      changed('ferry.docx', {
+        'word/document.xml': (xml) =>
+          xml.replace(
+            '<w:body>',
+            `$&${'<w:tbl><w:tr><w:tc>'.repeat(3000)}<w:p/>${'</w:tc></w:tr></w:tbl>'.repeat(3000)}`,
+          ),
+      }),
+      '内容不正常',
+    ],
+    [
+      'entity.docx',
+      changed('ferry.docx', {
+        'word/document.xml': (xml) =>
+          xml
+            .replace('<w:document', '<!DOCTYPE d [<!ENTITY a SYSTEM "file:///etc/passwd">]>$&')
+            .replace('<w:t>', '$&&a;'),
+      }),
+      '内容不正常',
+    ],
+    [
       'bomb.docx',
       changed('ferry.docx', { 'word/document.xml': (xml) => xml + ' '.repeat(70 * 2 ** 20) }),
       '大得不正常',

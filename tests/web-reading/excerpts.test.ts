@@ -26,12 +26,16 @@ it('excerpts from a live page, whose cards lead back to their passages when it h
     '/moved': (_, response) => response.writeHead(302, { Location: '/' }).end(),
     '/boat': (_, response) => response.writeHead(200, { 'Content-Type': 'image/jpeg' }).end(boat),
     '/': article(),
-    '/next': `<p style="margin:80px 20px"><span id=passage>${TRANSLATION}On the far bank.${TRANSLATION}</span>`,
+    '/next': `<title>Far: bank</title><p style="margin:80px 20px"><span id=passage>${TRANSLATION}On the far bank.${TRANSLATION}</span>`,
   };
   const site = await startSite(pages);
   const quoted = (quote: string) =>
     `source: sources/Ferry.weblink\nanchor: {type: doc, section: 0, start: 0, end: 0, quote: "${quote}"}`;
-  const files = bookWith({ 'sources/Ferry.weblink': JSON.stringify({ url: site.url('/moved'), title: 'Ferry' }) }, [
+  const links = {
+    'sources/Ferry.weblink': JSON.stringify({ url: site.url('/moved'), title: 'Ferry' }),
+    'sources/site.test-next.weblink': JSON.stringify({ url: site.url('/next'), title: '' }),
+  };
+  const files = bookWith(links, [
     { title: 'Book' },
     { title: 'Song', fields: quoted('the boatman’s song heard once') },
     { title: 'Gone', fields: quoted('Words that were never there') },
@@ -97,4 +101,8 @@ it('excerpts from a live page, whose cards lead back to their passages when it h
   await page.keyboard.type('bank');
   await page.getByText('1 / 1').waitFor();
   expect(site.requests.join()).not.toContain('beacon');
+
+  await openBook(page, 'site.test-next.weblink');
+  await page.locator('[data-source="sources/Far- bank.weblink"]').waitFor();
+  await soon(() => page.locator('.web-reader-address').innerText()).toContain('/next');
 });

@@ -192,7 +192,7 @@ export interface AppEvents {
   openFile: [path: string];
 }
 
-export type FolderName = 'appData' | 'userData' | 'temp' | 'downloads' | 'home' | 'executable';
+export type FolderName = 'appData' | 'userData' | 'temp' | 'downloads' | 'documents' | 'home' | 'executable';
 
 /** Where the pages come from: a built folder, or a development server that serves the same paths. */
 export type PageSource = { folder: string } | { server: string };

@@ -80,6 +80,12 @@ export function parseCues(file: string): Cue[] {
   return cues;
 }
 
+const textOf = (cues: readonly Cue[]): string => [...new Set(cues.map(({ text }) => text))].join('\n');
+
 /** What shows at a moment; cues that overlap stand below each other. */
 export const cueTextAt = (cues: readonly Cue[], time: number): string =>
-  [...new Set(cues.filter(({ start, end }) => start <= time && time < end).map(({ text }) => text))].join('\n');
+  textOf(cues.filter(({ start, end }) => start <= time && time < end));
+
+/** What shows from one moment to another. */
+export const cueTextBetween = (cues: readonly Cue[], from: number, to: number): string =>
+  textOf(cues.filter(({ start, end }) => start < to && from < end));

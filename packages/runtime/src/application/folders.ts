@@ -11,21 +11,22 @@ function appData(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
-/** Linux desktops translate the folder's name and note it in a file. */
-function downloads(): string {
+/** One of the user's own folders. Linux desktops translate their names and note them in a file. */
+function userFolder(noted: string, usual: string): string {
   if (process.platform === 'linux') {
     try {
       const text = readFileSync(join(appData(), 'user-dirs.dirs'), 'utf8');
-      const noted = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(text)?.[1];
-      if (noted) return noted.replace('$HOME', () => homedir());
+      const folder = new RegExp(`^${noted}="(.+)"$`, 'm').exec(text)?.[1];
+      if (folder) return folder.replace('$HOME', () => homedir());
     } catch {}
   }
-  return join(homedir(), 'Downloads');
+  return join(homedir(), usual);
 }
 
 const usual: Record<FolderName, () => string> = {
   appData,
-  downloads,
+  downloads: () => userFolder('XDG_DOWNLOAD_DIR', 'Downloads'),
+  documents: () => userFolder('XDG_DOCUMENTS_DIR', 'Documents'),
   userData: () => join(appData(), 'lumivane'),
   temp: tmpdir,
   home: homedir,

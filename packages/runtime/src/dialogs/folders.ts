@@ -45,6 +45,13 @@ export async function startingPlace(defaultPath = ''): Promise<{ folder: string;
   return { folder, name: path.split(/[\\/]/).pop() ?? '' };
 }
 
+/** A name that is no whole path, in the first of these folders that is there. */
+export async function placeIn(folders: string[], name: string): Promise<string> {
+  if (isAbsolute(name)) return name;
+  for (const folder of folders) if (await isFolder(folder)) return join(folder, name);
+  return join(homedir(), name);
+}
+
 export async function createFolder(parent: string, name: string): Promise<string> {
   if (!name || /[\\/]/.test(name) || name === '.' || name === '..') throw new Error(`Not a folder's name: ${name}`);
   const path = join(parent, name);

@@ -1,5 +1,8 @@
+import { dirname } from 'node:path';
+import { getFolder } from '../application/index.ts';
 import type { AppWindow, MessageDialog, OpenDialog, SaveDialog } from '../types.ts';
 import { showOpenPage, showSavePage } from './files.ts';
+import { placeIn } from './folders.ts';
 import { showMessagePage } from './message.ts';
 import { scriptedAnswer } from './scripted.ts';
 import { systemDialogs } from './system.ts';
@@ -13,11 +16,17 @@ export async function showOpenDialog(window: AppWindow | null, options: OpenDial
   return systemDialogs()?.open(options) ?? showOpenPage(window, options);
 }
 
+let lastFolder: string | undefined;
+
+/** Begins where the last file was saved, or among the user's documents, unless the default path is a whole one. */
 export async function showSaveDialog(window: AppWindow | null, options: SaveDialog): Promise<string | null> {
   const scripted = scriptedAnswer<string | null>();
   if (scripted) return scripted.answer;
-  const system = systemDialogs();
-  return system ? system.save(options) : showSavePage(window, options);
+  const folders = [...(lastFolder ? [lastFolder] : []), getFolder('documents')];
+  const placed = { ...options, defaultPath: await placeIn(folders, options.defaultPath ?? '') };
+  const path = await (systemDialogs()?.save(placed) ?? showSavePage(window, placed));
+  if (path) lastFolder = dirname(path);
+  return path;
 }
 
 /** The number of the button that the user presses. */

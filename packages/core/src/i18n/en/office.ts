@@ -1,5 +1,7 @@
 export default {
   文件是空的: 'The file is empty',
+  '这个文件读不出来：它已损坏，或者内容不正常':
+    'This file can’t be read: it is damaged, or its content is not as it should be.',
   '文件不完整或已损坏，请重新获取一份': 'The file is incomplete or damaged. Try to get another copy.',
   '文件有密码保护，请先去掉密码再导入':
     'The file is protected by a password. Remove the password, then import it again.',

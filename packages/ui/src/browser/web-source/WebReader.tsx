@@ -12,6 +12,7 @@ import { FindBar } from '../tab-view/index.ts';
 import { tellPage, toggleTranslation } from '../translation/index.ts';
 import { excerptPicture, excerptSelection, readSelection, type WebSelection } from './excerpts.ts';
 import { useJumps, useMarks } from './marks.ts';
+import { useTitle } from './title.ts';
 import { WebToolbar } from './WebToolbar.tsx';
 import { leaveReading, takeReading, type WebReading } from './web-reading.ts';
 
@@ -88,6 +89,7 @@ function Reading({ reading, pane }: { reading: WebReading; pane?: string }) {
   };
   useMarks(reading);
   useJumps(reading);
+  useTitle(reading);
   usePageKeys(page, pane);
   useSearchKey(frame, pane, find);
   useEffect(() => reading.onMessage(({ picture }) => (pictureAt.current = picture ?? pictureAt.current)), [reading]);

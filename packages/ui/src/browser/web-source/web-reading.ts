@@ -67,8 +67,12 @@ function take(reading: WebReading): WebReading {
 
 /** The page of a link, for one reader until that gives it back. */
 export function takeReading(set: string, path: string, address: string): WebReading {
-  const left = kept.keys().find((other) => other.set === set && other.path === path && other.address === address);
-  return left ? take(left) : createWebReading(set, path, address);
+  const { vault } = useAppStore.getState();
+  const isThis = (other: WebReading) =>
+    other.set === set && other.address === address && (vault?.presentPath(set, other.path) ?? other.path) === path;
+  const left = kept.keys().find(isThis);
+  // It may have been renamed meanwhile.
+  return left ? Object.assign(take(left), { path }) : createWebReading(set, path, address);
 }
 
 /** A page with a half-filled form stays until its window goes. */

@@ -44,16 +44,23 @@ function selectedText(): readonly unknown[] {
   return [anchorNode, anchorOffset, focusNode, focusOffset];
 }
 
+interface Surroundings {
+  /** Selects what is part of it without lying in it, such as the buttons that open it. */
+  belonging?: string;
+  /** Selects the part of the window that it lies over. Clicks beyond that are none of its business. */
+  around?: string;
+}
+
 /**
  * Closes a popover by a tap or click beside it, which then reaches nothing else, and by Escape. A drag, a long press and
- * a click that selects text leave it open. `belonging` selects what is part of it without lying in it, such as the buttons that open it.
+ * a click that selects text leave it open.
  */
 export function useOutsideClick(
   ref: RefObject<Element | null>,
   open: boolean,
   onOutside: () => void,
   enabled = true,
-  belonging = '',
+  { belonging, around }: Surroundings = {},
 ): void {
   const latest = useRef(onOutside);
   latest.current = onOutside;
@@ -69,6 +76,7 @@ export function useOutsideClick(
       target instanceof Element &&
       target.isConnected &&
       !ref.current?.contains(target) &&
+      (!around || ref.current?.closest(around)?.contains(target) === true) &&
       target.closest(inside) === null;
 
     document.addEventListener(
@@ -105,7 +113,7 @@ export function useOutsideClick(
       options,
     );
     return () => listening.abort();
-  }, [open, enabled, ref, belonging]);
+  }, [open, enabled, ref, belonging, around]);
 }
 
 function swallowClickAfterPress(): void {

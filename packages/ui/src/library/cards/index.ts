@@ -16,4 +16,4 @@ export { type CardPlace, freePlace, newCardPlace, pastePlace, placeAfter } from 
 export { ocrCard, toBase64 } from './recognise.ts';
 export { TagChips } from './TagChips.tsx';
 export { useCardDraft } from './use-card-draft.ts';
-export { saveWebLink } from './web-link.ts';
+export { saveWebLink, webLinkName } from './web-link.ts';

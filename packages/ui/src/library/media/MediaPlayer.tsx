@@ -53,7 +53,7 @@ export default function MediaPlayer({ set, source, pane, bare }: ReaderProps & {
   const address = useMediaAddress(set, path, attempt);
   const playback = usePlayback(media);
   const subtitles = useSubtitleTracks(set, path, name);
-  const excerpts = useExcerpts(set, source, media);
+  const excerpts = useExcerpts(set, source, media, subtitles.chosen?.cues);
   const fullscreen = useFullscreen(player);
   const { ready, shape, time, duration } = playback;
   const hasPicture = shape > 0;
@@ -75,7 +75,12 @@ export default function MediaPlayer({ set, source, pane, bare }: ReaderProps & {
   };
   const Media = kind === 'video' ? 'video' : 'audio';
   const full = fullscreen.state !== 'off';
-  const failed = playback.failed || address === null;
+  // A stream can break off as it starts, so the first failure is tried again unasked.
+  const triesAgain = playback.failed && attempt === 0;
+  useEffect(() => {
+    if (triesAgain) setAttempt(1);
+  }, [triesAgain]);
+  const failed = (playback.failed && !triesAgain) || address === null;
   return (
     <section ref={player} className={full ? 'media-player full' : 'media-player'} aria-label={name} tabIndex={-1}>
       <div ref={stage} className={hasPicture && !failed ? 'media-stage picture' : 'media-stage'}>

@@ -1,5 +1,5 @@
 import type { SourceEntry } from '@lumivane/core/library';
-import { formatClock, stemOf } from '@lumivane/core/media';
+import { type Cue, cueTextAt, cueTextBetween, formatClock, stemOf } from '@lumivane/core/media';
 import { useRef, useState } from 'react';
 import { escapeMarkdown } from '../../text/markdown/index.ts';
 import { addExcerptCard } from '../cards/index.ts';
@@ -59,8 +59,13 @@ export interface Excerpting {
   stretch(): void;
 }
 
-/** Makes cards of the moments and stretches of what plays, one at a time. */
-export function useExcerpts(set: string, source: SourceEntry, media: HTMLMediaElement | null): Excerpting {
+/** Makes cards of the moments and stretches of what plays, one at a time, with the words that the subtitles give them. */
+export function useExcerpts(
+  set: string,
+  source: SourceEntry,
+  media: HTMLMediaElement | null,
+  cues: readonly Cue[] = [],
+): Excerpting {
   const making = useRef(false);
   const [busy, setBusy] = useState(false);
   const [start, setStart] = useState<Moment>();
@@ -69,13 +74,17 @@ export function useExcerpts(set: string, source: SourceEntry, media: HTMLMediaEl
     making.current = true;
     setBusy(true);
     const image = await frame;
-    const times = end === undefined ? formatClock(time) : `${formatClock(time)} – ${formatClock(end)}`;
+    const [t, t2] = [tenths(time), end === undefined ? undefined : tenths(end)];
+    const times = t2 === undefined ? formatClock(t) : `${formatClock(t)} – ${formatClock(t2)}`;
+    const words = t2 === undefined ? cueTextAt(cues, time) : cueTextBetween(cues, t, t2);
+    const texts = [words, image ? '' : `${stemOf(source.name)} · ${times}`].filter(Boolean).map(escapeMarkdown);
     await addExcerptCard({
       set,
       source: source.path,
       color: 'blue',
-      ...(image ? { image } : { excerpt: `${escapeMarkdown(stemOf(source.name))} · ${times}` }),
-      anchor: { type: 'media', t: tenths(time), ...(end !== undefined && { t2: tenths(end) }) },
+      image,
+      excerpt: texts.join('\n\n') || undefined,
+      anchor: { type: 'media', t, ...(t2 !== undefined && { t2 }) },
     });
     making.current = false;
     setBusy(false);

@@ -67,9 +67,15 @@ function withMarkedMath(text: string): string {
   });
 }
 
-// A line feed right after the tag is dropped by the parser, and the text may begin with one of its own.
-const plain = (name: string, text: string): string =>
-  `<pre class="${name}">\n${escapeHtml(plainTerminalText(text))}</pre>`;
+/** The lines of tables are no longer than this; longer ones are running text. */
+const LONGEST_ROW = 240;
+
+function plain(name: string, written: string): string {
+  const text = plainTerminalText(written);
+  const hasRows = text.split('\n').every(({ length }) => length <= LONGEST_ROW);
+  // A line feed right after the tag is dropped by the parser, and the text may begin with one of its own.
+  return `<pre class="${hasRows ? `${name} nb-rows` : name}">\n${escapeHtml(text)}</pre>`;
+}
 
 /** Charts that only a script would draw leave an empty page, and their words say more. */
 const showsSomething = (html: string): boolean =>

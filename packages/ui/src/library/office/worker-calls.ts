@@ -5,6 +5,13 @@ type Reply<Result> = { result: Result } | { error: string };
 /** Milliseconds after which a converter counts as caught in a damaged file. */
 const PATIENCE = 180_000;
 
+/** A worker knows no language, so what is meant for the user is a source text. Libraries speak of their own affairs. */
+function sayable(error: unknown): string {
+  if (error instanceof Error && /\p{Script=Han}/u.test(error.message)) return error.message;
+  console.warn(error);
+  return tx('这个文件读不出来：它已损坏，或者内容不正常');
+}
+
 /** In a worker: answers the page's one request. What `transfer` names of the result is handed over without a copy. */
 export function answerWith<Request, Result>(
   convert: (request: Request) => Result | Promise<Result>,
@@ -15,7 +22,7 @@ export function answerWith<Request, Result>(
       const result = await convert(data);
       postMessage({ result }, { transfer: transfer?.(result) });
     } catch (error) {
-      postMessage({ error: error instanceof Error ? error.message : String(error) });
+      postMessage({ error: sayable(error) });
     }
   });
 }
@@ -24,7 +31,6 @@ export function answerWith<Request, Result>(
 export function askWorker<Result>(worker: Worker, request: unknown): Promise<Result> {
   const { promise, resolve, reject } = Promise.withResolvers<Result>();
   const timer = setTimeout(() => reject(new Error(tx('转换这个文件用时太久，已经停止'))), PATIENCE);
-  // A worker knows no language, so its messages are source texts.
   worker.onmessage = ({ data }: MessageEvent<Reply<Result>>) =>
     'error' in data ? reject(new Error(tx(data.error))) : resolve(data.result);
   worker.onerror = (event) => {

@@ -5,6 +5,7 @@ export { followSource, followSources } from './follow-source.ts';
 export { importReadable, isReadable, pickAndImport, refuseUnreadable } from './import-readable.ts';
 export { KindIcon } from './kind-icon.tsx';
 export { orderedSources, sourceSort } from './list-order.ts';
+export { takePageTitle } from './page-title.ts';
 export { registerSidebarSection } from './sidebar-sections.ts';
 export { askAboutSource, useSourceDialog } from './source-dialog.ts';
 export { sourceName } from './source-name.ts';

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { joinPath, type Vault } from '@lumivane/core/library';
 import { onFilesChanged, useAppStore } from '../../../frame/app/index.ts';
 import type { SourceDoc } from '../sections/source-doc.ts';
-import { converterFor } from './registry.ts';
+import { AS_LINES, converterFor } from './registry.ts';
 
 interface Loaded {
   version: number;
@@ -46,7 +46,9 @@ async function convert(vault: Vault, set: string, path: string, view?: string): 
   if (!bytes) throw new Error(tx('找不到原文：{path}', { path }));
   const converter = await converterFor(source.kind);
   if (!converter) throw new Error(tx('暂不支持的格式：{name}', { name: source.name }));
-  return converter(bytes, source.name, view);
+  // Whoever jots something down ends lines on purpose.
+  const isNotes = vault.sets.get(set)?.meta.chatNotes === true;
+  return converter(bytes, source.name, view ?? (isNotes ? AS_LINES : undefined));
 }
 
 /** A source as a document for reading; converted once for each version of its file and each view. */

@@ -6,6 +6,9 @@ export type DocConverter = (bytes: Uint8Array, name: string, view?: string) => S
 
 export type LoadConverter = () => Promise<{ convert: DocConverter }>;
 
+/** The view of a text in which every line end starts a new line. */
+export const AS_LINES = 'lines';
+
 /** Loaded when the first source of the kind is. */
 export const converters = new Map<SourceKind, LoadConverter>();
 

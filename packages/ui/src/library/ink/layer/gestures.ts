@@ -35,9 +35,14 @@ const THINNING = 0.15;
 /** The marker's path is stroked at its full size, so it needs no width of its own. */
 const MARKER_PRESSURE = 0.01;
 
-/** Takes the steps out of a line of whole pixels; its ends stay. */
-const smoothed = (pts: number[]): number[] =>
-  pts.map((value, at) => (at < 3 || at >= pts.length - 3 ? value : (pts[at - 3]! + 2 * value + pts[at + 3]!) / 4));
+/** Takes the steps out of a line of whole pixels; its ends stay, and so does all that is larger than a step. */
+const smoothed = (pts: number[], pixel: number): number[] =>
+  pts.map((value, at) => {
+    if (at < 3 || at >= pts.length - 3) return value;
+    const even = (pts[at - 3]! + 2 * value + pts[at + 3]!) / 4;
+    const isPressure = at % 3 === 2;
+    return isPressure ? even : Math.min(value + pixel / 2, Math.max(value - pixel / 2, even));
+  });
 
 /** What is folded away, or stands behind its translation, is neither erased nor caught. */
 function inSight(target: InkTarget): (top: number, bottom?: number) => boolean {
@@ -48,7 +53,7 @@ function inSight(target: InkTarget): (top: number, bottom?: number) => boolean {
 export function draw({ target, trace, pixel }: Sheet, tool: 'pen' | 'marker', state: InkState): Gesture {
   const [color, size] = [state[`${tool}Color`], sizeOf(state, tool) * target.sizeFactor];
   const pts: number[] = [];
-  const line = () => thinPoints(smoothed(pts), THINNING * pixel);
+  const line = () => thinPoints(smoothed(pts, pixel), THINNING * pixel);
   trace.setAttribute('class', `ink-${tool}`);
   Object.assign(trace.style, { color: inkCss(color), strokeWidth: size });
   return {

@@ -1,0 +1,31 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { showSaveDialog } from './index.ts';
+
+it.runIf(process.platform === 'linux')('saves among the documents first, then where the last file went', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'dialogs-'));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(home, { recursive: true });
+  });
+  const [documents, elsewhere, asked] = ['Dokumente', 'elsewhere', 'asked'].map((name) => join(home, name));
+  for (const folder of [documents!, elsewhere!]) mkdirSync(folder);
+  writeFileSync(join(home, 'user-dirs.dirs'), 'XDG_DOCUMENTS_DIR="$HOME/Dokumente"\n');
+  const script = `#!/bin/sh\nfor arg; do echo "$arg"; done | grep filename >> ${asked}\necho ${elsewhere}/a.pdf\n`;
+  writeFileSync(join(home, 'zenity'), script, { mode: 0o755 });
+  const env = {
+    HOME: home,
+    XDG_CONFIG_HOME: home,
+    PATH: `${home}:${process.env.PATH}`,
+    DISPLAY: ':0',
+    KQ_WINDOW_QUIET: '',
+  };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+
+  expect(await showSaveDialog(null, { defaultPath: 'Map.pdf' })).toBe(`${elsewhere}/a.pdf`);
+  await showSaveDialog(null, { defaultPath: 'Map.pdf' });
+  const begun = readFileSync(asked!, 'utf8').trim().split('\n');
+  expect(begun).toEqual([documents, elsewhere].map((folder) => `--filename=${folder}/Map.pdf`));
+});
