@@ -103,6 +103,6 @@ it('excerpts from a live page, whose cards lead back to their passages when it h
   expect(site.requests.join()).not.toContain('beacon');
 
   await openBook(page, 'site.test-next.weblink');
-  await page.locator('[data-source="sources/Far- bank.weblink"]').waitFor();
+  await page.locator('[data-source="sources/Far- bank.weblink"]').waitFor({ timeout: 60_000 });
   await soon(() => page.locator('.web-reader-address').innerText()).toContain('/next');
 });

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { useInkStore } from '../tools/store.ts';
-import type { InkContent } from './content.ts';
+import type { InkChange, InkContent } from './content.ts';
 import { draw } from './gestures.ts';
 import type { InkTarget } from './targets.ts';
 
@@ -10,7 +10,7 @@ function heightsOf(points: number[]): number[] {
   const target = {
     sizeFactor: 1,
     content: { ink: [] },
-    edit: (change) => Object.assign(target.content, change(target.content)),
+    edit: (change: InkChange) => Object.assign(target.content, change(target.content)),
   } as unknown as InkTarget;
   const trace = document.createElementNS('http://www.w3.org/2000/svg', 'path');
   const gesture = draw({ target, trace, pixel }, 'pen', useInkStore.getState());
