@@ -1,12 +1,13 @@
 import { provideDuties } from '../background/index.ts';
 import { readDudorWith } from '../corvash/index.ts';
+import { onVirtualKeepAlive } from '../remote/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerDudorRequests } from './dudor-requests.ts';
 import { registerFolderRequests } from './folder-requests.ts';
 import { registerPageCalls } from './page-calls/index.ts';
 import { registerToolRequests } from './tool-requests.ts';
 import { registerTurnRequests } from './turn-requests.ts';
-import { runningTurns } from './turns/index.ts';
+import { hasTurn, runningTurns } from './turns/index.ts';
 
 export type { AppToolOptions } from './app-tools/index.ts';
 export { turnOf } from './turns/index.ts';
@@ -27,6 +28,8 @@ const installers: (() => void)[] = [
 ];
 
 export function registerAgent(): void {
+  // A phone that was locked meanwhile finds its answer where it left off.
+  onVirtualKeepAlive(hasTurn);
   readDudorWith(async (sid) => (await import('./dudor/index.ts')).dudorEngine.history(sid) ?? []);
   for (const install of installers) install();
   provideDuties({ answering: runningTurns });

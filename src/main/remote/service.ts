@@ -141,7 +141,11 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     ipOf,
     addresses: remoteAddrs,
     rendezvous: RENDEZVOUS,
-    changed,
+    changed() {
+      changed();
+      // The refusal is still on its way.
+      setTimeout(stopUnused, 1000).unref();
+    },
     paired(device) {
       const config = settings.loadCfg();
       // Whoever pairs a phone wants to use it, also after the next start.
@@ -253,7 +257,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
 
   /** Ends a server that only waited for a pairing which never came. */
   function stopUnused(): void {
-    if (server.exists() && !settings.loadCfg().enabled) stop(false);
+    if (server.exists() && !settings.loadCfg().enabled && !codes.get()) stop(false);
   }
 
   tunnel.onTunnel(({ state, url }) => {

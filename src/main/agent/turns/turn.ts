@@ -51,6 +51,9 @@ export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
 /** Conversations whose turn has not ended. */
 export const runningTurns = (): number => turns.size;
 
+/** Whether a window waits for an answer. */
+export const hasTurn = (window: AppWindow): boolean => [...turns.values()].some((turn) => turn.window === window);
+
 export const busyError = (): Error => new Error(tx('上一条还在进行中'));
 
 export function refuseWhileBusy(sid: string): void {
