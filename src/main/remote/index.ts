@@ -89,6 +89,9 @@ export function registerRemote(): void {
     return loaded.status();
   };
   handle('remote:status', () => answer());
+  handle('remote:online', () =>
+    remoteDevices().flatMap(({ online, id, name, kind }) => (online ? { id, name, kind } : [])),
+  );
   handle('remote:set', (_, change) => answer((remote) => remote.set(change ?? {})));
   handle('remote:newCode', (_, perm) => answer((remote) => remote.newCode(perm)));
   handle('remote:revoke', (_, id) => answer((remote) => remote.revokeDevice(id)));

@@ -88,7 +88,7 @@ export const capabilities = {
   },
   remote: {
     ...requests('remote', 'status', 'set', 'newCode', 'audit', 'auditClear', 'revoke', 'setPerm', 'setKvrApprove'),
-    ...requests('remote', 'setHosts', 'tailscale', 'tailscaleSet', 'tailscaleOpen', 'listDir'),
+    ...requests('remote', 'online', 'setHosts', 'tailscale', 'tailscaleSet', 'tailscaleOpen', 'listDir'),
     onChanged: event('remote:changed'),
   },
   extAgents: {

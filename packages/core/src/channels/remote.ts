@@ -92,6 +92,8 @@ export interface FolderListing {
 
 export interface RemoteRequests {
   'remote:status': () => RemoteStatus;
+  /** The devices that are connected now. Unlike the status it loads nothing. */
+  'remote:online': () => Pick<RemoteDevice, 'id' | 'name' | 'kind'>[];
   'remote:set': (change: { enabled?: boolean; tunnel?: boolean; phoneControl?: boolean }) => RemoteStatus;
   'remote:newCode': (perm?: DevicePerm) => RemoteStatus;
   'remote:revoke': (device: string) => RemoteStatus;
@@ -108,6 +110,7 @@ export interface RemoteRequests {
 
 export const rights: Rights<RemoteRequests> = {
   'remote:status': 'never',
+  'remote:online': 'never',
   'remote:set': 'never',
   'remote:newCode': 'never',
   'remote:revoke': 'never',

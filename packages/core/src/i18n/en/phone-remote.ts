@@ -65,4 +65,5 @@ export default {
   这个文件夹读不了: 'This folder can’t be read',
   用这个文件夹: 'Use this folder',
   '电脑没有回应，请检查连接后再试': 'The computer does not answer. Check the connection and try again',
+  连着的手机: 'Connected phones',
 } satisfies Record<string, string>;

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Smartphone } from 'lucide-react';
+import { registerOverviewSection } from '../../agents/pane-tabs/index.ts';
 import { registerSettingsPage, registerSettingsSection, registerStartStep } from '../../frame/app/index.ts';
 import { lazy } from '../../kit/controls/index.ts';
 import { followBackButton } from './back-button.ts';
@@ -14,3 +15,9 @@ registerSettingsSection({
 
 // The phone app has a Back of its own.
 registerStartStep('ready', ({ viaRemote }) => (viaRemote && !viaRemote.phoneNav ? followBackButton() : undefined));
+
+registerOverviewSection({
+  id: 'phones',
+  order: 70,
+  component: lazy(async () => ({ default: (await import('./PhonesSection.tsx')).PhonesSection })),
+});
