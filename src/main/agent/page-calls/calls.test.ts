@@ -26,8 +26,9 @@ it.each(['stop', 'closed', 'crashed', 'reload'])('ends a waiting call at %s, and
   else if (ending === 'reload') calls.pageLoaded(1);
   else one.events.emit(ending);
 
-  calls.complete(one.sent[0]!, { ok: true, text: 'late' });
-  calls.complete(other.sent[0]!, { ok: true, text: 'other' });
+  calls.complete(1, one.sent[0]!, { ok: true, text: 'late' });
+  calls.complete(1, other.sent[0]!, { ok: true, text: 'not asked' });
+  calls.complete(2, other.sent[0]!, { ok: true, text: 'other' });
   await expect(waiting).rejects.toThrow(ending === 'stop' ? /已停止|Stopped/ : /重新载入|reloaded/);
   expect(await unaffected).toEqual({ ok: true, text: 'other' });
   expect([...one.events.eventNames(), ...other.events.eventNames()]).toEqual([]);

@@ -48,8 +48,10 @@ export function createPageCalls() {
       });
     },
 
-    complete(id: number, reply: ToolReply): void {
-      pendingCalls.get(id)?.end(reply ?? { ok: false });
+    /** Takes the reply of the page that was asked, and of no other. */
+    complete(page: number, id: number, reply: ToolReply): void {
+      const call = pendingCalls.get(id);
+      if (call?.page === page) call.end(reply ?? { ok: false });
     },
 
     /** Fails what an earlier load of the page was asked. */

@@ -3,18 +3,22 @@ import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { handle } from '../../channels/index.ts';
 import { safeImage } from '../../images/index.ts';
-import { orAnotherWindow } from '../../window-list/index.ts';
+import { orAnotherWindow, realWindows } from '../../window-list/index.ts';
 import { repeatReports } from '../reports/index.ts';
 import { createPageCalls } from './calls.ts';
 
 const calls = createPageCalls();
+
+/** A phone may be locked in the middle of a call, so a window of the computer works for it where there is one. */
+const seatOf = (window: AppWindow): AppWindow =>
+  window.role === 'phone' ? (realWindows()[0] ?? window) : orAnotherWindow(window);
 
 /**
  * Has the window's page run a tool, or another's when that window is gone. Fails when the turn is stopped, or the page
  * is reloaded or closed meanwhile.
  */
 export const runInRenderer = (window: AppWindow, sid: string, tool: string, args: unknown, signal?: AbortSignal) =>
-  calls.runInRenderer(orAnotherWindow(window), sid, tool, args, signal);
+  calls.runInRenderer(seatOf(window), sid, tool, args, signal);
 
 /** A page's reply as a tool's content; a failed one is thrown. */
 export async function replyContent({ ok, text, image, error }: ToolReply) {
@@ -23,7 +27,7 @@ export async function replyContent({ ok, text, image, error }: ToolReply) {
 }
 
 export function registerPageCalls(): void {
-  handle('agent:tool-result', (_, id, reply) => calls.complete(id, reply));
+  handle('agent:tool-result', ({ page }, id, reply) => calls.complete(page, id, reply));
   handle('agent:tools-ready', ({ page }) => {
     calls.pageLoaded(page);
     repeatReports(page);
