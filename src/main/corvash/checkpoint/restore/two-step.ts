@@ -88,7 +88,9 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     // A file that no snapshot held until it was moved exists only where it is now.
     const hadMoved = await movedIn(ctx, before);
     const only = changed.filter(
-      ({ path, status }) => current.moves.has(path) && (status === 'D' || starts.has(path) || !hadMoved.has(path)),
+      ({ path, status }) =>
+        current.moves.has(path) &&
+        (status === 'D' || starts.has(path) || hadMoved.get(path) !== current.moves.get(path)),
     );
     const target = await withoutChanges(repo, earlier, only);
     const entries = only.length > 0 ? await changesBetween(repo, current.commit, target) : changed;

@@ -11,8 +11,16 @@ import { infoOf, LSTAT_BATCH } from './temp-index.ts';
 /** The former name of each file that was moved, by its present one. */
 export type Moves = Map<string, string>;
 
-/** Sizes and times of change by path; in whole milliseconds, which git and Node tell alike. */
-export type Files = Map<string, { size: number; time: number }>;
+export interface FileMarks {
+  size: number;
+  /** Of its last change, in whole milliseconds, which git and Node tell alike. */
+  time: number;
+  /** Stays when a file is moved and then written to. */
+  inode?: string;
+}
+
+/** By path. */
+export type Files = Map<string, FileMarks>;
 
 /** What a chat's last capture saw of the files that it did not take. */
 export interface Unheld {
@@ -35,7 +43,12 @@ const MANY = 100;
 const FEW = 10;
 const LARGE = 2 ** 20;
 
-const timeOf = ({ mtimeMs }: Stats) => Math.floor(mtimeMs);
+const marksOf = ({ size, mtimeMs, ino, birthtimeMs }: Stats): FileMarks => ({
+  size,
+  time: Math.floor(mtimeMs),
+  // The number alone is soon given to another file.
+  ...(birthtimeMs > 0 && { inode: `${ino} ${birthtimeMs}` }),
+});
 
 export async function readUnheld(file: string): Promise<Unheld | null> {
   try {
@@ -61,7 +74,7 @@ export async function listFiles(real: string, paths: string[]): Promise<Files> {
       return entries.map((entry) => path + entry.name + (entry.isDirectory() ? '/' : ''));
     }
     const info = await infoOf(join(real, path));
-    if (info?.isFile() && info.size > 0) files.set(path, { size: info.size, time: timeOf(info) });
+    if (info?.isFile() && info.size > 0) files.set(path, marksOf(info));
     return [];
   }
   let seen = 0;
@@ -73,26 +86,29 @@ export async function listFiles(real: string, paths: string[]): Promise<Files> {
   return files;
 }
 
-/** In which of the `taken` the files live on that are `gone`. `appeared` are new as well, but no snapshot holds them. */
-function findMoves(gone: Files, taken: Taken[], appeared: Files): Moves {
-  const fresh = taken.filter(({ isNew }) => isNew);
-  const byTime = Map.groupBy(taken, ({ info }) => timeOf(info));
-  const bySize = Map.groupBy(taken, ({ info }) => info.size);
-  const others = [...appeared.values()];
+/** In which of the `taken` the files live on that are `gone`. `others` are new as well, but no snapshot holds them. */
+function findMoves(gone: Files, taken: Taken[], others: FileMarks[]): Moves {
+  const marked = taken.map((file) => ({ ...file, ...marksOf(file.info) }));
+  const groupBy = (mark: keyof FileMarks) => Map.groupBy(marked, (file) => file[mark]);
+  const by = { inode: groupBy('inode'), time: groupBy('time'), size: groupBy('size') };
 
-  function placesOf(from: string, { size, time }: { size: number; time: number }): Taken[] {
-    if (size === 0) return [];
-    // Who moves or packs a file keeps its time, who copies it keeps its size, and an edit changes that a little.
-    const sameTime = byTime.get(time);
-    if (sameTime || others.some((other) => other.time === time)) return sameTime ?? [];
-    const sameSize = (bySize.get(size) ?? []).filter(
+  function placesOf(from: string, marks: FileMarks): Taken[] {
+    if (marks.size === 0) return [];
+    // A file that is moved stays itself, one that is packed keeps its time.
+    for (const mark of ['inode', 'time'] as const) {
+      if (marks[mark] === undefined) continue;
+      const same = by[mark].get(marks[mark]);
+      if (same || others.some((other) => other[mark] === marks[mark])) return same ?? [];
+    }
+    // A copy has the same size, or about the same once it was edited.
+    const sameSize = (by.size.get(marks.size) ?? []).filter(
       ({ path }) => gone.size <= MANY || basename(path) === basename(from),
     );
-    const isSimilar = (other: { size: number }) => Math.abs(other.size - size) <= size / 4;
+    const isSimilar = ({ size }: FileMarks) => Math.abs(size - marks.size) <= marks.size / 4;
     if (sameSize.length > 0 || others.some(isSimilar)) return sameSize;
-    const isPrecious = size > LARGE || isSecretPath(from);
+    const isPrecious = marks.size > LARGE || isSecretPath(from);
     const isAlike = (path: string) => isPrecious || (gone.size <= FEW && extname(path) === extname(from));
-    return fresh.filter(({ path, info }) => isSimilar(info) && isAlike(path));
+    return marked.filter((file) => file.isNew && isSimilar(file) && isAlike(file.path));
   }
 
   return new Map([...gone].flatMap(([from, file]) => placesOf(from, file).map(({ path }) => [path, from] as const)));
@@ -116,8 +132,8 @@ export async function followMoves(
   }
   const { there = [] } = await parted(before.moves.keys());
   const { gone = [] } = await parted([...before.files.keys()].filter((path) => !files.has(path)));
-  const appeared = new Map([...files].filter(([path]) => !before.files.has(path)));
+  const others = [...files].flatMap(([path, marks]) => (before.files.get(path)?.time === marks.time ? [] : marks));
   const lost = new Map([...deleted, ...gone.map((path) => [path, before.files.get(path)!] as const)]);
-  const found = findMoves(lost, taken, appeared);
+  const found = findMoves(lost, taken, others);
   return new Map([...there.map((path) => [path, before.moves.get(path)!] as const), ...found]);
 }

@@ -41,9 +41,9 @@ async function listIn(ctx: GitCtx, commit: string, name: keyof Notes): Promise<u
   return Array.isArray(list) ? list : [];
 }
 
-/** The files that had been moved by then, under their new names. */
-export const movedIn = async (ctx: GitCtx, commit: string): Promise<Set<unknown>> =>
-  new Set((await listIn(ctx, commit, 'moves')).map((move) => Array.isArray(move) && move[0]));
+/** Where files had been moved from by then, by where to. */
+export const movedIn = async (ctx: GitCtx, commit: string): Promise<Map<unknown, unknown>> =>
+  new Map((await listIn(ctx, commit, 'moves')).filter((move) => Array.isArray(move)) as [unknown, unknown][]);
 
 export const rewrittenIn = async (ctx: GitCtx, commit: string): Promise<string[]> =>
   (await listIn(ctx, commit, 'rewritten')).filter((path) => typeof path === 'string');
