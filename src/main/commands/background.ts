@@ -1,5 +1,5 @@
 import { createContext, Script } from 'node:vm';
-import { BG_MAX_MS, type BgIo, createBgJobs } from '@lumivane/ai/jobs';
+import { type BgIo, createBgJobs } from '@lumivane/ai/jobs';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
@@ -7,21 +7,18 @@ import { startCommand } from './process-group.ts';
 
 type Io = BgIo<SandboxSettings | undefined>;
 
-const spawnShell: Io['spawn'] = (line, folder, onOutput, onExit, sandbox) => {
-  const kill = startCommand({
+const spawnShell: Io['spawn'] = (line, folder, sandbox) => (onOutput, onExit) => ({
+  kill: startCommand({
     line,
     folder,
     sandbox,
     onOutput,
     onEnd(code, error) {
-      clearTimeout(limit);
       if (error) onOutput(`\n[${error.message}]\n`);
       onExit(error ? -1 : code);
     },
-  });
-  const limit = setTimeout(kill, BG_MAX_MS);
-  return { kill };
-};
+  }),
+});
 
 const searching = { script: new Script('search()'), context: createContext() };
 

@@ -21,11 +21,35 @@ describe.concurrent('a command', () => {
     ['true', 'Exit code 0\n(no output)'],
     ['cat; echo 出; echo 错 >&2; exit 3', 'Exit code 3\n出\n\n[stderr]\n错'],
     ['kill -9 $$', 'Exit code ?\n(no output)'],
-    ['printf %030000d 0', `Exit code 0\n${'0'.repeat(20_000)}\n…(output too long; truncated)`],
-    ['yes', expect.stringMatching(/^Exit code \?\n\(Killed for printing too much\)\ny\n/)],
+    [
+      'printf %030000d 0',
+      `Exit code 0\n${'0'.repeat(5000)}\n…(10000 characters in the middle left out)…\n${'0'.repeat(15_000)}`,
+    ],
+    [
+      'seq -f "ok %g" 2000000; echo FAILED: sums; seq 30000 >&2; touch finished; exit 1',
+      expect.stringMatching(
+        /^Exit code 1\nok 1\nok 2\n[\s\S]*left out[\s\S]*\nFAILED: sums\n\n\[stderr\]\n1\n2\n[\s\S]*\n30000$/,
+      ),
+    ],
     ['a\0b', expect.stringMatching(/^Exit code ERR_INVALID_ARG_VALUE\n.*\nThe command could not be started/)],
   ])('%j is answered with its code and output', async (line, text) => {
-    expect((await wsRun(line, { root: folderWith() })).text).toEqual(text);
+    const result = await wsRun(line, { root: folderWith() });
+    expect(result.text).toEqual(text);
+    expect(result.text.length).toBeLessThan(20_200);
+  });
+
+  it.each([
+    ['perl -e "\\$| = 1; print qq(up\\n) while sleep 1" & echo $! > pid; echo started', true],
+    ['sleep 60 > /dev/null 2>&1 & echo $! > pid; echo started', false],
+  ])('hands over what goes on when its shell has ended: %s', async (line, prints) => {
+    const root = folderWith();
+    const { text } = await wsRun(line, { root, adopt: (...left) => bgJobs.adopt(root, line, ...left, undefined) });
+    expect(text).toMatch(/^Exit code 0\nstarted\n.*still running, now as background command bg1/);
+    const child = Number(readFileSync(join(root, 'pid'), 'utf8'));
+    if (prints) await vi.waitUntil(() => bgJobs.tail(root, 'bg1').startsWith('started\nup'), 10_000);
+    expect([isRunning(child), bgJobs.jobs(root)[0]!.running]).toEqual([true, true]);
+    bgJobs.kill(root, 'bg1');
+    await vi.waitUntil(() => !isRunning(child) && !bgJobs.jobs(root)[0]!.running, 10_000);
   });
 
   it('may be longer than the system lets an argument be', async () => {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import type { Writable } from 'node:stream';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
@@ -10,6 +10,11 @@ import { commandEnvironment, commandShell } from './shell.ts';
 
 /** Between the request to end and the kill. */
 const GRACE_MS = 3000;
+/** What ends so soon after its shell was not left running. */
+const LEFT_MS = 500;
+const LONGEST_POLL_MS = 5000;
+/** From then on the output is read slowly, or an endless one would keep the application busy. */
+const MUCH_OUTPUT = 4_000_000;
 /** How long a process that has left the group may keep the output open after the kill. */
 const LINGER_MS = 500;
 
@@ -24,7 +29,9 @@ export interface Command {
   folder: string;
   sandbox?: SandboxSettings;
   onOutput(text: string, stream: 'stdout' | 'stderr'): void;
-  /** Once, when the output has closed too. The code is null after a signal, or with the error that kept it from starting. */
+  /** When the shell has ended and programs that it started go on. */
+  onLeft?(code: number | null): void;
+  /** Once, when all of it has ended. The code is null after a signal, or with the error that kept it from starting. */
   onEnd(code: number | null, error?: NodeJS.ErrnoException): void;
 }
 
@@ -37,12 +44,27 @@ function track(child: ChildProcess, stop: (() => void) | null): void {
 }
 
 /** False when the group is gone. */
-function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): boolean {
+function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals | 0): boolean {
   try {
     return pid !== undefined && process.kill(-pid, signal);
   } catch {
     return false;
   }
+}
+
+/** Ended processes that nobody has collected don't count. */
+function isGroupAlive(child: ChildProcess): boolean {
+  if (isWindows || !signalGroup(child, 0)) return false;
+  if (process.platform !== 'linux') return true;
+  return readdirSync('/proc').some((name) => {
+    if (!/^\d+$/.test(name)) return false;
+    try {
+      const [, state, group] = /.*\) (\w) \d+ (\d+)/s.exec(readFileSync(`/proc/${name}/stat`, 'latin1')) ?? [];
+      return Number(group) === child.pid && state !== 'Z' && state !== 'X';
+    } catch {
+      return false;
+    }
+  });
 }
 
 function killTree(child: ChildProcess): void {
@@ -98,9 +120,10 @@ function launch({ line, folder, sandbox }: Command) {
   return child;
 }
 
-function supervise(child: ReturnType<typeof launch>, { onOutput, onEnd }: Command): () => void {
+function supervise(child: ReturnType<typeof launch>, { onOutput, onLeft, onEnd }: Command): () => void {
   let failure: Error | undefined;
   let stopping = false;
+  let hasEnded = false;
 
   function stop(): void {
     if (stopping || !groups.has(child)) return;
@@ -123,12 +146,32 @@ function supervise(child: ReturnType<typeof launch>, { onOutput, onEnd }: Comman
   child.on('error', (error) => {
     failure = error;
   });
-  child.on('close', (code) => {
+  child.on('exit', (code) => {
+    setTimeout(() => !hasEnded && !stopping && onLeft?.(code), LEFT_MS);
+  });
+
+  /** A server may print elsewhere, and so outlive the output. */
+  function endWithGroup(code: number | null, pause: number): void {
+    if (!stopping && isGroupAlive(child)) {
+      setTimeout(endWithGroup, pause, code, Math.min(pause * 2, LONGEST_POLL_MS)).unref();
+      return;
+    }
+    hasEnded = true;
     if (!stopping) track(child, null);
     onEnd(failure ? null : code, failure);
-  });
-  for (const stream of ['stdout', 'stderr'] as const) {
-    child[stream]?.setEncoding('utf8').on('data', (text: string) => onOutput(text, stream));
+  }
+  child.on('close', (code) => endWithGroup(code, 20));
+
+  let received = 0;
+  for (const name of ['stdout', 'stderr'] as const) {
+    const stream = child[name];
+    stream?.setEncoding('utf8').on('data', (text: string) => {
+      onOutput(text, name);
+      received += text.length;
+      if (received < MUCH_OUTPUT) return;
+      stream.pause();
+      setTimeout(() => stream.resume(), 1);
+    });
   }
   return stop;
 }

@@ -10,15 +10,12 @@ const MAX_REPLY = 20_000;
 const MAX_LINE = 2000;
 const LINES_IN_NOTICE = 30;
 
+/** Connects a job with the process that it stands for. */
+export type AttachJob = (onOutput: (text: string) => void, onExit: (code: number | null) => void) => { kill(): void };
+
 /** `Extra` is whatever the process side needs to start a command, such as its sandbox. */
 export interface BgIo<Extra> {
-  spawn(
-    command: string,
-    folder: string,
-    onOutput: (text: string) => void,
-    onExit: (code: number | null) => void,
-    extra: Extra,
-  ): { kill(): void };
+  spawn(command: string, folder: string, extra: Extra): AttachJob;
   /** Wakes the conversation with a message for its model. */
   notify(sid: string, title: string, text: string, extra: Extra): void;
   changed(running: number): void;
@@ -34,6 +31,7 @@ interface Job {
   watch?: { pattern: RegExp; timer: ReturnType<typeof setTimeout> };
   /** Whoever asked for the stop needs no notice of it. */
   stopped: boolean;
+  limit?: ReturnType<typeof setTimeout>;
   kill(): void;
   notify(title: string, text: string): void;
 }
@@ -113,6 +111,7 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
 
   function finish(job: Job, exitCode: number | null): void {
     if (!job.info.running) return;
+    clearTimeout(job.limit);
     job.info = { ...job.info, running: false, endedAt: Date.now(), exitCode };
     endWatch(job);
     const { id } = job.info;
@@ -121,7 +120,7 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
     io.changed(--running);
   }
 
-  function start(sid: string, command: string, folder: string, extra: Extra): string {
+  function launch(sid: string, command: string, attach: AttachJob, extra: Extra): Job {
     const jobs = jobsOf(sid);
     if (jobs.filter(({ info }) => info.running).length >= MAX_RUNNING) {
       throw new Error(
@@ -140,18 +139,33 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
       kill: () => handle.kill(),
       notify: (title, text) => io.notify(sid, title, text, extra),
     };
-    const handle = io.spawn(
-      command,
-      folder,
+    const handle = attach(
       (text) => receive(job, text),
       (code) => finish(job, code),
-      extra,
     );
+    job.limit = setTimeout(job.kill, BG_MAX_MS);
     conversations.set(sid, [...jobs, job]);
     io.changed(++running);
+    return job;
+  }
+
+  function start(sid: string, command: string, folder: string, extra: Extra): string {
+    const { id } = launch(sid, command, io.spawn(command, folder, extra), extra).info;
     return mt(
       `已在后台启动，编号 ${id}。它结束时你会收到一条消息，不用轮询。用 bash_output 看输出，bash_watch 等某一行出现，bash_kill 停止。`,
       `Started in the background as ${id}. You will get a message when it ends, so do not poll. Use bash_output to read its output, bash_watch to wait for a line, bash_kill to stop it.`,
+    );
+  }
+
+  /** Takes over what a command has left running, after `printed`. */
+  function adopt(sid: string, command: string, printed: string, attach: AttachJob, extra: Extra): string {
+    const job = launch(sid, command, attach, extra);
+    job.output.add(printed && `${printed}\n`);
+    job.readTo = job.output.end();
+    const { id } = job.info;
+    return mt(
+      `命令本身结束了，但它启动的程序还在运行，现在是后台命令 ${id}。它结束时你会收到一条消息；用 bash_output 看输出，bash_kill 停止。`,
+      `The command itself has ended, but a program that it started is still running, now as background command ${id}. You will get a message when it ends. Use bash_output to read its output, bash_kill to stop it.`,
     );
   }
 
@@ -185,6 +199,7 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
 
   return {
     start,
+    adopt,
     /** What the model has not read yet, or those lines of it that match a regular expression. */
     output,
     /** Answers at once. Unless the line is among the unread ones, the outcome comes as a notice. */

@@ -11,7 +11,7 @@ function oneJob() {
   const counts: number[] = [];
   const process = { print(_text: string) {}, exit(_code: number | null) {}, kill: vi.fn() };
   const jobs = createBgJobs<void>({
-    spawn: (_command, _folder, print, exit) => Object.assign(process, { print, exit }),
+    spawn: () => (print, exit) => Object.assign(process, { print, exit }),
     notify: (_sid, _title, text) => notices.push(text),
     changed: (running) => counts.push(running),
     timeLimited: (search) => search(),

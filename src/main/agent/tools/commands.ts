@@ -28,13 +28,13 @@ const bash = () =>
       `用 ${commandShellName()} 在工作文件夹里运行一条命令，返回退出码和输出。
 - 每次都是新的 shell：cd 和环境变量不会留到下一次。
 - 没有终端，也没有输入：用不需要交互的参数（如 -y、git commit -m），不要打开编辑器。
-- 输出只保留前 20000 个字符；很长的输出先过滤，或者只取结尾。
+- 很长的输出只给开头和结尾，一共 20000 个字符。
 - 默认 2 分钟超时，超时后命令和它启动的所有进程都会被终止。
 - 服务器、监视程序和很久的任务用 run_in_background，不要用 & 或 nohup，也不要用 sleep 轮询。`,
       `Run a command with ${commandShellName()} in the working folder; gives its exit code and output.
 - Every call is a new shell: cd and variables do not carry over.
 - There is no terminal and no input: use non-interactive options (-y, git commit -m) and never open an editor.
-- Only the first 20000 characters of output are kept; filter long output or take its end.
+- Of long output you get the beginning and the end, 20000 characters in all.
 - It times out after 2 minutes by default, which ends the command and every process it started.
 - For servers, watchers and very long jobs set run_in_background. Do not use & or nohup, and do not poll with sleep.`,
     ),
@@ -65,7 +65,10 @@ const bash = () =>
     }),
     async run({ command, timeout_ms: timeoutMs, run_in_background }, { sid, asker, root, sandbox, signal }) {
       if (!run_in_background) {
-        const { text, exitCode } = await wsRun(command, { root, timeoutMs, sandbox, signal });
+        const { text, exitCode } = await wsRun(command, {
+          ...{ root, timeoutMs, sandbox, signal },
+          adopt: (printed, attach) => bgJobs.adopt(sid, command, printed, attach, sandbox),
+        });
         return { text, details: { exitCode }, isError: exitCode === null };
       }
       if (asker) {

@@ -1,0 +1,37 @@
+import { mt } from '@lumivane/core/i18n';
+
+/** Of a long text the end says most: a test run or a build names its failures there. */
+const BEGINNING = 0.25;
+/** So much may go to begin and end with whole lines. */
+const MAX_LINE_REST = 500;
+
+/** The beginning and the end of a text of any length, in about `size` characters each. */
+export function createExcerpt(size: number) {
+  let head = '';
+  let tail = '';
+  let length = 0;
+
+  function cut(limit: number): string {
+    const begin = Math.floor(limit * BEGINNING);
+    const lineEnd = head.lastIndexOf('\n', begin - 1) + 1;
+    const first = head.slice(0, begin - lineEnd <= MAX_LINE_REST ? lineEnd : begin);
+    const end = (head + tail).slice(first.length - limit);
+    const lineStart = end.indexOf('\n') + 1;
+    const last = end.slice(lineStart <= MAX_LINE_REST ? lineStart : 0);
+    const count = length - first.length - last.length;
+    const gap = mt(`…（省略了中间的 ${count} 个字符）…`, `…(${count} characters in the middle left out)…`);
+    return `${first.toWellFormed().trimEnd()}\n${gap}\n${last.toWellFormed()}`;
+  }
+
+  return {
+    add(text: string): void {
+      length += text.length;
+      const room = size - head.length;
+      head += text.slice(0, room);
+      tail += text.slice(room);
+      if (tail.length > 4 * size) tail = tail.slice(-size);
+    },
+    length: (): number => length,
+    text: (limit = size): string => (length <= limit ? head + tail : cut(limit)),
+  };
+}
