@@ -2,4 +2,4 @@ export { MAX_KEPT_DIFF, unifiedDiff } from './diff.ts';
 export { readFileTool, type ToolOut } from './read.ts';
 export { readRegularFile, tellLibrary, writeThrough } from './regular-file.ts';
 export { globTool, grepTool, wsList } from './search.ts';
-export { type Edit, type FileChange, previewEdit, previewWrite, wsEdit, wsWrite } from './write.ts';
+export { type Edit, type FileChange, ownFile, previewEdit, previewWrite, wsEdit, wsWrite } from './write.ts';

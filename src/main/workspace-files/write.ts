@@ -79,7 +79,8 @@ export async function previewWrite(path: string, content: string, root: string):
   return { before: before?.includes('\0') ? null : before, after: withLineFeeds(content) };
 }
 
-function ownFile(path: string, root: string): string | null {
+/** The absolute path of a file that lies in the workspace, also when links are followed. */
+export function ownFile(path: string, root: string): string | null {
   try {
     const absolute = inWorkspace(path, root);
     return reallyInside(absolute, root) ? absolute : null;
@@ -88,11 +89,14 @@ function ownFile(path: string, root: string): string | null {
   }
 }
 
-/** Creates or replaces a file, in UTF-8. */
-export async function wsWrite(path: string, content: string, root: string) {
+/** Creates or replaces a file, in UTF-8. `check` may still refuse when it is this write's turn. */
+export async function wsWrite(path: string, content: string, root: string, check?: () => Promise<void>) {
   const absolute = wsWritable(path, root);
   const change = await previewWrite(path, content, root);
-  await writeThrough(absolute, async () => content);
+  await writeThrough(absolute, async () => {
+    await check?.();
+    return content;
+  });
   const reply = mt(`已写入 ${path}（${content.length} 个字符）`, `Wrote ${path} (${content.length} characters)`);
   return { reply, change };
 }

@@ -1,12 +1,15 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { mainToolOn } from '@lumivane/ai/plan';
 import type { ToolOutput } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { alog, approveCall, configs, permRules } from '../../guard/index.ts';
 import { type PiCall, piPath } from '../../pi/index.ts';
 import { notBotDir } from '../../workspace/index.ts';
-import { MAX_KEPT_DIFF, previewWrite, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
+import { MAX_KEPT_DIFF, ownFile, previewWrite, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
+import { planFor } from '../prompts/index.ts';
+import { seenFiles } from '../seen-files/index.ts';
 import { previewEdits } from './edits.ts';
 
 /** Our tools that Pi has its own for, with its names for them. */
@@ -32,7 +35,8 @@ const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 /** Puts Pi's calls through the same guard, rules and cards as our own tools, and keeps each file before a write. */
 export function createGate(sid: string, root: string) {
   /** The writes that were allowed, by call. */
-  const writing = new Map<string, { path: string; diff?: string }>();
+  const writing = new Map<string, { path: string; diff?: string; endChange(): Promise<void> }>();
+  const seen = seenFiles(sid);
 
   /** Pi writes in place, so on a full disk the file would be gone with no copy of it. */
   const keep = (path: string) =>
@@ -60,10 +64,18 @@ export function createGate(sid: string, root: string) {
         ? previewEdits(path, input, root)
         : previewWrite(path, String(input.content), root));
       const diff = unifiedDiff(shown, change);
+      const isWhole = tool === 'write_file';
+      // Of a file outside nothing is told before the user has allowed it.
+      const needsReading = isWhole && mainToolOn(planFor(sid).bare)('read_file');
+      if (needsReading && ownFile(path, root)) await seen.mayReplace(path, shown);
       await approve(tool, { ...input, path }, titleOf(tool), diff);
-      return void writing.set(id, { path: await keep(path), ...(diff.length <= MAX_KEPT_DIFF && { diff }) });
+      if (needsReading) await seen.mayReplace(path, shown);
+      const kept = await keep(path);
+      const endChange = await seen.beginChange(path, isWhole);
+      return void writing.set(id, { path: kept, endChange, ...(diff.length <= MAX_KEPT_DIFF && { diff }) });
     }
     await approve(tool, { ...input, path }, titleOf(tool), shown);
+    if (tool === 'read_file') await seen.read(path);
 
     // Our own search leaves out the files that a rule protects. Pi's can't, so it is judged as the command that it is.
     const { deny, ask } = permRules();
@@ -75,11 +87,12 @@ export function createGate(sid: string, root: string) {
   function ended({ id, isError }: { id: string; isError: boolean }): ToolOutput | undefined {
     const write = writing.get(id);
     writing.delete(id);
-    if (write) {
-      tellLibrary(write.path);
-      checkpoints.settle(sid, write.path).catch(() => {});
-    }
-    return isError ? undefined : write;
+    if (!write) return undefined;
+    const { endChange, ...output } = write;
+    tellLibrary(write.path);
+    checkpoints.settle(sid, write.path).catch(() => {});
+    if (!isError) void endChange();
+    return isError ? undefined : output;
   }
 
   return { check, ended };

@@ -1,8 +1,9 @@
 import { mt, tx } from '@lumivane/core/i18n';
-import { wsWritable } from '../../workspace/index.ts';
+import { inWorkspace, wsWritable } from '../../workspace/index.ts';
 import {
   type FileChange,
   MAX_KEPT_DIFF,
+  ownFile,
   previewEdit,
   previewWrite,
   readFileTool,
@@ -11,20 +12,27 @@ import {
   wsWrite,
 } from '../../workspace-files/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
+import { seenFiles } from '../seen-files/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, type ToolContext, text } from './tool.ts';
 
 const filePath = () => text(mt('文件路径，相对于工作文件夹', 'Path of the file, relative to the working folder'));
 
+const seenBy = ({ sid, asker }: ToolContext) => seenFiles(sid, asker && (asker.id ?? asker.label));
+
 /** Nothing is written without its checkpoint. */
 async function changeFile(
   name: string,
-  { sid, root, signal }: ToolContext,
+  isWhole: boolean,
+  context: ToolContext,
   write: () => Promise<{ reply: string; change: FileChange }>,
 ) {
+  const { sid, root, signal } = context;
   const path = await captureFile(sid, wsWritable(name, root), root);
   try {
     signal?.throwIfAborted();
+    const endChange = await seenBy(context).beginChange(path, isWhole);
     const { reply, change } = await write();
+    await endChange();
     const diff = unifiedDiff(name, change);
     return { text: reply, details: diff.length > MAX_KEPT_DIFF ? { path } : { path, diff } };
   } finally {
@@ -54,8 +62,17 @@ Read ordinary files whole. In a very large one, find the place with grep, then r
     ),
     needsRoot: true,
     approval: ({ path }) => ({ title: tx('读取文件'), detail: path }),
-    run: ({ path, offset, limit }, { root, signal }) => readFileTool(path, root, { offset, limit, signal }),
+    async run({ path, offset, limit }, context) {
+      const { root, signal } = context;
+      await seenBy(context).read(inWorkspace(path, root));
+      return readFileTool(path, root, { offset, limit, signal });
+    },
   });
+
+/** Who can't read files may replace them unseen. */
+async function requireSeen({ path }: { path: string }, context: ToolContext): Promise<void> {
+  if (context.readsFiles) await seenBy(context).mayReplace(wsWritable(path, context.root), path);
+}
 
 const writeFile = () =>
   defineTool<{ path: string; content: string }>({
@@ -64,9 +81,9 @@ const writeFile = () =>
     hint: tx('新建文件，或者整个重写'),
     description: mt(
       `新建一个文件，或者用 content 替换它的全部内容（UTF-8）。缺少的文件夹会自动创建。
-修改已有的文件请用 edit_file：它只动你指定的地方，并保留文件的编码和换行符。覆盖已有的文件之前必须先读过它。content 必须完整，不能用“其余不变”之类的话代替。`,
+修改已有的文件请用 edit_file：它只动你指定的地方，并保留文件的编码和换行符。覆盖已有的文件之前必须先读它；读过之后又被别人改了，就要重新读。content 必须完整，不能用“其余不变”之类的话代替。`,
       `Create a file, or replace all of its content with content (UTF-8). Missing folders are created.
-To change an existing file use edit_file, which touches only what you name and keeps the file's encoding and line ends. Never overwrite a file that you have not read. content must be complete: no placeholders such as "rest unchanged".`,
+To change an existing file use edit_file, which touches only what you name and keeps the file's encoding and line ends. Read an existing file before you overwrite it, and again if others have changed it since. content must be complete: no placeholders such as "rest unchanged".`,
     ),
     parameters: parameters({ path: filePath(), content: text(mt('文件的完整内容', 'The whole content of the file')) }),
     needsRoot: true,
@@ -75,7 +92,12 @@ To change an existing file use edit_file, which touches only what you name and k
       title: tx('写入文件'),
       detail: unifiedDiff(path, await previewWrite(path, content, root)),
     }),
-    run: ({ path, content }, context) => changeFile(path, context, () => wsWrite(path, content, context.root)),
+    // Of a file outside nothing is told before the user has allowed it.
+    check: async (args, context) => void (ownFile(args.path, context.root) && (await requireSeen(args, context))),
+    run: (args, context) =>
+      changeFile(args.path, true, context, () =>
+        wsWrite(args.path, args.content, context.root, () => requireSeen(args, context)),
+      ),
   });
 
 interface EditArgs {
@@ -113,7 +135,7 @@ For several places make several calls; those in one reply run in order. If the t
       title: tx('修改文件'),
       detail: unifiedDiff(args.path, await previewEdit(args.path, editOf(args), root)),
     }),
-    run: (args, context) => changeFile(args.path, context, () => wsEdit(args.path, editOf(args), context.root)),
+    run: (args, context) => changeFile(args.path, false, context, () => wsEdit(args.path, editOf(args), context.root)),
   });
 
 export const fileTools = (): MainTool[] => [readFile(), writeFile(), editFile()];

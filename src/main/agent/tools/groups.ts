@@ -30,7 +30,14 @@ export interface GroupMaker {
 /** One line for each feature. The plan decides which of them a conversation gets, and in what order. */
 export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
   plan: { make: planTools },
-  main: { make: (scope, plan) => mainTools(plan).map((tool) => guarded(tool, scope)), size: mainTools },
+  main: {
+    make(scope, plan) {
+      const tools = mainTools(plan);
+      const readsFiles = tools.some(({ name }) => name === 'read_file');
+      return tools.map((tool) => guarded(tool, { ...scope, readsFiles }));
+    },
+    size: mainTools,
+  },
   skill: { make: async (scope) => (await skillToolFor(scope.root())).map((tool) => guarded(tool, scope)) },
   task: { make: taskToolsFor, size: () => taskDecls(BUILTIN_AGENTS()) },
   workflow: { make: workflowToolsFor },

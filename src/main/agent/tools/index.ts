@@ -6,6 +6,7 @@ import type { AppWindow } from '@lumivane/runtime';
 import { bgJobs } from '../../commands/index.ts';
 import { configs } from '../../guard/index.ts';
 import { planFor } from '../prompts/index.ts';
+import { forgetSeenFiles } from '../seen-files/index.ts';
 import { groups } from './groups.ts';
 import { escapeTrusted } from './main-tools.ts';
 import { mcpLazySids } from './mcp.ts';
@@ -41,6 +42,7 @@ export const compacts = (sid: string, tools: readonly { name: string }[]): boole
 /** Stops the conversation's background commands and takes back its leave to run outside the sandbox. */
 export function forgetTools(sid: string): void {
   bgJobs.forget(sid);
+  forgetSeenFiles(sid);
   escapeTrusted.delete(sid);
   mcpLazySids.delete(sid);
 }

@@ -64,6 +64,7 @@ async function admit(tool: MainTool, args: Args, context: ToolContext): Promise<
   const call = { tool: tool.name, input: args };
   // First, since making the card may look at the file.
   await permGuard.denied(sid, call, root);
+  await tool.check?.(args, context);
 
   const sandbox = tool.name === 'bash' ? sandboxSettings() : undefined;
   if (sandbox?.on && args.disable_sandbox) return approveEscape(tool, args, context).then(() => undefined);

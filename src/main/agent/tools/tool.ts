@@ -38,6 +38,8 @@ export interface ToolScope extends ToolOccasion {
   asker?: Asker;
   /** The folder to work in as it is now; empty when there is none. */
   root(): string;
+  /** It has a tool to read files with. */
+  readsFiles?: boolean;
 }
 
 export interface ToolContext extends Omit<ToolScope, 'root'> {
@@ -88,6 +90,8 @@ export interface MainTool<Args = object> extends ToolDecl {
   confirm?: boolean;
   /** Its card shows all that would be lost, so the answer holds only while the card is still true. */
   overwrites?: boolean;
+  /** Throws for a call that must not be made, before anybody is asked about it. */
+  check?(args: Args, context: ToolContext): Promise<void>;
   /** What a card says, should one be needed. Throwing spares the user a card for a call that cannot work. */
   approval?(args: Args, root: string): CardText | Promise<CardText>;
   run(args: Args, context: ToolContext): string | Promise<string | ToolResult>;

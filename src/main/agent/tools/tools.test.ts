@@ -100,6 +100,32 @@ describe('a call', () => {
     expect(fs.readFileSync(join(root, 'a'), 'utf8')).toBe('mine');
   });
 
+  it('replaces no file whose present content the model does not know', async () => {
+    const root = folderWith({ a: 'one\n', b: 'old\n', empty: '' });
+    const { sid, call } = chat({ root, perm: 'edits' });
+    const write = (path: string, content: string, asker?: Asker) => call('write_file', { path, content }, asker);
+    const edit = (old_text: string, new_text: string) => call('edit_file', { path: 'a', old_text, new_text });
+    const change = (content: string) => fs.writeFileSync(join(root, 'a'), content);
+    await expect(write('a', 'x')).rejects.toThrow('a exists, and you have not read');
+    await write('empty', 'x');
+    await call('read_file', { path: './a' });
+    await write('a', 'two\n');
+    await edit('two', '2');
+    await write('a', 'three\n');
+    change('three\nand mine\n');
+    await edit('three', '3');
+    await expect(write('a', 'four\n')).rejects.toThrow('a has changed since you last read it');
+    expect(fs.readFileSync(join(root, 'a'), 'utf8')).toBe('3\nand mine\n');
+
+    await call('read_file', { path: 'a', limit: 1 });
+    await write('a', 'four\n', undefined);
+    await expect(write('a', 'five\n', { label: 'Fixer' })).rejects.toThrow('have not read');
+    await call('bash', { command: 'touch a' });
+    await write('a', 'five\n');
+    forgetTools(sid);
+    await expect(write('a', 'six\n')).rejects.toThrow('have not read');
+  });
+
   it('finds nothing in withheld files, unless the user allows a search of that very file', async (context) => {
     needPeer(context, 'rg');
     const root = folderWith({ 'a:b': 'key\r: binary file x\n', 'c/d.pem': 'key', '.env': 'key', '.ssh/id': 'key' });

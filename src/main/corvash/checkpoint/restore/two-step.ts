@@ -7,10 +7,10 @@ import { type CaptureOk, capture, type Limits } from '../snapshots/capture.ts';
 import { listCps, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { serial } from '../snapshots/serial.ts';
-import { movedIn } from '../snapshots/unknown.ts';
 import { applySnapshot } from './apply.ts';
 import { type DiffEntry, diffPatch, diffStat } from './diff.ts';
 import { isLeftover, removeFile } from './files.ts';
+import { sparingOnlyCopies } from './only-copies.ts';
 import { type Change, changedBesides, changesByPath, changesNotShown, lasting, withoutChanges } from './timeline.ts';
 import { changesBetween, partialUndoPoint, type UndoPoint, undoPoint, wayBack, writtenBy } from './undo-point.ts';
 
@@ -83,23 +83,9 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     const others = shown ? await changesNotShown(repo, until, shown) : [];
     const starts = new Map(others.map((change) => [change.path, change.at]));
     const earlier = await withoutChanges(repo, before, others);
-    const changed = await changesBetween(repo, current.commit, earlier);
-
-    // A file that no snapshot held until it was moved exists only where it is now.
-    const hadMoved = await movedIn(ctx, before);
-    const only = changed.filter(
-      ({ path, status }) =>
-        current.moves.has(path) &&
-        (status === 'D' || starts.has(path) || hadMoved.get(path) !== current.moves.get(path)),
-    );
-    const target = await withoutChanges(repo, earlier, only);
-    const entries = only.length > 0 ? await changesBetween(repo, current.commit, target) : changed;
-    const kept = only.map(({ path }) => ({ path, from: current.moves.get(path)! }));
+    const olderFiles = new Set(starts.keys());
+    const { target, entries, kept } = await sparingOnlyCopies(repo, current, earlier, before, olderFiles);
     const paths = entries.map(({ path }) => path);
-    const inTheWay = changed.find(({ path }) => !paths.includes(path) && !only.some((file) => file.path === path));
-    if (inTheWay) {
-      return { ok: false, reason: 'git', error: tx('{path} 现在是个目录，没法还原成文件', { path: inTheWay.path }) };
-    }
     if (entries.length === 0) {
       return { ok: false, reason: 'empty', error: tx('文件已经是那个时候的样子，不用还原'), kept };
     }
