@@ -15,6 +15,7 @@ const call = (name: string, path: string) =>
   message('assistant', [{ type: 'toolCall', id: path, name, arguments: { path } }], { stopReason: 'toolUse' });
 const result = (words: string, toolName = 'read_file') => message('toolResult', text(words), { toolName });
 const tokens = (count: number) => 'word'.repeat(count);
+const GIST = `GIST of it all: ${'word '.repeat(60)}`.trim();
 
 it('trusts the count of the provider only until the history is rewritten', () => {
   const counted = reply('', { usage: { input: 900, output: 50, cacheRead: 50, cacheWrite: 0 } });
@@ -70,7 +71,7 @@ it('lists a file that was read and then changed only as changed', () => {
 });
 
 describe('before a request', () => {
-  function conversation(answer = (_: SummaryRequest) => reply('GIST')) {
+  function conversation(answer = (_: SummaryRequest) => reply(GIST)) {
     const prompts: string[] = [];
     const hook = compactionHook({
       sid: 's',
@@ -92,6 +93,39 @@ describe('before a request', () => {
   }
   const longTalk = Array.from({ length: 9 }, (_, i) => [user(`q${i}`), reply(tokens(950))]).flat();
 
+  it.each([
+    ['short', 600, 5],
+    ['long', 60, 600],
+  ])(
+    'sums up every question of the user that does not stay, also when they are many and %s',
+    async (_, count, length) => {
+      const { prompts, next } = conversation();
+      const ask = (at: number) => `question ${at}: ${'why '.repeat(length)}#${at}`;
+      const talk = Array.from({ length: count }, (_, at) => [
+        user(ask(at)),
+        call('read_file', `f${at}`),
+        result(tokens(400)),
+        reply(tokens(300)),
+      ]).flat();
+      const after = await next([...talk, user('and now?')]);
+      const told = [...prompts, ...after.map(textOf)].join('\n');
+      expect(
+        Array.from({ length: count }, (_, at) => at).filter((at) => !told.includes(`question ${at}: why`)),
+      ).toEqual([]);
+      expect(prompts.every((prompt) => prompt.length / 4 < 7500)).toBe(true);
+      expect(prompts.slice(1).every((prompt) => prompt.startsWith('<previous-summary>\nGIST'))).toBe(true);
+    },
+  );
+
+  it('does not take a few words for the summary of a long talk', async () => {
+    const answers = ['All fine so far.', GIST];
+    const { prompts, next } = conversation(() => reply(answers.shift() ?? 'Done.'));
+    expect(textOf((await next([...longTalk, user('q9')]))[0])).toContain('GIST');
+    expect(prompts).toHaveLength(2);
+    const history = [...longTalk, user('q9')];
+    expect(await next(history)).toBe(history);
+  });
+
   it('asks no model when pruning is enough', async () => {
     const { prompts, next } = conversation();
     const after = await next([user('q'), call('read_file', 'a'), result(tokens(8000)), reply('a'), user('q2')]);
@@ -109,7 +143,7 @@ describe('before a request', () => {
     compactRequests.set('s', { focus: 'the tests' });
     const twice = await next(once);
     expect(prompts[1]).toMatch(
-      /^<previous-summary>\nGIST\n[\s\S]*attention to: the tests\n\n<conversation>\n\[User\]: q7\n/,
+      /^<previous-summary>\nGIST[^\n]*\n[\s\S]*attention to: the tests\n\n<conversation>\n\[User\]: q7\n/,
     );
     expect([twice.length, summarizedTurns(once), summarizedTurns(twice)]).toEqual([2, 7, 9]);
   });
@@ -124,7 +158,7 @@ describe('before a request', () => {
 
   it('shortens a summary request that overflows itself', async () => {
     const overflow = reply('', { stopReason: 'error', errorMessage: 'context length exceeded' });
-    const { next } = conversation(({ prompt }) => (prompt.length > 10_000 ? overflow : reply('GIST')));
+    const { next } = conversation(({ prompt }) => (prompt.length > 10_000 ? overflow : reply(GIST)));
     expect(textOf((await next([...longTalk, user('q9')]))[0])).toContain('GIST');
   });
 

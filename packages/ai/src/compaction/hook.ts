@@ -7,7 +7,7 @@ import { estimateContext, totalTokens } from './estimate.ts';
 import { PRUNE_LIMITS, pruneHistory } from './prune.ts';
 import { foldScreenResults } from './screen-results.ts';
 import { summaryCut, summaryIn, withSummary } from './summary.ts';
-import { linesWithin, SUMMARY_SYSTEM, summaryPrompt } from './summary-prompt.ts';
+import { nextStretch, SUMMARY_SYSTEM, summaryPrompt } from './summary-prompt.ts';
 
 export interface SummaryRequest {
   system: string;
@@ -48,6 +48,9 @@ const GROWTH_BEFORE_NEXT_TRY = 0.05;
 
 const MAX_KEPT = 20_000;
 const MAX_SUMMARY = 8000;
+/** Of so many tokens, a summary in fewer than these has kept nothing. */
+const LONG_TALK = 2000;
+const SHORTEST_SUMMARY = 40;
 
 /** The agent loop's hook before each request: prunes a history that nears the window, and sums up if it must. */
 export function compactionHook(ports: CompactionPorts): PrepareRequest {
@@ -56,19 +59,30 @@ export function compactionHook(ports: CompactionPorts): PrepareRequest {
   let stuckAt = 0;
 
   async function writeSummary(older: Message[], window: number, focus: string | undefined, signal?: AbortSignal) {
-    const previous = summaryIn(older)?.body;
     const maxTokens = Math.round(Math.min(MAX_SUMMARY, window * SUMMARY_OUTPUT));
-    let budget = window * SUMMARY_INPUT - roughTokens(previous ?? '');
-    for (let tries = 1; ; tries++) {
-      const lines = linesWithin(older, budget);
-      const prompt = summaryPrompt(lines, previous, focus);
+    let summary = summaryIn(older)?.body;
+    let budget = window * SUMMARY_INPUT;
+    let failures = 0;
+    for (let at = 0; at < older.length; ) {
+      const room = Math.max(budget / 4, budget - roughTokens(summary ?? ''));
+      const { lines, count } = nextStretch(older.slice(at), room);
+      const prompt = summaryPrompt(lines, summary, focus);
       const reply = await ports.summarize({ system: SUMMARY_SYSTEM, prompt, maxTokens, signal });
-      const failed = reply.stopReason === 'error' || reply.stopReason === 'aborted';
-      if (!failed && textOf(reply).trim()) return textOf(reply).trim();
-      if (tries === 3 || !isContextOverflow(reply)) throw new Error(reply.errorMessage ?? 'no summary came');
+      const text = textOf(reply).trim();
+      const size = roughTokens(lines.join('\n'));
+      const hasFailed = reply.stopReason === 'error' || reply.stopReason === 'aborted' || !text;
+      const isTooShort = !hasFailed && size > LONG_TALK && roughTokens(text) < SHORTEST_SUMMARY;
+      if (!hasFailed && !isTooShort) {
+        summary = text;
+        at += count;
+        continue;
+      }
+      const isOverflow = hasFailed && isContextOverflow(reply);
+      if (++failures === 3 || (!isOverflow && !isTooShort)) throw new Error(reply.errorMessage ?? 'no summary came');
       // The real window is smaller than the model's record says.
-      budget = roughTokens(lines.join('\n')) / 2;
+      if (isOverflow) budget = size / 2;
     }
+    return summary ?? '';
   }
 
   async function compact(messages: Message[], window: number, signal?: AbortSignal): Promise<Message[]> {

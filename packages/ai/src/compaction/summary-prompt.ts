@@ -70,22 +70,42 @@ export function serializeForSummary(messages: readonly Message[], scale = 1): st
   });
 }
 
-/** As much of the conversation as fits the budget: first every text is clipped, then the middle is left out. */
-export function linesWithin(messages: readonly Message[], budget: number): string[] {
-  let lines: string[] = [];
+/** The user's words are clipped no more tightly than this. */
+const OWN_SCALE = 0.25;
+/** The share that they may take of a request. */
+const OWN_SHARE = 0.75;
+const LEFT_OUT = '[…some replies and results are left out below…]';
+
+const linesOf = (message: Message, scale: number) =>
+  serializeForSummary([message], message.role === 'user' ? Math.max(scale, OWN_SCALE) : scale);
+
+const tokensOf = (lines: readonly string[]) => lines.reduce((sum, line) => sum + roughTokens(line) + 1, 0);
+
+/**
+ * What one request can tell of the conversation within the budget, and with how many of its messages that deals. First
+ * replies and results are clipped and then left out, the oldest first; what the user said is always told.
+ */
+export function nextStretch(messages: readonly Message[], budget: number): { lines: string[]; count: number } {
   for (const scale of [1, 0.5, 0.25, 0.1, 0]) {
-    lines = serializeForSummary(messages, scale);
-    if (roughTokens(lines.join('\n')) <= budget) return lines;
+    const lines = messages.flatMap((message) => linesOf(message, scale));
+    if (tokensOf(lines) <= budget) return { lines, count: messages.length };
   }
-  const fitting = (some: string[], tokens: number) => {
-    let used = 0;
-    return some.filter((line) => {
-      used += roughTokens(line) + 1;
-      return used <= tokens;
-    });
-  };
-  const newest = fitting(lines.toReversed(), budget * 0.75).reverse();
-  return [...fitting(lines, budget * 0.25), '[…part of the conversation is left out…]', ...newest];
+  const all = messages.map((message) => linesOf(message, 0));
+  let used = roughTokens(LEFT_OUT);
+  const end = messages.findIndex((message, at) => {
+    const own = message.role === 'user' ? tokensOf(all[at]!) : 0;
+    if (at > 0 && used + own > budget * OWN_SHARE) return true;
+    used += own;
+    return false;
+  });
+  const count = end < 0 ? messages.length : end;
+  const told = all.slice(0, count);
+  for (let at = count - 1; at >= 0; at--) {
+    if (messages[at]!.role === 'user') continue;
+    used += tokensOf(told[at]!);
+    if (used > budget) told[at] = [];
+  }
+  return { lines: [LEFT_OUT, ...told.flat()], count };
 }
 
 export function summaryPrompt(lines: readonly string[], previous?: string, focus?: string): string {
