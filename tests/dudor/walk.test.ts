@@ -92,4 +92,8 @@ it('edits, is steered and stopped, branches, and hands its history to the other 
   await answered(app.page, 'Still here.');
   expect(model.requests.at(-1)!.tools).toContain('edit');
   expect(history()).toBe(`${before}\nBuilt in.\nAnd now?`);
+
+  await app.page.getByRole('button', { name: /^分支/ }).click();
+  await app.page.getByRole('menuitemcheckbox', { name: 'Something else' }).click();
+  await app.page.getByText('Another road.').waitFor();
 });

@@ -3,6 +3,7 @@ import { realpath, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message } from '@lumivane/ai/messages';
 import {
+  carryOnLines,
   forkPiSession,
   fromPiSession,
   leafLine,
@@ -216,10 +217,16 @@ export function proFolded(sid: string): Message[] | undefined {
 
 const removeSession = (sid: string) => rm(sessionFolder(sid), { recursive: true, force: true });
 
+/** For a conversation that goes on with another engine. */
+export const proSetAside = (sid: string): Promise<void> => withoutPi(sid, async () => {});
+
 export const proReset = (sid: string): Promise<void> => withoutPi(sid, () => removeSession(sid));
 
+/** The session's other branches stay, unless it knows nothing of the conversation. */
 export function proSeed(sid: string, project: string, messages: Message[]): Promise<void> {
   return withoutPi(sid, async () => {
+    const lines = carryOnLines(readSession(sid) ?? '', messages);
+    if (lines !== undefined) return void (lines && (await appendLines(sid, lines)));
     await removeSession(sid);
     if (messages.length === 0) return;
     const turns = messages.reduce((sum, { lumivane }) => sum + (lumivane?.summary?.turns ?? 0), 0);

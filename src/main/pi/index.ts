@@ -10,6 +10,7 @@ export {
   proReturn,
   proRewind,
   proSeed,
+  proSetAside,
   proSteer,
   proSwitchBranch,
   proTell,

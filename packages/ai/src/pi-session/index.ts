@@ -187,6 +187,28 @@ export function rewindLines(
   return leaf + linesAfter(leaf, opening, now);
 }
 
+/**
+ * Appended to a session that knows the conversation, they make these messages its current branch and leave the others.
+ * Undefined where it knows none of them.
+ */
+export function carryOnLines(text: string, messages: readonly Message[], now = new Date()): string | undefined {
+  const { entries } = read(text);
+  const carried = messages.filter(({ role }) => CARRIED.includes(role));
+  const entryOf = ({ role, timestamp }: Message) =>
+    entries.findLast(({ message }) => message?.role === role && message.timestamp === timestamp);
+  const last = carried.findLastIndex(entryOf);
+  if (last < 0) return undefined;
+  const summary = carried.findLast(({ lumivane }) => lumivane?.summary)?.lumivane?.summary?.text;
+  if (summary && !text.includes(JSON.stringify(summary).slice(1, -1))) {
+    // What was summed up elsewhere must not come back in full.
+    const start = leafLine(null, now);
+    return start + linesAfter(start, carried, now);
+  }
+  const { id } = entryOf(carried[last]!)!;
+  const leaf = tipOf(text) === id ? '' : leafLine(id, now);
+  return leaf + linesAfter(leaf || text, carried.slice(last + 1), now);
+}
+
 /** Where the current branch ends: the `tip` of its last node, unless that has been rewound. */
 export const tipOf = (text: string): string | undefined =>
   branchOf(read(text).entries).findLast(({ type }) => type === 'message')?.id;

@@ -1,6 +1,15 @@
 import { expect, it } from 'vitest';
 import { type Message, textOf } from '../messages/index.ts';
-import { forkPiSession, fromPiSession, leafLine, rewindLines, toPiSession, treeOf, uiOf } from './index.ts';
+import {
+  carryOnLines,
+  forkPiSession,
+  fromPiSession,
+  leafLine,
+  rewindLines,
+  toPiSession,
+  treeOf,
+  uiOf,
+} from './index.ts';
 
 const said = (role: string, text: string) => ({ role, content: [{ type: 'text', text }], timestamp: 1 }) as Message;
 const line = (id: string, parentId: string, fields: object) => `${JSON.stringify({ id, parentId, ...fields })}\n`;
@@ -44,6 +53,33 @@ it('keeps the branch that was left, and leads back to its end', () => {
   expect([branches, nodes.map(({ on }) => on)]).toEqual([2, [true, false, false, true]]);
   expect(texts(parted)).toEqual(['again', 'a', 'instead', 'e']);
   expect(fromPiSession(parted + leafLine(nodes[1]!.tip))).toEqual(talk);
+});
+
+it('is carried on after the conversation went on without it, with all its branches', () => {
+  const at = (timestamp: number, role: string, text: string) => ({ ...said(role, text), timestamp });
+  const talk = [at(1, 'user', 'a'), at(2, 'assistant', 'b'), at(3, 'user', 'c'), at(4, 'assistant', 'd')];
+  const session = toPiSession(talk, '/project');
+  const carriedOn = (text: string, messages: Message[]) => {
+    const longer = text + carryOnLines(text, messages);
+    expect(fromPiSession(longer)).toEqual(messages);
+    return longer;
+  };
+  expect(carriedOn(session, talk)).toBe(session);
+  const rewound = [...talk.slice(0, 2), at(5, 'user', 'e'), at(6, 'assistant', 'f')];
+  const parted = carriedOn(session, rewound);
+  expect(treeOf(parted).branches).toBe(2);
+  const back = carriedOn(parted, [...talk, at(7, 'user', 'g')]);
+  expect(treeOf(back).branches).toBe(2);
+
+  const summary = { text: 'Sum', body: 'Sum', turns: 2, at: 9, read: [], modified: [] };
+  const content = [
+    { type: 'text', text: 'Sum' },
+    { type: 'text', text: 'g' },
+  ];
+  const summedUp = [{ ...at(7, 'user', ''), content, lumivane: { summary } } as Message, at(8, 'assistant', 'h')];
+  const short = carriedOn(back, summedUp);
+  expect(carriedOn(short, [...summedUp, at(9, 'user', 'i')]).length - short.length).toBeLessThan(300);
+  expect(carryOnLines(session, [at(8, 'user', 'x')])).toBeUndefined();
 });
 
 it('gives the model the summary, and the chat all that was said', () => {

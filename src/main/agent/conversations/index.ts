@@ -111,10 +111,10 @@ export async function switchEngine(sid: string, name: 'flash' | 'pro'): Promise<
   const [from, to] = name === 'pro' ? [builtInEngine, dudorEngine] : [dudorEngine, builtInEngine];
   const known = from.history(sid) ?? to.history(sid) ?? [];
   const history = (name === 'pro' ? withoutImages(known) : known).filter((message) => message.role !== 'system');
-  await to.forget(sid);
+  if (!to.setAside) await to.forget(sid);
   // The old one goes last: a full disk must leave the history where it was.
   await to.seed(sid, history);
-  await from.forget(sid);
+  await (from.setAside ?? from.forget)(sid);
 }
 
 export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace = false): void {

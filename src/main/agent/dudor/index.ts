@@ -175,6 +175,7 @@ export const dudorEngine: ConversationEngine = {
   history: historyOf,
   seed: (sid, messages) => pi.proSeed(sid, configs.get(sid)?.root ?? '', messages),
   forget: pi.proReset,
+  setAside: pi.proSetAside,
 
   async context(sid, window) {
     const config = configs.get(sid);

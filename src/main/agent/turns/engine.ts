@@ -28,7 +28,9 @@ export interface ConversationEngine {
   history(sid: string): Message[] | undefined;
   /** What has come of a reply that the history lacks yet, as if it ended here. */
   openReply?(sid: string): Message | undefined;
-  /** Gives a conversation that has no session here the history to go on from. */
+  /** Gives a conversation that went on elsewhere, or has no session here, the history to go on from. */
   seed(sid: string, messages: Message[]): void | Promise<void>;
   forget(sid: string): void | Promise<void>;
+  /** For a conversation that goes on with another engine, where more than its history is worth keeping. */
+  setAside?(sid: string): Promise<void>;
 }

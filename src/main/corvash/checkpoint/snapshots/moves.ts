@@ -92,22 +92,24 @@ function findMoves(gone: Files, taken: Taken[], others: FileMarks[]): Moves {
   const groupBy = (mark: keyof FileMarks) => Map.groupBy(marked, (file) => file[mark]);
   const by = { inode: groupBy('inode'), time: groupBy('time'), size: groupBy('size') };
 
+  const lost = [...gone.values()].filter(({ size }) => size > 0).length;
+
   function placesOf(from: string, marks: FileMarks): Taken[] {
-    if (marks.size === 0) return [];
     // A file that is moved stays itself, one that is packed keeps its time.
     for (const mark of ['inode', 'time'] as const) {
       if (marks[mark] === undefined) continue;
       const same = by[mark].get(marks[mark]);
       if (same || others.some((other) => other[mark] === marks[mark])) return same ?? [];
     }
+    if (marks.size === 0) return [];
     // A copy has the same size, or about the same once it was edited.
     const sameSize = (by.size.get(marks.size) ?? []).filter(
-      ({ path }) => gone.size <= MANY || basename(path) === basename(from),
+      ({ path }) => lost <= MANY || basename(path) === basename(from),
     );
     const isSimilar = ({ size }: FileMarks) => Math.abs(size - marks.size) <= marks.size / 4;
     if (sameSize.length > 0 || others.some(isSimilar)) return sameSize;
     const isPrecious = marks.size > LARGE || isSecretPath(from);
-    const isAlike = (path: string) => isPrecious || (gone.size <= FEW && extname(path) === extname(from));
+    const isAlike = (path: string) => isPrecious || (lost <= FEW && extname(path) === extname(from));
     return marked.filter((file) => file.isNew && isSimilar(file) && isAlike(file.path));
   }
 
@@ -133,7 +135,12 @@ export async function followMoves(
   const { there = [] } = await parted(before.moves.keys());
   const { gone = [] } = await parted([...before.files.keys()].filter((path) => !files.has(path)));
   const others = [...files].flatMap(([path, marks]) => (before.files.get(path)?.time === marks.time ? [] : marks));
-  const lost = new Map([...deleted, ...gone.map((path) => [path, before.files.get(path)!] as const)]);
-  const found = findMoves(lost, taken, others);
+  // Where another file has taken its place, only the file itself tells that it was moved.
+  const replaced = [...before.files].flatMap(([path, { inode }]) => {
+    const isReplaced = inode && files.has(path) && files.get(path)!.inode !== inode;
+    return isReplaced ? [[path, { size: 0, time: -1, inode }] as const] : [];
+  });
+  const lost = [...replaced, ...deleted, ...gone.map((path) => [path, before.files.get(path)!] as const)];
+  const found = findMoves(new Map(lost), taken, others);
   return new Map([...there.map((path) => [path, before.moves.get(path)!] as const), ...found]);
 }
