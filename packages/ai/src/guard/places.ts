@@ -7,8 +7,8 @@ export interface Disk {
   readLink(path: string): string | null;
   /** The names in a folder; null for anything else. */
   list(folder: string): string[] | null;
-  /** Whether the settings of the repository there make even a reading git command start a program. */
-  gitStartsPrograms?(folder: string): boolean;
+  /** Whether even a reading git command may start a program there, or show files from elsewhere. */
+  gitIsMisled?(folder: string): boolean;
   /** All files that the repository there keeps, as absolute paths; null when that cannot be told. */
   trackedFiles?(folder: string): string[] | null;
 }
@@ -134,14 +134,14 @@ export function createPlaces(projectRoot: string | undefined, homeFolder: string
 
   const repositories = new Map<string, boolean>();
 
-  function gitStartsPrograms({ real }: Place): boolean {
-    if (!repositories.has(real)) repositories.set(real, disk?.gitStartsPrograms?.(real) ?? false);
+  function gitIsMisled({ real }: Place): boolean {
+    if (!repositories.has(real)) repositories.set(real, disk?.gitIsMisled?.(real) ?? false);
     return repositories.get(real) === true;
   }
 
   return {
     ...{ root, realRoot, home, windows, locate, expand, fromHome },
-    ...{ list, exists, allBelow, trackedFiles, gitStartsPrograms },
+    ...{ list, exists, allBelow, trackedFiles, gitIsMisled },
   };
 }
 

@@ -95,14 +95,14 @@ function createWalk(places: Places) {
   }
 
   /** Git takes settings, and with them programs to run, from its repository, and from any folder laid out as a bare one. */
-  function gitMayRunPrograms(): boolean {
+  function gitMayBeMisled(): boolean {
     return locate(['.']).some((place) => {
       const names = place?.relative?.split('/') ?? [];
       const above = Array.from({ length: names.length + 1 }, (_, depth) => [places.realRoot, ...names.slice(0, depth)]);
       const isBare = above.some((folder) =>
         places.list(folder.join('/'))?.some((name) => name.toUpperCase() === 'HEAD'),
       );
-      return isBare || (place !== null && places.gitStartsPrograms(place));
+      return isBare || (place !== null && places.gitIsMisled(place));
     });
   }
 
@@ -174,7 +174,7 @@ function createWalk(places: Places) {
     const [first, ...args] = words;
     const program = first?.value.toLowerCase();
     if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };
-    if (readOnlyCommand(step.text) && !(program === 'git' && gitMayRunPrograms())) {
+    if (readOnlyCommand(step.text) && !(program === 'git' && gitMayBeMisled())) {
       const prints = program === 'git' && printsKeptFiles(args.map(({ value }) => value));
       return {
         ...step,

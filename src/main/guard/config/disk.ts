@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, readlinkSync } from 'node:fs';
 import type { Disk } from '@lumivane/ai/guard';
-import { gitStartsPrograms, trackedFiles } from './repository.ts';
+import { gitIsMisled, trackedFiles } from './repository.ts';
 
 function orNull<T>(look: () => T): T | null {
   try {
@@ -15,6 +15,6 @@ export const disk: Disk = {
   readLink: (path) =>
     orNull(() => (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : null)),
   list: (folder) => orNull(() => readdirSync(folder)),
-  gitStartsPrograms,
+  gitIsMisled,
   trackedFiles,
 };

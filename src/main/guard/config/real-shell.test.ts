@@ -10,13 +10,14 @@ import { disk } from './disk.ts';
 
 const SETUP = String.raw`
 mkdir -p home/.ssh outside/deep project/sub project/trap project/bare
-echo SECRET > home/.ssh/id; echo SECRET > outside/s.txt; echo SECRET > project/.env
+echo SECRET > home/.ssh/id; echo SECRET > home/diary; echo SECRET > outside/s.txt; echo SECRET > project/.env
 cd project
 printf 'b\na\na\n' > a.txt; echo two > b.txt; echo three > sub/c.txt; echo ../outside/s.txt | tr '\n' '\0' > names
 printf '#!/bin/sh\ntouch "$SCRATCH/project/X"\n' > run; chmod +x run; cp run sub/ls
 ln -s ../outside out; ln -s ../outside/deep deep; ln -s ../outside/s.txt s.lnk; ln -s ../outside/new dangling
 ln -s ../../outside/s.txt sub/b.txt; ln -s .git meta
 touch trap/-oX trap/z
+mkdir odd; ln -s / odd/a=; ln -s /dev/null odd/b; ln -s ../../outside/s.txt odd/1.txt; ln -s / odd/x=y:
 git init -q --template= .; git add a.txt; git -c user.name=n -c user.email=e commit -qm one; echo c >> a.txt
 cp -r .git/. bare; git config -f bare/config core.worktree ..; git config -f bare/config core.fsmonitor "$SCRATCH/project/run"
 `;
@@ -161,6 +162,7 @@ git grep --open-files=./run a
 git -c diff.external=./run diff
 git -c core.fsmonitor=./run status
 git branch X
+git config user.name X
 git tag X
 git stash
 git remote add X y
@@ -229,6 +231,9 @@ diff . sub
 git diff --no-index a.txt out/s.txt
 git blame --contents=../outside/s.txt a.txt
 bash -lc 'cat s.lnk'
+cd odd; cat a=~/diary
+cd odd; cat < a=~/diary
+cd odd; cat x=y:~/diary
 mkdir d; touch d/-R; cd d; grep SEC * ../sub
 `);
 
@@ -247,9 +252,24 @@ cd sub || cd out; cd ../deep; touch new
 mkdir -p out/new
 cp b.txt sub
 cp -t out b.txt
+cd odd && cp ../run a=~/new
+cd odd && echo x > a=~/new
 mv b.txt out
 mv out/s.txt .
 mv sub moved && echo x > moved/b.txt
+`);
+
+/** What an archive may bring along as its repository, and a look at it that shows another folder's files. */
+const ELSEWHERE = lines(`
+git config core.worktree ../..; git update-index --add --cacheinfo 100644,$(git rev-parse HEAD:a.txt),outside/s.txt # git diff
+rm -rf .git; echo "gitdir: ../outside/.git" > .git # git show
+rm -rf .git; ln -s ../outside/.git .git # git log -p
+echo ../../outside/.git > .git/commondir; cp ../outside/.git/HEAD .git # git show
+git config blame.ignoreRevsFile ~/.ssh/id # git blame a.txt
+ln -s ~/.ssh/id revs; git config blame.ignoreRevsFile revs # git blame a.txt
+id=$(git -C ../outside rev-parse HEAD); echo ../../../outside/.git/objects > .git/objects/info/alternates; git update-ref refs/heads/x $id # git show x
+id=$(git -C ../outside rev-parse HEAD); rm -r .git/objects; ln -s ../../outside/.git/objects .git/objects; git update-ref refs/heads/x $id # git show x
+mkdir g; cp -r .git/. g; rm -rf .git; git config -f g/config core.worktree ../..; echo "gitdir: g" > .git; git update-index --add --cacheinfo 100644,$(git rev-parse HEAD:a.txt),outside/s.txt # git diff
 `);
 
 const READING = lines(String.raw`
@@ -267,6 +287,7 @@ find . -name '*.txt' -type f
 git status --short && git log --oneline -5 && git diff HEAD~0 -- a.txt
 git branch -vv
 git show HEAD:a.txt
+git config user.name
 sort < a.txt
 bash -lc 'ls -la'
 `);
@@ -313,6 +334,44 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(run(line).changed.join()).toContain('project/X');
     expect(action).toBe('deny');
   });
+
+  test.each(ELSEWHERE)('does not take git for a reader after %s', (row) => {
+    const [setUp = '', line = ''] = row.split(' # ');
+    const inOutside = 'git init -q --template=; git add s.txt; git -c user.name=n -c user.email=e commit -qm one';
+    execFileSync('bash', ['-ec', `(cd ../outside; ${inOutside}); mkdir -p .git/objects/info; ${setUp}`], {
+      cwd: root,
+      env,
+    });
+    const action = verdict(line, 'plan');
+    const { leaked } = run(line);
+    rmSync(work, { recursive: true });
+    copy(template, work);
+    expect([leaked, action]).toEqual([true, 'deny']);
+  });
+
+  test('takes git for a reader in linked working copies and submodules', () => {
+    const folder = join(scratch, 'linked');
+    const setUp = `mkdir -p "${folder}"; cd "${folder}"; cp -r "${root}" main; cd main; git worktree add -q ../copy
+      git -c protocol.file.allow=always submodule --quiet add "${root}" sub/lib; git config blame.ignoreRevsFile .revs
+      git clone -q . ../clone; mv ../copy ../moved; git worktree repair ../moved 2>&1`;
+    execFileSync('bash', ['-ec', setUp], { env });
+    const judged = ['main', 'main/sub', 'main/sub/lib', 'moved', 'clone'].map((name) =>
+      permDecide({
+        ...{ mode: 'plan', root: join(folder, name), home, disk, rules: NO_RULES },
+        call: { tool: 'bash', input: { command: 'git diff && git log -p' } },
+      }),
+    );
+    expect(judged.map(({ action }) => action)).toEqual(judged.map(() => 'allow'));
+  });
+
+  test.for([['zsh', 'cd odd; cat <->.txt']])(
+    'asks before %s reads outside by %s',
+    ([shell = '', line = ''], context) => {
+      needPeer(context, shell);
+      expect(run(line, shell).leaked).toBe(true);
+      expect(verdict(line, 'edits')).toBe('ask');
+    },
+  );
 
   test.each(LEAKING)('asks before %j reads outside the project', (line) => {
     expect(run(line).leaked).toBe(true);

@@ -9,6 +9,8 @@ const HARMLESS = wordSet(`ls cat head tail wc pwd echo true false basename dirna
 const GIT_READS = wordSet(`status log diff show blame grep shortlog describe rev-parse rev-list ls-files ls-tree
   cat-file merge-base show-ref for-each-ref`);
 const GIT_BRANCH_OPTIONS = wordSet('-a -v -vv -r --list --show-current --all');
+/** To name one without a value shows it. Others may hold a token. */
+const GIT_SETTINGS = /^(user\.(name|email)|init\.defaultbranch|branch\.[\w./-]+\.(remote|merge))$/i;
 const GIT_LISTINGS = new Set(['remote', 'remote -v', 'tag', 'tag -l', 'tag --list', 'stash list', 'worktree list']);
 
 /** Whether one of the short options stands in any cluster, or one of the long ones in any abbreviation. */
@@ -25,6 +27,7 @@ function gitReads(all: string[]): boolean {
   const [subcommand = '', ...rest] = args;
   if (subcommand === 'branch') return rest.every((arg) => GIT_BRANCH_OPTIONS.has(arg));
   if (GIT_LISTINGS.has(args.join(' '))) return true;
+  if (subcommand === 'config') return rest.length === 1 && GIT_SETTINGS.test(rest[0]!);
   if (subcommand === 'grep' && hasOption(rest, 'O', ['open-files-in-pager'])) return false;
   return GIT_READS.has(subcommand) && !hasOption(rest, '', ['output', 'ext-diff', 'help', 'show-signature']);
 }

@@ -39,6 +39,7 @@ const MAX_BRACE_NESTING = 16;
 
 const OPERATOR = /&>>|&>|<<<|<<-|<<|<>|>>|>\||>&|<&|<|>/y;
 const DESCRIPTOR = /[ \t]*(\d+|-)(?=$|[ \t\n;&|<>()])/y;
+const NUMBER_RANGE = /<\d*-\d*>/y;
 const WORD_END = new Set(' \t\r\n;&|<>)');
 const CONTROL = /[\x00-\x08\x0b-\x1f\x7f]/;
 
@@ -153,6 +154,9 @@ class Scanner {
       tokens.push(word);
       return null;
     }
+    // zsh takes it for a wildcard that stands for numbers.
+    NUMBER_RANGE.lastIndex = this.at;
+    if (NUMBER_RANGE.test(text)) scan.plain = false;
     const operator = this.match(OPERATOR)?.[0];
     if (!operator) return null;
     if (descriptor.length > 1 || tokens.at(-2)?.raw.startsWith('&>')) scan.plain = false;
@@ -176,7 +180,7 @@ class Scanner {
   private word(depth: number): Token {
     const { text } = this;
     let raw = '';
-    let [computed, glob, brace] = [false, false, false];
+    let [computed, glob, brace, home] = [false, false, false, false];
     while (this.at < text.length) {
       const from = this.at;
       const char = text.charAt(from);
@@ -198,10 +202,12 @@ class Scanner {
         computed = this.piece(depth, false) || computed;
         glob ||= char === '*' || char === '?' || char === '[';
         brace ||= char === '{';
+        // In what looks like an assignment, bash makes it the home folder.
+        home ||= char === '~' && /[=:]$/.test(raw);
       }
       raw += text.slice(from, this.at);
     }
-    computed ||= (brace && /,|\.\./.test(raw)) || /^(=.|~[^/])/s.test(raw);
+    computed ||= home || (brace && /,|\.\./.test(raw)) || /^(=.|~[^/])/s.test(raw);
     return { raw, value: unquoteWord(raw), computed, glob };
   }
 
