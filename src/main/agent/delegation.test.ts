@@ -7,6 +7,7 @@ import { gate, startFakeModel, textOf } from '../../../tests/harness/fake-model.
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { call, isSubagent, playParts, taskOf } from '../../../tests/subagents/parts.ts';
 import { repositoryWith, shell } from '../../../tests/subagents/repository.ts';
+import { registerGuard } from '../guard/register.ts';
 import { registerAgent } from './index.ts';
 
 const model = await startFakeModel();
@@ -20,6 +21,7 @@ wrapHandlers((channel, handler) => {
   handlers.set(channel, handler);
   return handler;
 });
+registerGuard();
 registerAgent();
 vi.setConfig({ testTimeout: 30_000 });
 

@@ -108,7 +108,7 @@ describe('before a request', () => {
         reply(tokens(300)),
       ]).flat();
       const after = await next([...talk, user('and now?')]);
-      const told = [...prompts, ...after.map(textOf)].join('\n');
+      const told = [...prompts, ...after.map((each) => textOf(each))].join('\n');
       expect(
         Array.from({ length: count }, (_, at) => at).filter((at) => !told.includes(`question ${at}: why`)),
       ).toEqual([]);
