@@ -5,15 +5,28 @@ import { showOpenPage, showSavePage } from './files.ts';
 import { placeIn } from './folders.ts';
 import { showMessagePage } from './message.ts';
 import { scriptedAnswer } from './scripted.ts';
-import { systemDialogs } from './system.ts';
+import { type SystemDialogs, systemDialogs } from './system.ts';
 
 export { type DialogTexts, setDialogTexts } from './texts.ts';
+
+/** The system's dialog, or our own where there is none or it fails. */
+async function ask<T>(system: (dialogs: SystemDialogs) => Promise<T>, own: () => Promise<T>): Promise<T> {
+  const dialogs = systemDialogs();
+  if (!dialogs) return own();
+  return system(dialogs).catch((error) => {
+    console.error('The system shows no file dialog:', error.message);
+    return own();
+  });
+}
 
 /** The chosen files or folders; none when the user cancels. */
 export async function showOpenDialog(window: AppWindow | null, options: OpenDialog): Promise<string[]> {
   const scripted = scriptedAnswer<string[]>();
   if (scripted) return scripted.answer;
-  return systemDialogs()?.open(options) ?? showOpenPage(window, options);
+  return ask(
+    (dialogs) => dialogs.open(options),
+    () => showOpenPage(window, options),
+  );
 }
 
 let lastFolder: string | undefined;
@@ -24,7 +37,10 @@ export async function showSaveDialog(window: AppWindow | null, options: SaveDial
   if (scripted) return scripted.answer;
   const folders = [...(lastFolder ? [lastFolder] : []), getFolder('documents')];
   const placed = { ...options, defaultPath: await placeIn(folders, options.defaultPath ?? '') };
-  const path = await (systemDialogs()?.save(placed) ?? showSavePage(window, placed));
+  const path = await ask(
+    (dialogs) => dialogs.save(placed),
+    () => showSavePage(window, placed),
+  );
   if (path) lastFolder = dirname(path);
   return path;
 }

@@ -1,19 +1,33 @@
 import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { basename, delimiter, dirname, isAbsolute, join } from 'node:path';
 import { hasDisplay } from '../browser/index.ts';
 import { powershell, quoted, run } from '../shell/index.ts';
 import type { FileFilter, OpenDialog, SaveDialog } from '../types.ts';
 
-/** File dialogs of the system, where a program shows them. */
+/** File dialogs of the system, where a program shows them. They reject when it can't. */
 export interface SystemDialogs {
   open(options: OpenDialog): Promise<string[]>;
   save(options: SaveDialog): Promise<string | null>;
 }
 
 const lines = (text: string) => text.split(/\r?\n/).filter(Boolean);
-/** These programs end with an error when the user cancels. */
-const chosen = (answer: Promise<string>) => answer.then(lines, () => []);
+/** These programs end with the code 1 when the user cancels. */
+const chosen = (answer: Promise<string>) =>
+  answer.then(lines, (error) => {
+    if (error.code === 1) return [];
+    throw error;
+  });
 const first = async (answer: Promise<string[]>) => (await answer)[0] ?? null;
+
+/**
+ * Where the system's locale is not installed, these programs refuse a title with other letters than English ones, and
+ * garble the names of files.
+ */
+async function runWithLetters(program: string, args: string[]): Promise<string> {
+  const letters = await run('locale', ['charmap']).catch(() => '');
+  const env = letters.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
+  return run(program, args, undefined, env);
+}
 
 const zenityArgs = (options: OpenDialog & SaveDialog, saving: boolean): string[] => [
   '--file-selection',
@@ -41,18 +55,20 @@ function kdialogArgs(options: OpenDialog & SaveDialog, saving: boolean): string[
 }
 
 const zenity: SystemDialogs = {
-  open: (options) => chosen(run('zenity', zenityArgs(options, false))),
+  open: (options) => chosen(runWithLetters('zenity', zenityArgs(options, false))),
   async save(options) {
     // Older versions replace a file without a question unless they are told to ask; newer ones always ask.
     const ask = '--confirm-overwrite';
     const known = await run('zenity', ['--help-file-selection']).catch(() => '');
-    return first(chosen(run('zenity', [...zenityArgs(options, true), ...(known.includes(ask) ? [ask] : [])])));
+    return first(
+      chosen(runWithLetters('zenity', [...zenityArgs(options, true), ...(known.includes(ask) ? [ask] : [])])),
+    );
   },
 };
 
 const kdialog: SystemDialogs = {
-  open: (options) => chosen(run('kdialog', kdialogArgs(options, false))),
-  save: (options) => first(chosen(run('kdialog', kdialogArgs(options, true)))),
+  open: (options) => chosen(runWithLetters('kdialog', kdialogArgs(options, false))),
+  save: (options) => first(chosen(runWithLetters('kdialog', kdialogArgs(options, true)))),
 };
 
 const script = (text: string) => JSON.stringify(text);
@@ -73,8 +89,11 @@ const mac: SystemDialogs = {
   },
   save({ title, defaultPath = '' }) {
     const prompt = title ? ` with prompt ${script(title)}` : '';
-    const name = script(defaultPath.split('/').pop() ?? '');
-    return first(chosen(run('osascript', ['-e', `POSIX path of (choose file name${prompt} default name ${name})`])));
+    const name = script(basename(defaultPath));
+    const place = isAbsolute(defaultPath) ? ` default location POSIX file ${script(dirname(defaultPath))}` : '';
+    return first(
+      chosen(run('osascript', ['-e', `POSIX path of (choose file name${prompt} default name ${name}${place})`])),
+    );
   },
 };
 
@@ -87,7 +106,8 @@ const windowsDialog = (type: string, fields: Record<string, string | boolean | u
     .map(([name, value]) => `$d.${name}=${typeof value === 'string' ? quoted(value) : `$${value}`}`);
   const show = `if ($d.ShowDialog() -eq 'OK') { ${result} }`;
   const prepare = '[Console]::OutputEncoding=[Text.Encoding]::UTF8; Add-Type -AssemblyName System.Windows.Forms';
-  return chosen(powershell([prepare, `$d=New-Object System.Windows.Forms.${type}`, ...set, show].join('; ')));
+  // No answer is a cancelled dialog here, and an error is one.
+  return powershell([prepare, `$d=New-Object System.Windows.Forms.${type}`, ...set, show].join('; ')).then(lines);
 };
 
 const windows: SystemDialogs = {

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 
-/** Runs a program of the system to its end; rejects with what it said when it fails. */
-export function run(command: string, args: string[], timeout?: number): Promise<string> {
+/** Runs a program of the system to its end; rejects with what it said, and its exit code, when it fails. */
+export function run(command: string, args: string[], timeout?: number, env = process.env): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, timeout });
+    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, timeout, env });
     let output = '';
     let errors = '';
     child.stdout.on('data', (data) => {
@@ -15,7 +15,7 @@ export function run(command: string, args: string[], timeout?: number): Promise<
     child.on('error', reject);
     child.on('close', (code) => {
       if (code === 0) resolve(output);
-      else reject(new Error(errors.trim() || `${command} ended with code ${code}.`));
+      else reject(Object.assign(new Error(errors.trim() || `${command} ended with code ${code}.`), { code }));
     });
   });
 }
