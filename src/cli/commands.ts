@@ -4,7 +4,7 @@ import { type Options, parseArgs } from './arguments.ts';
 import { absolutize, toCall } from './calls.ts';
 import { readToolsCache } from './files.ts';
 import { Link } from './link.ts';
-import { messageOf, print } from './output.ts';
+import { messageOf, notify, print } from './output.ts';
 import { CliError, HELP, t } from './texts.ts';
 
 const CLIENT = 'lumivane-cli';
@@ -14,6 +14,7 @@ async function listTools(): Promise<void> {
   const tools = link ? await link.tools().finally(() => link.close()) : readToolsCache().tools;
   for (const { name, confirm, description } of tools)
     print(`${name}${confirm ? ' *' : ''}\n  ${description.replace(/(?<=[。.]).*/s, '')}`);
+  notify(t('* 每次都要在 Lumivane 里确认', '* is confirmed in Lumivane each time'));
 }
 
 /** Gives the line that stands for the image. */
@@ -34,7 +35,14 @@ export async function runCommand(name: string, words: string[], signal?: AbortSi
   if (options.help) return print(HELP);
   if (name === 'tools') return listTools();
   const [tool, args] = await toCall(name, positionals, options);
-  const { ok, content = [], error } = await Link.use(CLIENT, signal, (link) => link.call(tool, absolutize(tool, args)));
+  const {
+    ok,
+    content = [],
+    error,
+  } = await Link.use(CLIENT, signal, (link) => {
+    link.onProgress = notify;
+    return link.call(tool, absolutize(tool, args));
+  });
   if (!ok) throw new CliError(error || 'error');
   for (const block of content) print(block.type === 'text' ? block.text : saveImage(block.data, options.out));
 }

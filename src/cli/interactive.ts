@@ -8,6 +8,8 @@ import { sessionLine, task } from './task.ts';
 import { CliError, t, VERSION } from './texts.ts';
 
 const QUEUE = '/queue ';
+/** Begins the line that tells of an interjection which the turn has taken. */
+const TAKEN = '› ';
 
 const GUIDE: [command: string, description: string][] = [
   ['/queue', t('这一轮结束后继续', 'Queue a follow-up while running')],
@@ -48,10 +50,36 @@ async function slashCommand(line: string, signal: AbortSignal): Promise<void> {
   for (const [command, description] of GUIDE) print(`${command.padEnd(10)}${description}`);
 }
 
+const widthOf = (letter: string) =>
+  /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\uff60\uffe0-\uffe6]|\p{Emoji_Presentation}/u.test(
+    letter,
+  )
+    ? 2
+    : 1;
+
+/** The rows that a text fills, each cut where a word ends; not the last, which goes on. */
+export function wholeRows(text: string, columns: number): string[] {
+  const rows: string[] = [];
+  let row = '';
+  let width = 0;
+  for (const letter of text) {
+    width += widthOf(letter);
+    if (width > columns) {
+      const space = row.lastIndexOf(' ') + 1;
+      const end = space > 0 && widthOf(letter) === 1 ? space : row.length;
+      rows.push(row.slice(0, end));
+      row = row.slice(end);
+      width = [...row].reduce((sum, each) => sum + widthOf(each), widthOf(letter));
+    }
+    row += letter;
+  }
+  return rows;
+}
+
 /** The prompt: each line is a task for the current folder, a slash command, or an interjection in the running turn. */
 export async function interactive(given: AgentOptions): Promise<void> {
   let options = given;
-  let turn: { link?: Link; ended?: Promise<void> } | undefined;
+  let turn: { link?: Link; ended?: Promise<void>; interjections: string[] } | undefined;
   /** Stops the turn or the slash command that runs. */
   let work: AbortController | undefined;
   let closed = false;
@@ -87,10 +115,17 @@ export async function interactive(given: AgentOptions): Promise<void> {
     const onProgress = (piece: string) => {
       progressed = true;
       buffer += printable(piece);
-      const end = buffer.lastIndexOf('\n');
-      if (end < 0) return;
-      abovePrompt(() => print(buffer.slice(0, end)));
-      buffer = buffer.slice(end + 1);
+      const end = buffer.lastIndexOf('\n') + 1;
+      // A long paragraph shows row by row.
+      const rows = wholeRows(buffer.slice(end), (process.stdout.columns || 80) - 1);
+      const shown = buffer.slice(0, end) + rows.map((row) => `${row.trimEnd()}\n`).join('');
+      if (!shown) return;
+      buffer = buffer.slice(end + rows.join('').length);
+      for (const line of shown.split('\n')) {
+        const at = running.interjections.findIndex((text) => line === `${TAKEN}${text.replace(/\s+/g, ' ')}`);
+        if (at >= 0) running.interjections.splice(at, 1);
+      }
+      abovePrompt(() => print(shown.slice(0, -1)));
     };
     work = new AbortController();
     try {
@@ -109,22 +144,34 @@ export async function interactive(given: AgentOptions): Promise<void> {
       });
     } finally {
       turn = work = undefined;
+      giveBack(running.interjections.join(' '));
     }
+  }
+
+  /** What the turn no longer took stands in the prompt again. */
+  function giveBack(text: string): void {
+    if (!text) return;
+    if (closed || !editor.terminal) notify(t(`没有送进去：${text}`, `Not sent: ${text}`));
+    else editor.write(text);
   }
 
   async function take(line: string): Promise<void> {
     if (!line || closed) return;
     if (turn) {
       if (!turn.link) notify(t('正在连接，请稍后再发。', 'Connecting; resend when ready.'));
-      else if (line.startsWith(QUEUE)) turn.link.input(line.slice(QUEUE.length), 'followUp');
-      else turn.link.input(line, 'steer');
+      else {
+        const isQueued = line.startsWith(QUEUE);
+        const text = isQueued ? line.slice(QUEUE.length).trim() : line;
+        turn.link.input(text, isQueued ? 'followUp' : 'steer');
+        turn.interjections.push(text);
+      }
     } else if (line.startsWith('/')) {
       work = new AbortController();
       await slashCommand(line, work.signal).finally(() => {
         work = undefined;
       });
     } else {
-      turn = {};
+      turn = { interjections: [] };
       turn.ended = runTurn(line, turn);
     }
   }

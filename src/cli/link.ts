@@ -182,8 +182,7 @@ export class Link {
   async #pair(name: string): Promise<void> {
     this.#name = name;
     const greet = (token?: string) => {
-      if (!token && process.stderr.isTTY && !Link.mcpMode)
-        notify(t('请在 Lumivane 里允许这次连接…', 'Allow this connection in Lumivane…'));
+      if (!token && !Link.mcpMode) notify(t('请在 Lumivane 里允许这次连接…', 'Allow this connection in Lumivane…'));
       return this.#request({ t: 'hello', v: EXT_PROTO, name, token }, this.#hellos, HELLO_LIMIT);
     };
     let reply = await greet(readToken(name));

@@ -43,7 +43,10 @@ async function listTools(): Promise<Tool[]> {
   const tools = await getLink(cached.length === 0)
     .then((link) => link.tools())
     .catch(() => cached);
-  return tools.map(({ name, description, inputSchema }) => ({ name, description, inputSchema }) as Tool);
+  return tools.map(({ name, description, inputSchema, write = false, confirm = false }) => {
+    const annotations = { readOnlyHint: !write, destructiveHint: confirm, openWorldHint: false };
+    return { name, description, inputSchema, annotations } as Tool;
+  });
 }
 
 const failure = (text: string): CallToolResult => ({ content: [{ type: 'text', text }], isError: true });

@@ -6,6 +6,9 @@ import { Link } from './link.ts';
 import { notify, oneLine, print, printable } from './output.ts';
 import { CliError, t } from './texts.ts';
 
+/** Milliseconds. */
+const SILENCE = 3000;
+
 export interface TaskResult {
   /** The session. */
   id: string;
@@ -46,6 +49,24 @@ export async function task(
 
 export const sessionLine = (id: string): string => t(`会话 ${id}`, `Session ${id}`);
 
+/** What a pipe or a file brings. A pipe that somebody holds open without a word is not waited for. */
+export async function standardInput(): Promise<string> {
+  const { stdin } = process;
+  if (stdin.isTTY) return '';
+  const pieces: Buffer[] = [];
+  const silence = setTimeout(() => stdin.destroy(), SILENCE).unref();
+  try {
+    for await (const piece of stdin) {
+      clearTimeout(silence);
+      pieces.push(Buffer.from(piece));
+    }
+  } catch {
+    // It was closed, or there is none.
+  }
+  clearTimeout(silence);
+  return Buffer.concat(pieces).toString('utf8').trim();
+}
+
 /** `-p`: a terminal sees the work as it goes; a pipe or a file gets the final answer and nothing else. */
 export async function runTask(prompt: string, options: AgentOptions): Promise<void> {
   let lastProgress = '';
@@ -53,8 +74,12 @@ export async function runTask(prompt: string, options: AgentOptions): Promise<vo
     lastProgress = printable(text) || lastProgress;
     process.stderr.write(printable(text));
   };
-  const result = await task(prompt, options, undefined, (link) => {
-    if (process.stderr.isTTY) link.onProgress = show;
+  const showQuestions = (text: string) => {
+    for (const line of text.split('\n')) if (line.startsWith('? ')) notify(line);
+  };
+  const text = [prompt, await standardInput()].filter(Boolean).join('\n\n');
+  const result = await task(text, options, undefined, (link) => {
+    link.onProgress = process.stderr.isTTY ? show : showQuestions;
   }).finally(() => /[^\n]$/.test(lastProgress) && notify(''));
   if (options.format === 'json') return print(JSON.stringify(result));
   if (!lastProgress || !process.stdout.isTTY) print(result.text);

@@ -25,7 +25,11 @@ it('is installed from the settings, paired, and changes the library from a shell
   const second = await app.newWindow();
   await second.getByRole('dialog', { name: '"lumivane-cli" wants to connect' }).waitFor();
   await allow(page, 'wants to connect');
-  expect(await made).toMatchObject({ status: 0, out: expect.stringContaining('概率'), err: '' });
+  expect(await made).toMatchObject({
+    status: 0,
+    out: expect.stringContaining('概率'),
+    err: 'Allow this connection in Lumivane…\n',
+  });
   await second.getByRole('dialog').waitFor({ state: 'detached' });
   const tile = page.locator('.tile-open', { hasText: '概率' });
   await tile.waitFor();
@@ -113,7 +117,7 @@ it('runs, steers, stops and resumes tasks of a project from a terminal', async (
   prompt.type('/queue Add tulips\r');
   await page.getByText('Add tulips').waitFor();
   rest.open();
-  await shows(/so far\.\n.*Tulips noted\.\nSession \w{8}/);
+  await shows(/so far\.\n› Add tulips\n.*Tulips noted\.\nSession \w{8}/);
   await answered(page, 'Tulips noted.');
   const [, id] = /Session (\w{8})/.exec(prompt.screen())!;
   const chat = JSON.parse(readFileSync(`${sandbox.library}/.vibe/.ai/chats/${id}.json`, 'utf8'));
@@ -121,17 +125,20 @@ it('runs, steers, stops and resumes tasks of a project from a terminal', async (
 
   prompt.type('And then?\r');
   await shows('Thinking of');
+  prompt.type('Mind the frost\r');
+  await page.getByText('Mind the frost').first().waitFor();
   prompt.type('\x03');
-  await shows('Cancelled');
+  await shows(/Cancelled\n.*❯ Mind the frost$/s);
+  prompt.type('\x15');
   await expect.poll(() => model.requests[3]!.aborted, patiently).toBe(true);
   await answered(page, 'Thinking of');
   prompt.type('/exit\r');
   expect((await prompt.ended).status).toBe(0);
 
   model.reply('Water them.', { error: { status: 400, message: 'No such model' } });
-  const resumed = await shell(sandbox, 'lumivane --resume -p "What now?" --format json', garden);
+  const resumed = await shell(sandbox, 'cat plan.txt | lumivane --resume -p "What now?" --format json', garden);
   expect(resumed).toEqual({ status: 0, out: `{"id":"${id}","text":"Water them."}\n`, err: '' });
-  expect(model.requests[4]!.body.messages.map(textOf).join()).toContain('What grows here?');
+  expect(model.requests[4]!.body.messages.map(textOf).join()).toMatch(/What grows here\?.*What now\?\n\nroses/s);
   const failed = await shell(sandbox, 'lumivane -p Again', garden);
   expect(failed).toMatchObject({ status: 1, out: '', err: expect.stringContaining('No such model') });
 

@@ -95,6 +95,7 @@ export function createCalls({ store, ask, execWindow, library, executor }: CallP
     args: Args,
     signal: AbortSignal,
     checkLibrary: () => void,
+    tell: (text: string) => void,
   ) {
     // Minutes may pass in the queue, without a window and before a card.
     const check = () => {
@@ -113,6 +114,7 @@ export function createCalls({ store, ask, execWindow, library, executor }: CallP
       async approve({ title, detail }, input, forced) {
         check();
         if (!needsAsk(store.read().mode, decl.name, input, decl.confirm || forced)) return;
+        tell(mt(`请到 Lumivane 里回答：${title}`, `Waiting for your answer in Lumivane: ${title}`));
         const outcome = await ask({ kind: 'confirm', client: client.name, title, detail }, signal);
         if (outcome === 'deny')
           throw new Error(mt('用户在 app 里拒绝了这个操作', 'The user declined this operation in the app'));
@@ -131,13 +133,22 @@ export function createCalls({ store, ask, execWindow, library, executor }: CallP
   }
 
   return {
-    /** A socket client's call. `stop` is also fired here, when the call has run for too long. */
-    async runClientTool(client: Client, name: string, args: Args, stop: AbortController): Promise<ExtContent[]> {
+    /**
+     * A socket client's call. `stop` is also fired here, when the call has run for too long; `tell` hears what it waits
+     * for.
+     */
+    async runClientTool(
+      client: Client,
+      name: string,
+      args: Args,
+      stop: AbortController,
+      tell: (text: string) => void,
+    ): Promise<ExtContent[]> {
       const decl = declOf(name);
       const checkLibrary = libraryCheck();
       return serial(() => {
         const timer = setTimeout(() => stop.abort(), CALL_LIMIT);
-        return runForClient(client, decl, args, stop.signal, checkLibrary).finally(() => clearTimeout(timer));
+        return runForClient(client, decl, args, stop.signal, checkLibrary, tell).finally(() => clearTimeout(timer));
       });
     },
 

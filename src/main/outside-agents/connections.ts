@@ -171,7 +171,7 @@ export function createBridge(ports: BridgePorts) {
     try {
       const content = await (isTurn
         ? runTurn(conn, client, args, stop.signal)
-        : runClientTool(client, tool, args, stop));
+        : runClientTool(client, tool, args, stop, (text) => reply(conn, { t: 'cli_event', text })));
       reply(conn, { t: 'result', id, ok: true, content });
     } catch (error) {
       const { message, session } = error as Error & { session?: string };

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ChatMessage } from '../chat/index.ts';
 
 /**
- * A turn as a terminal shows it: the answer's text, and a line for each tool call and each waiting card. Give the
+ * A turn as a terminal shows it: the answer's text, and a line for each interjection, tool call and waiting card. Give the
  * function the turn's messages whenever they change; it returns what is new.
  */
 export function followTurn(toolLabel: (name: string) => string): (messages: ChatMessage[]) => string {
@@ -23,8 +23,10 @@ export function followTurn(toolLabel: (name: string) => string): (messages: Chat
       if (!told.has(id)) write(`${line().replace(/\s+/g, ' ')}\n`, true);
       told.add(id);
     };
-    for (const [at, { role, text: marked, tools, approvals = [], asks = [] }] of messages.entries()) {
+    for (const [at, { role, text: marked, auto, tools, approvals = [], asks = [] }] of messages.entries()) {
       const text = stripWidgetMarkers(marked);
+      // The command line knows by this that its interjection was taken.
+      if (role === 'user' && at > 0 && !auto) tellOnce(`${at} words`, () => `› ${text}`);
       if (role !== 'assistant') continue;
       const before = written[at] ?? '';
       // A request that is sent again takes its text back; a terminal can't, so it goes on from the last line they share.

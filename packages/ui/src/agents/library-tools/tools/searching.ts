@@ -1,5 +1,5 @@
 import type { Card } from '@lumivane/core/formats';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import type { SearchMode } from '@lumivane/core/semantic';
 import { searchNotesText } from '../../../library/search/index.ts';
 import { type Args, library, setName } from '../library.ts';
@@ -67,9 +67,12 @@ export function findCardsText(args: Args): string {
 
 const MODES: SearchMode[] = ['hybrid', 'semantic', 'keyword'];
 
-export const searchNotes = (args: Args): Promise<string> =>
-  searchNotesText(textArg(args.query), {
+export async function searchNotes(args: Args): Promise<string> {
+  const query = textArg(args.query);
+  if (!query) throw new Error(tx('查询为空'));
+  return searchNotesText(query, {
     set: givenSet(args.set),
     k: Number.isFinite(Number(args.limit ?? Number.NaN)) ? Number(args.limit) : undefined,
     mode: MODES.find((mode) => mode === args.mode),
   });
+}
