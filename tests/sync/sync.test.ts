@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -63,11 +63,11 @@ const strokesOf = ({ page }: Application) =>
     .locator('.ink-pen')
     .evaluateAll((paths) => paths.flatMap((path) => path.getAttribute('d')?.match(/M/g) ?? []).length);
 
-async function openCard({ page }: Application): Promise<void> {
-  await page.evaluate(() => {
-    const place = { screen: 'set', set: 'Book', source: 'sources/sketch.inkcanvas', map: 'Book/m', view: 'split' };
+async function openCard({ page }: Application, source = 'sketch.inkcanvas'): Promise<void> {
+  await page.evaluate((name) => {
+    const place = { screen: 'set', set: 'Book', source: `sources/${name}`, map: 'Book/m', view: 'split' };
     localStorage.setItem('kq:last-screen', JSON.stringify(place));
-  });
+  }, source);
   await page.reload();
   await page.locator('#map-node-n').click();
   await page.getByRole('button', { name: 'Inspector' }).click();
@@ -141,7 +141,8 @@ it('keeps the cards, words and ink of two computers', async (context) => {
   await expectNote(/A ONE first\s+middle\s+last OTHER saved and still being typed/);
 
   await Promise.all([write(one, 'Home', 'mine '), write(other, 'Home', 'yours ')]);
-  expect(await bothWays()).toEqual([expect.stringContaining('Another device edited the same spot')]);
+  const told = expect.stringContaining('Another device edited the same spot');
+  expect(await bothWays()).toEqual([told, told]);
   await expectNote(/yours A ONE/);
   for (const { sandbox } of both) {
     const copies = filesIn(join(sandbox.library, '.conflicts')).map((file) => readFileSync(file, 'utf8'));
@@ -152,6 +153,50 @@ it('keeps the cards, words and ink of two computers', async (context) => {
   expect(await bothWays()).toEqual([]);
   for (const { page } of both)
     for (const title of ['From one', 'From other']) await page.locator('.card-title', { hasText: title }).waitFor();
+});
+
+it('connects anew without old texts, and loses neither typed words nor the source that is read', async (context) => {
+  await using server = await startDav(context);
+  const setFile = (name: string) =>
+    JSON.stringify({ name: 'Book', created, opened: created, sourceAdded: { [name]: created } });
+  const files = { ...BOOK, 'Book/.set.json': setFile('paper.md'), 'Book/sources/paper.md': 'What the paper says' };
+  const one = await connected(server.settings, inFolder('data/Library', files));
+  const other = await connected(server.settings);
+  for (const application of [one, other, one]) await sync(application);
+
+  await other.page.evaluate(() => window.kq.sync.disconnect());
+  writeFileSync(join(one.sandbox.library, CARD), BOOK[CARD].replace('first', 'rewritten'));
+  await sync(one);
+  await other.page.evaluate((settings) => window.kq.sync.configure(settings), server.settings);
+  expect(await sync(other)).toMatchObject({ downloaded: 1, uploaded: 0, conflicts: [] });
+  expect([one, other].map((application) => read(application, CARD))).toEqual(Array(2).fill(read(one, CARD)));
+  expect(read(other, CARD)).toContain('rewritten');
+
+  // One computer renames the source that the other one reads.
+  await openCard(other, 'paper.md');
+  const { page } = other;
+  const text = page.getByText('What the paper says');
+  await text.waitFor();
+  const place = (name: string) => join(one.sandbox.library, 'Book', name);
+  renameSync(place('sources/paper.md'), place('sources/essay.md'));
+  writeFileSync(place('.set.json'), setFile('essay.md'));
+  // It also deletes the card in which words are being typed.
+  rmSync(place('cards/one.md'));
+  writeFileSync(place('maps/m.map.json'), JSON.stringify({ id: 'm', title: 'M', root: { node: 'r', card: 'top' } }));
+  await sync(one);
+  await noteOf(page).click();
+  const typing = page.keyboard.type('All of these words were typed while the card was deleted. ', { delay: 30 });
+  await sync(other);
+  await typing;
+  await eventually(() =>
+    expect(read(other, CARD)).toContain('All of these words were typed while the card was deleted'),
+  );
+  await page.locator('#map-node-n').waitFor();
+  await text.waitFor();
+  for (const application of [other, one]) await sync(application);
+  expect(read(one, CARD)).toContain('were typed while the card was deleted');
+  expect(read(one, 'Book/maps/m.map.json')).toContain('"one"');
+  expect(existsSync(join(other.sandbox.library, 'Book/sources/paper.md'))).toBe(false);
 });
 
 it('keeps a reader on its own canvas when another of the same name arrives', async (context) => {

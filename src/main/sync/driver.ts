@@ -179,12 +179,12 @@ export function createDriver(ports: DriverPorts) {
       if (isAutomatic()) runAfterBurst(AFTER_CHANGES[settings.read().provider === 'webdav' ? 'webdav' : 'cloud']);
     },
 
-    /** The automatic run at the start, and with `whenDue` the periodic one. */
-    async syncAutomatically(whenDue: boolean): Promise<void> {
+    /** An automatic run, when the last one ended so many milliseconds ago; else when the periodic one is due. */
+    async syncAutomatically(age = settings.read().everyMin * 60_000): Promise<void> {
       if (!isAutomatic()) return;
-      const since = whenDue ? Date.now() - ((await states.last(stateKey()))?.time ?? 0) : Number.POSITIVE_INFINITY;
+      const since = Date.now() - ((await states.last(stateKey()))?.time ?? 0);
       // A last run in the future means that the clock was set back.
-      if (!current && (since < 0 || since >= settings.read().everyMin * 60_000)) runQuietly();
+      if (!current && (since < 0 || since >= age)) runQuietly();
     },
 
     async status(): Promise<SyncStatus> {

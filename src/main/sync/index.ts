@@ -4,11 +4,13 @@ import { openPath } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { loadConfig } from '../config/index.ts';
 import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
+import { onWindowFocus } from '../window-list/index.ts';
 import type { Driver } from './driver.ts';
 import { deviceName } from './settings.ts';
 
 const FIRST_RUN = 8000;
 const CHECK_EVERY = 60_000;
+const AFTER_RETURN = 60_000;
 
 let loading: Promise<Driver> | undefined;
 /** What a run has changed calls for no further run. */
@@ -59,8 +61,10 @@ export function registerSync(): void {
   onLibraryChange(({ by }) => {
     if (!isOwnChange) ifSetUp(({ syncing, syncSoon }) => (by === 'outside' && syncing()) || syncSoon());
   });
+  // Somebody who comes from another computer looks for what was written there.
+  onWindowFocus(() => ifSetUp(({ syncAutomatically }) => syncAutomatically(AFTER_RETURN)));
   setTimeout(() => {
-    ifSetUp(({ syncAutomatically }) => syncAutomatically(false));
-    setInterval(() => ifSetUp(({ syncAutomatically }) => syncAutomatically(true)), CHECK_EVERY).unref();
+    ifSetUp(({ syncAutomatically }) => syncAutomatically(0));
+    setInterval(() => ifSetUp(({ syncAutomatically }) => syncAutomatically()), CHECK_EVERY).unref();
   }, FIRST_RUN).unref();
 }

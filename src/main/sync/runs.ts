@@ -51,7 +51,9 @@ function succeeded(result: SyncResult): SyncRun {
 }
 
 function failed(error: unknown): SyncRun {
-  const counts = { uploaded: 0, downloaded: 0, deleted: 0, conflicts: [], ms: 0 };
+  // What it has settled before it failed is not told again by the next run.
+  const conflicts = error instanceof SyncAbort ? error.result.conflicts : [];
+  const counts = { uploaded: 0, downloaded: 0, deleted: 0, conflicts, ms: 0 };
   const run = { time: Date.now(), ok: false, error: (error as Error).message, ...counts };
   if (!(error instanceof MassDeleteError)) return run;
   const { where, n, total, groups } = error;

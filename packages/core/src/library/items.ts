@@ -11,7 +11,7 @@ import {
   parseMapJson,
   parseSetMeta,
 } from '../formats/index.ts';
-import { cardsShown } from './map-tree.ts';
+import { cardsShown, withNodesOf } from './map-tree.ts';
 import { parentOf } from './paths.ts';
 import { isGone, writeOver } from './reading.ts';
 import { setFilePath } from './set-meta.ts';
@@ -105,7 +105,9 @@ export function forget(vault: Vault, ref: ItemRef): void {
 export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
   return vault.turns.take(ref.path, async () => {
     vault.missed.delete(ref.path);
-    if ((await look(vault, ref)) !== null) return;
+    const before = vault.maps.get(ref.key);
+    const text = await look(vault, ref);
+    if (text !== null) return ref.kind === 'map' && before ? keepWritten(vault, ref, before, text) : undefined;
     const known = itemsLike(vault, ref).get(ref.key) ?? vault.buried.get(ref.path);
     if (!(await isGone(vault.fs, ref.path))) {
       vault.missed.add(ref.path);
@@ -116,6 +118,19 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
       vault.touch(ref.key);
     }
   });
+}
+
+/** A card stays where it was while somebody writes in it here, or the words would have no place. */
+async function keepWritten(vault: Vault, ref: ItemRef, before: MindMap, text: string): Promise<void> {
+  const now = vault.maps.get(ref.key);
+  if (!now || now === before || vault.beingWritten.size === 0) return;
+  const shown = new Set(vault.allMaps().flatMap((map) => [...cardsShown(map)]));
+  const whole = withNodesOf(before, now, ({ card }) => vault.beingWritten.has(card) && !shown.has(card));
+  if (whole === now) return;
+  vault.maps.set(ref.key, whole);
+  const written = await writeOver(vault.fs, ref.path, textOf(ref, whole), text).catch(() => false);
+  if (!written) vault.missed.add(ref.path);
+  else if (vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, whole));
 }
 
 /**

@@ -67,6 +67,8 @@ export class Vault {
   readonly missed = new Set<string>();
   /** Set files, maps and cards that are there and can't be read as such, by their paths. */
   readonly unreadable = new Set<string>();
+  /** The keys of cards with words that this window has yet to save. */
+  readonly beingWritten = new Set<string>();
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
   private readonly optimistic = new OptimisticEdits(this);

@@ -26,6 +26,7 @@ const cards = (hits: { item: { card?: string } }[]) => hits.map((hit) => hit.ite
 it.each([
   ['猫 线性代数', '猫 线性 性代 代数'],
   ['a 7 Euler’s ＡＢ', '7 euler ab'],
+  ['C++17, C# 和 F#; i + + # a', '和 c++ c# f# 17'],
   ['\\Alpha\\x 𠀀𠀁', '\\alpha 𠀀𠀁'],
   ['cafés running noted studies', 'cafés cafe running run noted note studies study'],
 ])('tokenizes %s', (text, tokens) => expect(tokenize(text).join(' ')).toBe(tokens));

@@ -4,6 +4,8 @@ const ONE = new RegExp(`^[${CJK}]$`, 'u');
 const PAIR = new RegExp(`^[${CJK}]{2}$`, 'u');
 /** An apostrophe ends a word, and the `s` after it is too short to count. */
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
+/** Names such as C++ and C#, whose signs tell them from their letter. */
+const SIGNED = /(?<![\p{L}\p{M}\p{N}])\p{L}+(?:\+\+|#)(?![\p{L}+#])/gu;
 const SHORT_SYLLABLE = /^[^aeiou]*[aeiou][^aeiouwxy]$/;
 
 /** Without accents and the endings of English plurals and verbs: the first step of Porter's algorithm. */
@@ -56,6 +58,7 @@ export function tokenize(text: string): string[] {
     addPairs(run, tokens);
     return ' ';
   });
+  if (/\+\+|#/.test(rest)) tokens.push(...(rest.toLowerCase().match(SIGNED) ?? []));
   for (const word of rest.toLowerCase().match(WORD) ?? []) {
     if (word.length < 2 && !/\p{N}/u.test(word)) continue;
     const stem = knownStem(word);
@@ -69,6 +72,8 @@ export function tokenize(text: string): string[] {
 export function wordPattern(query: string): RegExp | null {
   const phrases = query.normalize('NFKC').match(RUN) ?? [];
   const words = [...new Set([...phrases, ...tokenize(query)])].sort((a, b) => b.length - a.length).slice(0, 60);
-  const sources = words.map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word.replace('\\', '\\\\')));
+  const sources = words
+    .map((found) => found.replace(/[\\+]/g, '\\$&'))
+    .map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word));
   return words.length > 0 ? new RegExp(sources.join('|'), 'gi') : null;
 }

@@ -228,7 +228,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     const open = guards.filter(
       ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
     );
-    if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!);
+    if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!, isCopy);
     if (open.length === 0) isCopy = undefined;
     await settleDeletions(entries);
     const settled = planFor(entries);

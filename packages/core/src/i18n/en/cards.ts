@@ -62,6 +62,7 @@ export default {
   '合并的第 {v0} 段{v1}': 'Merged part {v0}{v1}',
   拆成子卡片: 'Make it a card below',
   修改标签: 'Edit tags',
+  这张卡片在别处被删掉了: 'This card was deleted elsewhere',
   在脑图里查看: 'Show in the mind map',
   放进脑图: 'Add to mind map',
   '放进脑图…': 'Add to a mind map…',

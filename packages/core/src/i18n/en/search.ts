@@ -81,6 +81,8 @@ export default {
   原文页: 'Source page',
   这台电脑的系统暂不支持: 'This computer’s system isn’t supported yet',
   '正在搜索…': 'Searching…',
+  '只列出最合适的 {n} 条，还有更多。写得更具体一些就能找到。':
+    'These are the {n} best results; there are more. Add a word to narrow it down.',
   '正在索引「{set}」的图片：{done} / {total}，大约还要 {minutes} 分钟':
     'Indexing the pictures of “{set}”: {done} / {total}, about {minutes} min left',
   '正在索引「{set}」的文字：{done} / {total}': 'Indexing the text of “{set}”: {done} / {total}',

@@ -10,6 +10,8 @@ export default {
   // The engine
   '这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。':
     'This sync would delete {n} of {total} files {where} — that’s too many, so it stopped. Check that the right cloud folder is selected.',
+  '这个书库是拷来的，或者是恢复的备份：有 {n} 个文件只有{where}还有。留下还是删掉，等你决定。':
+    'This library is a copy or a restored backup: {n} file(s) are left only {where}. Keep or delete them? That is for you to say.',
   这台设备上: 'on this device',
   网盘上: 'on the cloud drive',
   '另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹':
@@ -55,6 +57,8 @@ export default {
   '「{path}」是一个链接，同步不会经过它读写文件': '“{path}” is a link, and sync neither reads nor writes through links',
 
   // WebDAV
+  打开卡片: 'Open card',
+  显示另一个版本: 'Show other version',
   网络超时: 'Network timeout',
   '连不上网盘：{v0}': 'Can’t reach the cloud drive: {v0}',
   '连不上网盘（{status}），检查一下地址': 'Can’t reach the cloud drive ({status}). Check the address.',

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
 import { useCutOff } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
-import { guardsLetGo, saveAll, useGuards, useUnsaved } from './unsaved.ts';
+import { dropHomeless, guardsLetGo, saveAll, unsavedText, useGuards, useUnsaved } from './unsaved.ts';
 
 /** Says for as long as it lasts that words could not be saved, and asks before the window closes over them. */
 export function UnsavedNotice() {
@@ -47,8 +47,9 @@ export function UnsavedNotice() {
   if (!reason) return null;
   const notSaved = (reason: string) => tx('没能保存：{reason}', { reason });
   const copy = async () => {
-    const texts = [...useUnsaved.getState().values()].map(({ text }) => text());
-    showToast((await copyText(texts.filter(Boolean).join('\n\n'))) ? tx('已复制') : tx('复制失败'));
+    const isCopied = await copyText(unsavedText());
+    showToast(isCopied ? tx('已复制') : tx('复制失败'));
+    if (isCopied) dropHomeless();
   };
   return (
     <>

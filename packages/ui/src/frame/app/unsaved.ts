@@ -11,6 +11,8 @@ export interface Unsaved {
   text(): string;
   /** They become steps of the library's history once they are saved. */
   undoable?: boolean;
+  /** What they were written in is gone: once the user has copied them, they may go too. */
+  isHomeless?(): boolean;
 }
 
 interface Entry extends Unsaved {
@@ -73,6 +75,18 @@ export async function guardsLetGo(): Promise<boolean> {
   for (const guard of useGuards.getState().values()) if (!(await guard())) return false;
   useGuards.setState(new Map(), true);
   return true;
+}
+
+/** All that is unsaved, for the user to copy. */
+export const unsavedText = (): string =>
+  [...useUnsaved.getState().values()]
+    .map(({ text }) => text())
+    .filter(Boolean)
+    .join('\n\n');
+
+/** Lets go of words that can have no place any more. */
+export function dropHomeless(): void {
+  for (const [id, { failure, isHomeless }] of useUnsaved.getState()) if (failure && isHomeless?.()) put(id);
 }
 
 /** Saves all that is unsaved, and tells whether nothing is left. */

@@ -1,8 +1,8 @@
-import { cardKey } from '@lumivane/core/formats';
-import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
+import { cardKey, cardPath, mapPath, mapToJson } from '@lumivane/core/formats';
+import { addChildNode, createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
-import { useUnsaved } from '../../frame/app/unsaved.ts';
+import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/unsaved.ts';
 import { CardDraft } from './card-draft.ts';
 
 let vault: Vault;
@@ -84,4 +84,35 @@ it('tries again when saving fails', async () => {
   await vi.advanceTimersByTimeAsync(5000);
   await settle();
   expect(note()).toBe('The fox sleeps');
+});
+
+it('keeps its card, and the card its place, when another device deletes it before the first save', async () => {
+  const { set, id } = vault.mapsOf('Book')[0]!;
+  const map = () => vault.map(`${set}/${id}`)!;
+  await vault.edit('', (overlay) => addChildNode(overlay, `${set}/${id}`, map().root.node, key));
+  const [mapFile, cardFile] = [mapPath(map()), cardPath(vault.card(key)!)];
+  const without = mapToJson({ ...map(), root: { ...map().root, children: [] } });
+  draft.type('The fox runs far');
+  await vault.fs.writeText(mapFile, without);
+  await vault.fs.remove(cardFile);
+  await vault.reloadPaths([mapFile, cardFile]);
+  expect(map().root.children.map(({ card }) => card)).toEqual([key]);
+  draft.type('The fox runs far away');
+  await draft.save();
+  expect(await vault.fs.readText(cardFile)).toContain('The fox runs far away');
+  expect(await vault.fs.readText(mapFile)).toContain(vault.card(key)!.id);
+});
+
+it.each([
+  ['shows words whose whole set is gone until they are copied', () => vault.fs.rename('Book', 'gone'), 1],
+  ['lets go of the words when the user deletes the card here', () => vault.edit('', (o) => o.deleteCard(key)), 0],
+])('%s', async (_, remove, left) => {
+  useUnsaved.setState(new Map(), true);
+  draft.type('The fox runs far');
+  await remove();
+  await vault.reloadPaths(['Book']);
+  await draft.save();
+  expect([useUnsaved.getState().size, unsavedText()]).toEqual([left, left ? 'The fox runs far' : '']);
+  dropHomeless();
+  expect(useUnsaved.getState().size).toBe(0);
 });

@@ -56,6 +56,7 @@ export class CardDraft {
     this.value = mergeTexts(this.#shown, text, this.value);
     this.#shown = text;
     this.#typedSince ??= Date.now();
+    this.vault.beingWritten.add(this.#key);
     this.#saveIn(Math.min(PAUSE, Math.max(0, this.#typedSince + MOST_UNSAVED - Date.now())));
     noteUnsaved(this.#id, this.#words());
     this.#changed();
@@ -86,7 +87,15 @@ export class CardDraft {
   }
 
   #words(atOnce = false): Unsaved {
-    return { save: () => this.#save(atOnce), text: () => this.value };
+    return { save: () => this.#save(atOnce), text: () => this.value, isHomeless: () => !this.vault.card(this.#key) };
+  }
+
+  /** Whether this window has deleted the card itself, or taken back that it made it. */
+  get #isDeletedHere(): boolean {
+    const { undoStack, redoStack } = this.vault;
+    const isHere = (steps: readonly UndoStep[], side: 'before' | 'after') =>
+      steps.some(({ patches }) => patches.some((patch) => patch.key === this.#key && patch[side] === null));
+    return isHere(undoStack, 'after') || isHere(redoStack, 'before');
   }
 
   async #save(atOnce: boolean): Promise<void> {
@@ -130,11 +139,15 @@ export class CardDraft {
       );
       const last = this.vault.lastChange;
       if (last?.patches.some(({ key }) => key === this.#key)) this.#step = last;
-      if (written === null) return;
+      if (written === null) {
+        if (this.#isDeletedHere) return;
+        throw new Error(tx('这张卡片在别处被删掉了'));
+      }
       this.value = mergeTexts(mine, this.value, written);
       this.#base = written;
     } finally {
       this.#writing = undefined;
+      if (this.value === this.#base) this.vault.beingWritten.delete(this.#key);
       this.follow();
       this.#changed();
     }

@@ -1,3 +1,4 @@
+export { openCard } from './hits.ts';
 export { connectQueryVectors } from './page-index.ts';
 export { RelatedCards } from './RelatedCards.tsx';
 export { startPdfService } from './service/start.ts';

@@ -2,6 +2,7 @@ import type { SyncProgress, SyncResolve, SyncRun, SyncStatus } from '@lumivane/c
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import { Row } from '../../kit/controls/index.ts';
+import { ConflictCopies } from './ConflictCopies.tsx';
 import { CLOUD_NAMES, type Sync } from './connections.tsx';
 import { SyncGuardNotice } from './SyncGuardNotice.tsx';
 import { formatSyncTime } from './sync-time.ts';
@@ -84,6 +85,7 @@ export function RunRows({ sync, status, onError }: { sync: Sync; status: SyncSta
           </button>
         </Row>
       )}
+      {conflictCount > 0 && <ConflictCopies count={conflictCount} onError={onError} />}
       {conflicts.length > 0 && (
         <ul className="sync-conflicts">
           {conflicts.slice(0, MOST_CONFLICTS).map((line) => (

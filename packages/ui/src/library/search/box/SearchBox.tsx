@@ -14,7 +14,7 @@ import { useSemanticStatus } from '../use-status.ts';
 import { Marked } from './Marked.tsx';
 import { hitRows, namedRows } from './rows.tsx';
 import { typed } from './SearchOpening.tsx';
-import { type Found, useSearch } from './use-search.ts';
+import { type Found, HITS, useSearch } from './use-search.ts';
 
 const MODES: SearchMode[] = ['hybrid', 'semantic', 'keyword'];
 const chosenMode = preference<SearchMode>('search-mode', 'hybrid', (stored) => MODES.find((mode) => mode === stored));
@@ -27,12 +27,13 @@ function toSettings(): void {
 }
 
 /** What the user should know of an answer besides its hits. */
-function Remarks({ answer }: Found) {
+function Remarks({ answer, isCut }: Found) {
   const { note, alt = [], partial, unreadable = [] } = answer ?? {};
   const [first] = unreadable;
   return (
     <div className="search-remarks" role="status">
       {partial && <p>{tx('书库还没读完，结果可能不全。')}</p>}
+      {isCut && <p>{tx('只列出最合适的 {n} 条，还有更多。写得更具体一些就能找到。', { n: HITS })}</p>}
       {note && <p>{note}</p>}
       {alt.length > 0 && <p>{tx('也搜了：{alt}', { alt: alt.join(' / ') })}</p>}
       {first && (

@@ -12,9 +12,11 @@ export interface Found {
   error?: string;
   /** A better answer is on its way. */
   more?: boolean;
+  /** There are more hits than are shown. */
+  isCut?: boolean;
 }
 
-const HITS = 40;
+export const HITS = 40;
 /** Milliseconds without typing before the model, and then a translation, are asked for. */
 const PAUSE = { meaning: 180, translation: 600, reading: 400 };
 
@@ -22,7 +24,7 @@ const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 /** Ever better answers: by keywords at once, then by meaning, then with the query's translations. */
 async function* answers(query: string, mode: SearchMode, set: string | undefined, isWanted: () => boolean) {
-  const ask = (more: SearchOptions) => searchLibrary(query, { mode, set, k: HITS, quick: true, ...more });
+  const ask = (more: SearchOptions) => searchLibrary(query, { mode, set, k: HITS + 1, quick: true, ...more });
   if (mode !== 'keyword') {
     yield { answer: await ask({ mode: 'keyword' }), more: true };
     await sleep(PAUSE.meaning);
@@ -53,7 +55,9 @@ export function useSearch(query: string, mode: SearchMode, set: string | undefin
       setFound((former) => (former.answer ? former : { query, more: true }));
       for await (const step of answers(query, mode, set, () => wanted)) {
         if (!wanted) return;
-        setFound({ query, ...step });
+        const { hits } = step.answer;
+        const answer = { ...step.answer, hits: hits.slice(0, HITS) };
+        setFound({ query, ...step, answer, isCut: hits.length > HITS });
       }
     }
     if (query) search().catch((error) => wanted && setFound({ query, error: cleanErrorText(error) }));
