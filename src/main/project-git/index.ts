@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { getFolder, onApp, openOutside, type Sender } from '@lumivane/runtime';
 import { broadcast, handle } from '../channels/index.ts';
+import { allowProjectRoot } from '../project-files/index.ts';
 import { checkPath, ensureDir, projectsRoot, setProjectsRoot, subfolders } from './folders.ts';
 
 const fromPhone = ({ window }: Sender) => window?.role === 'phone';
@@ -39,7 +40,12 @@ export function registerProjectGit(): void {
 
   handle('agent:projectsRoot', projectsRoot);
   handle('agent:setProjectsRoot', (sender, folder) => setProjectsRoot(checkPath(folder, fromPhone(sender))));
-  handle('agent:createProject', async (_, { name }) => (await projects()).createProject(projectsRoot(), name));
+  handle('agent:createProject', async (_, { name }) => {
+    const made = await (await projects()).createProject(projectsRoot(), name);
+    // A phone may then list it among the projects.
+    allowProjectRoot(made.path);
+    return made;
+  });
   handle('agent:gitLookup', async (_, { url }) => (await projects()).gitLookup(url, { allowFile: allowFile() }));
   handle('agent:cloneStart', async (sender, { url, dest }) => (await cloner()).start(url, dest, fromPhone(sender)));
   handle('agent:cloneCancel', async (_, { id }) => (await cloner()).cancel(id));

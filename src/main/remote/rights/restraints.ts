@@ -47,20 +47,28 @@ const touches = (path: string, place: string): boolean => isAt(path, place) || i
 
 /** Cuts a phone's request down to what its device may do; throws where nothing of it may pass. */
 export function createRestraints(ports: RestraintPorts) {
-  async function checkProjects(device: string, text: unknown): Promise<void> {
+  /** A conversation's folder can be read whole, and by its agent without a question. */
+  function checkFolder(folder: unknown): void {
+    if (folder && !ports.isProject(String(folder)))
+      throw new Error(tx('这台设备只能用已有的项目；新的文件夹要在电脑上选，或由「能审批」的设备选'));
+  }
+
+  async function checkProjects(device: string, text: unknown, mayApprove: boolean): Promise<void> {
     const entries: unknown = typeof text === 'string' ? JSON.parse(text) : null;
     if (!Array.isArray(entries)) throw new Error(tx('项目列表没能保存，请再试一次'));
     const known = await ports.projects();
     for (const entry of entries) {
       const folder = isRecord(entry) ? String(entry.path ?? '') : '';
-      if (folder && !known.includes(folder) && !ports.mayList(device, folder))
+      if (known.includes(folder)) continue;
+      if (!mayApprove) checkFolder(folder);
+      else if (folder && !ports.mayList(device, folder))
         throw new Error(tx('要在电脑上打开过、或从这里选过的文件夹才能设为项目'));
     }
   }
 
   async function checkTarget(channel: string, args: unknown[], device: string, mayApprove: boolean): Promise<void> {
     const path = ports.plainPath(String(args[TARGET[channel] ?? 0]));
-    if (path === PROJECTS && channel === 'fs:writeText') return checkProjects(device, args[1]);
+    if (path === PROJECTS && channel === 'fs:writeText') return checkProjects(device, args[1], mayApprove);
     // Whatever stands in the list of projects can be read from a phone.
     if (touches(path, PROJECTS) || (!mayApprove && touches(path, CHATS))) throw new Error(tx('这个文件只能在电脑上改'));
   }
@@ -74,8 +82,11 @@ export function createRestraints(ports: RestraintPorts) {
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
     if (mayApprove) return args;
     const [first, second, third] = args;
-    if (channel === 'agent:configure' && isRecord(second))
-      return [first, { ...without(second), ...powersOf(ports.settingsOf(String(first))) }];
+    if (channel === 'agent:configure' && isRecord(second)) {
+      const set = ports.settingsOf(String(first));
+      if (second.root !== set?.root) checkFolder(second.root);
+      return [first, { ...without(second), ...powersOf(set) }];
+    }
     if (channel === 'chat:publish' && isRecord(second)) return [first, { ...without(second), keeps: [...POWERS] }];
     if (channel === 'chat:save') {
       const chat = third as ChatToSave;

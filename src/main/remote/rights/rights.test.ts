@@ -15,7 +15,8 @@ const ask = (channel: string, ...args: unknown[]) => restrain(channel, args, 'op
 
 it('lets a phone that may not approve widen no agent’s rights', async () => {
   const wish = { root: '/x', perm: 'bypass', auto: true, botTools: {} };
-  expect(await ask('agent:configure', 'new', wish)).toEqual(['new', { root: '/x' }]);
+  await expect(ask('agent:configure', 'new', wish)).rejects.toThrow('能审批');
+  expect(await ask('agent:configure', 'new', { ...wish, root: '/known' })).toEqual(['new', { root: '/known' }]);
   expect(await ask('agent:configure', 'known', wish)).toEqual(['known', { root: '/x', perm: 'edits' }]);
   expect(await restrain('agent:configure', ['new', wish], 'approve', 'phone')).toEqual(['new', wish]);
   const [, wire] = await ask('chat:publish', 'key', { ver: 1, perm: 'bypass', title: 'T' });
@@ -31,6 +32,7 @@ it.each([
   ['fs:rename', 'mine', '.vibe'],
   ['fs:writeBinary', '.vibe/projects.json', new Uint8Array()],
   ['fs:writeText', '.vibe/projects.json', '[{"path":"/"}]'],
+  ['fs:writeText', '.vibe/projects.json', '[{"path":"/browsed"}]'],
   ['agent:saveUpload', '/home', 'x', new Uint8Array()],
 ])('refuses a phone’s %s to %s', async (channel, ...args) => {
   await expect(ask(channel, ...args)).rejects.toThrow();
@@ -42,7 +44,7 @@ it('lets a phone write the library, and make a project of a folder that it has c
     ['fs:writeText', '.vibe/projects.json', '[{"path":"/known"},{"path":"/browsed"}]'],
     ['agent:saveUpload', '/known', 'x', new Uint8Array()],
   ] as [string, ...unknown[]][])
-    expect(await ask(...call)).toEqual(call.slice(1));
+    expect(await restrain(call[0], call.slice(1), 'approve', 'phone')).toEqual(call.slice(1));
   const browsed = createBrowsed();
   browsed.note('phone', '/home/me');
   expect(['/home/me', '/home/me/a', '/home/me/a/b', '/home'].map((path) => browsed.has('phone', path))).toEqual([

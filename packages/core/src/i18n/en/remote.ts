@@ -83,5 +83,7 @@ export default {
   '请从远程 Zarize 的 Corvash 设置发送。': 'Send these settings from the remote Zarize composer.',
   '要在电脑上打开过、或从这里选过的文件夹才能设为项目':
     'Only a folder that was opened on the computer or chosen here can become a project',
+  '这台设备只能用已有的项目；新的文件夹要在电脑上选，或由「能审批」的设备选':
+    'This device can only use existing projects. Choose a new folder on the computer, or with a device that may approve',
   这个文件只能在电脑上改: 'This file can only be changed on the computer',
 } satisfies Record<string, string>;

@@ -66,6 +66,8 @@ export function blankChat(): string {
 /** Asks for a folder and adds it to the projects. */
 export async function chooseProjectFolder(): Promise<string | null> {
   const { platform, vault } = app();
+  if (platform!.viaRemote && platform!.viaRemote.perm !== 'approve')
+    throw new Error(tx('这台设备只能用已有的项目；新的文件夹要在电脑上选，或由「能审批」的设备选'));
   const path = await (platform!.viaRemote ? askForComputerFolder() : platform!.agent!.chooseFolder());
   if (!path || !vault) return null;
   await addProject(vault.fs, path);
