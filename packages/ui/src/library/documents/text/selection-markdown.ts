@@ -1,6 +1,7 @@
 import { codeSpan, escapeMarkdown, fencedCode } from '../../../text/markdown/index.ts';
 import { isBlock } from './blocks.ts';
 import { withWholeFormulas, writeFormulas } from './formulas.ts';
+import { cellsToMarkdown } from './selected-cells.ts';
 import { joinSoftLines } from './soft-lines.ts';
 
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, tr, section, dt, dd, caption, figcaption';
@@ -64,6 +65,8 @@ function separateBlocks(root: Element): void {
 export function selectionToMarkdown(range: Range): string {
   const block = elementOf(range.commonAncestorContainer)?.closest('pre');
   if (block) return codeToMarkdown(block, range);
+  const table = cellsToMarkdown(range);
+  if (table !== null) return table;
 
   const root = contentsOf(withWholeFormulas(range));
   joinSoftLines(root);

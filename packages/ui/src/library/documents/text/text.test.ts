@@ -26,6 +26,7 @@ function marked(html: string): Range {
   return range;
 }
 
+const table = (cells: string) => `<table><tr><td>length</td><td>width</td><td>kind</td></tr>${cells}</table>`;
 const code = '<pre data-lang="py"><code>def a():\n    ⟦if b:\n        c\n    d⟧\n</code></pre>';
 
 describe('the markdown of a selection', () => {
@@ -55,6 +56,12 @@ describe('the markdown of a selection', () => {
     ['signs that are no markup', `<p>⟦# 2*A*B, $PS1 ${tex('a*b')}2⟧</p>`, '\\# 2\\*A\\*B, \\$PS1 \\(a*b\\)2'],
     ['the lines of a bare code block', '<pre>⟦a:\n  b<br>  c⟧</pre>', '```\na:\n  b\n  c\n```'],
     ['code that holds a fence', '<pre><code>⟦```\n*a*⟧</code></pre>', '````\n```\n*a*\n````'],
+    [
+      'cells below the headings of their columns',
+      table('<tr><td>4.7</td><td>⟦3.2</td><td>a|b</td></tr><tr><td>5</td><td>3</td><td>c⟧</td></tr>'),
+      '| length | width | kind |\n| --- | --- | --- |\n|  | 3.2 | a\\|b |\n| 5 | 3 | c |',
+    ],
+    ['a word of a cell', table('<tr><td>4.7</td><td>⟦3.2⟧</td></tr>'), '3.2'],
     ['nothing of a picture', '<p>⟦<img src="a.png">⟧</p>', ''],
   ])('has %s', (_, html, expected) => {
     expect(selectionToMarkdown(marked(html))).toBe(expected);
