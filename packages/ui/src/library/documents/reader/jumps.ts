@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
 import { type NavTarget, useAppStore } from '../../../frame/app/index.ts';
 import { findPassageInDoc, findQuoteInDoc } from '../../quotes/index.ts';
@@ -42,7 +43,10 @@ export function followJump(reading: DocReading, target: NavTarget): void {
     if (found) showText(found.section, found.start, found.end);
     else if (text && (text.length === 0 || isSheet(reading, section)))
       scrollTo(reading, sectionElement(reading, section)!, HEADING);
-    else if (text) scrollTo(reading, text.range(Math.min(anchor.start, text.length - 1)), PLACE);
+    else if (text) {
+      scrollTo(reading, text.range(Math.min(anchor.start, text.length - 1)), PLACE);
+      if (anchor.quote) useAppStore.getState().showToast(tx('文件改过了，里面找不到这段摘录'));
+    }
     return;
   }
   if (target.source !== path || openSet !== set) return;
