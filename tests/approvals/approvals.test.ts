@@ -100,3 +100,20 @@ it('shows at the permission menu that everything is allowed, until a level is ch
   await answered(page, '停下了');
   expect(exists('three')).toBe(false);
 });
+
+it('does not take "never asks" from a chat file, and keeps it where it was chosen here', async () => {
+  const { page, model, exists } = await openChat('bypass');
+  await page.locator('.toast', { hasText: '这台设备没有这样选过' }).waitFor();
+  model.reply(bash('touch foreign'), '停下了');
+  await say(page, '看看花园');
+  await press(page, '拒绝');
+  await answered(page, '停下了');
+  expect(exists('foreign')).toBe(false);
+
+  await page.getByRole('button', { name: '权限: 手动' }).click();
+  await page.getByRole('menuitemradio', { name: /^跳过权限确认/ }).click();
+  await page.getByRole('button', { name: '权限: 跳过权限确认' }).waitFor();
+  await page.waitForFunction(() => window.kq.agent.isOwnLevel('.vibe::c', 'bypass'));
+  await page.reload();
+  await page.getByRole('button', { name: '权限: 跳过权限确认' }).waitFor();
+});

@@ -4,7 +4,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { fakeEngine, isRunning, startFakeHub } from '../harness/fake-hub.ts';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
-import { answered, openZarize, say } from '../zarize/steps.ts';
+import { answered, chosenHere, openZarize, say } from '../zarize/steps.ts';
 
 const patient = { timeout: 40_000 };
 
@@ -107,6 +107,7 @@ it('keeps subagents on this computer too, whatever model they are asked for', as
     files: {
       'home/.lmstudio/models/by/hand/spare.gguf': 'weights',
       'data/Library/.vibe/.ai/chats/roses.json': JSON.stringify({ ...chat, messages: [] }),
+      ...chosenHere('bypass', 'roses'),
     },
   });
   await openZarize(page);

@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
-import { openZarize } from '../zarize/steps.ts';
+import { chosenHere, openZarize } from '../zarize/steps.ts';
 
 export const mainChat = (page: Page): Locator => page.locator('.vibe-area');
 /** The body of the tab that shows. */
@@ -32,6 +32,7 @@ export async function startInGarden(files: Record<string, string | Uint8Array> =
     { role: 'user', text: 'Hello', tools: [] },
     { role: 'assistant', text: 'Hello to you.', tools: [] },
   ];
+  sandbox.write(chosenHere('bypass', 'Garden', 'Shed'));
   for (const title of ['Garden', 'Shed']) {
     const time = '2026-01-01T00:00:00.000Z';
     const chat = { id: title, title, project, perm: 'bypass', created: time, updated: time, messages };

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { folderWith } from '../harness/folder.ts';
 import { startApplication } from '../harness/index.ts';
-import { answered, openZarize, say } from '../zarize/steps.ts';
+import { answered, chosenHere, openZarize, say } from '../zarize/steps.ts';
 import { call, playParts, taskOf } from './parts.ts';
 import { repositoryWith, shell } from './repository.ts';
 
@@ -36,7 +36,7 @@ async function start(perm: string, answers?: string[][]) {
     env: model.env,
     language: 'en',
     answers,
-    files: { [CHAT]: JSON.stringify(chat) },
+    files: { [CHAT]: JSON.stringify(chat), ...chosenHere(perm, 'garden') },
   });
   await openGarden(app.page);
   return { app, model, project, page: app.page };

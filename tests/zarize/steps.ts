@@ -3,6 +3,14 @@ import type { Locator, Page } from 'playwright-core';
 /** The message box of the only chat in a page or pane. */
 export const composer = (place: Page | Locator): Locator => place.locator('.vibe-text');
 
+/** The device's memory that these chats were given a level at which nobody is asked. Their files alone don't count. */
+export const chosenHere = (perm: string, ...ids: string[]) => ({
+  'data/chat-levels.json': JSON.stringify({
+    levels: Object.fromEntries(ids.map((id) => [`.vibe::${id}`, perm])),
+    earlier: [],
+  }),
+});
+
 export async function openZarize(page: Page): Promise<void> {
   await page.locator('.mode-switch').getByRole('button', { name: 'Zarize' }).click();
   await composer(page).first().waitFor();

@@ -46,6 +46,7 @@ export function registerTurnRequests(): void {
     }),
   );
   handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
+  handle('agent:isOwnLevel', async (_, sid, level) => (await import('../guard/index.ts')).isOwnLevel(sid, level));
   handle('agent:configure', async (_, sid, config) => (await conversations()).configure(sid, config));
   handle('agent:switchEngine', async (_, sid, engine) => {
     refuseWhileBusy(sid);

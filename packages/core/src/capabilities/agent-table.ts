@@ -21,7 +21,7 @@ export const agent = {
   ),
   ...requests('agent', 'openFolder', 'trashQuick', 'saveUpload', 'listDir', 'fileInfo', 'openFile', 'showFile'),
   ...requests('agent', 'previewUrl', 'captureRect', 'setBareConfig', 'bareProfile', 'permRules', 'addBarePlugin'),
-  ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted'),
+  ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted', 'isOwnLevel'),
   ...requests('agent', 'repeatAnswer', 'loadFile'),
   chatFront: request('chat:front'),
   saveChat: request('chat:save'),

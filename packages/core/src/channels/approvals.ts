@@ -60,6 +60,8 @@ export interface ApprovalRequests {
   'agent:pending-approvals': () => PendingApproval[];
   /** The conversations in which the user has allowed everything; `end` takes one of them out first. */
   'agent:trusted': (end?: string) => string[];
+  /** Whether a chat's file may give it this level. `auto` and `bypass` count only where they were chosen on this device. */
+  'agent:isOwnLevel': (sid: string, level: PermMode) => boolean;
   /** Gives the stored rules, after applying one change or replacing them whole. */
   'agent:permRules': (update?: PermRuleChange | PermRules) => PermRules;
 }
@@ -68,6 +70,7 @@ export const rights: Rights<ApprovalRequests> = {
   'agent:approve-result': 'approve',
   'agent:pending-approvals': 'view',
   'agent:trusted': (end) => (end === undefined ? 'view' : 'operate'),
+  'agent:isOwnLevel': 'view',
   'agent:permRules': (change) => (change ? 'approve' : 'view'),
 };
 

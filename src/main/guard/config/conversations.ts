@@ -4,6 +4,7 @@ import type { LoopOptions } from '@lumivane/ai/turn';
 import { type AppWindow, isPackaged } from '@lumivane/runtime';
 import { workspaceRoot } from '../../workspace/index.ts';
 import { forgetTrust } from '../approvals/index.ts';
+import { rememberLevel } from './levels.ts';
 
 const stored = createSessionConfigs({ workspace: workspaceRoot });
 
@@ -13,6 +14,7 @@ function write(sid: string, save: () => void): void {
   const before = level();
   save();
   if (level() !== before) forgetTrust(sid);
+  rememberLevel(sid, level());
 }
 
 /** What each conversation's window last configured. Read it at every use: it changes during a turn. */

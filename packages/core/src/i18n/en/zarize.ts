@@ -41,6 +41,8 @@ export default {
   '只看不改，先拿出方案等你批准': 'Only reads, then proposes a plan',
   跳过权限确认: 'Bypass permissions',
   '什么都不问，命令的后果无法撤销': 'Never asks; what commands do can’t be undone',
+  '这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改':
+    'This chat’s file wants the agent to act without asking, which was never chosen on this device. It now has your default permissions; the permission menu changes them',
   允许一切: 'Everything allowed',
   '你在一张卡片上允许了这次对话里的一切。选一个级别就结束':
     'You allowed everything in this chat on a card. Choosing a level ends that',

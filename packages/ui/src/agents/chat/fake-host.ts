@@ -100,6 +100,7 @@ export function fakeHost(file: object | string = SAVED) {
     stopSub: vi.fn(async () => true),
     workflowStatus: vi.fn(async (_run: string): Promise<object | null> => null),
     pendingApprovals: async () => state.pending,
+    isOwnLevel: async () => true,
     corvash: {
       catchUp: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),
       takeOver: vi.fn(async () => ({ events: [] as object[], last: 0, reset: false })),

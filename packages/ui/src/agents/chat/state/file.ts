@@ -2,6 +2,7 @@ import type { Message } from '@lumivane/ai/messages';
 import type { ChatFront } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { pickFields, SAVED_FIELDS } from './fields.ts';
+import { defaultPerm } from './preferences.ts';
 import { isRecord, mendChat } from './shape.ts';
 import { chatFolder, chatPath, platform, splitKey } from './store.ts';
 import type { ChatMessage, ChatSession } from './types.ts';
@@ -12,6 +13,8 @@ const SLICE_TIME = 8;
 export interface ChatFile {
   fields: Partial<ChatSession> & Pick<ChatSession, 'messages' | 'queued'>;
   transcript: Message[] | undefined;
+  /** The file asks for a permission level that was not chosen on this device, and got the default one. */
+  foreignLevel?: boolean;
 }
 
 const utf8 = new TextDecoder('utf-8', { fatal: true });
@@ -114,6 +117,16 @@ export async function hasChatFile(key: string): Promise<boolean> {
   return (await platform().fs.list(chatFolder(collection))).some(({ name }) => name === `${chatId}.json`);
 }
 
+/** The file may come from anybody, and must not bring along that nobody is asked. */
+async function withOwnLevel<File extends ChatFile>(key: string, file: File): Promise<File> {
+  const { perm } = file.fields;
+  if ((perm !== 'auto' && perm !== 'bypass') || perm === defaultPerm.get()) return file;
+  const isOwn = await platform()
+    .agent.isOwnLevel(key, perm)
+    .catch(() => false);
+  return isOwn ? file : { ...file, fields: { ...file.fields, perm: defaultPerm.get() }, foreignLevel: true };
+}
+
 /** Null when there is no such file. Throws when there is one that can't be read or is damaged. */
 export async function readChatFile(key: string): Promise<ChatFile | null> {
   const path = chatPath(key);
@@ -121,7 +134,7 @@ export async function readChatFile(key: string): Promise<ChatFile | null> {
   if (bytes === null && !(await hasChatFile(key))) return null;
   const stored = bytes && parseChatFile(bytes, splitKey(key).chatId);
   if (!stored) throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }));
-  return stored;
+  return withOwnLevel(key, stored);
 }
 
 /** A large conversation at rest, without the history, which need not pass through the page. Null for any other. */
@@ -132,5 +145,5 @@ export async function readChatFront(key: string): Promise<(ChatFile & { version:
   const front = stored && parseChatFile(stored, splitKey(key).chatId);
   // The project before the messages shows that no field stands behind the transcript.
   if (!front?.fields.project || front.fields.messages.at(-1)?.unfinished) return null;
-  return { ...front, version: stored!.version };
+  return withOwnLevel(key, { ...front, version: stored!.version });
 }

@@ -16,6 +16,7 @@ import {
   sessionOf,
   settleMessages,
   splitKey,
+  toast,
   turns,
   useChatStore,
   withoutStaleCards,
@@ -108,7 +109,9 @@ async function readIntoStore(key: string): Promise<void> {
   const front = await readChatFront(key);
   const stored = front ?? (await readChatFile(key));
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
-  const { fields, transcript } = stored;
+  const { fields, transcript, foreignLevel } = stored;
+  if (foreignLevel)
+    toast(tx('这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改'));
   const isOpen = fields.messages.at(-1)?.unfinished;
   if (isHubChat(fields) && (isOpen || fields.turnOpen !== undefined)) {
     const session = await caughtUp(key, { ...EMPTY_SESSION, ...fields, chatId: splitKey(key).chatId, loaded: true });
