@@ -157,7 +157,8 @@ it('keeps unsent text through a reload and a restart, also in a new chat, and no
   await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
   await typed(page).toBe('');
   await composer(page).fill('Something else');
-  const other = await app.newWindow();
+  await composer(page).press('Control+Shift+N');
+  const other = (await app.windows(2)).find((window) => window !== page)!;
   await openGarden(other);
   await typed(other).toBe('And 郁金香?');
   await other.evaluate(() => void window.kq.closeWindow());
@@ -173,6 +174,22 @@ it('keeps unsent text through a reload and a restart, also in a new chat, and no
   await typed(again).toBe('');
   await again.getByRole('button', { name: 'New chat', exact: true }).first().click();
   await typed(again).toBe('Something else');
+});
+
+it('lists what another device said meanwhile as a chat of its own', async () => {
+  const { page, model, path, saved, savedTexts } = await start();
+  const theirs = saved();
+  const rest = gate();
+  model.reply({ text: ['Tulips', rest, ' too.'] });
+  await say(page, 'And tulips?');
+  await expect.poll(savedTexts, PATIENT).toContain('And tulips?');
+  theirs.updated = new Date().toISOString();
+  theirs.messages.push({ role: 'user', text: 'Said elsewhere', tools: [] });
+  writeFileSync(path, JSON.stringify(theirs));
+  rest.open();
+  await answered(page, 'Tulips too.');
+  await page.locator('.vibe-row-open', { hasText: 'Garden (other device)' }).click();
+  await thread(page).getByText('Said elsewhere').waitFor();
 });
 
 it('never writes over a damaged chat file', async () => {

@@ -10,7 +10,6 @@ import {
   patchSession,
   sessionKey,
   sessionOf,
-  splitKey,
   useChatStore,
   VIBE,
 } from '../../chat/index.ts';
@@ -138,8 +137,9 @@ export function watchChatList(): () => void {
     ),
     onChatFile(({ key, kind }) => {
       if (!isVibeKey(key)) return;
-      const { chatId } = splitKey(key);
-      if (kind === 'saved') justSaved.set(chatId, sessionEntry(sessionOf(key)));
+      const session = sessionOf(key);
+      // A conversation that was set aside is on the disk only.
+      if (kind === 'saved' && session.loaded) justSaved.set(session.chatId, sessionEntry(session));
       void reloadChatList();
     }),
     useChatStore.subscribe(() => {

@@ -62,6 +62,12 @@ describe('the chat list', () => {
     expect([index.a?.entry, fs.reads]).toEqual([entry, []]);
   });
 
+  it('reads a file again whose stored entry belongs to no chat', async () => {
+    await write('a');
+    const nameless = { a: { mtime: fs.times.get(pathOf('a')), entry: { id: '', title: '', updated: '' } } };
+    expect((await readChatIndex(fs, nameless)).a?.entry.title).toBe('a');
+  });
+
   it('makes a normal chat of a side chat whose main chat is gone, but not of one whose main chat is damaged', async () => {
     await fs.writeText(pathOf('damaged'), '{"id":');
     await write('kept', { side: true, parent: '.vibe::damaged' });

@@ -74,7 +74,7 @@ export async function readChatIndex(
     if (dir || !name.endsWith('.json') || !isChatId(id)) continue;
     const saved = justSaved.get(id);
     if (saved) index[id] = { mtime, entry: saved };
-    else if (mtime !== undefined && known[id]?.mtime === mtime) index[id] = known[id];
+    else if (mtime !== undefined && known[id]?.mtime === mtime && known[id].entry.id === id) index[id] = known[id];
     else stale.push({ id, mtime });
   }
   if (stale.length === 0 && justSaved.size === 0 && Object.keys(index).length === Object.keys(known).length) {
