@@ -59,6 +59,26 @@ it('asks once for the whole state when a delta does not fit, and changes nothing
   expect(page.sync.request).toHaveBeenCalledOnce();
 });
 
+it('lets one of two windows go first that send at the same moment, and loses no words', async () => {
+  const host = fakeHost();
+  const accept = host.agent.prompt.getMockImplementation()!;
+  // Answers take their time, but come in order.
+  const answer = <T>(value: T) => sleep(20).then(() => value);
+  host.agent.running = () => answer(host.state.running);
+  host.agent.prompt.mockImplementation(async (...sent) => {
+    const isBusy = host.state.running;
+    if (!isBusy) void accept(...sent);
+    if (await answer(isBusy)) throw new Error('Busy');
+  });
+  const pages = [await host.openChat(), await host.openChat()];
+  for (const [at, page] of pages.entries()) void page.sendTurn(KEY, `from ${at}`);
+  await vi.waitUntil(() => pages[1]!.session().restore);
+  await vi.waitFor(async () => expect((await host.file()).messages[2].text).toBe('from 0'));
+  await sleep(50);
+  expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
+  expect(pages[1]!.takeRestored(KEY)?.text).toBe('from 1');
+});
+
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];

@@ -90,6 +90,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     const prompted = platform().agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
     // Stopped so early, the question is only added to the model's history, since the chat goes on showing it.
     if (turn.stopped) platform().agent.abort(key).catch(console.warn);
+    // Of two windows that send at the same moment one is refused, which is answered before this. The other one writes.
+    await Promise.race([prompted, platform().agent.running(key).catch(console.warn)]);
     publishChat(key);
     void saveChat(key);
     await prompted;
