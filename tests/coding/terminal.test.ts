@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { needPeer } from '../harness/index.ts';
-import { newTab, startInGarden, tab } from '../side-pane/steps.ts';
+import { newTab, showChat, startInGarden, tab } from '../side-pane/steps.ts';
 import { composer } from '../zarize/steps.ts';
 import { enter, prompted, screenOf, soon } from './steps.ts';
 
@@ -82,4 +82,19 @@ it('comes back to a new chat after a reload, and says when its project folder is
   await newTab(page, 'Terminal');
   await expect.poll(() => screenOf(page).innerText(), soon).toContain('was not found');
   await tab(page, 'Terminal 2').waitFor();
+});
+
+it('stays out of the way of what is typed when the user turns to its chat', async () => {
+  await using garden = await startInGarden();
+  const { page } = garden;
+  await newTab(page, 'Terminal');
+  await prompted(page);
+  await showChat(page, 'Shed');
+  await page.getByRole('button', { name: 'Split view' }).click();
+  await page.getByRole('menu').getByText('Two side by side', { exact: true }).click();
+  await showChat(page, 'Garden');
+  await page.keyboard.type('To Garden');
+  const typed = () => composer(page).evaluateAll((boxes) => boxes.map((box) => (box as HTMLTextAreaElement).value));
+  await expect.poll(typed, soon).toEqual(['', 'To Garden']);
+  expect(await page.locator('.side-pane').isVisible()).toBe(false);
 });

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Fragment, type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { setActiveChat, useChatStore, VIBE } from '../chat/index.ts';
+import { collapsePane, paneOf } from '../pane-tabs/index.ts';
 import { blankChat } from './actions.ts';
 import { ChatHeader } from './pane/ChatHeader.tsx';
 import { VibeChatPane } from './pane/VibeChatPane.tsx';
@@ -96,6 +97,15 @@ export function VibeSplitView() {
     measure();
     return () => observer.disconnect();
   }, []);
+  const before = useRef(active);
+  // What stands beside a chat must not push the others away when the user only turns to that chat.
+  useLayoutEffect(() => {
+    const turned = before.current !== undefined && before.current !== active;
+    before.current = active;
+    const isSplit = layout !== 'one' && splitOk;
+    if (turned && active && isSplit && paneOf(active).open && area.current!.offsetWidth < MIN_SPLIT_WIDTH)
+      collapsePane(active);
+  }, [active, layout, splitOk]);
   return (
     <div ref={area} className="vibe-area">
       {active &&

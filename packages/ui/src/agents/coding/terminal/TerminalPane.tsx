@@ -1,8 +1,18 @@
 import '../coding.css';
 import { useEffect, useRef } from 'react';
 import { useSession } from '../../chat/index.ts';
-import { type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
+import { type PaneTab, type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
 import { connect, emulatorOf } from './emulators.ts';
+
+/** The requests that a terminal has followed. */
+const answered = new Set<number>();
+
+/** One that comes back into view with its chat must not take the words that are being typed elsewhere. */
+function isAskedFor({ request }: PaneTab, box: Element): boolean {
+  const isNew = request !== undefined && !answered.has(request.nonce);
+  if (isNew) answered.add(request.nonce);
+  return isNew || box.closest('.side-pane')?.contains(document.activeElement) === true;
+}
 
 export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
   const key = tab.arg ?? chatKey;
@@ -12,7 +22,7 @@ export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
   const ready = useSession(chatKey, (session) => session.loaded);
   const boxRef = useRef<HTMLDivElement>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab's title changes nothing here
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab's title and request change nothing here
   useEffect(() => {
     const box = boxRef.current!;
     const emulator = emulatorOf(key);
@@ -34,7 +44,7 @@ export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
     });
     sizes.observe(box);
     void document.fonts.ready.then(fit);
-    term.focus();
+    if (isAskedFor(tab, box)) term.focus();
     return () => {
       sizes.disconnect();
       cancelAnimationFrame(frame);
