@@ -43,7 +43,10 @@ export const isOnScreen = (key: string): boolean =>
 export function registerOpeners(): void {
   const open = (chatKey: string, kind: string, target?: string) =>
     isOnScreen(chatKey) && openInSidePanel({ kind, target, chatKey }) !== undefined;
-  registerChatOpener('file', (key, { path }) => open(key, 'file', path));
+  registerChatOpener('file', (chatKey, { path, line }) => {
+    if (!isOnScreen(chatKey)) return false;
+    return openPaneTab({ kind: 'file', arg: normalizePath(path), target: line?.toString(), chatKey }) !== undefined;
+  });
   registerChatOpener('note', (key, { ref }) => {
     const note = movedNote(ref) ?? ref;
     if (noteExists(note)) return open(key, 'note', note);

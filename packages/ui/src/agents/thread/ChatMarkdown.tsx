@@ -33,12 +33,24 @@ function usePacedText(text: string, paced: boolean): string {
   return text.slice(0, /[\uD800-\uDBFF]/.test(text[length - 1] ?? '') ? length + 1 : length);
 }
 
-/** The path that a marked file name, a picture's caption or a link to a local file stands for. */
-function namedPath(target: Element): string | undefined {
-  const marked = target.closest<HTMLElement>('.md-fcand.file, .md-orig.available');
-  if (marked) return marked.dataset.path;
+const WIDE_SCRIPTS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
+
+/** The fonts of a Chinese interface draw apostrophes and dashes as wide as a Chinese character. */
+function markLatinBlocks(blocks: Element[]): void {
+  for (const block of blocks) block.classList.toggle('latin-text', !WIDE_SCRIPTS.test(block.textContent));
+}
+
+/** The file that a marked name, a picture's caption or a link to a local file stands for. */
+function namedFile(target: Element): { path: string; line?: number } | undefined {
+  const { path, line } = target.closest<HTMLElement>('.md-fcand.file, .md-orig.available')?.dataset ?? {};
+  if (path !== undefined) return { path, line: Number(line) || undefined };
   const address = target.closest('a')?.getAttribute('href') ?? '';
-  return isLocalPath(address) ? decodeAddress(address).replace(/(?:#.*|(?::\d+)+)$/, '') : undefined;
+  if (!isLocalPath(address)) return undefined;
+  const named = decodeAddress(address);
+  return {
+    path: named.replace(/(?:#.*|(?::\d+)+)$/, ''),
+    line: Number(/(?::|#L)(\d+)(?::\d+)?$/.exec(named)?.[1]) || undefined,
+  };
 }
 
 /** Markdown of a conversation, with its pictures, videos and the files that it names. */
@@ -52,10 +64,10 @@ export const ChatMarkdown = memo(function ChatMarkdown({ text, growing = false }
   useEffect(() => images.release, [images]);
 
   const open = (event: MouseEvent | KeyboardEvent) => {
-    const named = namedPath(event.target as Element);
+    const named = namedFile(event.target as Element);
     if (named === undefined || ('key' in event && event.key !== 'Enter')) return;
     event.preventDefault();
-    if (root) openChatFile(sessionKey, joinRoot(root, named));
+    if (root) openChatFile(sessionKey, joinRoot(root, named.path), named.line);
   };
 
   return (
@@ -68,6 +80,7 @@ export const ChatMarkdown = memo(function ChatMarkdown({ text, growing = false }
         growing={growing}
         set={collection === VIBE ? undefined : collection}
         onWrite={(written, whole) => {
+          markLatinBlocks(written);
           images.load(written, place);
           enhanceChatMarkdown(written, root, videos);
           if (smooth) fadeIn(written, whole);

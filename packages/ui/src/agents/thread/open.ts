@@ -4,7 +4,7 @@ import { routePageRequest } from '../../frame/app/index.ts';
 
 /** What a conversation can ask to be shown beside it. Paths are absolute. */
 export interface OpenRequests {
-  file: { path: string };
+  file: { path: string; line?: number };
   turn: { turn: string; paths: string[] };
   tasks: { task?: string };
   note: { ref: string };
@@ -30,8 +30,8 @@ export const useThreadDialog = create<{ dialog: ThreadDialog | null }>(() => ({ 
 
 export const showThreadDialog = (dialog: ThreadDialog | null): void => useThreadDialog.setState({ dialog });
 
-export function openChatFile(sessionKey: string, path: string): void {
-  if (!useOpeners.getState().file?.(sessionKey, { path })) showThreadDialog({ kind: 'file', sessionKey, path });
+export function openChatFile(sessionKey: string, path: string, line?: number): void {
+  if (!useOpeners.getState().file?.(sessionKey, { path, line })) showThreadDialog({ kind: 'file', sessionKey, path });
 }
 
 /** Without an address, the page that the conversation works on. False where there is no built-in browser. */

@@ -15,7 +15,7 @@ const attributes =
 const classes = new Set(
   (
     'md-link md-img-wrap md-img md-svg md-svg-img md-svg-src md-mmd md-mmd-wait mmd-busy img-copy md-icon wikilink ' +
-    'callout callout-title callout-title-text callout-content'
+    'callout callout-title callout-title-text callout-content md-digits-3 md-digits-4 md-digits-9'
   ).split(' '),
 );
 

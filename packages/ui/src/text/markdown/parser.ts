@@ -23,6 +23,12 @@ const marked = new Marked({
       const drawing = language === 'svg' && svgImageHtml(text, false);
       return drawing ? `${drawing}\n` : false;
     },
+    list({ ordered, start, items }) {
+      const digits = ordered ? String(Number(start) + items.length - 1).length : 0;
+      if (digits < 3) return false;
+      const room = `md-digits-${digits < 5 ? digits : 9}`;
+      return `<ol start="${start}" class="${room}">\n${items.map((item) => this.listitem(item)).join('')}</ol>\n`;
+    },
     link({ href, title, text, tokens, autolink }) {
       const label = autolink ? escapeHtml(text) : this.parser.parseInline(tokens);
       const address = encodeAddress(href);

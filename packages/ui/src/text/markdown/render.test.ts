@@ -120,11 +120,15 @@ describe('in conversations', () => {
 
   test('files, pictures and videos are marked for the view', () => {
     const page = chat(
-      'See src/a.ts:12, `out/b.csv`, v1.2 and example.com.\n\n`clip.mp4`\n\nthe `clip.mp4` here\n\n' +
+      'See src/a.ts:12, `out/b.csv:3-5`, v1.2 and example.com.\n\n`clip.mp4`\n\nthe `clip.mp4` here\n\n' +
         '![](one.png)\n\n![](a.png)\n![](b.png)\n\n[film](v/film.webm)',
     );
-    const paths = [...page.querySelectorAll<HTMLElement>('.md-fcand')].map((element) => element.dataset.path);
-    expect(paths).toEqual(['src/a.ts', 'out/b.csv', 'clip.mp4']);
+    const files = [...page.querySelectorAll<HTMLElement>('.md-fcand')];
+    expect(files.map(({ dataset: { path, line } }) => [path, line])).toEqual([
+      ['src/a.ts', '12'],
+      ['out/b.csv', '3'],
+      ['clip.mp4', undefined],
+    ]);
     const [first, ...blocks] = [...page.children].map((block) => block.className);
     expect([first, ...blocks]).toEqual(['', 'md-video-list', '', 'md-video-list', 'md-figure', 'md-gallery', '']);
     expect(page.querySelector<HTMLElement>('.md-orig')?.dataset.path).toBe('one.png');

@@ -1,10 +1,19 @@
-import { Compartment, EditorState } from '@codemirror/state';
-import { EditorView, highlightSpecialChars, lineNumbers } from '@codemirror/view';
+import { Compartment, EditorState, StateEffect } from '@codemirror/state';
+import { EditorView, highlightActiveLine, highlightSpecialChars, lineNumbers } from '@codemirror/view';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { codeColors, codeLanguage } from '../../../text/editor/index.ts';
+import type { PaneTab } from '../../pane-tabs/index.ts';
+
+interface CodeViewProps {
+  text: string;
+  language: string;
+  label: string;
+  /** Its target is the line to show. */
+  request?: PaneTab['request'];
+}
 
 /** A text for reading. Only the lines in sight are drawn, and a new text keeps the scroll position. */
-export default function CodeView({ text, language, label }: { text: string; language: string; label: string }) {
+export default function CodeView({ text, language, label, request }: CodeViewProps) {
   const box = useRef<HTMLDivElement>(null);
   const [view, setView] = useState<EditorView>();
 
@@ -36,6 +45,16 @@ export default function CodeView({ text, language, label }: { text: string; lang
     view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text.replace(/\r?\n$/, '') } });
     view.scrollDOM.scrollTop = scrollTop;
   }, [view, text]);
+
+  useEffect(() => {
+    if (!view || !request?.target) return;
+    const { from } = view.state.doc.line(Math.min(Number(request.target), view.state.doc.lines));
+    const shown = [
+      EditorView.scrollIntoView(from, { y: 'center' }),
+      StateEffect.appendConfig.of(highlightActiveLine()),
+    ];
+    view.dispatch({ selection: { anchor: from }, effects: shown });
+  }, [view, request]);
 
   return <div ref={box} className="file-code" />;
 }

@@ -5,6 +5,7 @@ import { cleanErrorText } from '../../../frame/app/index.ts';
 import { sizeText } from '../../../frame/updates/index.ts';
 import { lazy, PaneWaiting } from '../../../kit/controls/index.ts';
 import { toPageAddress } from '../../../kit/platform/index.ts';
+import type { PaneTab } from '../../pane-tabs/index.ts';
 import {
   agentBridge,
   ChatMarkdown,
@@ -39,6 +40,8 @@ interface FileProps {
   path: string;
   size: number;
   revision: number;
+  /** Its target is the line to show. */
+  request?: PaneTab['request'];
 }
 
 function NotShown({ path, size, text }: { path: string; size?: number; text: string }) {
@@ -67,7 +70,7 @@ function MarkdownPreview({ path, text }: { path: string; text: string }) {
   );
 }
 
-function TextPreview({ path, size, revision, source }: FileProps & { source: boolean }) {
+function TextPreview({ path, size, revision, source, request }: FileProps & { source: boolean }) {
   const answer = useAnswer(path, () => readProjectText(path, size, MOST_TEXT), revision);
   if (!answer) return <PaneWaiting />;
   const { value: text, error } = answer;
@@ -79,7 +82,7 @@ function TextPreview({ path, size, revision, source }: FileProps & { source: boo
   if (isMarkdown(path) && !source && text.length <= MOST_MARKDOWN) return <MarkdownPreview path={path} text={text} />;
   return (
     <>
-      <CodeView text={text} language={extensionOf(path)} label={shortPath(path)} />
+      <CodeView text={text} language={extensionOf(path)} label={shortPath(path)} request={request} />
       {size > MOST_TEXT && <p className="file-cut">{tx('文件很大，这里只显示开头')}</p>}
     </>
   );
@@ -120,7 +123,7 @@ function MediaPreview({ path, size, revision }: FileProps) {
 }
 
 /** Shows the file anew when it was written, and whenever `revision` rises. With `source` as text, whatever it is. */
-export function FilePreview({ path, source, revision }: { path: string; source: boolean; revision: number }) {
+export function FilePreview({ path, source, revision, request }: Omit<FileProps, 'size'> & { source: boolean }) {
   const changes = useProjectChanges(({ count }) => count);
   const { root } = useChatPlace();
   const info = useAnswer(path, () => serveProject(root).then(() => agentBridge()?.fileInfo(path)), changes);
@@ -129,7 +132,7 @@ export function FilePreview({ path, source, revision }: { path: string; source: 
   if (info.value === null)
     return <PaneNotice icon={<FileX size={28} strokeWidth={1.4} aria-hidden />} text={tx('文件不在了')} />;
   const { size = MOST_TEXT, mtime = 0 } = info.value ?? {};
-  const file = { path, size, revision: Math.round(mtime) + revision };
+  const file = { path, size, revision: Math.round(mtime) + revision, request };
   const kind = source ? undefined : mediaKindOf(path);
   if (kind === 'html') return <FramePreview {...file} />;
   if (kind) return <MediaPreview {...file} />;

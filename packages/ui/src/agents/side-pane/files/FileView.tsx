@@ -92,7 +92,12 @@ export function FileView({ tab, chatKey, path, root }: PaneTabProps & { path: st
           <TurnFileDiff sessionKey={chatKey} turn={firstTurn!} path={path} revision={count} />
         </div>
       ) : (
-        <FilePreview path={path} source={view === 'source'} revision={isPage ? folderRevision + reloads : 0} />
+        <FilePreview
+          path={path}
+          source={view === 'source'}
+          revision={isPage ? folderRevision + reloads : 0}
+          request={tab.request}
+        />
       )}
     </>
   );

@@ -11,8 +11,18 @@ const tagOrText = /<(\/?)([a-z0-9]+)[^>"]*(?:"[^"]*"[^>"]*)*>|[^<]+/gi;
 const word = /[\p{L}\p{N}_@%+\-./\\~:]+/gu;
 /** A path in a word: Chinese runs on without blanks, and a line number may follow. */
 const pathInWord =
-  /^(\p{Script=Han}*(?=[!-~]*\/[!-~]+\p{Script=Han}*$))?(.*\.[a-z0-9]{1,10})(?=(?:(?::\d+){0,2}[.:]*|\p{Script=Han}+)$)/iu;
-const candidate = /<(code|span) class="md-fcand" data-path="([^"]*)">([\s\S]*?)<\/\1>/g;
+  /^(\p{Script=Han}*(?=[!-~]*\/[!-~]+\p{Script=Han}*$))?(.*\.[a-z0-9]{1,10}(?::\d+){0,2})(?=(?:[.:]*|\p{Script=Han}+)$)/iu;
+const candidate = /<(code|span) class="md-fcand" data-path="([^"]*)"[^>]*>([\s\S]*?)<\/\1>/g;
+/** The lines that a reference names behind its path, such as `:12`, `:12:5` or `:12-20`. */
+const linesAtEnd = /:(\d+)(?:[:-]\d+)*$/;
+
+/** Marks a reference for the view, which finds out whether there is such a file; nothing for any other text. */
+function fileCandidate(tag: 'code' | 'span', reference: string): string | undefined {
+  const path = reference.replace(linesAtEnd, '');
+  const line = linesAtEnd.exec(reference)?.[1];
+  if (!looksLikeFile(decodeEntities(path))) return undefined;
+  return `<${tag} class="md-fcand" data-path="${path}"${line ? ` data-line="${line}"` : ''}>${reference}</${tag}>`;
+}
 
 /** The place where the chat view puts a player. */
 const videoPlace = (path: string, label: string): string =>
@@ -32,8 +42,8 @@ export function markPathCandidates(html: string): string {
       if (open.length > 0 || !piece.includes('.')) return piece;
       return piece.replace(word, (written) => {
         const [whole = '', before = '', path = ''] = written.length <= 300 ? (pathInWord.exec(written) ?? []) : [];
-        if (!looksLikeFile(path)) return written;
-        return `${before}<span class="md-fcand" data-path="${path}">${path}</span>${written.slice(whole.length)}`;
+        const marked = fileCandidate('span', path);
+        return marked ? before + marked + written.slice(whole.length) : written;
       });
     }
     if (!/^(?:pre|code|a|span)$/.test(tag)) return piece;
@@ -75,10 +85,9 @@ export function linkChatFiles(html: string): string {
     .replace(images, (whole, target) =>
       videoLink(whole, target, decodeEntities(/ alt="([^"]*)"/.exec(whole)?.[1] ?? '')),
     )
-    .replace(/(<pre>)?<code>([^<]{1,1500})<\/code>/g, (whole, block, text) =>
-      !block && looksLikeFile(decodeEntities(text))
-        ? `<code class="md-fcand" data-path="${text}">${text}</code>`
-        : whole,
+    .replace(
+      /(<pre>)?<code>([^<]{1,1500})<\/code>/g,
+      (whole, block, text) => (!block && fileCandidate('code', text)) || whole,
     );
   return markPathCandidates(linked)
     .replace(/<p(?: [^>]*)?>([\s\S]*?)<\/p>/g, listVideos)
