@@ -98,7 +98,10 @@ it('每一轮的改动能看、能回退，出错能重试', async () => {
   const { page, model, inProject } = await start({ perm: 'manual' }, 'zh');
   const dialog = page.getByRole('dialog');
   const rows = (place = dialog) => place.locator('.diff-row').allTextContents();
-  model.reply({ text: '先改计划。', tools: [edit('roses', 'tulips')] }, '改好了，见 src/plan.txt 和 src/none.txt');
+  model.reply(
+    { text: '先改计划。', tools: [edit('roses', 'tulips')] },
+    '改好了，见 `src/plan.txt:1` 和 src/none.txt:2',
+  );
   await say(page, '换成郁金香');
   await page.locator('.ask-card').getByText('src/plan.txt').waitFor();
   expect(await rows(page.locator('.ask-card'))).toEqual(['1−roses', '1+tulips']);
@@ -121,7 +124,7 @@ it('每一轮的改动能看、能回退，出错能重试', async () => {
 
   await button(page, '改了 1 个文件').click();
   await expect.poll(() => rows(page.locator('.side-pane'))).toEqual(['1−roses', '1+tulips']);
-  expect(await page.locator('.answer').getByRole('link').allTextContents()).toEqual(['src/plan.txt']);
+  expect(await page.locator('.answer').getByRole('link').allTextContents()).toEqual(['src/plan.txt:1']);
   await page.locator('.answer').getByRole('link').click();
   await page.locator('.side-pane').getByText('lilies').waitFor();
   await button(page, '收起侧边栏').click();
@@ -144,6 +147,7 @@ it('每一轮的改动能看、能回退，出错能重试', async () => {
   await dialog.getByText('没有可以恢复的文件。').waitFor();
   await button(page, '回退').click();
   await expect.poll(() => composer(page).inputValue()).toBe('再换成百合');
+  await page.locator('.vibe-text:focus').waitFor();
   expect(await page.locator('.user-bubble').allTextContents()).toEqual(['换成郁金香']);
 });
 

@@ -195,6 +195,8 @@ export default {
   回退对话: 'Rewind the conversation',
   '删除这条消息和它之后的对话，把这条消息放回输入框。':
     'Removes this message and everything after it, and puts it back into the input box.',
+  '把这条消息放回输入框。它和它之后的对话留作一个分支，可以切回去。':
+    'Puts this message back into the input box. It and everything after it stay as a branch that you can switch back to.',
   恢复文件: 'Restore files',
   也恢复不再显示的消息改过的文件: 'Also restore files changed by messages no longer shown',
   '这些消息已经收回，或在别的分支上，但它们的改动还在。之后对这些文件的改动也会丢掉。':

@@ -16,10 +16,11 @@ import { IconButton } from '../../kit/controls/index.ts';
 import { RunningBorder } from '../../kit/glass/index.ts';
 import { stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
+import { useFocusRequest } from '../thread/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
 import { AttachmentStrip } from './AttachmentStrip.tsx';
 import { attachFiles, takeBackRestored } from './attachments.ts';
-import { isBlank, recallDraft, setDraftText, useDraft, useFocusRequest } from './drafts.ts';
+import { isBlank, recallDraft, setDraftText, useDraft } from './drafts.ts';
 import { GrowingTextBox } from './GrowingTextBox.tsx';
 import { composerKeyDown, type SendMode } from './keys.ts';
 import { cyclePerm } from './PermPicker.tsx';
@@ -171,7 +172,7 @@ export function ComposerBox(props: ComposerBoxProps) {
         aria-label={tx('消息')}
         aria-controls={items.length > 0 ? menuId : undefined}
         aria-activedescendant={items.length > 0 ? `${menuId}-${selected}` : undefined}
-        placeholder={asking ? tx('按 ↑ 去回答，或者接着说') : placeholder}
+        placeholder={asking ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
         value={text}
         onChange={(value) => setDraftText(sessionKey, value)}
         onPaste={onPaste}

@@ -9,7 +9,7 @@ import {
   useSession,
   withdrawQueued,
 } from '../chat/index.ts';
-import { focusComposer } from './drafts.ts';
+import { focusComposer } from '../thread/index.ts';
 
 function Queued({ sessionKey, item, paused }: { sessionKey: string; item: QueueItem; paused?: boolean }) {
   const { id, text, mode, promoting, images = [], files = [], notes = [] } = item;

@@ -13,8 +13,12 @@ describe('the keys of the composer', () => {
       (value: unknown = '') => {
         done = `${name} ${value}`.trim();
       };
-    const nativeEvent = new window.KeyboardEvent('keydown', { key: key.key });
-    const event = { ...key, nativeEvent, stopPropagation() {}, preventDefault() {} } as KeyboardEvent;
+    const nativeEvent = new window.KeyboardEvent('keydown', key as KeyboardEventInit);
+    let toPage = true;
+    const stopPropagation = () => {
+      toPage = false;
+    };
+    const event = { ...key, nativeEvent, stopPropagation, preventDefault() {} } as KeyboardEvent;
     const menu = { count: 3, select: note('select'), pick: note('pick'), close: note('close') };
     composerKeyDown(event, {
       menu: selected === undefined ? undefined : { ...menu, selected },
@@ -22,7 +26,7 @@ describe('the keys of the composer', () => {
       send: note('send'),
       escape: note('escape'),
     });
-    return done;
+    return toPage ? 'reaches the page' : done;
   }
 
   it.each([
@@ -39,6 +43,8 @@ describe('the keys of the composer', () => {
     [{ key: 'Tab' }, 7, 'pick 2'],
     [{ key: 'ArrowDown' }, 2, 'select 0'],
     [{ key: 'ArrowUp' }, 0, 'select 2'],
+    [{ key: 'N', code: 'KeyN', ctrlKey: true, shiftKey: true }, undefined, 'reaches the page'],
+    [{ key: 'z', code: 'KeyZ', ctrlKey: true }, undefined, 'types'],
   ])('%j with the menu at %s: %s', (key, selected, expected) => {
     expect(press(key, selected)).toBe(expected);
   });

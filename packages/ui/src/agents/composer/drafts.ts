@@ -81,7 +81,3 @@ export const addAttachments = (key: string, added: Attachment[]): void =>
 
 export const removeAttachment = (key: string, id: number): void =>
   change(key, { attachments: draftOf(key).attachments.filter((attachment) => attachment.id !== id) });
-
-/** The conversation whose composer takes the focus as soon as it shows. */
-export const useFocusRequest = create<{ key: string | null }>(() => ({ key: null }));
-export const focusComposer = (key: string): void => useFocusRequest.setState({ key });

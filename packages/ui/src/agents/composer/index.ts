@@ -1,5 +1,6 @@
 import './composer.css';
 
+export { focusComposer } from '../thread/index.ts';
 export { attachFiles, removeChatPictures, shrinkAttachedImage, storePictures, uploadFiles } from './attachments.ts';
 export { attempt, sendInOrder } from './attempt.ts';
 export { ChatViews } from './ChatViews.tsx';
@@ -13,7 +14,6 @@ export {
   type Draft,
   draftOf,
   dropDraft,
-  focusComposer,
   isBlank,
   newAttachment,
   returnDraft,

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import { isSendKey } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
-import { matchShortcut } from '../../kit/shortcuts/index.ts';
+import { matchShortcut, SHORTCUT_CATALOG } from '../../kit/shortcuts/index.ts';
 
 /** A steer reaches the model within the running turn, a follow-up after it. */
 export type SendMode = 'steer' | 'followUp';
@@ -36,11 +36,16 @@ function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): ((
   return undefined;
 }
 
-/** No key that is typed into the composer reaches the page's shortcuts, but for those that open search and settings. */
+/** The application's own shortcuts that also work while text is being typed. */
+const isForApplication = ({ nativeEvent }: KeyboardEvent): boolean =>
+  SHORTCUT_CATALOG.some(({ id, group, outsideText }) => {
+    return group === '通用' && !outsideText && matchShortcut(nativeEvent, id);
+  });
+
+/** What the composer has no use for reaches the page only as a shortcut of the application. */
 export function composerKeyDown(event: KeyboardEvent, composer: ComposerKeys): void {
-  if (['search', 'settings'].some((id) => matchShortcut(event.nativeEvent, id))) return;
-  event.stopPropagation();
   const action = actionOf(event, composer);
+  if (action || !isForApplication(event)) event.stopPropagation();
   if (!action) return;
   event.preventDefault();
   action();

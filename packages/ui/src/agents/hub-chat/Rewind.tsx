@@ -7,6 +7,7 @@ import { rewindTarget, sessionOf, useSession } from '../chat/index.ts';
 import type { ChatViewProps } from '../chat-places/index.ts';
 import { corvash } from '../hub/index.ts';
 import {
+  focusComposer,
   type MessageSlotProps,
   OthersChoice,
   parseUnifiedDiff,
@@ -50,6 +51,7 @@ function RewindDialog({
     try {
       await rewindHubChat(sid, index, files ? plan : undefined, conversation);
       onClose();
+      if (conversation) focusComposer(sid);
     } catch (error) {
       setFailures([...failures, cleanErrorText(error)]);
       setBusy(false);

@@ -37,7 +37,16 @@ export {
 } from './panel/panel-model.ts';
 export { localImagePath, mediaKindOf, normalizePath, pathInProject, resolveInRoot, shortPath } from './paths.ts';
 export type { ChatPlace } from './place.ts';
-export { agentBridge, ChatPlaceContext, isPhonePage, serveProject, useChatPlace, usePlaceOf } from './place.ts';
+export {
+  agentBridge,
+  ChatPlaceContext,
+  focusComposer,
+  isPhonePage,
+  serveProject,
+  useChatPlace,
+  useFocusRequest,
+  usePlaceOf,
+} from './place.ts';
 export { chatRunMetrics } from './run-metrics.ts';
 export {
   type MessageSlotProps,

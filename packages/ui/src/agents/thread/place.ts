@@ -1,4 +1,5 @@
 import { createContext, useContext, useEffect, useMemo } from 'react';
+import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import { splitKey, useSession } from '../chat/index.ts';
 
@@ -41,6 +42,10 @@ export function usePlaceOf(sessionKey: string): ChatPlace {
     [sessionKey, root],
   );
 }
+
+/** The conversation whose composer takes the focus as soon as it shows. */
+export const useFocusRequest = create<{ key: string | null }>(() => ({ key: null }));
+export const focusComposer = (key: string): void => useFocusRequest.setState({ key });
 
 export const agentBridge = () => useAppStore.getState().platform?.agent;
 

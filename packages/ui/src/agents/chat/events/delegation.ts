@@ -23,7 +23,7 @@ export const endedSub = (sub: SubagentProgress): SubagentProgress => ({
   tools: sub.tools.map((call): ToolCall => (call.status === 'run' ? { ...call, status: 'err' } : call)),
 });
 
-export function applySubEvent(sub: SubagentProgress, event: SubEvent): SubagentProgress {
+function applySubEvent(sub: SubagentProgress, event: SubEvent): SubagentProgress {
   const { text = '', tools } = sub;
   switch (event.type) {
     case 'delta':

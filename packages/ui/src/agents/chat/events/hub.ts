@@ -19,7 +19,7 @@ const LIVE_TAIL = 8000;
 let pills = 0;
 export const newPillKey = (): number => ++pills;
 
-export function mergePrivacyHit(
+function mergePrivacyHit(
   pill: PrivacyPill | undefined,
   { hits, gate, source, msg, block }: Extract<KvBody, { type: 'privacy_hit' }>,
 ): PrivacyPill | undefined {

@@ -25,7 +25,7 @@ import { sendTurn } from './send.ts';
 /** Those that are on their way as messages of their own. */
 const sending = new Set<string>();
 
-export const callsOf = (key: string): ToolCall[] => sessionOf(key).messages.flatMap(({ tools }) => tools);
+const callsOf = (key: string): ToolCall[] => sessionOf(key).messages.flatMap(({ tools }) => tools);
 
 const outboxOf = ({ wf, sub }: ToolCall) => (wf ?? sub)?.outbox;
 
@@ -63,7 +63,7 @@ async function send(key: string, { text, display }: Outbox): Promise<void> {
 }
 
 /** Forgets the reports that have entered the conversation. */
-export function clearDelivered(key: string): void {
+function clearDelivered(key: string): void {
   for (const call of callsOf(key)) {
     const outbox = outboxOf(call);
     if (outbox && hasArrived(key, outbox)) changeCall(key, call, withOutbox(call));
@@ -71,14 +71,14 @@ export function clearDelivered(key: string): void {
 }
 
 /** For a conversation that was read from its file. One turn takes them all. */
-export function resendReports(key: string): void {
+function resendReports(key: string): void {
   clearDelivered(key);
   const waiting = undelivered(key);
   for (const outbox of sessionOf(key).running ? waiting : waiting.slice(0, 1)) void send(key, outbox);
 }
 
 /** What a stopped or failed turn has dropped starts no turn by itself, but goes along with the next message. */
-export const missedReports = (key: string): string | undefined =>
+const missedReports = (key: string): string | undefined =>
   joinParagraphs(...undelivered(key).map(({ text }) => text)) || undefined;
 
 /** The page may have missed the subagent's end, and have taken it for interrupted. */
@@ -169,7 +169,7 @@ async function refreshCard(key: string, run: string | undefined): Promise<void> 
 }
 
 /** Brings the cards of a conversation that was read from its file up to what became of their runs. */
-export async function refreshWorkflows(key: string): Promise<void> {
+async function refreshWorkflows(key: string): Promise<void> {
   const running = cardsOf(key).filter(({ state }) => state === 'running');
   await Promise.all(running.map(({ run }) => refreshCard(key, run)));
 }

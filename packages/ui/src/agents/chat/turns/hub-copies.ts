@@ -42,7 +42,7 @@ export async function enterWorkingCopy(key: string): Promise<void> {
 }
 
 /** For a conversation that goes on in the folder of `source`. */
-export function sharedCopy(source: string): ChatSession['workingCopy'] {
+function sharedCopy(source: string): ChatSession['workingCopy'] {
   const { workingCopy } = sessionOf(source);
   return workingCopy && { owner: source, ...workingCopy };
 }
@@ -108,7 +108,7 @@ async function copyCheckpoints(from: string, to: string): Promise<boolean> {
 const beside = (key: string, chatId: string): string => sessionKey(splitKey(key).collection, chatId);
 
 /** Saves the messages up to `index` as a new conversation, on the shell session `fork` if there is one. Gives its chat id. */
-export async function writeBranchChat(
+async function writeBranchChat(
   key: string,
   index: number,
   fork?: string,

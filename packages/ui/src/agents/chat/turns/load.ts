@@ -63,7 +63,7 @@ export async function handOverHistory(key: string): Promise<void> {
 }
 
 /** Hands a file's history over shortly, or as soon as it is needed. Only with `replace` does it displace a live one. */
-export function restoreHistory(key: string, transcript: Waiting['transcript'], replace = false): void {
+function restoreHistory(key: string, transcript: Waiting['transcript'], replace = false): void {
   waiting.set(key, { transcript, replace });
   setTimeout(() => handOverHistory(key).catch(() => {}), HAND_OVER_DELAY);
 }

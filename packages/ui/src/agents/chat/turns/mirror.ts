@@ -21,7 +21,7 @@ const REQUEST_PAUSE = 1000;
 const NOTICE_DELAY = 2000;
 
 /** What this window knows of one conversation's exchange with the others. */
-export interface Mirror {
+interface Mirror {
   ver: number;
   /** The messages as last published; the next delta begins where they differ. */
   published?: readonly ChatMessage[];
@@ -40,7 +40,7 @@ let sender: string | undefined;
 let windowCount = 1;
 let silent = false;
 
-export function mirrorOf(key: string): Mirror {
+function mirrorOf(key: string): Mirror {
   if (!mirrors.has(key)) mirrors.set(key, { ver: 0, touched: new Set() });
   return mirrors.get(key)!;
 }
@@ -113,7 +113,7 @@ export function noteChanges(sessions: Record<string, ChatSession>, before: Recor
   }
 }
 
-export const awaitsState = (key: string): boolean => Date.now() - (mirrorOf(key).requestedAt ?? 0) < REQUEST_PAUSE;
+const awaitsState = (key: string): boolean => Date.now() - (mirrorOf(key).requestedAt ?? 0) < REQUEST_PAUSE;
 
 /** Asks the window that has the conversation for all of it. */
 export function requestState(key: string, again = false): void {

@@ -175,7 +175,7 @@ export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed =
  * Makes room for a save where something else wrote the file meanwhile. A conversation that went on elsewhere becomes
  * one of its own in the list; what is damaged stays beside it under another name.
  */
-export async function setAside(key: string): Promise<void> {
+async function setAside(key: string): Promise<void> {
   const { agent, fs } = platform();
   const path = chatPath(key);
   const [head] = await agent.chatHeads([path]);

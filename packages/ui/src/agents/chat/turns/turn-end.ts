@@ -104,7 +104,7 @@ function cleanTitle(reply: string): string {
 }
 
 /** Names a conversation after its first answered turn. When that fails, the title made of its first words stays. */
-export async function generateTitle(key: string): Promise<void> {
+async function generateTitle(key: string): Promise<void> {
   const { autoTitle, title, messages, sideBase, model } = sessionOf(key);
   const { ai } = platform();
   const answer = messages.at(-1);

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { IconButton, Modal } from '../../../kit/controls/index.ts';
 import { type ChatMessage, lastTransfer, rewindChat, sessionOf, useSession } from '../../chat/index.ts';
+import { focusComposer } from '../place.ts';
 import type { MessageSlotProps } from '../slots.ts';
 import { allCalls } from '../tools/digest.ts';
 import { useAnswer } from '../use-answer.ts';
@@ -36,7 +37,7 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   const files = own?.files ?? [];
   const code = wantsFiles && files.length > 0;
   const error = failure ?? found?.error;
-  const { project: root, messages, ops } = sessionOf(sessionKey);
+  const { project: root, messages, ops, engine } = sessionOf(sessionKey);
 
   const rewind = async () => {
     setBusy(true);
@@ -45,6 +46,7 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
       const restored = await rewindChat(sessionKey, index, { code, chat, others });
       if (code || others) useAppStore.getState().showToast(tx('已恢复 {n} 个文件', { n: restored.length }));
       onClose();
+      if (chat) focusComposer(sessionKey);
     } catch (thrown) {
       setFailure(thrown);
       setBusy(false);
@@ -60,7 +62,11 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
       <blockquote className="rewind-message">{previewOf(message)}</blockquote>
       <Choice
         label={tx('回退对话')}
-        note={tx('删除这条消息和它之后的对话，把这条消息放回输入框。')}
+        note={
+          engine === 'pro'
+            ? tx('把这条消息放回输入框。它和它之后的对话留作一个分支，可以切回去。')
+            : tx('删除这条消息和它之后的对话，把这条消息放回输入框。')
+        }
         checked={chat}
         onChange={setChat}
       />
