@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog } from '@lumivane/runtime';
+import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog, windowOfPage } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
@@ -23,6 +23,7 @@ const roots = createRoots({
   chosen: () => loadConfig().vaultPath,
   standard: () => join(getFolder('userData'), 'Library'),
   toDiskPath,
+  staysInside: (page) => ['phone', 'uihost'].includes(windowOfPage(page)?.role ?? ''),
 });
 const changes = createChanges({
   pages: () =>
@@ -137,6 +138,7 @@ export function registerLibrary(): void {
   handle('vault:choose', choose);
   handle('vault:reveal', (sender, path) => showInFolder(roots.place(path, sender)));
 
+  handle('fs:linkTargets', (sender, paths) => paths.map((path) => roots.linkTarget(path, sender)));
   handle('fs:readText', files.readText);
   handle('fs:readTexts', files.readTexts);
   handle('fs:readPacked', files.readPacked);

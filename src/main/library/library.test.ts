@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -29,12 +30,15 @@ const [a, b] = [
   { page: 1, load: 1 },
   { page: 2, load: 1 },
 ];
+const phone = { page: 3, load: 1 };
 
 function library() {
   let chosen: string | undefined;
   const standard = join(folder, 'Library');
   mkdirSync(standard);
-  const roots = createRoots({ chosen: () => chosen, standard: () => standard, toDiskPath: (path) => path });
+  const toDiskPath = (path: string) => path;
+  const staysInside = (page: number) => page === phone.page;
+  const roots = createRoots({ chosen: () => chosen, standard: () => standard, toDiskPath, staysInside });
   const steps: string[] = [];
   const files = libraryFiles({
     roots,
@@ -55,6 +59,27 @@ function library() {
 const outside = '路径越界：';
 
 describe('library files', () => {
+  it('lets the user’s windows follow a link out of the library, and no phone', async () => {
+    const { roots, files, standard } = library();
+    for (const asker of [a, phone]) roots.open(asker);
+    mkdirSync(join(standard, 'S'));
+    mkdirSync(join(folder, 'private'));
+    writeFileSync(join(folder, 'private/diary.md'), 'secret');
+    symlinkSync(join(folder, 'private/diary.md'), join(standard, 'S/chapter.md'));
+    symlinkSync(join(folder, 'private'), join(standard, 'S/more'));
+    expect(await files.readText(a, 'S/chapter.md')).toBe('secret');
+    expect(await files.readText(phone, 'S/chapter.md')).toBe(null);
+    expect(await files.list(phone, 'S/more')).toEqual([]);
+    await expect(files.writeText(phone, 'S/more/new/x.md', 'x')).rejects.toThrow(outside);
+    expect(await files.writeText(phone, 'S/own.md', 'x')).toBe(true);
+    const real = realpathSync(join(folder, 'private'));
+    expect(['S/own.md', 'S/chapter.md', 'S/more/new'].map((path) => roots.linkTarget(path))).toEqual([
+      null,
+      join(real, 'diary.md'),
+      join(real, 'new'),
+    ]);
+  });
+
   it('reads and writes below the root, parents made on the way', async () => {
     const { roots, files, steps, standard } = library();
     expect(await files.list(a, '')).toEqual([]);

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs';
-import { resolve, sep } from 'node:path';
+import { realpathSync, statSync } from 'node:fs';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 
 export interface RootPorts {
@@ -8,6 +8,8 @@ export interface RootPorts {
   /** The library folder of someone who has chosen none. */
   standard(): string;
   toDiskPath(path: string): string;
+  /** Whether a page may follow no link out of the library: it is a phone's, or works for bots. */
+  staysInside?(page: number): boolean;
 }
 
 /** One load of a page: after a reload it is another one. */
@@ -16,10 +18,23 @@ export interface PageLoad {
   readonly load: number;
 }
 
+/** Where a path really leads; what does not exist yet would stand in its folder. */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    const folder = dirname(path);
+    return folder === path ? path : join(realPath(folder), basename(path));
+  }
+}
+
+const isWithin = (path: string, root: string) =>
+  path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
+
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
 /** Which folder library paths belong to, for the whole process and for each page. */
-export function createRoots({ chosen, standard, toDiskPath }: RootPorts) {
+export function createRoots({ chosen, standard, toDiskPath, staysInside = () => false }: RootPorts) {
   let current: string | null = null;
   /**
    * The root that each load of a page was given. When the user chooses another library, the last saves of the other
@@ -49,7 +64,8 @@ export function createRoots({ chosen, standard, toDiskPath }: RootPorts) {
   function place(rel: string, asker?: PageLoad): string {
     const root = rootFor(asker);
     const path = resolve(root, toDiskPath(rel));
-    if (path !== root && !path.startsWith(root.endsWith(sep) ? root : root + sep)) throw outside(rel);
+    if (!isWithin(path, root)) throw outside(rel);
+    if (asker && staysInside(asker.page) && !isWithin(realPath(path), realPath(root))) throw outside(rel);
     return path;
   }
 
@@ -71,6 +87,11 @@ export function createRoots({ chosen, standard, toDiskPath }: RootPorts) {
       const path = place(rel, asker);
       if (path === rootFor(asker)) throw outside(rel);
       return path;
+    },
+    /** Where a library path leads that leaves the library by a link; else null. */
+    linkTarget(rel: string, asker?: PageLoad): string | null {
+      const target = realPath(place(rel, asker));
+      return isWithin(target, realPath(rootFor(asker))) ? null : target;
     },
   };
 }

@@ -24,7 +24,7 @@ const LARGE_TEXT = 200_000;
  * A window reads many texts as one array of bytes, which travels much faster than as many strings. Of a large text it
  * writes only what has changed.
  */
-function libraryFiles({ readPacked, spliceText, ...fs }: Api['fs']): Platform['fs'] {
+function libraryFiles({ readPacked, spliceText, linkTargets: _, ...fs }: Api['fs']): Platform['fs'] {
   if (!readPacked || !spliceText) return fs;
   return {
     ...fs,
@@ -120,6 +120,7 @@ function windowPlatform(kq: Api): Platform {
     grab: kq.grab,
     features: kq.features,
     reveal: kq.vault.reveal,
+    linkTargets: kq.fs.linkTargets,
     windowButtonsY: (y) => tell(kq.windowButtonsY(y)),
     newWindow: kq.newWindow,
     onConnection: kq.onConnection,

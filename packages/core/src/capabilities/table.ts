@@ -149,6 +149,7 @@ export const capabilities = {
   fs: {
     ...requests('fs', 'readText', 'writeText', 'readBinary', 'writeBinary', 'list', 'remove', 'mkdir', 'rename'),
     readTexts: only(phone, request('fs:readTexts')),
+    linkTargets: only(desktop, request('fs:linkTargets')),
     replaceText: only(desktop, request('fs:replaceText')),
     spliceText: only(desktop, request('fs:spliceText')),
     readPacked: only(desktop, request('fs:readPacked')),

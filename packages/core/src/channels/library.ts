@@ -23,6 +23,8 @@ export interface LibraryRequests {
   'vault:current': () => string;
   'vault:choose': () => string | null;
   'vault:reveal': (path: string) => void;
+  /** For each path that leaves the library by a link, where that leads; else null. */
+  'fs:linkTargets': (paths: string[]) => (string | null)[];
   'fs:readText': (path: string) => string | null;
   'fs:readTexts': (paths: string[]) => (string | null)[];
   'fs:readPacked': (paths: string[]) => PackedFiles;
@@ -49,6 +51,7 @@ export const rights: Rights<LibraryRequests> = {
   'vault:current': 'view',
   'vault:choose': 'never',
   'vault:reveal': 'operate',
+  'fs:linkTargets': 'never',
   'fs:readText': 'view',
   'fs:readTexts': 'view',
   'fs:readPacked': 'view',

@@ -1,10 +1,10 @@
 import type { CardAnchor, PageRect } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
-import type { SourceEntry } from '@lumivane/core/library';
+import { joinPath, type SourceEntry } from '@lumivane/core/library';
 import type { PdfDocument } from '../../library/pdf/index.ts';
 import { findQuoteInDoc } from '../../library/quotes/index.ts';
 import { sourcePasswords } from '../../library/reading/index.ts';
-import { library, setOf } from './library.ts';
+import { app, library, setOf } from './library.ts';
 
 /** A source as numbered pages or sections of text; they count from 1. */
 export interface SourceText {
@@ -142,6 +142,21 @@ export function sourceOf(set: string, path: string): SourceEntry {
   return source;
 }
 
+/**
+ * Fails for a path that leaves the library by a link. To an agent its target is a file like any other outside, for which
+ * the file tools ask.
+ */
+export async function requireInside(path: string): Promise<void> {
+  const [target] = (await app().platform?.linkTargets?.([path])) ?? [];
+  if (!target) return;
+  throw new Error(
+    mt(
+      `${path} 是一个链接，指向书库外的 ${target}。书库工具不读写书库外的文件；需要的话用文件工具打开那个路径。`,
+      `${path} is a link to ${target}, outside the library. The library tools touch no files outside; if you need it, open that path with a file tool.`,
+    ),
+  );
+}
+
 /** Lends the text of a PDF or a document to `work`. Fails for a source that has none, such as a recording. */
 export async function withSourceText<Result>(
   set: string,
@@ -149,6 +164,7 @@ export async function withSourceText<Result>(
   work: (text: SourceText) => Promise<Result>,
 ): Promise<Result> {
   const source = sourceOf(set, path);
+  await requireInside(joinPath(set, path));
   if (source.kind === 'pdf') return withPdf(source, async (opened) => work(await pdfText(opened)));
   if (['audio', 'video', 'web', 'inkbook', 'inkcanvas'].includes(source.kind))
     throw new Error(mt(`${source.name} 里没有可以读的文字`, `${source.name} holds no text that can be read`));

@@ -67,6 +67,7 @@ export interface Platform {
   writeBlob?(path: string, blob: Blob): Promise<void>;
   onVaultChanged?: Api['onVaultChanged'];
   onSourceMoved?: Api['onSourceMoved'];
+  linkTargets?: Api['fs']['linkTargets'];
   /** Shows a library file in the computer's file manager. */
   reveal?: Api['vault']['reveal'];
   /** Address of a library file for pictures, sound and video; load it through `toPageAddress`. */

@@ -1,6 +1,8 @@
 import type { SearchOptions } from '@lumivane/core/channels';
 import { langTag, tx } from '@lumivane/core/i18n';
+import { joinPath } from '@lumivane/core/library';
 import type { SearchMode, SemHit } from '@lumivane/core/semantic';
+import { useAppStore } from '../../frame/app/index.ts';
 import { hitDisplay, setName } from './hits.ts';
 import { previewText } from './preview.ts';
 import { searchLibrary } from './search-library.ts';
@@ -24,11 +26,20 @@ function hitLines(hit: SemHit, at: number): string[] {
   ];
 }
 
+/** To an agent, what a link out of the library leads to is a file outside. */
+async function withoutLinked(hits: SemHit[]): Promise<SemHit[]> {
+  const sources = [...new Set(hits.flatMap(({ item: { set, source } }) => (source ? [joinPath(set, source)] : [])))];
+  const targets = sources.length > 0 ? await useAppStore.getState().platform?.linkTargets?.(sources) : undefined;
+  const linked = sources.filter((_, at) => targets?.[at]);
+  return hits.filter(({ item: { set, card, source } }) => card || !source || !linked.includes(joinPath(set, source)));
+}
+
 /** What an agent is told of a search. */
 export async function searchNotesText(query: string, options: SearchOptions = {}): Promise<string> {
   if (!query.trim()) return tx('查询为空');
   const k = Math.min(30, Math.max(1, Math.round(options.k ?? 10)));
-  const { hits, mode, note, cross, alt, partial } = await searchLibrary(query, { ...options, k });
+  const { hits: found, mode, note, cross, alt, partial } = await searchLibrary(query, { ...options, k });
+  const hits = await withoutLinked(found);
   const names = new Intl.DisplayNames(langTag(), { type: 'language' });
   const langs = alt.length === 0 && cross.map((lang) => names.of(lang)).join(' / ');
   return [

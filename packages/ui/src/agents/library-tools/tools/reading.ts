@@ -1,11 +1,11 @@
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import type { SourceEntry } from '@lumivane/core/library';
+import { joinPath, type SourceEntry } from '@lumivane/core/library';
 import { decodeText } from '@lumivane/core/text';
 import { normalise } from '../../../library/quotes/index.ts';
 import { type Args, library, setName, setOf } from '../library.ts';
 import { resolveSetRef, resolveSourceRef } from '../lookups.ts';
-import { noSuchPage, type SourceText, withSourceText } from '../source-text.ts';
+import { noSuchPage, requireInside, type SourceText, withSourceText } from '../source-text.ts';
 import { countArg, firstOf, lines, listed, textArg } from '../wording.ts';
 import { passage } from './searching.ts';
 
@@ -87,6 +87,7 @@ async function pagesOf(source: SourceText, first: number, last: number, offset: 
 }
 
 async function webLinkText({ set, path, name }: SourceEntry): Promise<string> {
+  await requireInside(joinPath(set, path));
   const bytes = await library().readSource(set, path);
   return lines(
     mt(

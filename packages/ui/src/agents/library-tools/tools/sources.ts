@@ -1,9 +1,10 @@
 import { mt, tx } from '@lumivane/core/i18n';
-import { cleanName, type SourceEntry } from '@lumivane/core/library';
+import { cleanName, joinPath, type SourceEntry } from '@lumivane/core/library';
 import { isReadable } from '../../../library/sources/index.ts';
 import { type Action, fileStep } from '../file-steps.ts';
 import { type Args, library, setName, setOf } from '../library.ts';
 import { folderArg, givenSet, resolveFolderRef, resolveSetRef, resolveSourceRef } from '../lookups.ts';
+import { requireInside } from '../source-text.ts';
 import { lines, listed, requiredArg, requiredList, textArg } from '../wording.ts';
 import {
   dissolveFolder,
@@ -56,6 +57,7 @@ function cardsLeftBehind(set: string, sources: SourceEntry[]): string | false {
 export async function importSource(args: Args): Promise<string> {
   const set = resolveSetRef(args.set, 'change');
   const folder = folderToFill(set, args.folder);
+  await requireInside(joinPath(set, 'sources', folder));
   const files = requiredList(args.files, 'paths') as { name: string; data: Uint8Array }[];
   const unreadable = files.map(({ name }) => name).filter((name) => !isReadable(name));
   if (unreadable.length > 0) throw new Error(tx('暂不支持的格式：{name}', { name: listed(unreadable) }));
@@ -80,6 +82,7 @@ export async function sourceFolder(args: Args): Promise<string> {
   const set = resolveSetRef(args.set, 'change');
   let path = args.action === 'create' ? newFolderPath(args.folder) : resolveFolderRef(set, args.folder);
   if (!path) throw new Error(tx('需要 folder（文件夹路径）'));
+  await requireInside(joinPath(set, 'sources', path));
   const report = (now: string) => {
     path = now;
   };
