@@ -20,13 +20,13 @@ function expectWhole(events: KvEvent[], turns = 1, first = events[0]!.seq!): voi
   expect(events.at(-1)!.type).toBe('done');
 }
 
-async function start(test: TestContext, env = {}) {
+async function start(test: TestContext, env = {}, expectedErrors?: RegExp) {
   const shells = needShells(test);
   const model = await startFakeModel();
   onTestFinished(model.close);
   const sandbox = createSandbox();
   const root = gitProject(sandbox, { 'cart.js': 'one\n', 'old.txt': 'old\n' });
-  const app = await startApplication({ sandbox, env: { ...shells, ...model.claudeEnv, ...env } });
+  const app = await startApplication({ sandbox, env: { ...shells, ...model.claudeEnv, ...env }, expectedErrors });
   return { app, model, root, sandbox, chat: await listenTo(app.page, sid, root) };
 }
 
@@ -253,7 +253,8 @@ it('calls a user who has walked away to a card, once', LONG, async (test) => {
 });
 
 it('hands the card of a closed window to one that subscribes, and refuses what is malformed', LONG, async (test) => {
-  const { app, model, root, chat, sandbox } = await start(test);
+  const malformed = /corvash:(?:deny-reason|fork) with a wrong argument/;
+  const { app, model, root, chat, sandbox } = await start(test, {}, malformed);
   const { hub } = chat;
   const page = await app.newWindow();
   const owner = await listenTo(page, sid, root);
