@@ -45,6 +45,8 @@ export interface Approval {
   input?: { initial?: string; placeholder?: string };
   /** Id of the plan block that this card approves. */
   plan?: string;
+  /** Another page runs the turn and keeps its conversation; this one only lets the user answer. */
+  elsewhere?: boolean;
 }
 
 export interface PendingApproval {

@@ -85,3 +85,25 @@ test('a window gets back its own cards, a library window also those of closed on
   expect(cards.pendingFor(window(2)).map(({ id }) => id)).toEqual([2, 3, 4]);
   expect(cards.pendingFor(window(5, 'phone')).map(({ id }) => id)).toEqual([1, 2, 3, 4]);
 });
+
+test('only the page that runs the turn may take its card into the conversation', () => {
+  const shown: [number, boolean?][] = [];
+  const { window, first } = setUp();
+  const phone = window(2, 'phone');
+  const cards = createCards({
+    show: ({ id }, _sid, _id, { elsewhere }) => shown.push([id, elsewhere]),
+    libraryWindows: () => [first],
+    phones: () => [phone],
+    settled() {},
+    trustChanged() {},
+  });
+  void cards.askApproval(phone, 'a', card);
+  void cards.askApproval(first, 'b', card);
+  expect(shown).toEqual([
+    [2, undefined],
+    [1, true],
+    [1, undefined],
+    [2, true],
+  ]);
+  expect(cards.pendingFor(first).map(({ a }) => a.elsewhere)).toEqual([true, undefined]);
+});

@@ -35,6 +35,10 @@ interface Waiting {
 const isDecision = (value: unknown): value is Decision =>
   value === 'allow' || value === 'deny' || value === 'allowAll' || value === 'allowRule';
 
+/** The card as a page gets it: only the turn's own may take it into the conversation. */
+const cardFor = (page: CardWindow, owner: CardWindow, card: Approval): Approval =>
+  owner && !owner.isDestroyed() && owner.id !== page?.id ? { ...card, elsewhere: true } : card;
+
 /** The cards that wait for the user. Aborting an operation's signal withdraws its card, which counts as `deny`. */
 export function createCards({ show, libraryWindows, phones, settled, trustChanged }: CardPorts) {
   const waiting = new Map<number, Waiting>();
@@ -59,7 +63,7 @@ export function createCards({ show, libraryWindows, phones, settled, trustChange
     signal?.addEventListener('abort', withdraw);
     const own = window && !window.isDestroyed() ? [window] : [];
     const others = own[0] && own[0].role !== 'phone' ? [] : libraryWindows();
-    for (const one of new Set([...own, ...others, ...phones()])) show(one, sid, id, card);
+    for (const one of new Set([...own, ...others, ...phones()])) show(one, sid, id, cardFor(one, window, card));
     return promise;
   }
 
@@ -113,7 +117,13 @@ export function createCards({ show, libraryWindows, phones, settled, trustChange
         if (asking?.role === 'phone' || window?.id === asking?.id) return true;
         return asking?.role === 'library' && (!window || window.isDestroyed() || window.role === 'phone');
       };
-      return [...waiting].filter(([, one]) => belongs(one)).map(([id, { sid, card }]) => ({ sid, id, a: card }));
+      return [...waiting]
+        .filter(([, one]) => belongs(one))
+        .map(([id, { window, sid, card }]) => ({
+          sid,
+          id,
+          a: cardFor(asking, window, card),
+        }));
     },
 
     /** Null for a card that no longer waits. */

@@ -27,6 +27,15 @@ it('shows a card whose id an earlier run had used, and leaves the old one alone'
   expect(page.useApprovalList.getState().list).toEqual([]);
 });
 
+it('offers the card of another page’s turn without taking over the conversation', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  const before = page.session();
+  page.showCard(1, { elsewhere: true });
+  expect(page.useApprovalList.getState().list).toMatchObject([{ card: { id: 1 } }]);
+  expect(page.session()).toBe(before);
+});
+
 it('lets the model hear the reason of a refusal with its very next request', async () => {
   const host = fakeHost();
   const page = await host.openChat();

@@ -52,6 +52,8 @@ function askingCall(tools: ToolCall[], { title, worker }: ApprovalCard): ToolCal
 }
 
 function placeCard(key: string, card: ApprovalCard): void {
+  // The page that runs the turn shows it to this one: a second one that saved the conversation would undo its words.
+  if (card.elsewhere) return;
   flushPieces(key);
   const { loaded, running, messages, engine } = sessionOf(key);
   if (!loaded) return;
@@ -116,7 +118,7 @@ export function settleApproval(
     // Every window hears of the decision; only the one that runs the turn may publish messages meanwhile.
     if (turn) patchSession(key, { messages });
     else withoutPublishing(() => patchSession(key, { messages }));
-    saveChatSoon(key);
+    if (turn || !session.running) saveChatSoon(key);
   }
 }
 
