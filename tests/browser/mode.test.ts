@@ -195,8 +195,11 @@ it('shows popups, extensions, downloads and videos', async () => {
       name: 'Helper',
       version: '1',
       action: { default_popup: 'p.html' },
+      permissions: ['tabs'],
+      host_permissions: ['http://*/*'],
     }),
-    'extension/p.html': 'Hello',
+    'extension/p.html': 'Hello<script src="p.js"></script>',
+    'extension/p.js': `chrome.tabs.query({ active: true, currentWindow: true }, ([{ url }]) => fetch(new URL('/seen', url)))`,
   });
   const { page } = await startApplication({ sandbox, env: SITE_HOSTS, answers: [[sandbox.path('extension')]] });
   await visit(page, site.url());
@@ -231,7 +234,8 @@ it('shows popups, extensions, downloads and videos', async () => {
   await button(page, /^Helper/).click();
   const popup = page.getByRole('dialog', { name: 'Helper' });
   await popup.locator('canvas[width]').waitFor();
-  await page.keyboard.press('Control+w');
+  await soon(() => site.requests).toContain('site.test/seen');
+  await page.keyboard.press('Escape');
   await popup.waitFor({ state: 'detached' });
   await tabs(page).toEqual(['Signed in']);
 

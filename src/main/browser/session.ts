@@ -6,7 +6,7 @@ import { type AppWindow, focusedWindow, getFolder } from '@lumivane/runtime';
 import { type Guest, type GuestPopup, type GuestSession, startGuests } from '@lumivane/runtime/guests';
 import { sendTo } from '../channels/index.ts';
 import { takeDownload } from '../downloads/index.ts';
-import { hostGuest, prepareViews, viewOf, wantsBackgroundTab } from '../guests/index.ts';
+import { hostGuest, prepareViews, shownGuest, viewOf, wantsBackgroundTab } from '../guests/index.ts';
 import { sniff } from '../video-grab/index.ts';
 import { createAdblock } from './adblock.ts';
 import { keepSessionCookies } from './cookies.ts';
@@ -36,7 +36,8 @@ function showInWindow(guest: Guest, window: AppWindow, look: Omit<GuestWindow, '
 
 export async function openExtensionPage(window: AppWindow, id: string, page: 'popup' | 'options'): Promise<void> {
   const { url, title } = await extensions.pageOf(id, page);
-  showInWindow(await (await browserSession()).open(url), window, { title, ...PAGE_SIZES[page] });
+  const guest = await (await browserSession()).open(url, shownGuest(window));
+  showInWindow(guest, window, { title, ...PAGE_SIZES[page], ...(page === 'popup' && { isPopup: true }) });
 }
 
 function followPopups(session: GuestSession): void {

@@ -5,7 +5,7 @@ import { findInPage, selectedText } from './find.ts';
 import { viewOf } from './views.ts';
 
 export { CDP_MS, type CdpInput, cdpInput, cdpSend } from './input.ts';
-export { hostGuest, prepareViews, viewOf, wantsBackgroundTab } from './views.ts';
+export { hostGuest, prepareViews, shownGuest, viewOf, wantsBackgroundTab } from './views.ts';
 
 export function ownView({ page }: Sender, guest: number) {
   const view = viewOf(guest);

@@ -39,6 +39,7 @@ export function createView(guest: Guest, window: AppWindow) {
   const dialogs: GuestDialog[] = [];
   const unpainted: (() => void)[] = [];
   let room: GuestRoom | null = null;
+  let shownAt = 0;
   let fullScreen = false;
   /** The page's CSS pixels in one of the view's, before zoom. */
   let factor = 1;
@@ -126,6 +127,7 @@ export function createView(guest: Guest, window: AppWindow) {
   }
 
   function show(wanted: GuestRoom | null): Promise<void> {
+    if (wanted && !room) shownAt = performance.now();
     room = wanted;
     shown = shown.then(() => (room === wanted && !guest.isDestroyed() ? apply(room) : undefined)).catch(console.error);
     return shown;
@@ -259,6 +261,8 @@ export function createView(guest: Guest, window: AppWindow) {
     guest,
     window,
     status,
+    /** When it was last put before the user. */
+    shownAt: () => shownAt,
     show,
     order,
     /** A page that is stuck or gone takes no input, and that is no error of the view. */

@@ -7,6 +7,13 @@ const views = new Map<number, GuestView>();
 
 export const viewOf = (guest: number): GuestView | undefined => views.get(guest);
 
+/** The web page that the user has, or had last, in front in a window. */
+export function shownGuest(window: AppWindow): Guest | undefined {
+  const isPage = (view: GuestView) =>
+    view.window === window && view.shownAt() > 0 && /^https?:/.test(view.guest.state.url);
+  return [...views.values()].filter(isPage).sort((one, other) => other.shownAt() - one.shownAt())[0]?.guest;
+}
+
 /** The guest in which the user has just clicked for a tab in the background. Such a tab names no opener. */
 export const wantsBackgroundTab = (): Guest | undefined =>
   views.values().find((view) => view.wantsBackgroundTab())?.guest;

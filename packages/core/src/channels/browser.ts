@@ -45,6 +45,8 @@ export interface GuestWindow {
   title: string;
   width: number;
   height: number;
+  /** An extension's popup, which Escape closes. */
+  isPopup?: boolean;
 }
 
 export interface DownloadItem {

@@ -19,6 +19,22 @@ const ANNOUNCED_WITHIN = 1000;
 /** Not the hundreds of files of the browser's own pages, such as its PDF viewer. */
 const PAUSED = [{ urlPattern: 'http*' }, { urlPattern: '*', resourceType: 'Document' }];
 
+/**
+ * Runs in an extension's page before its scripts. Every page here has a window of its own, so an extension would find
+ * itself where it looks for the user's page.
+ */
+const seeActiveTab = `(active) => {
+  const { tabs } = globalThis.chrome ?? {};
+  if (!tabs) return;
+  const query = tabs.query.bind(tabs);
+  tabs.query = (wanted, callback) => {
+    const isHere = wanted.currentWindow || wanted.lastFocusedWindow || wanted.windowId === chrome.windows?.WINDOW_ID_CURRENT;
+    const found = wanted.active && (isHere || wanted.windowId === undefined) ? tabs.get(active).then((tab) => [tab]) : query(wanted);
+    if (!callback) return found;
+    found.then(callback);
+  };
+}`;
+
 /** Starts the browser of one partition. It ends with the application. */
 export async function startGuests(options: GuestSessionOptions): Promise<GuestSession> {
   await mkdir(options.downloads, { recursive: true });
@@ -192,7 +208,7 @@ async function createSession(
     on,
     close: browser.close,
     guests: () => Array.from(guests, ({ guest }) => guest),
-    async open(extensionPage) {
+    async open(extensionPage, active) {
       const [{ own, started }, { docked }] = await openBlank('pop-up', add);
       // An order that is still on its way when the page changes its process is lost.
       await started;
@@ -200,7 +216,11 @@ async function createSession(
       if (docked) measured ??= housing.measure(docked, own.sessionId).catch(console.error);
       await measured;
       await own.guest.resize({ width: 1280, height: 800, scale: housing.frame.scale });
-      if (extensionPage?.startsWith('chrome-extension://')) own.navigate(extensionPage);
+      if (!extensionPage?.startsWith('chrome-extension://')) return own.guest;
+      const tabId = active && find(({ guest }) => guest === active)?.tabId;
+      if (tabId !== undefined)
+        await own.guest.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${seeActiveTab})(${tabId})` });
+      own.navigate(extensionPage);
       return own.guest;
     },
     addScript(script) {

@@ -197,8 +197,11 @@ export interface GuestSession {
   readonly canDock: boolean;
   readonly userAgent: string;
   readonly version: string;
-  /** A blank page. `extensionPage` is loaded in it, which `load` refuses. */
-  open(extensionPage?: string): Promise<Guest>;
+  /**
+   * A blank page. `extensionPage` is loaded in it, which `load` refuses; it takes `active` for the page that the user
+   * has in front.
+   */
+  open(extensionPage?: string, active?: Guest): Promise<Guest>;
   guests(): Guest[];
   /** For the documents that load from now on; the result ends that. */
   addScript(script: GuestScript): () => void;

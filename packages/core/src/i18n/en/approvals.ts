@@ -21,10 +21,11 @@ export default {
   填完按回车: 'Then press Enter',
   '笔记：{note}': 'Note: {note}',
   '把 {n} 份文件导入集合「{set}」的「{folder}」文件夹':
-    'Import {n} files into the folder “{folder}” of the set “{set}”',
-  '把 {path} 导入集合「{set}」的「{folder}」文件夹': 'Import {path} into the folder “{folder}” of the set “{set}”',
-  '把 {n} 份文件导入集合「{set}」': 'Import {n} files into the set “{set}”',
-  '把 {path} 导入集合「{set}」': 'Import {path} into the set “{set}”',
+    'Import {n} file(s) into the folder “{folder}” of the collection “{set}”',
+  '把 {path} 导入集合「{set}」的「{folder}」文件夹':
+    'Import {path} into the folder “{folder}” of the collection “{set}”',
+  '把 {n} 份文件导入集合「{set}」': 'Import {n} file(s) into the collection “{set}”',
+  '把 {path} 导入集合「{set}」': 'Import {path} into the collection “{set}”',
   '改关系：{list}': 'Edit relations: {list}',
   连: 'link',
   去掉: 'remove',

@@ -23,5 +23,7 @@ export default {
   '这个网站的证书有问题，连接可能不安全，所以没有打开。':
     'Something is wrong with the site’s certificate. The connection may be unsafe, so the page was not opened.',
   '这个网址被广告拦截或插件拦下了。': 'Ad blocking or an extension has stopped this address.',
+  '这个网站一直在来回跳转。清除它的 Cookie 也许有用。':
+    'The site keeps sending the browser in a circle. Clearing its cookies may help.',
   '网站没有给出网页。过一会儿再试试。': 'The site did not send a page. Try again in a while.',
 } satisfies Record<string, string>;

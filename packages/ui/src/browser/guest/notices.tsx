@@ -98,6 +98,7 @@ function adviceFor(error: string): string {
   if (/INTERNET_DISCONNECTED|NETWORK_CHANGED/.test(error)) return tx('现在没有连上网络。');
   if (/CERT|SSL/.test(error)) return tx('这个网站的证书有问题，连接可能不安全，所以没有打开。');
   if (/BLOCKED_BY_CLIENT/.test(error)) return tx('这个网址被广告拦截或插件拦下了。');
+  if (/TOO_MANY_REDIRECTS/.test(error)) return tx('这个网站一直在来回跳转。清除它的 Cookie 也许有用。');
   return tx('网站没有给出网页。过一会儿再试试。');
 }
 

@@ -5,7 +5,7 @@ import { X } from 'lucide-react';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
-import { IconButton } from '../../kit/controls/index.ts';
+import { IconButton, isComposing } from '../../kit/controls/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
 import { isWebAddress } from '../addresses/index.ts';
 import { createGuestPage, type GuestPage, GuestView } from '../guest/index.ts';
@@ -26,6 +26,7 @@ function FloatingWindow({
   title,
   width,
   height,
+  isPopup,
   order,
   onGone,
 }: GuestWindow & { order: number; onGone(): void }) {
@@ -65,7 +66,8 @@ function FloatingWindow({
         ...{ left: within(place.x, width, '100vw'), top: within(place.y, height + HEADER, '100vh') },
       }}
       onKeyDownCapture={(event) => {
-        if (!matchShortcut(event.nativeEvent, 'web.closeTab')) return;
+        const isEscape = isPopup && event.key === 'Escape' && !isComposing(event);
+        if (!isEscape && !matchShortcut(event.nativeEvent, 'web.closeTab')) return;
         event.preventDefault();
         event.stopPropagation();
         void leave();
