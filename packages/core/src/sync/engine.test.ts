@@ -228,6 +228,33 @@ it('takes the newer text also under another server, and keeps the other', async 
   expect(Object.values(one.texts()).filter((text) => text === 'A 1\n')).toHaveLength(1);
 });
 
+it.each([
+  ['the one that renames', true],
+  ['the one that excerpts', false],
+])(
+  'has an excerpt follow a source without a date that another device renames, when %s syncs first',
+  async (_, first) => {
+    const { one, other } = await inStep();
+    const card = (source: string) =>
+      `---\nid: new\nkind: excerpt\nsource: sources/${source}\ncreated: 2026-01-01\n---\n`;
+    one.save('A/sources/paper.md', 'the paper');
+    for (const device of [one, other]) await device.sync();
+    one.files.set('A/sources/essay.md', one.files.get('A/sources/paper.md')!);
+    one.files.delete('A/sources/paper.md');
+    // Its name goes to another one, which has a date.
+    one.save('A/sources/paper.md', 'something else');
+    one.save('A/.set.json', '{"name":"A","sourceAdded":{"paper.md":"2026-01-02T00:00:00.000Z"}}');
+    other.save('A/cards/new.md', card('paper.md'));
+    for (const device of first ? [one, other, one] : [other, one, other]) await device.sync();
+    for (const device of [one, other])
+      expect(device.texts()).toMatchObject({
+        'A/cards/new.md': expect.stringContaining('source: sources/essay.md'),
+        'A/sources/essay.md': 'the paper',
+        'A/sources/paper.md': 'something else',
+      });
+  },
+);
+
 it('tells both devices of a conflict', async () => {
   const { one, other } = await inStep();
   one.save('A/cards/1.md', 'one');

@@ -24,7 +24,7 @@ type Identities = Map<string, Entry>;
 /**
  * Cards cite a source by its name. Whoever renames one changes the cards on that device; those that were made meanwhile
  * on another would open nothing, or whatever gets the name next. The set's file tells which source is which: each has
- * the time at which it was added.
+ * the time at which it was added. Those that were put into the folder by hand have none, and are known by their content.
  */
 export function sourceRenames(
   known: Readonly<Record<string, string>> | undefined,
@@ -76,6 +76,34 @@ export function sourceRenames(
         noteMove(other.key, source.key);
       } else theirs.set(source, other);
     }
+    const dated = { local: new Set(here.values()), remote: new Set(there.values()) };
+    const known = new Set(before.values());
+    for (const source of sources.filter((one) => one.record && one.record.size > 0 && !known.has(one))) {
+      const remote =
+        source.local && !dated.local.has(source) && (await sameContent(source, sources, 'remote', dated.remote));
+      if (remote) theirs.set(source, remote);
+      const local =
+        source.remote && !dated.remote.has(source) && (await sameContent(source, sources, 'local', dated.local));
+      if (!local) continue;
+      own.set(source.key, local.key);
+      noteMove(source.key, local.key);
+    }
+  }
+
+  /**
+   * Where a side has a source that it had before without a date. One that has come in its place has a date, while a
+   * mere edit gives it none.
+   */
+  async function sameContent({ key, record, ...source }: Entry, all: readonly Entry[], side: Side, dated: Set<Entry>) {
+    const there = source[side];
+    if (there && !(there.changed && [...dated].some((other) => other.key === key))) return undefined;
+    for (const other of all) {
+      const isNew = !other.record && !(other.local && other.remote) && other[side]?.stat.size === record!.size;
+      if (!isNew) continue;
+      const hash = side === 'local' ? await local.hash(other.local!.path) : (await readThere(other.remote!)).hash;
+      if (hash === record!.hash) return other;
+    }
+    return undefined;
   }
 
   function moveRecord(from: string, to: string): void {

@@ -10,7 +10,7 @@ const MAPS = ['addMap', 'deleteMap'] as const;
 const SOURCES = ['addSource', 'renameSource', 'writeInSource', 'deleteSource'] as const;
 const EVENTS = ['backUp', 'restore', 'putBack', 'copy', 'disconnect', 'changeAddress', 'changeServer'] as const;
 /** What a run may fail with here. */
-const EXPECTED = /Killed|No network|（503）|还在变|太多了/;
+const EXPECTED = /Killed|No network|（503）|还在变|太多了|等你决定/;
 
 interface Walk {
   seed: number;

@@ -40,14 +40,16 @@ export function ConflictCopies({ count, onError }: { count: number; onError(erro
     const card = set && id ? vault?.card(`${set}/${id}`) : undefined;
     return (
       <Row key={path} label={card ? cardName(card) : baseName(of)} note={vault?.sets.get(set ?? '')?.meta.name}>
-        {card && (
-          <button type="button" className="btn s" onClick={() => openCard(`${set}/${id}`)}>
-            {tx('打开卡片')}
+        <div className="sync-versions">
+          {card && (
+            <button type="button" className="btn s" onClick={() => openCard(`${set}/${id}`)}>
+              {tx('打开卡片')}
+            </button>
+          )}
+          <button type="button" className="btn s" onClick={() => platform?.reveal?.(path).catch(onError)}>
+            {tx('显示另一个版本')}
           </button>
-        )}
-        <button type="button" className="btn s" onClick={() => platform?.reveal?.(path).catch(onError)}>
-          {tx('显示另一个版本')}
-        </button>
+        </div>
       </Row>
     );
   });
