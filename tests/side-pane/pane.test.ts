@@ -116,7 +116,8 @@ it('previews a web page that reaches only its own folder, and reloads it with it
   await tab(page, 'index.html').click();
   await frame.getByText('Beds touched').waitFor();
 
-  model.reply(write('site/look.css', 'h1 { display: none }'), 'Hidden.');
+  const look = 'site/look.css';
+  model.reply(call('read_file', { path: look }), write(look, 'h1 { display: none }'), 'Hidden.');
   await say(mainChat(page), 'Hide it');
   await frame.getByText('touched').waitFor({ state: 'detached' });
   await frame.getByText('reached: own').waitFor();

@@ -51,7 +51,11 @@ it('runs two subagents at once, one of them in a working copy', async () => {
   ];
   playParts(model, {
     main: [{ tools }, 'Both are back.'],
-    add: [call('write_file', { path: 'plan.txt', content: 'tulips\n' }), 'Tulips added.'],
+    add: [
+      call('read_file', { path: 'plan.txt' }),
+      call('write_file', { path: 'plan.txt', content: 'tulips\n' }),
+      'Tulips added.',
+    ],
     survey: [call('read_file', { path: 'plan.txt' }), { after: read, text: 'Only roses.' }],
   });
   await say(page, 'Tend the garden');
