@@ -72,6 +72,18 @@ it('works from a phone: a chat whose card is answered there, once', { timeout: 1
   await answered(page, 'Made from the phone.');
 });
 
+it('goes on with a chat whose page is loaded anew while a card waits', { timeout: 180_000 }, async () => {
+  const { app, model, port } = await startWithPhones();
+  const phone = await pairedPhone(app, port, 'approve');
+  model.reply({ tools: [{ name: 'bash', args: { command: 'touch made.txt' } }] });
+  model.always('Made after all.');
+  await say(phone, 'Make a file');
+  await phone.getByRole('button', { name: '允许', exact: true }).waitFor();
+  await phone.reload();
+  await phone.getByRole('button', { name: '允许', exact: true }).tap();
+  await answered(phone, 'Made after all.');
+});
+
 it('refuses a phone that may only look, until the computer lets it', { timeout: 180_000 }, async () => {
   const { app, port } = await startWithPhones();
   const phone = await pairedPhone(app, port, 'view');

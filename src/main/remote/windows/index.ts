@@ -11,6 +11,8 @@ export { type AuditRecord, type CallPorts, createCalls, type GateVerdict } from 
 export type { VirtualWindow } from './virtual-window.ts';
 
 const BEAT_MS = 15_000;
+/** The close code of a page that was left or loaded anew, unlike that of a line that broke. */
+const PAGE_LEFT = 1001;
 
 export interface PhoneWindowPorts {
   devices: Devices;
@@ -81,7 +83,8 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
       socket.send(JSON.stringify({ hello }));
       socket.on('message', (data) => hear(virtual, String(data)));
       socket.on('error', () => socket.terminate());
-      socket.on('close', () => virtual.detach(socket));
+      // Its running turns then speak to all windows, the same phone's next page among them.
+      socket.on('close', (code) => (code === PAGE_LEFT ? virtual.close() : virtual.detach(socket)));
       watch(socket);
       virtual.attach(socket, known ? last : 0);
       if (!known) ports.opened(virtual.window);

@@ -158,3 +158,12 @@ it('closes the page of a device that is no longer paired', async () => {
   expect(ran).not.toHaveBeenCalled();
   expect(windows.all()).toEqual([]);
 });
+
+it('gives up the window of a page that was left, and keeps that of a broken line', async () => {
+  const [left, cut] = [await page(0, 'left'), await page(0, 'cut')];
+  left.socket.close(1001);
+  cut.socket.terminate();
+  await left.until(() => windows.all().length === 1);
+  await cut.until(() => !windows.ofPage(window().id)?.isConnected());
+  expect(window().isDestroyed()).toBe(false);
+});
