@@ -5,7 +5,7 @@ import { configs } from '../../guard/index.ts';
 import { currentVaultRoot, resolveBelowVault } from '../../library/index.ts';
 import { projectFileAllowedKnown } from '../../project-files/index.ts';
 import { createBrowsed } from './browsed.ts';
-import { createRestraints, POWERS } from './restraints.ts';
+import { createRestraints } from './restraints.ts';
 
 export { veil } from './veil.ts';
 
@@ -25,9 +25,7 @@ export const restrain = createRestraints({
   settingsOf: (sid) => configs.get(sid),
   async storedFields(path) {
     const chat = await stored(path).catch(() => null);
-    return isRecord(chat)
-      ? Object.fromEntries(POWERS.flatMap((name) => (name in chat ? [[name, chat[name]]] : [])))
-      : {};
+    return isRecord(chat) ? chat : {};
   },
   async projects() {
     const list = await stored('.vibe/projects.json').catch(() => null);

@@ -6,7 +6,7 @@ import { type DevicePerm, permAllows } from '@lumivane/core/remote';
 // What a right to a channel can't say: some arguments would widen what this computer's agents may do unasked.
 
 /** A conversation's fields by which its agent may do more; only a device that may approve sets them. */
-export const POWERS = ['perm', 'auto', 'botOwner', 'botTools', 'botEditOnly', 'botReadOnly', 'botPrevPerm'] as const;
+const POWERS = ['perm', 'auto', 'botOwner', 'botTools', 'botEditOnly', 'botReadOnly', 'botPrevPerm'] as const;
 type Powers = Partial<Record<(typeof POWERS)[number], unknown>>;
 
 const CHATS = '.vibe/.ai/chats';
@@ -27,7 +27,7 @@ export interface RestraintPorts {
   /** What this computer has set for a conversation. */
   settingsOf(sid: string): Partial<SessionConfig> | undefined;
   /** The short fields of a stored chat. */
-  storedFields(path: string): Promise<Powers>;
+  storedFields(path: string): Promise<Record<string, unknown>>;
   /** The folders that are projects already. */
   projects(): Promise<string[]>;
   isProject(folder: string): boolean;
@@ -87,10 +87,17 @@ export function createRestraints(ports: RestraintPorts) {
       if (second.root !== set?.root) checkFolder(second.root);
       return [first, { ...without(second), ...powersOf(set) }];
     }
-    if (channel === 'chat:publish' && isRecord(second)) return [first, { ...without(second), keeps: [...POWERS] }];
+    if (channel === 'chat:publish' && isRecord(second)) {
+      const { project } = second;
+      const knows = !project || ports.isProject(String(project));
+      return [first, { ...without(second), keeps: knows ? [...POWERS] : [...POWERS, 'project'] }];
+    }
     if (channel === 'chat:save') {
       const chat = third as ChatToSave;
-      const fields = { ...without(JSON.parse(chat.fields)), ...(await ports.storedFields(String(second))) };
+      const wished = JSON.parse(chat.fields);
+      const before = await ports.storedFields(String(second));
+      if (wished.project !== before.project) checkFolder(wished.project);
+      const fields = { ...without(wished), ...powersOf(before) };
       return [first, second, { ...chat, fields: JSON.stringify(fields) }];
     }
     return args;

@@ -21,6 +21,8 @@ it('lets a phone that may not approve widen no agent’s rights', async () => {
   expect(await restrain('agent:configure', ['new', wish], 'approve', 'phone')).toEqual(['new', wish]);
   const [, wire] = await ask('chat:publish', 'key', { ver: 1, perm: 'bypass', title: 'T' });
   expect(wire).toEqual({ ver: 1, title: 'T', keeps: expect.arrayContaining(['perm', 'auto']) });
+  const [, moved] = await ask('chat:publish', 'key', { ver: 1, project: '/' });
+  expect(moved).toMatchObject({ keeps: expect.arrayContaining(['project']) });
   const fields = JSON.stringify({ title: 'T', perm: 'bypass' });
   const [, , chat] = await ask('chat:save', 'key', 'stored', { fields });
   expect(JSON.parse((chat as { fields: string }).fields)).toEqual({ title: 'T', perm: 'plan' });
@@ -34,6 +36,7 @@ it.each([
   ['fs:writeText', '.vibe/projects.json', '[{"path":"/"}]'],
   ['fs:writeText', '.vibe/projects.json', '[{"path":"/browsed"}]'],
   ['agent:saveUpload', '/home', 'x', new Uint8Array()],
+  ['chat:save', 'key', 'stored', { fields: '{"project":"/"}' }],
 ])('refuses a phone’s %s to %s', async (channel, ...args) => {
   await expect(ask(channel, ...args)).rejects.toThrow();
 });
