@@ -90,7 +90,7 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
     bridge: built('bridge.js'),
     language: langTag(),
     async meanwhile() {
-      await Promise.all([prepare(), loadEnglish()]);
+      await Promise.all([prepare(), loadEnglish().catch((error) => report('English texts', error))]);
       (await loadFeatures(early, report))();
       registerRest = await loadFeatures(whenReady, report);
     },
