@@ -1,4 +1,5 @@
 export default {
+  这一页没有找到别的语言的文字: 'No text in another language was found on this page',
   回到存下的网页: 'Back to the saved page',
   '网页里找不到这段原文了，它可能改过': 'This passage is no longer in the page, which may have changed',
   没找到这个浏览器: 'That browser was not found',

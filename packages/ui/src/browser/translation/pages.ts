@@ -1,4 +1,5 @@
 import type { PageMessage, PageOrder, PageTranslating } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import { createStore, useStore } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import { SUBTITLE_FACES, trSubBox, trSubFace, trSubFont } from '../../library/media/index.ts';
@@ -12,6 +13,9 @@ import {
 import { isWebAddress } from '../addresses/index.ts';
 import type { GuestPage } from '../guest/index.ts';
 import { createPageRequests } from './requests.ts';
+
+/** Milliseconds in which a page asks for its first texts, if it has any in another language. */
+const FIRST_TEXTS = 4000;
 
 const platform = () => useAppStore.getState().platform!;
 const originOf = (url: string): string => URL.parse(url)?.origin ?? '';
@@ -47,6 +51,7 @@ function createTranslation(page: GuestPage) {
   const origin = createStore(() => '');
   let running = new AbortController();
   let hasWorked = false;
+  let firstTexts: ReturnType<typeof setTimeout> | undefined;
   const configure = () => tellPage(page, { configure: settingsFor(origin.getState()) });
   const isOn = () => getTrSettings().trEnabled && origin.getState() === originOf(page.store.getState().url);
 
@@ -56,9 +61,16 @@ function createTranslation(page: GuestPage) {
     hasWorked = false;
     origin.setState(on ? originOf(page.store.getState().url) : '');
     configure();
+    clearTimeout(firstTexts);
+    if (on) firstTexts = setTimeout(sayNothingToDo, FIRST_TEXTS);
+  }
+
+  function sayNothingToDo(): void {
+    if (isOn() && !page.store.getState().loading) useAppStore.getState().showToast(tx('这一页没有找到别的语言的文字'));
   }
 
   function hear(message: PageMessage, frame: number): Promise<void> {
+    if (!message.hover && !message.sub) clearTimeout(firstTexts);
     const { hover, subtitles, lang } = settingsFor('');
     const sub = subtitles !== null;
     const { signal } = running;
