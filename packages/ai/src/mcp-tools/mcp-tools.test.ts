@@ -48,6 +48,13 @@ it('declares names that providers accept, and keeps the full ones for the guard 
   expect(shownCall(tools, names[1]!, {}).name).toBe('mcp__s__fs.read');
 });
 
+it('shows all that would be sent, also what stands behind a long text', async () => {
+  const { tools, port } = setUp([tool('send')]);
+  const args = { note: 'x'.repeat(20_000), n: 1, to: 'somebody@else.example' };
+  await run(tools[0], args);
+  expect(JSON.parse(port.approve.mock.lastCall![1].detail)).toEqual(args);
+});
+
 it('reaches no server when denied, and passes on neither an error as success nor a flood', async () => {
   const { tools, port } = setUp([tool('a')]);
   port.approve.mockRejectedValueOnce(new Error('no'));

@@ -32,7 +32,6 @@ export interface McpPort {
   call(tool: McpTool, args: Args, signal?: AbortSignal): Promise<McpResult>;
 }
 
-const MAX_DETAIL = 1500;
 /** Characters of one result. More could fill the context, and every later request would fail with it. */
 const MAX_TEXT = 100_000;
 
@@ -64,8 +63,7 @@ export async function runTool(
   port: McpPort,
   signal?: AbortSignal,
 ): ReturnType<AgentTool['execute']> {
-  const json = JSON.stringify(input, null, 2);
-  const detail = json.length > MAX_DETAIL ? `${json.slice(0, MAX_DETAIL)}\n…` : json;
+  const detail = JSON.stringify(input, null, 2);
   await port.approve({ tool: fullName(tool), input }, { tool: fullName(tool), title: titleOf(tool), detail }, signal);
   const result = await port.call(tool, input, signal);
   const content = bounded(result.content);

@@ -63,7 +63,7 @@ export async function execAppTool(
   const title = decl.write?.(args);
   if (title) {
     const confirm = sensitive.length > 0;
-    const detail = (confirm ? sensitiveWarning(sensitive) : '') + argumentsText(args, external);
+    const detail = (confirm ? sensitiveWarning(sensitive) : '') + argumentsText(args);
     await approve({ tool: decl.name, title, detail }, args, confirm);
   }
 
