@@ -3,7 +3,7 @@ import { startDesktop } from '../harness/desktop.ts';
 import { openZarize } from '../zarize/steps.ts';
 import { button, startWithSite } from './steps.ts';
 
-async function startOn(pages: Record<string, string>, env?: object) {
+async function startOn(pages: Parameters<typeof startWithSite>[0], env?: object) {
   const run = await startWithSite(pages, { env });
   await openZarize(run.page);
   await run.ask('Go on');
@@ -104,6 +104,31 @@ it('asks before every payment, by click or key, and acts only on what was approv
   expect(await carded('type', { ref: ref('Amount'), text: '7' }, 'on www.site.test', 'Allow', turnSecret)).toContain(
     'The page changed',
   );
+}, 120_000);
+
+it('asks about private addresses wherever they come from, and obeys the user’s rules', async () => {
+  const { page, site, call, carded } = await startOn({
+    '/': '<a href=/lead>Lead</a>',
+    '/secret': 'SECRET',
+    '/lead': ({ headers }, response) =>
+      response.writeHead(302, { Location: `http://127.0.0.1:${headers.host!.split(':')[1]}/secret` }).end(),
+  });
+  const inside = site.url('/secret', '127.0.0.1');
+  const DENIED = 'The user denied this operation';
+  expect(await carded('open', { url: inside }, 'This is not a public address', 'Deny')).toContain(DENIED);
+  expect(site.requests).not.toContain('127.0.0.1/secret');
+  const led = await carded('open', { url: site.url('/lead') }, inside, 'Deny');
+  expect(led).toContain(DENIED);
+  expect(led).not.toContain('SECRET');
+  expect(await carded('open', { url: inside }, inside, 'Allow')).toContain('SECRET');
+  expect(await call('read')).toContain('SECRET');
+
+  const deny = (rule: string) =>
+    page.evaluate((rule) => window.kq.agent.permRules({ op: 'add', list: 'deny', rule }), rule);
+  await deny('WebFetch(domain:www.site.test)');
+  expect(await call('open', { url: site.url('/', 'www.site.test') })).toContain('WebFetch(domain:www.site.test)');
+  await deny('browser_*');
+  expect(await call('read')).toContain('browser_*');
 }, 120_000);
 
 it('believes no page about what a click would hit, or which field is secret', async () => {

@@ -37,14 +37,18 @@ export function musicToolClass(name: string, input: Record<string, unknown> = {}
 export const FILE_READS = wordSet('read_file list_dir glob grep');
 export const FILE_WRITES = wordSet('write_file edit_file');
 
-/** Tools that only look, or keep the agent's own books. A tool that is not named here counts as a change. */
+/**
+ * Tools that only look, keep the agent's own books or ask by themselves. A tool that is not named here counts as a change.
+ */
 const FREE_TOOLS = wordSet(`todo_write skill exit_plan_mode plan_done compact_context read_app_guide web_search
   bash_output bash_watch bash_kill schedule_wakeup show_widget read_widget_guide
   context_compress context_decompress context_search context_status
   Skill ToolSearch TaskCreate TaskUpdate TaskList TaskGet TaskOutput TaskStop
   app_state app_search_notes app_list_sources app_read_source app_find_cards app_read_cards app_map_outline
   app_relations app_screenshot app_open app_thread_read
-  read_page search_source search_cards read_cards view_map`);
+  read_page search_source search_cards read_cards view_map
+  browser_tabs browser_open browser_read browser_screenshot browser_click browser_type browser_press browser_scroll
+  browser_back`);
 
 export const isFreeCall = ({ tool, input }: PermCall): boolean =>
   FREE_TOOLS.has(tool) || musicToolClass(tool, input) === 'read';

@@ -7,11 +7,16 @@ import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { isBrowserContents } from '../../browser/index.ts';
+import { approveCall, argumentsText } from '../../guard/index.ts';
 import { viewOf } from '../../guests/index.ts';
-import type { PageArgs, PageHooks } from '../../page-driver/index.ts';
-import { permitFor } from './permit.ts';
+import type { PageArgs, PageHooks, PageTab } from '../../page-driver/index.ts';
+import { admitAddress, admitArrival, forgetAddresses } from './addresses.ts';
+import { forgetSites, permitFor } from './permit.ts';
 
-export { forgetBrowserTrust } from './permit.ts';
+export function forgetBrowserTrust(sid: string): void {
+  forgetSites(sid);
+  forgetAddresses(sid);
+}
 
 /** Has the conversation's window run one operation on its tabs. */
 export type PageBridge = (operation: string, args: object, signal?: AbortSignal) => Promise<ToolReply>;
@@ -31,17 +36,24 @@ function withGuest({ id, wc, mine }: { id: string; wc: number; mine?: boolean },
 
 /** `bypass` is asked at every action. */
 export function browserTools(window: AppWindow, sid: string, bridge: PageBridge, bypass = () => false): AgentTool[] {
+  /** The tabs that the running call is about. */
+  const visited: PageTab[] = [];
+  const noted = (tab: PageTab): PageTab => {
+    visited.push(tab);
+    return tab;
+  };
   const hooks: PageHooks = {
     async resolve(tab, signal) {
       const reply = await bridge('__browser_show', { tab }, signal);
       const shown = parsed(reply, mt('内置浏览器没有准备好', 'The built-in browser is not ready'));
-      return withGuest(shown, mt('这个标签页已经关了', 'This tab has been closed'));
+      return noted(withGuest(shown, mt('这个标签页已经关了', 'This tab has been closed')));
     },
     list: async (signal) =>
       parsed(await bridge('__browser_tabs', {}, signal), mt('读不到标签页', 'Cannot read tabs'), '[]'),
     async open(url, newTab, signal) {
+      await admitAddress(sid, url, signal);
       const opened = parsed(await bridge('__browser_open', { url, newTab }, signal), mt('打不开', 'Cannot open'));
-      return withGuest({ ...opened, mine: true }, mt('标签页没有准备好', 'The tab is not ready'));
+      return noted(withGuest({ ...opened, mine: true }, mt('标签页没有准备好', 'The tab is not ready')));
     },
     permit: permitFor(window, sid, bypass),
     // In its own world a page could lie about what lies under a click, or about which field has the focus.
@@ -52,8 +64,13 @@ export function browserTools(window: AppWindow, sid: string, bridge: PageBridge,
     ...declaration,
     executionMode: 'sequential',
     async execute(_, args, signal) {
+      const input = (args ?? {}) as PageArgs;
+      const card = { tool: declaration.name, title: declaration.label, detail: argumentsText(input) };
+      await approveCall(sid, { tool: declaration.name, input }, card, signal);
       const { pageDriver } = await import('../../page-driver/index.ts');
-      const out = await pageDriver(hooks).run[declaration.name]((args ?? {}) as PageArgs, signal);
+      visited.length = 0;
+      const out = await pageDriver(hooks).run[declaration.name](input, signal);
+      for (const { wc, mine } of visited) if (mine && !wc.isDestroyed()) await admitArrival(sid, wc.state.url, signal);
       if (typeof out === 'string') return { content: [{ type: 'text', text: out }], details: {} };
       const picture = { type: 'image' as const, data: out.image, mimeType: out.mime };
       return { content: [{ type: 'text', text: out.text }, picture], details: {} };

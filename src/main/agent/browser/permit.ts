@@ -6,7 +6,7 @@ import type { PageHooks } from '../../page-driver/index.ts';
 /** By conversation, the sites on which it may click and type unasked. */
 const trusted = new Map<string, Set<string>>();
 
-export const forgetBrowserTrust = (sid: string): void => void trusted.delete(sid);
+export const forgetSites = (sid: string): void => void trusted.delete(sid);
 
 /** Asks once for each site, and every time for what looks irreversible. */
 export const permitFor =

@@ -1,5 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
-import { approveCall, permGuard } from '../../guard/index.ts';
+import { permGuard } from '../../guard/index.ts';
 import { cardOf, defineTool, type MainTool, parameters, text } from './tool.ts';
 
 const web = () => import('../web/index.ts');
@@ -29,15 +29,13 @@ const webFetch = () =>
     parameters: parameters({ url: text(mt('http:// 或 https:// 开头的网址', 'An http:// or https:// address')) }),
     approval: ({ url }) => ({ title: tx('读取网页'), detail: url }),
     async run({ url }, { sid, root, asker, signal }) {
-      const callOf = (target: string) => ({ tool: 'web_fetch', input: { url: target } });
+      const { approvePrivate, readPage } = await web();
+      const card = cardOf('web_fetch', { title: tx('读取网页'), detail: '' }, asker);
       const judge = {
-        redirected: (target: string) => permGuard.denied(sid, callOf(target), root),
-        turnsPrivate(target: string, from: string) {
-          const card = cardOf('web_fetch', { title: tx('读取网页'), detail: `${from}\n→ ${target}` }, asker);
-          return approveCall(sid, callOf(target), card, signal, { root });
-        },
+        redirected: (target: string) => permGuard.denied(sid, { tool: 'web_fetch', input: { url: target } }, root),
+        turnsPrivate: (target: string, from: string) => approvePrivate(target, from, { sid, root, signal, card }),
       };
-      return (await web()).readPage(url, judge, signal);
+      return readPage(url, judge, signal);
     },
   });
 

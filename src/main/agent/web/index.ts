@@ -1,8 +1,10 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
-import { isPrivateHost, isPrivateIp } from '@lumivane/ai/guard';
+import { isPrivateHost, isPrivateIp, type PermCard } from '@lumivane/ai/guard';
 import { duckDuckGoText, webFetchText } from '@lumivane/ai/web';
+import { tx } from '@lumivane/core/i18n';
 import { Agent } from 'undici';
+import { approveCall } from '../../guard/index.ts';
 import { webSearch } from '../../models/index.ts';
 
 /** Each rejects when the fetch must not go on. */
@@ -21,6 +23,36 @@ function withHost(url: URL, { address, family }: LookupAddress): string {
   return changed.href;
 }
 
+const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
+
+/** Where a name leads on this computer or in a private network, with that address as the host. */
+function inwardOf(url: URL, addresses: LookupAddress[]): string | undefined {
+  const inward = addresses.find((each) => isPrivateIp(each.address, { resolved: true }));
+  return inward && !isPrivateHost(hostOf(url)) ? withHost(url, inward) : undefined;
+}
+
+/** The same for an address that a browser opens; itself, where its host is written as a private one. */
+export async function privateTarget(address: string, resolve = resolveName): Promise<string | undefined> {
+  const url = new URL(address);
+  if (isPrivateHost(hostOf(url))) return url.href;
+  return inwardOf(url, await resolve(hostOf(url)).catch(() => []));
+}
+
+interface Visit {
+  sid: string;
+  root?: string;
+  signal?: AbortSignal;
+  /** What else the card says. */
+  card?: Partial<PermCard>;
+}
+
+/** The one card for private addresses, whichever tool an agent opens them with. `from` is what led there. */
+export function approvePrivate(target: string, from: string, { sid, root, signal, card }: Visit): Promise<void> {
+  const detail = from === target ? target : `${from}\n→ ${target}`;
+  const shown = { tool: 'web_fetch', title: tx('读取网页'), ...card, detail };
+  return approveCall(sid, { tool: 'web_fetch', input: { url: target } }, shown, signal, { root });
+}
+
 /** Reads a page whose address, as it is written, has been allowed. Wherever else that leads goes before the judge. */
 export async function readPage(address: string, judge: PageJudge, signal?: AbortSignal, resolve = resolveName) {
   const judged = new Set<string>();
@@ -30,13 +62,13 @@ export async function readPage(address: string, judge: PageJudge, signal?: Abort
     const isRedirect = judged.size > 0;
     if (judged.has(url.origin)) return true;
     judged.add(url.origin);
-    const host = url.hostname.replace(/^\[|\]$/g, '');
+    const host = hostOf(url);
     if (isRedirect && isPrivateHost(host)) await judge.turnsPrivate(url.href, address);
     else if (isRedirect) judge.redirected(url.href);
     const addresses = await resolve(host).catch(() => []);
     resolved.set(host, addresses);
-    const inward = addresses.find((each) => isPrivateIp(each.address, { resolved: true }));
-    if (inward && !isPrivateHost(host)) await judge.turnsPrivate(withHost(url, inward), url.href);
+    const inward = inwardOf(url, addresses);
+    if (inward) await judge.turnsPrivate(inward, url.href);
     return true;
   }
 
