@@ -22,7 +22,7 @@ it.for(['as pictures', 'docked'])(
       {
         '/': `<title>Order</title><form action=/done><label>Name <input name=action value=old></label>
       <label>Size <select id=size><option>Small<option>Extra large<option>Large</select></label>
-      <label>Day <input type=date id=day></label><input id=word type=password value=hunter2 aria-label=Word>
+      <label>Day <input type=date id=day></label><label>Paint <input type=color id=paint></label><input id=word type=password value=hunter2 aria-label=Word>
       <input name=cardNumber value=4111111111><input type=checkbox id=gift hidden><label for=gift>Gift</label></form>
       <div id=host></div><script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable title=Note>Hi</div>'</script>
       <button onclick="answer = confirm('Wrap it?') && prompt('Colour?')">Wrap</button>
@@ -39,6 +39,8 @@ it.for(['as pictures', 'docked'])(
     expect(await call('type', { ref: ref('Size'), text: 'Huge' })).toContain('options: Small | Extra large | Large');
     expect(await call('type', { ref: ref('Size'), text: 'large' })).toContain('Selected "Large"');
     await call('type', { ref: ref('Day'), text: '2030-02-01' });
+    expect(await call('type', { ref: ref('Paint'), text: 'teal' })).toContain('takes the form #RRGGBB');
+    await call('type', { ref: ref('Paint'), text: '#00CC88' });
     await call('type', { ref: ref('Note'), text: ' there', append: true });
     await call('type', { ref: ref('Mail'), text: '.ch', append: true });
     expect(await call('click', { ref: ref('Gift') })).toContain('checkbox "Gift" (checked)');
@@ -53,12 +55,13 @@ it.for(['as pictures', 'docked'])(
     await site.run('/', 'word.focus()');
     expect(await call('press', { key: 'Space' })).toContain('you must not fill it');
     await call('read', { full: true });
-    const values = `[document.forms[0][0].value, size.value, day.value, host.shadowRoot.textContent,
+    const values = `[document.forms[0][0].value, size.value, day.value, paint.value, host.shadowRoot.textContent,
     frames[0].mail.value, gift.checked, answer, word.value]`;
     expect(await site.run('/', values)).toEqual([
       '你好 Ada',
       'Large',
       '2030-02-01',
+      '#00cc88',
       'Hi there',
       'a@b.ch',
       true,

@@ -23,10 +23,11 @@ import type { PageArgs, PageExpect, PageHooks } from './types.ts';
 export type Action = (page: DrivenPage, args: PageArgs, expect: PageExpect) => Promise<string>;
 
 const CHANGING_KEYS = ['Enter', 'Backspace', 'Delete', 'Space'];
-const DATE_FORMS = new Map(
+const VALUE_FORMS = new Map(
   Object.entries({
     ...{ date: 'YYYY-MM-DD', time: 'HH:MM', month: 'YYYY-MM', week: 'YYYY-Www' },
     'datetime-local': 'YYYY-MM-DDTHH:MM',
+    color: '#RRGGBB',
   }),
 );
 
@@ -64,7 +65,7 @@ async function choose(page: DrivenPage, ref: number, text: string, approved: Ele
   });
   if (answer.startsWith('ok:')) return answer.slice('ok:'.length);
   if (!answer.startsWith('nooption:')) throw lostRef(ref);
-  const form = DATE_FORMS.get(approved.type ?? '');
+  const form = VALUE_FORMS.get(approved.type ?? '');
   if (form) throw new Error(mt(`[${ref}] 要写成 ${form}`, `[${ref}] takes the form ${form}`));
   const options = answer.slice('nooption:'.length);
   throw new Error(
@@ -183,8 +184,8 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
         const option = await choose(page, ref, text, field);
         return page.answer(mt(`已在下拉框 [${ref}] 里选了「${option}」`, `Selected "${option}" in dropdown [${ref}]`));
       }
-      const isDate = DATE_FORMS.has(field.type ?? '');
-      if (isDate) await choose(page, ref, text, field);
+      const hasForm = VALUE_FORMS.has(field.type ?? '');
+      if (hasForm) await choose(page, ref, text, field);
       else await fill(page, ref, text, Boolean(args.append), field);
       if (submit) await sleep(120);
       // The page may have moved the focus on, to a button that nobody has approved.

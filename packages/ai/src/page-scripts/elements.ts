@@ -4,7 +4,7 @@ import type { ScriptOpts } from './types.ts';
 /** Functions for every script. Elements may be of a frame's document, so none is told by `instanceof`. */
 const SHARED = String.raw`
   const SECRET = /${SECRET_FIELD}/;
-  const NOT_TEXT = /^(checkbox|radio|submit|button|reset|file|range|image|color|hidden)$/;
+  const NOT_TEXT = /^(checkbox|radio|submit|button|reset|file|range|image|hidden)$/;
   const CONTROLS = 'a[href], button, input:not([type=hidden]), select, textarea, summary, [onclick], ' +
     '[contenteditable]:not([contenteditable=false]), ' +
     'button link checkbox radio switch tab menuitem menuitemcheckbox menuitemradio option combobox textbox searchbox slider treeitem'
@@ -72,8 +72,8 @@ const SHARED = String.raw`
     if (tag === 'SELECT') return 'select';
     const given = short(attribute(element, 'role').split(' ')[0], 20);
     if (given) return given;
-    if (isField(element)) return /^(date|time|month|week|datetime-local)$/.test(element.type) ? element.type : 'textbox';
-    if (tag === 'INPUT') return /^(checkbox|radio|file|range|color)$/.test(element.type) ? element.type : 'button';
+    if (isField(element)) return /^(date|time|month|week|datetime-local|color)$/.test(element.type) ? element.type : 'textbox';
+    if (tag === 'INPUT') return /^(checkbox|radio|file|range)$/.test(element.type) ? element.type : 'button';
     if (tag === 'LABEL' && element.control) return roleOf(element.control);
     return isFrame(element) ? 'frame' : tag === 'A' ? 'link' : 'button';
   }

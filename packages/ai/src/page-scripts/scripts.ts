@@ -75,7 +75,7 @@ export const SCROLL = (screens: number): string =>
     return JSON.stringify({ moved: Math.round(element.scrollTop - before) });`);
 
 /**
- * Chooses in a dropdown, or sets a field of dates or times, which takes no inserted text. "ok:" and what was chosen,
+ * Chooses in a dropdown, or sets a field of dates, times or colours, which takes no inserted text. "ok:" and what was chosen,
  * "nooption:" and what is on offer, or "missing".
  */
 export const SELECT = (ref: number, text: string, opts: ScriptOpts): string =>
@@ -94,7 +94,9 @@ export const SELECT = (ref: number, text: string, opts: ScriptOpts): string =>
       const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
       const before = element.value;
       set.call(element, given);
-      if (element.value || !given) return changed(given);
+      // A colour that is none becomes black.
+      const isTaken = element.type === 'color' ? element.value === given.toLowerCase() : element.value || !given;
+      if (isTaken) return changed(given);
       set.call(element, before);
       return 'nooption:';
     }
