@@ -233,6 +233,18 @@ describe('a restore', () => {
     expect((await checkpoints.begin('branch', root)).turn).toBe('3');
   });
 
+  it('follows a secret that is moved twice, and leaves it where it is', async () => {
+    const [checkpoints, root] = [service(), projectWith('init; put a.txt; commit; put .env')];
+    await turn(checkpoints, root, 'mv .env once; put a.txt 2');
+    await turn(checkpoints, root, 'mv once twice; echo more >> twice');
+    const plan = succeeded(await checkpoints.plan('chat', root, '1'));
+    expect([plan.kept, plan.files.length]).toEqual([[{ path: 'twice', from: '.env' }], 1]);
+    succeeded(await checkpoints.restore('chat', root, plan.token));
+    expect(filesOf(root)).toEqual({ 'a.txt': 'a.txt\n', twice: '.env\nmore\n' });
+    const again = await checkpoints.plan('chat', root, '1');
+    expect(again).toMatchObject({ reason: 'empty', kept: plan.kept });
+  });
+
   it('says which files another chat may have changed that ran at the same time', async () => {
     const [checkpoints, root] = [service(), projectWith('init; put early; put late; put theirs; commit')];
     succeeded(await checkpoints.begin('chat', root));

@@ -3,7 +3,7 @@ import { access, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filterNames, type GitCtx, gitLine } from '../../../git/index.ts';
 import { isNeverPath, isSecretPath, skipPath } from '../../protected/index.ts';
-import { followMoves, listFiles, type Moves, readUnheld, saveUnheld, type Taken } from './moves.ts';
+import { followMoves, listFiles, type Moves, marksOf, readUnheld, saveUnheld, type Taken } from './moves.ts';
 import { safeSid, unlockRef } from './refs.ts';
 import type { Repo } from './repo.ts';
 import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
@@ -154,7 +154,8 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
 
   // Before the index changes: when a capture breaks off in between, the next one finds no file new any more.
   const before = await readUnheld(unheldFile(repo, sid));
-  const files = await listFiles(repo.real, [...oversize, ...secrets, ...unseen]);
+  const moved = before ? before.moves.keys() : [];
+  const files = await listFiles(repo.real, [...oversize, ...secrets, ...unseen, ...moved]);
   const isRewritten = (path: string) => {
     const [was, is] = [before?.files.get(path), files.get(path)];
     return was?.size !== is?.size || was?.time !== is?.time;
@@ -164,6 +165,8 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
   const deletedSecrets = scan.deleted.filter((path) => isSecretPath(path) && !isNeverPath(path));
   const deleted = await lastSeen(ctx, deletedSecrets.filter((path) => !before?.files.has(path)).slice(0, MAX_SECRETS));
   const moves = before ? await followMoves(repo.real, before, files, taken, deleted) : new Map();
+  // A moved file may be moved once more.
+  for (const { path, info } of taken) if (moves.has(path)) files.set(path, marksOf(info));
   for (const path of deletedSecrets) files.set(path, { size: 0, time: 0 });
   await saveUnheld(unheldFile(repo, sid), { files, moves });
 

@@ -22,7 +22,7 @@ export interface FileMarks {
 /** By path. */
 export type Files = Map<string, FileMarks>;
 
-/** What a chat's last capture saw of the files that it did not take. */
+/** What a chat's last capture saw of the files that it did not take, and of those that were moved. */
 export interface Unheld {
   files: Files;
   moves: Moves;
@@ -43,7 +43,7 @@ const MANY = 100;
 const FEW = 10;
 const LARGE = 2 ** 20;
 
-const marksOf = ({ size, mtimeMs, ino, birthtimeMs }: Stats): FileMarks => ({
+export const marksOf = ({ size, mtimeMs, ino, birthtimeMs }: Stats): FileMarks => ({
   size,
   time: Math.floor(mtimeMs),
   // The number alone is soon given to another file.
@@ -141,6 +141,8 @@ export async function followMoves(
     return isReplaced ? [[path, { size: 0, time: -1, inode }] as const] : [];
   });
   const lost = [...replaced, ...deleted, ...gone.map((path) => [path, before.files.get(path)!] as const)];
-  const found = findMoves(new Map(lost), taken, others);
+  const found = [...findMoves(new Map(lost), taken, others)].map(
+    ([path, from]) => [path, before.moves.get(from) ?? from] as const,
+  );
   return new Map([...there.map((path) => [path, before.moves.get(path)!] as const), ...found]);
 }
