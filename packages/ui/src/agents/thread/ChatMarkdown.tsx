@@ -76,6 +76,8 @@ export const ChatMarkdown = memo(function ChatMarkdown({ text, growing = false }
       <MarkdownView
         key={root}
         chat
+        // An answer that was led astray could carry out in an address what the model has read.
+        askForImages
         text={shown}
         growing={growing}
         set={collection === VIBE ? undefined : collection}
