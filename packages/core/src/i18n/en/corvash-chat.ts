@@ -80,6 +80,8 @@ export default {
   '没能给这一轮留下检查点，文件不能还原': 'No checkpoint could be taken for this turn, so its files can’t be restored',
   被卡住了: 'Blocked',
   额度用完了: 'Usage limit reached',
+  这个版本不能用: 'This version can’t be used',
+  外壳意外退出: 'The shell ended unexpectedly',
   预算用完了: 'Budget spent',
   'git 忽略的文件、密钥文件和很大的文件不在检查点里，不会还原':
     'Files that git ignores, files with secrets and very large files are not in checkpoints and stay as they are',

@@ -91,10 +91,13 @@ it.each<[Omit<KvErrorInfo, 'message'>, string[] | undefined]>([
   [{ kind: 'version', action: { type: 'settings' } }, ['settings']],
   [{ kind: 'usage_limit', resetsAt: NOW }, ['continue']],
   [{ kind: 'usage_limit', resetsAt: NOW + 1 }, ['remind']],
-  [{ kind: 'overloaded' }, []],
+  [{ kind: 'overloaded' }, undefined],
 ])('offers remedies for %j', (errInfo, actions) => {
   const able = { running: false, terminal: false, reminders: true };
-  expect(statusPillOf(undefined, { error: 'No', errInfo }, able, NOW)?.actions).toEqual(actions);
+  const pill = statusPillOf(undefined, { error: 'No', errInfo }, able, NOW);
+  expect(pill?.actions).toEqual(actions);
+  // The answer says it already.
+  expect(pill?.text).not.toBe('No');
 });
 
 it('tells what a hand-over takes and leaves', () => {

@@ -120,9 +120,14 @@ export function statusPillOf(
   }
   const { kind = 'other', action, resetsAt, at } = errInfo;
   if (!text || running || kind === 'other') return null;
+  // The answer tells what went wrong. This only offers a way on.
+  const titles: Partial<Record<typeof kind, string>> = {
+    ...{ auth: tx('需要登录'), version: tx('这个版本不能用') },
+    ...{ crash: tx('外壳意外退出'), usage_limit: tx('额度用完了') },
+  };
   const pill = (...actions: (Remedy | false)[]) => ({
     kind,
-    text,
+    text: titles[kind] ?? text,
     key: `e:${at}:${kind}`,
     actions: actions.filter((each) => each !== false),
   });
@@ -138,7 +143,7 @@ export function statusPillOf(
     case 'usage_limit':
       return { ...pill(!!resetsAt && (resetsAt <= now ? 'continue' : reminders && 'remind')), resetsAt };
     default:
-      return pill();
+      return null;
   }
 }
 
