@@ -79,6 +79,7 @@ function ownToolTitle(name: string, input: Input): string {
 function cardOf(tool: string, name: string, args: Input, input: Input): [title: string, detail: string] {
   const text = (field: string) => asText(args[field]);
   const marked = (mark: string, field: string) => mark + clip(text(field), 1500).replaceAll('\n', `\n${mark}`);
+  if (tool === 'read_file') return [tx('读取文件'), text('path')];
   if (tool === 'write_file') return [tx('写入文件'), `${text('path')}\n\n${clip(text('content'), 4000)}`];
   if (tool === 'edit_file') {
     const change = `\n\n${marked('- ', 'old_string')}\n${marked('+ ', 'new_string')}`;

@@ -51,6 +51,7 @@ it.each([`'echo it'\\''s "a"'`, String.raw`"echo \"x\" \\\$y \z \` '"`, `'a\nb'`
 it('shows on a card what will happen, and who asks', () => {
   const edit = claudeToPerm('Edit', { file_path: 'a', old_string: 'x\ny', new_string: 'z' }, 'helper').card;
   expect(edit).toEqual({ tool: 'edit_file', title: '修改文件（helper）', detail: 'a\n\n- x\n- y\n+ z' });
+  expect(claudeToPerm('Read', { file_path: '/b', limit: 9 }).card).toMatchObject({ title: '读取文件', detail: '/b' });
   const tool = `mcp__${LUMIVANE_MCP_SERVER}__app_create_set`;
   expect(claudeToPerm(tool, { name: 'X' }).card).toMatchObject({
     tool,
