@@ -50,18 +50,24 @@ it('adds servers, calls their tools behind a card, and stays signed in', async (
     'Seen.',
   );
   await say(page, 'Show me');
-  const question = 'everything · Please provide inputs';
-  for (const title of [
-    'everything · get-tiny-image',
-    'everything · trigger-elicitation-request',
-    question,
-    'web · fs.read',
-  ]) {
+  const allow = async (title: string) => {
     await page.locator('.approval-title').getByText(title).waitFor();
     await press(page, 'Allow');
-  }
+  };
+  await allow('everything · get-tiny-image');
+  await allow('everything · trigger-elicitation-request');
+  const form = page.getByRole('region', { name: 'everything has a question' });
+  const field = (name: string) => form.getByRole('group', { name }).getByRole('textbox');
+  await field('Your full, legal name').fill('Ada');
+  await field('String with email format').fill('ada');
+  await press(page, 'Submit');
+  await form.getByText('“String with email format” must be: an e-mail address').waitFor();
+  await field('String with email format').fill('ada@example.org');
+  await press(page, 'Submit');
+  await allow('web · fs.read');
   await answered(page, 'Seen.');
-  await page.locator('.chip-head').getByText(question).waitFor();
+  // The server shows what it was given: the answer, and the defaults of what was left alone.
+  expect((await model.request(2)).last).toMatch(/ada@example.org[\s\S]*"integer": 42/);
   await page
     .getByRole('button', { name: /overview/i })
     .first()

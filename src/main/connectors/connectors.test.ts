@@ -84,7 +84,9 @@ describe('a program', () => {
     expect((await mcp.callMcp('chat', 'everything', 'get-tiny-image', {})).content[1]).toMatchObject({ type: 'image' });
     expect(await text('everything', 'get-resource-links', { count: 1 })).toMatch(/\|demo:\/\//);
     await text('everything', 'trigger-elicitation-request');
-    expect(elicit.mock.calls).toMatchObject([['chat', { server: 'everything', fields: { name: {} } }, {}]]);
+    expect(elicit.mock.calls).toMatchObject([
+      ['chat', { server: 'everything', schema: { properties: { name: {} } } }, {}],
+    ]);
     await expect(text('nobody', 'echo')).rejects.toThrow('没有这个 MCP 服务器：nobody');
   });
 

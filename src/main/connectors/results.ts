@@ -7,11 +7,14 @@ export interface Elicitation {
   server: string;
   message: string;
   meta: JsonRecord;
-  /** The schemas of the fields that are asked for. */
-  fields: JsonRecord;
+  /** The schema of the form, whose fields are its properties. */
+  schema: JsonRecord;
 }
 
-export type ElicitResult = { action: 'accept' | 'decline' | 'cancel'; content?: Record<string, boolean> };
+export type ElicitResult = {
+  action: 'accept' | 'decline' | 'cancel';
+  content?: Record<string, string | number | boolean | string[]>;
+};
 
 /** The most output that may come without a message being complete. */
 export const MAX_MESSAGE_BYTES = 32 * 2 ** 20;
@@ -67,5 +70,5 @@ export const elicitationOf = (server: string, { message, _meta, requestedSchema 
   server,
   message: text(message),
   meta: recordOf(_meta),
-  fields: recordOf(recordOf(requestedSchema).properties),
+  schema: recordOf(requestedSchema),
 });

@@ -2,11 +2,11 @@ import { stat } from 'node:fs/promises';
 import type { CatchUp } from '@lumivane/core/channels';
 import { handle } from '../channels/index.ts';
 import { readRegular } from '../regular-files/index.ts';
-import { corvashIfLoaded, loadCorvash } from './loading.ts';
+import { corvashIfLoaded, loadCorvash, loadQuestions } from './loading.ts';
 
 const NOTHING_MISSED: CatchUp = { events: [], last: 0, reset: false };
 
-const questions = async () => (await import('./questions/index.ts')).asks;
+const questions = async () => (await loadQuestions()).asks;
 const pushSettings = async () => (await import('./reminders/index.ts')).pushSettings;
 
 export const isText = (value: unknown, most: number): value is string =>

@@ -5,7 +5,14 @@ import { registerPrivacyRequests } from './privacy-requests.ts';
 import { registerShellRequests } from './shell-requests.ts';
 import { registerUpkeepRequests } from './upkeep-requests.ts';
 
-export { corvashIfLoaded, corvashMcpProvide, corvashReset, loadCorvash, readDudorWith } from './loading.ts';
+export {
+  corvashIfLoaded,
+  corvashMcpProvide,
+  corvashReset,
+  loadCorvash,
+  loadQuestions,
+  readDudorWith,
+} from './loading.ts';
 
 export function registerCorvash(): void {
   setRemoteGate(async () => (await import('./phones/index.ts')).phoneGate());

@@ -6,6 +6,9 @@ import type { DudorReader } from './transfer/index.ts';
 
 type Host = typeof import('./host/index.ts');
 
+/** The question cards, which need nothing else of the hub. */
+export const loadQuestions = () => import('./questions/index.ts');
+
 let readDudor: DudorReader = async () => [];
 let libraryTools: McpProvider | undefined;
 let loading: Promise<Host> | undefined;

@@ -35,6 +35,10 @@ export interface AskQ {
   multi?: boolean;
   /** The user may write an answer of their own. */
   other?: boolean;
+  /** What is chosen or written there at first. */
+  initial?: string | string[];
+  /** It may go without an answer. */
+  optional?: boolean;
 }
 
 export interface KvGoal {

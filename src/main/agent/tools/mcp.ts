@@ -1,8 +1,16 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { buildMcpTools, type McpPort, mcpLazyUsed } from '@lumivane/ai/mcp-tools';
+import type { AgentEvent } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { connectors, type Elicitation, hasMcpServers, setElicitHandler } from '../../connectors/index.ts';
+import {
+  connectors,
+  type Elicitation,
+  type ElicitResult,
+  hasMcpServers,
+  setElicitHandler,
+} from '../../connectors/index.ts';
+import { loadQuestions } from '../../corvash/index.ts';
 import { alog, approveCall, askApproval, askDecision, configs, isVibe, winOf } from '../../guard/index.ts';
 import { safeContent } from '../../images/index.ts';
 import { turnOf } from '../turns/index.ts';
@@ -18,14 +26,6 @@ let mcpTokens = 0;
 
 /** What the declarations cost when servers were last connected, so that an estimate need start none. */
 export const lastMcpTokens = (): number => mcpTokens;
-
-/** The card only says yes, and says it to all of these. */
-const flagsOf = ({ fields }: Elicitation) =>
-  Object.entries(fields).flatMap(([name, field]) =>
-    isRecord(field) && field.type === 'boolean'
-      ? { name, label: [field.description, field.title, name].find((each) => each && typeof each === 'string') }
-      : [],
-  );
 
 function detailOf(request: Elicitation): string {
   const { message, meta } = request;
@@ -44,15 +44,33 @@ function detailOf(request: Elicitation): string {
     risk && tx('风险：{level}', { level: levels.get(risk) ?? shown(risk) }),
     subtitle && shown(subtitle),
   ];
-  return [lines.filter(Boolean).join('\n') || message, ...flagsOf(request).map(({ label }) => `☑ ${label}`)].join('\n');
+  return lines.filter(Boolean).join('\n') || message;
+}
+
+/** Asks again, with what was given, until all is written as the server wants it. */
+async function fillIn(sid: string, request: Elicitation, signal: AbortSignal): Promise<ElicitResult> {
+  const turn = turnOf(sid);
+  const { asks, serverForm } = await loadQuestions();
+  const form = serverForm(request.server, request.message, request.schema);
+  if (!form || !turn) return { action: 'decline' };
+  let { req } = form;
+  for (;;) {
+    const answers = await asks.ask(sid, req, (event) => turn.emit(event as AgentEvent), signal);
+    if (!answers) return { action: 'cancel' };
+    const result = form.read(answers);
+    if ('content' in result) return { action: 'accept', content: result.content };
+    const questions = req.questions.map((question) => ({ ...question, initial: answers[question.key] }));
+    req = { ...req, detail: `${result.problem}\n\n${request.message}`, questions };
+  }
 }
 
 setElicitHandler(async (sid, request, signal) => {
+  if (Object.keys(Object(request.schema.properties)).length > 0) return fillIn(sid, request, signal);
   const window = winOf.get(sid);
   const { server, message } = request;
   const card = { tool: `mcp__${server}__elicitation`, title: `${server} · ${message}`, detail: detailOf(request) };
   if (!window || window.isDestroyed() || !(await askApproval(window, sid, card, signal))) return { action: 'decline' };
-  return { action: 'accept', content: Object.fromEntries(flagsOf(request).map(({ name }) => [name, true])) };
+  return { action: 'accept', content: {} };
 });
 
 /** Stopping the turn withdraws the card, which is no answer to remember. */

@@ -10,10 +10,12 @@ const isText = (value: unknown) => typeof value === 'string' && value.length <= 
 const isPicks = (value: unknown) =>
   Array.isArray(value) && value.length > 0 && value.length <= MAX_PICKS && value.every(isText);
 
-/** Null unless every question has an answer of its shape. An answer need not be one of the options. */
+/** Null unless every question has an answer of its shape, or may go without. An answer need not be one of the options. */
 export function cleanAnswers(questions: AskQ[], raw: unknown): AskAnswers | null {
-  if (!isRecord(raw) || !questions.every(({ key, multi }) => (multi ? isPicks : isText)(raw[key]))) return null;
-  return Object.fromEntries(questions.map(({ key }) => [key, raw[key]])) as AskAnswers;
+  if (!isRecord(raw)) return null;
+  const answered = questions.filter(({ key, optional }) => !optional || raw[key] !== undefined);
+  if (!answered.every(({ key, multi }) => (multi ? isPicks : isText)(raw[key]))) return null;
+  return Object.fromEntries(answered.map(({ key }) => [key, raw[key]])) as AskAnswers;
 }
 
 export type Asks = ReturnType<typeof createAsks>;

@@ -26,7 +26,7 @@ interface Field {
   convert(answer: string): string | boolean;
 }
 
-const optionsOf = (...labels: string[]) => labels.map((label) => ({ label }));
+export const optionsOf = (...labels: string[]) => labels.map((label) => ({ label }));
 
 function textOf(value: unknown): string {
   try {
@@ -69,7 +69,7 @@ export function toolDecision(req: AskReq, answers: AskAnswers | null): 'allow' |
   return position === 0 ? 'allow' : position === 1 ? 'session' : 'deny';
 }
 
-function allowedValues(schema: JsonRecord): { value: string; label: string }[] {
+export function allowedValues(schema: JsonRecord): { value: string; label: string }[] {
   const named = Array.isArray(schema.enum)
     ? schema.enum.map((value, at) => [value, listOf(schema.enumNames)[at]])
     : recordsOf(schema.oneOf).map((entry) => [entry.const, entry.title]);

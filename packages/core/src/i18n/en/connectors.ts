@@ -79,4 +79,11 @@ export default {
   '它的设置和登录都会从这台电脑上删掉。': 'Its settings and its sign-in are deleted from this computer.',
   要运行的命令: 'Command',
   '其他 MCP 服务器': 'Other MCP servers',
+  // Forms of servers
+  邮箱地址: 'an e-mail address',
+  '完整的网址，如 https://example.com': 'a whole web address, such as https://example.com',
+  '长度在 {least} 到 {most} 个字之间': 'between {least} and {most} characters',
+  整数: 'a whole number',
+  数字: 'a number',
+  '「{name}」要写成：{form}': '“{name}” must be: {form}',
 } satisfies Record<string, string>;

@@ -7,7 +7,6 @@ import { attempt } from '../composer/index.ts';
 import { detectShells } from '../hub/index.ts';
 import { type MessageSlotProps, registerMessageButton, registerMessageExtra } from '../thread/index.ts';
 import { folderOf, showChat } from '../zarize/index.ts';
-import { AskCards } from './AskCards.tsx';
 import { shellOf } from './choice.ts';
 import { HubTurnFilesButton } from './HubTurnFilesButton.tsx';
 import { compactHubChat, orThrow, parseGoalCommand, runGoalOp } from './operations.ts';
@@ -43,7 +42,6 @@ export function installHubChat(): void {
   onLocalRoute(routeTurnToLocalModel);
   registerMessageButton({ id: 'hub-rewind', role: 'user', component: RewindButton });
   registerMessageButton({ id: 'hub-branch', role: 'assistant', component: BranchButton });
-  registerMessageExtra({ id: 'hub-asks', role: 'assistant', component: AskCards });
   registerMessageExtra({ id: 'hub-files', role: 'assistant', component: HubTurnFilesButton });
   registerChatMenuEntry({
     id: 'hub-branch',

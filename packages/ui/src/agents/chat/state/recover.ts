@@ -1,9 +1,9 @@
 // A page that reloads in mid-turn misses events. What they told is still in the model's history.
 import { blocksOf, isUserTurn, type Message, textOf } from '@lumivane/ai/messages';
 import { tx } from '@lumivane/core/i18n';
-import { closeAnswer, isEmptyAnswer } from './messages.ts';
+import { closeAnswer, isEmptyAnswer, withAsks } from './messages.ts';
 import { markerOf, startedCall, withFailedWidget, withWidget } from './tool-calls.ts';
-import type { ApprovalCard, ChatMessage, ToolCall } from './types.ts';
+import type { ApprovalCard, AskEntry, ChatMessage, ToolCall } from './types.ts';
 
 const SHOWN_OUTPUT = 20_000;
 
@@ -93,7 +93,9 @@ export function withoutStaleCards(messages: ChatMessage[], running: boolean): Ch
     if (card.status !== 'wait') return [card];
     return running ? [] : [{ ...card, status: 'deny', stopped: true }];
   };
-  return messages.map((message) =>
+  // An asynchronous question outlives its turn: the answer is the next message.
+  const isOver = ({ status, async }: AskEntry) => status === 'wait' && !async;
+  return (running ? messages : withAsks(messages, isOver, { status: 'cancelled' })).map((message) =>
     message.approvals?.some(({ status }) => status === 'wait')
       ? { ...message, approvals: message.approvals.flatMap(settle) }
       : message,

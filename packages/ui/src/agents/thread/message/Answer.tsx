@@ -5,6 +5,7 @@ import { memo, useEffect, useReducer } from 'react';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { CopyButton } from '../../../text/markdown/index.ts';
 import { retryTurn, useSession } from '../../chat/index.ts';
+import { AskCards } from '../cards/AskCards.tsx';
 import { CardView } from '../cards/CardView.tsx';
 import { PlanBlock } from '../cards/plans.tsx';
 import { fmtDuration } from '../numbers.ts';
@@ -77,6 +78,7 @@ export const Answer = memo(function Answer({ last, live, turn, ...props }: Answe
       )}
       {note && <p className="chat-note">{note}</p>}
       {tools.length > 0 && <TurnFilesButton sessionKey={sessionKey} turn={turn} ready={!live} />}
+      <AskCards {...props} />
       <MessageSlots place="extras" {...props} />
       {live ? (
         <Progress

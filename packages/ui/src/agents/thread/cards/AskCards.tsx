@@ -2,16 +2,21 @@ import type { AskAnswers, AskQ } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Check, MessageCircleQuestion, X } from 'lucide-react';
 import { useId, useState } from 'react';
-import { isSendKey } from '../../frame/app/index.ts';
-import { type AskEntry, answerAsk } from '../chat/index.ts';
-import { ChatMarkdown, type MessageSlotProps } from '../thread/index.ts';
+import { isSendKey } from '../../../frame/app/index.ts';
+import { type AskEntry, answerAsk } from '../../chat/index.ts';
+import { ChatMarkdown } from '../ChatMarkdown.tsx';
+import type { MessageSlotProps } from '../slots.ts';
 
 interface Entered {
   picked: string[];
   own: string;
 }
 
-const NOTHING: Entered = { picked: [], own: '' };
+function initially({ initial = [], options = [] }: AskQ): Entered {
+  const given = [initial].flat();
+  const isOption = (text: string) => options.some(({ label }) => label === text);
+  return { picked: given.filter(isOption), own: given.find((text) => !isOption(text)) ?? '' };
+}
 
 const valuesOf = ({ picked, own }: Entered): string[] => [...new Set([...picked, own.trim()])].filter(Boolean);
 
@@ -23,7 +28,7 @@ interface QuestionProps {
 }
 
 function Question({
-  question: { header, question, options = [], multi, other },
+  question: { header, question, options = [], multi, other, optional },
   entered,
   onChange,
   onSubmit,
@@ -38,9 +43,10 @@ function Question({
     );
   const placeholder = options.length > 0 ? tx('其他回答') : tx('你的回答');
   return (
-    <fieldset className="hub-question">
+    <fieldset className="ask-question">
       <legend>
         {header && <span className="chat-tag">{header}</span>} {question}
+        {optional && <small>{tx('可以不填')}</small>}
       </legend>
       {options.map(({ label, description }) => (
         <label key={label}>
@@ -72,9 +78,9 @@ function Question({
 
 function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) {
   const { id, questions, title = tx('想问你'), detail, kind } = ask;
-  const [entries, setEntries] = useState(() => questions.map(() => NOTHING));
+  const [entries, setEntries] = useState(() => questions.map(initially));
   const [busy, setBusy] = useState(false);
-  const isComplete = entries.every((entered) => valuesOf(entered).length > 0);
+  const isComplete = entries.every((entered, at) => questions[at]!.optional || valuesOf(entered).length > 0);
   async function answer(answers: AskAnswers | null): Promise<void> {
     if (busy) return;
     setBusy(true);
@@ -82,10 +88,10 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
     setBusy(false);
   }
   function submit(): void {
-    const given = questions.map(({ key, multi }, at) => [
-      key,
-      multi ? valuesOf(entries[at]!) : valuesOf(entries[at]!)[0],
-    ]);
+    const given = questions.flatMap(({ key, multi }, at) => {
+      const values = valuesOf(entries[at]!);
+      return values.length > 0 ? [[key, multi ? values : values[0]]] : [];
+    });
     if (isComplete) void answer(Object.fromEntries(given));
   }
   const [first] = questions;
@@ -136,7 +142,7 @@ function SettledAsk({ ask: { questions, status, answers } }: { ask: AskEntry }) 
   const Mark = status === 'answered' ? Check : X;
   const outcome = status === 'answered' ? tx('已回答') : tx('已取消');
   return questions.map(({ key, question }) => (
-    <p key={key} className="hub-answered">
+    <p key={key} className="ask-answered">
       <Mark size={14} aria-hidden />
       <span>
         {question} <b>{[answers?.[key] ?? outcome].flat().join(tx('、'))}</b>
@@ -145,7 +151,7 @@ function SettledAsk({ ask: { questions, status, answers } }: { ask: AskEntry }) 
   ));
 }
 
-/** The shell's questions in an answer. */
+/** The questions of a shell or of an MCP server in an answer. */
 export const AskCards = ({ sessionKey, message }: MessageSlotProps) =>
   message.asks?.map((ask) =>
     ask.status === 'wait' ? (
