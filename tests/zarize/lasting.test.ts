@@ -56,7 +56,7 @@ it('goes on after a reload while a card waits, and after one in the middle of an
   const { page, model, project, saved, savedTexts } = await start();
   const rest = gate();
   model.reply(
-    { text: 'I will add them.', tools: [{ name: 'write_file', args: { path: 'plan.txt', content: 'tulips\n' } }] },
+    { text: 'I will add them.', tools: [{ name: 'write_file', args: { path: 'tulips.txt', content: 'tulips\n' } }] },
     { text: ['Tulips are', rest, ' in the plan.'] },
   );
   await say(page, 'Add tulips');
@@ -72,7 +72,7 @@ it('goes on after a reload while a card waits, and after one in the middle of an
   await page.keyboard.press('Enter');
   await page.locator('.vibe-text:focus').waitFor();
   await thread(page).getByText('Tulips are').waitFor();
-  expect(readFileSync(join(project, 'plan.txt'), 'utf8')).toBe('tulips\n');
+  expect(readFileSync(join(project, 'tulips.txt'), 'utf8')).toBe('tulips\n');
 
   await page.reload();
   await page.locator('.composer-go.stop').waitFor();
