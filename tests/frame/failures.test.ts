@@ -1,7 +1,25 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startApplication } from '../harness/index.ts';
 import { inProject } from '../harness/project.ts';
+
+/** Where the feature's `register.ts` begins in the built pages. */
+const PRACTICE = /(`library\/practice`,\(\)=>\{)/;
+
+/** Changes the built file that holds the interface, as a fault in its sources would. */
+async function plant(page: Page, change: (code: string) => string): Promise<void> {
+  const assets = inProject('dist/pages/assets');
+  const files = readdirSync(assets).map((name) => ({ name, code: readFileSync(join(assets, name), 'utf8') }));
+  const built = files.filter(({ code }) => PRACTICE.test(code));
+  expect(built).not.toEqual([]);
+  const headers = { 'Access-Control-Allow-Origin': '*' };
+  for (const { name, code } of built)
+    await page.route(`**/${name}`, (route) =>
+      route.fulfill({ body: change(code), contentType: 'text/javascript', headers }),
+    );
+}
 
 it.each([
   ['zh', '有功能没能启动', '练习: planted', '关闭', '搜索出了点问题', '重试'],
@@ -11,13 +29,7 @@ it.each([
   async (language, title, named, close, crashed, retry) => {
     const { page } = await startApplication({ language });
     page.setDefaultTimeout(30_000);
-    // In the built file, as a fault in this feature's source would stand there.
-    const entry = /(`library\/practice`,\(\)=>\{)/;
-    await page.route('**/assets/index-*.js', (route) => {
-      const code = readFileSync(inProject('dist/pages', new URL(route.request().url()).pathname), 'utf8');
-      const body = code.replace(entry, '$1throw Error("planted");');
-      return route.fulfill({ body, contentType: 'text/javascript', headers: { 'Access-Control-Allow-Origin': '*' } });
-    });
+    await plant(page, (code) => code.replace(PRACTICE, '$1throw Error("planted");'));
     await page.route('**/assets/SearchBox-*.js', (route) => route.abort());
     await page.reload();
 
@@ -34,3 +46,13 @@ it.each([
     await page.getByRole('dialog').getByRole('combobox').waitFor();
   },
 );
+
+it('leaves no window blank when what all features build on fails', async () => {
+  const { page } = await startApplication({ expectedErrors: /planted/ });
+  await plant(page, (code) => `${code}\nthrow Error("planted");`);
+  await page.reload();
+  await page
+    .getByRole('alert')
+    .filter({ hasText: /界面没能启动.*planted/s })
+    .waitFor();
+});

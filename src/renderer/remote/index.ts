@@ -1,6 +1,7 @@
 import './remote.css';
+import '../language.ts';
+import '../failure.ts';
 import { tx } from '@lumivane/core/i18n';
-import { startPageLanguage } from '@lumivane/ui/kit/platform';
 import { makeApi } from '../../bridge/index.ts';
 import { showBanner } from './banner.ts';
 import { createConnection } from './connection.ts';
@@ -70,5 +71,4 @@ async function boot(): Promise<void> {
 
 fillGaps();
 keepLinksOutside();
-startPageLanguage();
 void boot();
