@@ -32,6 +32,8 @@ it('gives a phone nothing that acts on the computer itself', () => {
       'grab',
       'guestKeys',
       'guests',
+      'linkTargets',
+      'mediaUrl',
       'newWindow',
       'onConnection',
       'pageScript',
