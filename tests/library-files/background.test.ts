@@ -37,10 +37,10 @@ it('asks before a restart or the last window ends an answer, and goes on until t
   const application = await startApplication({ language: 'en', env: model.env, answers });
   const { page } = application;
   const working = gate();
-  model.reply({ text: ['Working', working, ' and done'] });
+  model.reply({ text: ['There are', working, ' twelve'] });
   await openZarize(page);
   await say(page, 'Go on');
-  await page.getByText('Working').first().waitFor();
+  await page.getByText('There are').first().waitFor();
   expect(await page.evaluate(() => window.kq.setLang('zh', true))).toBe(false);
   await close(page);
   await wait(1000);
@@ -48,7 +48,7 @@ it('asks before a restart or the last window ends an answer, and goes on until t
   await wait(1000);
   expect(application.process.exitCode).toBeNull();
   working.open();
-  await page.getByText('Working and done').first().waitFor();
+  await page.getByText('There are twelve').first().waitFor();
   expect(await application.ended()).toBe(0);
 }, 120_000);
 
