@@ -1,0 +1,4 @@
+export { createMemoryClock, type MemoryClock } from './clock.ts';
+export { createMemoryDisk, type MemoryDisk, type OpenDisk } from './disk.ts';
+export { createMemoryPorts, type MemoryPorts } from './ports.ts';
+export { createMemoryDefinitions, createMemoryStore, createMemoryVault } from './stores.ts';

@@ -1,0 +1,172 @@
+import type { BotId, RunId, ScreenHolder, ScreenState } from '@lumivane/core/bots';
+
+export interface ComputerInfo {
+  name: string;
+  os: string;
+  arch: string;
+  caps: {
+    /** Commands can be kept to the bot's folders; without it every command counts as outside the sandbox. */
+    confineWrites: boolean;
+    blockNetwork: boolean;
+    screens: number;
+    desktopControl: boolean;
+    workScreen: boolean;
+  };
+}
+
+export interface FsEntry {
+  name: string;
+  dir: boolean;
+  size?: number;
+  mtime?: number;
+}
+
+export interface ExecRequest {
+  botId: BotId;
+  confine: 'workspace' | 'none';
+  network: boolean;
+  env?: Record<string, string>;
+  cwd?: string;
+  command: string;
+  timeoutMs?: number;
+}
+
+export interface ExecResult {
+  code: number | null;
+  out: string;
+  killed?: true;
+}
+
+export interface ComputerFs {
+  /** The bot's own work folder and the one that all bots share, as real paths. */
+  roots(bot: BotId): Promise<{ own: string; shared: string }>;
+  list(path: string, bot: BotId): Promise<FsEntry[]>;
+  read(path: string, options: { offset?: number; limit?: number }, bot: BotId): Promise<string>;
+  bytes(
+    path: string,
+    range: { offset: number; length: number },
+    bot: BotId,
+  ): Promise<{ bytes: Uint8Array; mime: string; size: number }>;
+  write(path: string, content: Uint8Array | string, bot: BotId): Promise<void>;
+  edit(path: string, change: { before: string; after: string; all?: boolean }, bot: BotId): Promise<string>;
+  glob(pattern: string, folder: string | undefined, bot: BotId): Promise<string>;
+  grep(
+    query: { pattern: string; path?: string; glob?: string; ignoreCase?: boolean },
+    bot: BotId,
+    signal?: AbortSignal,
+  ): Promise<string>;
+  trash(path: string, bot: BotId): Promise<void>;
+}
+
+export interface ElementInfo {
+  name: string;
+  role?: string;
+  tag?: string;
+  type?: string;
+  submit?: boolean;
+  post?: boolean;
+  secret?: boolean;
+  editable?: boolean;
+  href?: string;
+  action?: string;
+  inFrame?: boolean;
+  words?: string;
+}
+
+export interface PageText {
+  tab: string;
+  url: string;
+  title: string;
+  text: string;
+}
+
+export interface ScreenShot {
+  jpeg: Uint8Array;
+  w: number;
+  h: number;
+  at?: number;
+}
+
+/** The browser on a bot's screen. What acts gets the facts that the action was judged by, and refuses when they changed. */
+export interface BrowserDriver {
+  tabs(): Promise<ScreenState['tabs']>;
+  open(url: string, newTab?: boolean): Promise<PageText>;
+  read(tab?: string, full?: boolean): Promise<PageText>;
+  screenshot(tab?: string): Promise<ScreenShot>;
+  describe(ref: number, tab?: string): Promise<ElementInfo | null>;
+  page(tab?: string): Promise<{ url: string; title: string }>;
+  focused(tab?: string): Promise<ElementInfo | null>;
+  click(ref: number, tab?: string, expect?: unknown): Promise<PageText>;
+  type(
+    ref: number,
+    text: string,
+    options: { submit?: boolean; append?: boolean },
+    tab?: string,
+    expect?: unknown,
+  ): Promise<PageText>;
+  press(key: string, tab?: string, expect?: unknown): Promise<PageText>;
+  scroll(direction: string, amount?: number, tab?: string): Promise<PageText>;
+  back(tab?: string): Promise<PageText>;
+  fillSecret?(
+    ref: number,
+    value: string,
+    options: { submit?: boolean; tab?: string; expect: unknown; signal: AbortSignal },
+  ): Promise<{ entered?: boolean }>;
+}
+
+export interface FrameWish {
+  fps: number;
+  maxWidth: number;
+  quality: number;
+}
+
+export interface BotScreen {
+  id: string;
+  botId: BotId;
+  state(): ScreenState;
+  /** Waits for its turn on the screen; resolves with what ends it. */
+  lease(run: RunId, waitMs: number): Promise<() => void>;
+  /** Rises whenever a person has used the screen. */
+  gen(): number;
+  browser: BrowserDriver;
+  frames(wish: FrameWish): AsyncIterable<Required<ScreenShot>>;
+  last(): Required<ScreenShot> | null;
+  control: {
+    holder(): ScreenHolder;
+    take(by: { device: string; client: string; name?: string }): Promise<void>;
+    input(client: string, event: unknown): void;
+    release(): Promise<void>;
+  };
+}
+
+export interface ScreenProvider {
+  open(bot: BotId): Promise<BotScreen>;
+  /** Doesn't wake it. */
+  get(bot: BotId): BotScreen | null;
+  states(): ScreenState[];
+  onState(changed: (state: ScreenState) => void): () => void;
+  close(bot: BotId): Promise<void>;
+  /** Resolves when the owner closes the window. */
+  openWindow?(bot: BotId, url?: string): Promise<void>;
+}
+
+/** The computer that a bot works on. */
+export interface Computer {
+  info(): Promise<ComputerInfo>;
+  fs: ComputerFs;
+  exec(request: ExecRequest, signal?: AbortSignal, output?: (text: string) => void): Promise<ExecResult>;
+  jobs: {
+    /** The key carries the run that started the job. */
+    start(key: string, request: ExecRequest & { title: string }): Promise<{ id: string }>;
+    output(key: string, id: string): Promise<string>;
+    kill(key: string, id: string): Promise<void>;
+  };
+  download(
+    bot: BotId,
+    request: { url: string; path: string },
+    signal?: AbortSignal,
+  ): Promise<{ path: string; size: number }>;
+  screens?: ScreenProvider;
+  phone?: unknown;
+  desktop?: unknown;
+}

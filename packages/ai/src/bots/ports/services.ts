@@ -1,0 +1,149 @@
+import type { StreamFn } from '@earendil-works/pi-agent-core';
+import type { Api, Model } from '@earendil-works/pi-ai';
+import type { BotId, ComputerRef, HostRef, RunId } from '@lumivane/core/bots';
+import type { ModelRef, ThinkingLevel } from '@lumivane/core/channels';
+import type { Computer } from './computer.ts';
+import type { BotNotice, VaultRef } from './records.ts';
+import type { BotStore, DefinitionStore } from './stores.ts';
+
+export interface Completion {
+  text: string;
+  stopReason: 'error' | 'aborted' | 'length' | 'stop';
+  error?: string;
+}
+
+export interface ModelPort {
+  pick(kind: 'fast' | 'agent'): ModelRef | null | Promise<ModelRef | null>;
+  resolve(ref: ModelRef): Promise<Model<Api> | null>;
+  effort(model: Model<Api>, wished?: string): ThinkingLevel;
+  streamFn: StreamFn;
+  complete(
+    model: Model<Api>,
+  ): (system: string, prompt: string, maxTokens: number, signal?: AbortSignal) => Promise<Completion>;
+  /** Whether calls to it are paid for by a subscription. */
+  isSubscription(provider: string): boolean;
+}
+
+export type Provenance = 'clean' | 'external' | 'unknown';
+
+export interface LibraryResult {
+  text: string;
+  /** Library paths that the call wrote. */
+  touched: string[];
+  provenance: Provenance;
+  image?: { data: string; mimeType: string };
+}
+
+export interface LibraryPort {
+  call(
+    tool: string,
+    args: Record<string, unknown>,
+    options: { runId: RunId; signal?: AbortSignal },
+  ): Promise<LibraryResult>;
+  /** Takes back what the run wrote, but nothing that somebody has changed since. */
+  rewind(run: RunId): Promise<{ restored: string[]; skipped: string[] }>;
+}
+
+export interface McpElicitation {
+  server: string;
+  message: string;
+  meta?: Record<string, unknown>;
+  fields: Record<string, { type: string; description?: string }>;
+}
+
+export interface McpElicitResult {
+  action: 'accept' | 'decline' | 'cancel';
+  content?: Record<string, unknown>;
+}
+
+export interface BotMcpTool {
+  name: string;
+  server: string;
+  tool: string;
+  description: string;
+  inputSchema: Record<string, unknown>;
+  readOnly: boolean;
+}
+
+export interface McpResult {
+  content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[];
+  isError: boolean;
+  structured?: unknown;
+}
+
+export interface McpPort {
+  tools(servers: string[]): Promise<BotMcpTool[]>;
+  call(
+    session: string,
+    callId: string,
+    server: string,
+    tool: string,
+    args: Record<string, unknown>,
+    options: { signal?: AbortSignal; elicit(request: McpElicitation): Promise<McpElicitResult> },
+  ): Promise<McpResult>;
+  endTurn(session: string): Promise<void>;
+}
+
+export interface WebPort {
+  search(
+    query: string,
+    options: { subscription: boolean; signal?: AbortSignal },
+  ): Promise<{ text: string; urls: string[] }>;
+  fetch(
+    url: string,
+    options: { signal?: AbortSignal },
+  ): Promise<
+    { ok: true; text: string; finalUrl: string } | { ok: false; blocked: 'private' | 'redirects'; url: string }
+  >;
+  fakeIp(): Promise<boolean>;
+}
+
+export interface Notifier {
+  show(notice: BotNotice): void;
+}
+
+export interface Presence {
+  online(): boolean;
+  idleMs(): number;
+  onChange(changed: (online: boolean) => void): () => void;
+}
+
+export interface Clock {
+  now(): number;
+  /** Both answer what cancels them. */
+  after(ms: number, action: () => void): () => void;
+  every(ms: number, action: () => void): () => void;
+}
+
+export interface SealPort {
+  key(): Promise<Uint8Array>;
+  state(): Promise<'ok' | 'new' | 'replaced'>;
+  sealed(library: string): Promise<boolean>;
+  legacy?(library: string): Promise<boolean>;
+  markSealed(library: string): Promise<void>;
+}
+
+export interface PushPort {
+  send(devices: string[], message: { count: number; botId: BotId; chatId: string }): Promise<void>;
+  localIdleSec(): Promise<number>;
+}
+
+/** Everything outside the engine, ids and chance included, so that it can be replayed. */
+export interface BotPorts {
+  host: HostRef;
+  store: BotStore;
+  defs(library: VaultRef): DefinitionStore;
+  models: ModelPort;
+  computer(ref: ComputerRef): Computer;
+  library?: LibraryPort;
+  mcp: McpPort;
+  web: WebPort;
+  notify: Notifier;
+  presence: Presence;
+  clock: Clock;
+  /** A new unique suffix for ids. */
+  newId(): string;
+  seal?: SealPort;
+  push?: PushPort;
+  log(tag: string, ...values: unknown[]): void;
+}

@@ -1,0 +1,234 @@
+import type { ScheduleSpec } from '../channels/index.ts';
+import type { BotId, RunId } from './files.ts';
+import type { RuleMatch } from './rules.ts';
+
+export interface BotChat {
+  id: string;
+  botId: BotId;
+  kind: 'chat' | 'group' | 'routine-run';
+  title: string;
+  preview?: string;
+  /** ISO dates. */
+  created: string;
+  updated: string;
+  lastSeq: number;
+  attention?: 'unread' | 'needs-you';
+  /** The bots of a group. */
+  members?: BotId[];
+  routineId?: string;
+  archived?: true;
+  pinned?: true;
+  /** Up to here the owner's runs have been told of routine results. */
+  routineSeq?: number;
+  importSeq?: number;
+}
+
+export type BotUsage = {
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+  cost: number;
+  calls: number;
+  audioSecs?: number;
+  subscription?: boolean;
+};
+
+export type RunStatus =
+  'queued' | 'running' | 'waiting-computer' | 'paused' | 'interrupted' | 'done' | 'failed' | 'cancelled' | 'expired';
+
+export type ToolStatus = 'run' | 'ok' | 'err' | 'blocked';
+
+export interface BotTodo {
+  content: string;
+  status: string;
+}
+
+export interface BotWidget {
+  id: string;
+  title: string;
+  fallback: string;
+  [field: string]: unknown;
+}
+
+export type SubEvent =
+  | { t: 'text'; text: string }
+  | { t: 'tool'; id: string; name: string; status: ToolStatus; detail?: string }
+  | { t: 'state'; running: boolean; kind?: string; bg?: true }
+  | { t: 'usage'; usage: BotUsage }
+  | { t: 'error'; message: string };
+
+export type BotLineBody =
+  | { t: 'user'; text: string; images?: string[]; files?: string[]; auto?: string; from?: string }
+  | { t: 'text'; text: string }
+  | { t: 'tool'; id: string; name: string; status: ToolStatus; detail?: string }
+  | { t: 'usage'; usage: BotUsage }
+  | { t: 'card'; card: BotChatCard }
+  | { t: 'card_update'; cardId: string; patch: Record<string, unknown> }
+  | { t: 'run'; status: RunStatus; reason?: string }
+  | {
+      t: 'line';
+      text: string;
+      icon?: string;
+      open?: { botId: BotId; chatId: string };
+      /** The delegated conversation that the line tells of. */
+      zarize?: string;
+      receipt?: string;
+    }
+  | { t: 'error'; message: string }
+  | { t: 'sub'; parent: string; ev: SubEvent }
+  | { t: 'todos'; todos: BotTodo[] }
+  | { t: 'widget'; call: string; widget: BotWidget }
+  | { t: 'widget_state'; id: string; state?: Record<string, unknown>; h?: number };
+
+/** A line as whoever writes it gives it: the host numbers it and adds the time. */
+export type NewBotLine = BotLineBody & { runId?: RunId; bot?: BotId };
+
+/** One stored line of a chat. */
+export type BotEvent = NewBotLine & { seq: number; at: number; chatId: string };
+
+interface CardBase {
+  id: string;
+  runId?: RunId;
+  callId?: string;
+  status: string;
+  tags?: string[];
+  expiresAt?: number;
+}
+
+export interface QuestionStep {
+  text: string;
+  options: string[];
+  multi?: true;
+  /** The owner may write an answer of their own. */
+  own: true;
+}
+
+export interface RoutineDraft {
+  botId: BotId;
+  name: string;
+  prompt: string;
+  spec: ScheduleSpec;
+  enabled: boolean;
+  allow: { hosts: string[]; sets: string[] };
+}
+
+/** A message that waits for the owner to send it. */
+export interface OutboundDraft {
+  botId: BotId;
+  chatId: string;
+  runId: RunId;
+  callId: string;
+  channel: string;
+  server: string;
+  tool: string;
+  args: Record<string, unknown>;
+  /** Where in the arguments the owner's edits go; only what is named may be edited. */
+  fields: { to?: string[]; subject?: string[]; body?: string[] };
+  to: string[];
+  subject?: string;
+  body: string;
+}
+
+export interface ApprovalCard extends CardBase {
+  kind: 'approval';
+  title: string;
+  detail: string;
+  choices: ('once' | 'chat' | 'always' | 'deny')[];
+  ruleId?: string;
+  /** What "always" would add. */
+  rule?: { text: string; match: RuleMatch };
+}
+
+export type BotChatCard =
+  | ApprovalCard
+  | (CardBase & { kind: 'question'; steps: QuestionStep[] })
+  | (CardBase & { kind: 'routine-proposal'; draft: RoutineDraft })
+  | (CardBase & { kind: 'bot-update'; field: string; before: string; after: string })
+  | (CardBase & { kind: 'skill-proposal'; name: string; description: string; body: string; before?: string })
+  | (CardBase & { kind: 'budget' })
+  | (CardBase & { kind: 'uncertain'; tool: string; target?: string })
+  | (CardBase & { kind: 'computer'; why: string; task: string; screenId: string; url?: string; host?: string })
+  | (CardBase & {
+      kind: 'secret';
+      screenId: string;
+      gen: number;
+      ref: number;
+      tab?: string;
+      el?: unknown;
+      url?: string;
+      site: string;
+      field?: string;
+    })
+  | (CardBase &
+      Omit<OutboundDraft, 'botId' | 'chatId'> & {
+        kind: 'draft';
+        /** The chat of the run that wrote it. */
+        runChat: string;
+        at: number;
+        error?: string;
+        sentBy?: string;
+      })
+  | (CardBase & { kind: 'routine'; routineId: string; summary: string })
+  | (CardBase & { kind: 'page'; path: string; supersededBy?: string });
+
+/** A card that waits for the owner, with its place. */
+export interface PendingCard {
+  botId: BotId;
+  chatId: string;
+  card: BotChatCard;
+}
+
+/** Tells a bot's tool entry from another's; `wait` while a card about it is open. */
+export interface BotToolEntry {
+  id: string;
+  name: string;
+  status: ToolStatus;
+  detail?: string;
+  wait?: true;
+  widget?: BotWidget & { state?: Record<string, unknown>; h?: number };
+  sub?: BotSubAgent;
+}
+
+export interface BotSubAgent {
+  text: string;
+  tools: BotToolEntry[];
+  running?: boolean;
+  kind?: string;
+  bg?: true;
+  usage?: BotUsage;
+  error?: string;
+}
+
+/** A message as the views show it, folded from stored lines. */
+export type BotMessage =
+  | {
+      role: 'user';
+      text: string;
+      tools: [];
+      at: number;
+      from?: string;
+      images?: string[];
+      files?: string[];
+      auto?: string;
+    }
+  | { role: 'line'; text: string; at: number; icon?: string; zarize?: string; open?: { botId: BotId; chatId: string } }
+  | BotAnswer;
+
+export interface BotAnswer {
+  role: 'assistant';
+  text: string;
+  tools: BotToolEntry[];
+  at: number;
+  bot?: BotId;
+  runId?: RunId;
+  run?: { status: RunStatus; reason?: string };
+  /** Length of the stored part of `text`; the rest is a streamed tail. */
+  live?: number;
+  /** Where in `text` a new block begins. */
+  segs?: number[];
+  usage?: BotUsage;
+  error?: string;
+  todos?: BotTodo[];
+  cards?: BotChatCard[];
+}

@@ -1,0 +1,93 @@
+import type { ModelRef } from '../channels/index.ts';
+
+/** `b_` and word characters or dashes: safe as part of a path. */
+export type BotId = string;
+export type RunId = string;
+export type HostId = string;
+
+export interface BotAvatar {
+  shape: string;
+  color: string;
+}
+
+/** Only this computer's own kind exists. */
+export interface ComputerRef {
+  kind: 'local';
+}
+
+/** A bot as its `bot.md` describes it. */
+export interface BotDef {
+  id: BotId;
+  name: string;
+  label?: string;
+  avatar: BotAvatar;
+  /** Its duties. */
+  instructions: string;
+  computer: ComputerRef;
+  created: string;
+  updated: string;
+  rev: number;
+  /** Since when it is the owner's primary bot. */
+  primary?: string;
+}
+
+/** Names the one computer that runs a bot. */
+export interface HostClaim {
+  id: HostId;
+  name: string;
+  epoch: number;
+}
+
+/** A bot's card as its host knows it. */
+export interface BotCard extends BotDef {
+  host: HostClaim;
+  /** Its files were changed outside the application, and the owner has not confirmed that yet. */
+  externalEdit?: { file: string; at: number };
+}
+
+export type MemoryTier = 'core' | 'archive';
+
+export interface MemoryEntry {
+  id: string;
+  tier: MemoryTier;
+  text: string;
+  /** `YYYY-MM-DD`, or empty. */
+  at: string;
+  by: 'owner' | 'bot';
+  /** Written after the bot had read outside content. */
+  tainted?: boolean;
+}
+
+export interface BotMemory {
+  botId: BotId;
+  rev: number;
+  entries: MemoryEntry[];
+}
+
+export type BotPermMode = 'auto' | 'ask' | 'bypass';
+
+/** What a bot may use at all. What is left out is on. */
+export interface BotTools {
+  mcp?: 'none' | string[];
+  web?: boolean;
+  screen?: boolean;
+  desktop?: boolean;
+  phone?: boolean;
+  widget?: boolean;
+}
+
+/** The settings of one bot on the computer that runs it. */
+export interface BotConfig {
+  botId: BotId;
+  model?: ModelRef;
+  effort?: string;
+  /** For runs that nobody watches. */
+  unattendedModel?: ModelRef;
+  perm: BotPermMode;
+  tools: BotTools;
+  notify: 'all' | 'needs-you' | 'off';
+  /** Its work folder, absolute. */
+  workspace: string;
+  extraRead: string[];
+  primaryChat?: string;
+}

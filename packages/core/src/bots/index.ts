@@ -1,0 +1,16 @@
+export type * from './chats.ts';
+export * from './constants.ts';
+export type * from './files.ts';
+export type * from './host.ts';
+export * from './ids.ts';
+export {
+  type BotImported,
+  type BotMethod,
+  type BotRequests,
+  type BotSearchHit,
+  botMethodNeed,
+  botMethodRights,
+  type CardAnswer,
+} from './requests.ts';
+export type * from './rules.ts';
+export type * from './runs.ts';

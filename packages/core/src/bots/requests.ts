@@ -1,0 +1,215 @@
+import type { DevicePerm } from '../remote/index.ts';
+import type { BotChat, BotEvent } from './chats.ts';
+import type { BotAvatar, BotCard, BotConfig, BotId, BotMemory, MemoryEntry, RunId } from './files.ts';
+import type { BotLimits, BotListEntry, ClientInfo, HostRef, HostSettings, HostSnapshot, ScreenState } from './host.ts';
+import type { BotRule, RulesView } from './rules.ts';
+import type { BotRoutine } from './runs.ts';
+
+type BotCardPatch = Partial<Pick<BotCard, 'name' | 'label' | 'instructions'>> & { avatar?: BotAvatar };
+type RoutinePatch = Partial<Pick<BotRoutine, 'name' | 'prompt' | 'spec' | 'enabled' | 'allow' | 'model'>>;
+
+/** The outcome of an answer that may come too late. */
+export type CardAnswer = { ok: true; filled?: boolean } | { ok: false; why: string };
+
+export interface BotSearchHit {
+  botId: BotId;
+  chatId: string;
+  title: string;
+  seq: number;
+  at: number;
+  text: string;
+}
+
+/** Counts of what an import brought along. */
+export interface BotImported {
+  chats: number;
+  routines: number;
+  rules: number;
+  pendingRules: number;
+}
+
+/**
+ * What a bot host answers. Windows, phones and other computers send the same requests; handlers trust none of them, so
+ * these types are for whoever sends.
+ */
+export interface BotRequests {
+  'host.hello': (params: { proto: number; client: ClientInfo }) => {
+    host: HostRef;
+    proto: number;
+    you: string;
+    seq: number;
+    caps: string[];
+    boot: string;
+  };
+  'host.subscribe': (params: { since?: number; chats: string[]; deltas?: boolean }) => { seq: number; reset?: true };
+  'host.snapshot': () => HostSnapshot;
+  'host.settings.get': () => { settings: HostSettings; limits: BotLimits };
+  'host.settings.set': (params: { settings?: Partial<HostSettings>; limits?: Partial<BotLimits> }) => {
+    settings: HostSettings;
+    limits: BotLimits;
+  };
+  'host.presence': (params: { active: boolean }) => void;
+  'host.push': (params?: { on?: boolean }) => { on: boolean };
+  'host.stopAll': () => void;
+  'host.resumeAll': () => void;
+  'bots.create': (params: BotCardPatch & { name: string; config?: Partial<BotConfig> }) => BotListEntry;
+  'bots.update': (params: { id: BotId; patch: BotCardPatch }) => BotListEntry;
+  'bots.remove': (params: { id: BotId }) => void;
+  'bots.setPrimary': (params: { id: BotId | null }) => void;
+  'bots.config.get': (params: { id: BotId }) => BotConfig;
+  'bots.config.set': (params: { id: BotId; patch: Partial<BotConfig> }) => BotConfig;
+  /** `seen` is the hash of what the owner was shown. */
+  'bots.confirmEdit': (params: { id: BotId; seen?: Record<string, string> }) => void;
+  'bots.release': (params: { id: BotId; to: HostRef; token: string }) => unknown;
+  'bots.claim': (params: { id: BotId; pack?: unknown }) => { bot: BotCard; imported?: BotImported };
+  'bots.unrelease': (params: { id: BotId; token: string }) => void;
+  'bots.import': (params: { pack: unknown }) => { entry: BotListEntry; imported: BotImported };
+  'chat.send': (params: {
+    chatId: string;
+    text: string;
+    images?: string[];
+    files?: string[];
+    mode?: 'new' | 'steer';
+    replyTo?: BotId;
+  }) => { runId?: RunId };
+  'chat.stop': (params: { chatId: string; runId?: RunId }) => void;
+  /** Goes on with what a crash or a stop interrupted. */
+  'chat.resume': (params: { chatId: string; runId: RunId }) => { runId: RunId };
+  'chat.context': (params: { chatId: string }) => unknown;
+  'chat.widgetState': (params: { chatId: string; id: string; state?: Record<string, unknown>; h?: number }) => void;
+  'chats.create': (params: { botId: BotId }) => BotChat;
+  'chats.update': (params: { chatId: string; title?: string; pinned?: boolean; archived?: boolean }) => BotChat;
+  /** The last lines, or those before `before` or after `after`. */
+  'chats.tail': (params: { chatId: string; before?: number; after?: number; limit?: number }) => {
+    events: BotEvent[];
+    more: boolean;
+  };
+  'chats.remove': (params: { chatId: string }) => void;
+  'chats.search': (params: { q: string; limit?: number; before?: number }) => { hits: BotSearchHit[]; more: boolean };
+  'cards.answer': (params: { cardId: string; choice: string; extra?: Record<string, unknown> }) => CardAnswer;
+  'cards.secret': (params: { cardId: string; value?: string; sealed?: string; submit?: boolean }) => CardAnswer;
+  'groups.create': (params: { title?: string; members: BotId[] }) => BotChat;
+  'groups.update': (params: { chatId: string; title?: string; members?: BotId[] }) => BotChat;
+  'screen.watch': (params: { botId: BotId; fps: number; maxWidth: number; quality?: number }) => ScreenState | null;
+  'screen.unwatch': (params: { botId: BotId }) => void;
+  'screen.last': (params: { botId: BotId }) => { jpeg: Uint8Array; at: number; w: number; h: number } | null;
+  'screen.take': (params: { botId: BotId }) => ScreenState | null;
+  'screen.release': (params: { botId: BotId }) => ScreenState | null;
+  'screen.openWindow': (params: { botId: BotId; url?: string }) => void;
+  'desktop.preview': (params: { botId: BotId; maxWidth?: number }) => {
+    open: boolean;
+    mine: boolean;
+    jpeg?: Uint8Array;
+    w?: number;
+    h?: number;
+  };
+  'memory.get': (params: { botId: BotId }) => BotMemory;
+  'memory.put': (params: { botId: BotId; entries: (Omit<MemoryEntry, 'id'> & { id?: string })[] }) => BotMemory;
+  'routines.list': () => BotRoutine[];
+  'routines.create': (params: RoutinePatch & { botId: BotId; draft?: RoutinePatch & { botId: BotId } }) => BotRoutine;
+  'routines.update': (params: { id: string; patch: RoutinePatch }) => BotRoutine;
+  'routines.remove': (params: { id: string }) => void;
+  'routines.runNow': (params: { id: string; test?: boolean }) => { runId: RunId };
+  'rules.get': () => RulesView;
+  'rules.upsert': (params: { rule: Partial<BotRule> & Pick<BotRule, 'list' | 'text'> }) => BotRule;
+  'rules.accept': (params: { ids: string[]; accept: boolean }) => RulesView;
+  'rules.remove': (params: { id: string }) => void;
+  'rules.resolveSeal': (params: { trust: boolean; rev?: string }) => RulesView;
+  'files.list': (params: {
+    botId: BotId;
+    path: string;
+  }) => { name: string; dir: boolean; size?: number; mtime?: number }[];
+  'files.read': (params: {
+    botId: BotId;
+    path: string;
+    raw?: boolean;
+    range?: { offset: number; length: number };
+  }) => unknown;
+  'files.put': (params: { botId: BotId; bytes: Uint8Array; name?: string; upload?: string; done?: boolean }) => {
+    upload: string;
+    path?: string;
+  };
+  'usage.get': (params: { botId?: BotId; days?: number }) => unknown;
+  'activity.list': (params: {
+    limit?: number;
+    botId?: BotId;
+    runId?: RunId;
+    effects?: string[];
+    verdicts?: string[];
+    before?: number;
+  }) => { items: unknown[]; more: boolean; broken?: { file: string; line: number } };
+  'activity.rewindLibrary': (params: { runId: RunId }) => { restored: string[]; skipped: string[] };
+  'catalog.get': () => unknown;
+}
+
+export type BotMethod = keyof BotRequests;
+
+/** What a paired device may at least do to send a request. Whatever widens what bots may do needs `approve`. */
+export const botMethodRights: { readonly [Method in BotMethod]: DevicePerm } = {
+  'host.hello': 'view',
+  'host.subscribe': 'view',
+  'host.snapshot': 'view',
+  'host.settings.get': 'view',
+  'host.settings.set': 'approve',
+  'host.presence': 'view',
+  'host.push': 'view',
+  'host.stopAll': 'operate',
+  'host.resumeAll': 'approve',
+  'bots.create': 'approve',
+  'bots.update': 'approve',
+  'bots.remove': 'approve',
+  'bots.setPrimary': 'operate',
+  'bots.config.get': 'view',
+  'bots.config.set': 'approve',
+  'bots.confirmEdit': 'approve',
+  'bots.release': 'approve',
+  'bots.claim': 'approve',
+  'bots.unrelease': 'approve',
+  'bots.import': 'approve',
+  'chat.send': 'operate',
+  'chat.stop': 'operate',
+  'chat.resume': 'operate',
+  'chat.context': 'view',
+  'chat.widgetState': 'operate',
+  'chats.create': 'operate',
+  'chats.update': 'operate',
+  'chats.tail': 'view',
+  'chats.remove': 'operate',
+  'chats.search': 'view',
+  'cards.answer': 'approve',
+  'cards.secret': 'approve',
+  'groups.create': 'operate',
+  'groups.update': 'operate',
+  'screen.watch': 'view',
+  'screen.unwatch': 'view',
+  'screen.last': 'view',
+  'screen.take': 'approve',
+  'screen.release': 'operate',
+  'screen.openWindow': 'approve',
+  'desktop.preview': 'view',
+  'memory.get': 'view',
+  'memory.put': 'approve',
+  'routines.list': 'view',
+  'routines.create': 'approve',
+  'routines.update': 'approve',
+  'routines.remove': 'operate',
+  'routines.runNow': 'operate',
+  'rules.get': 'view',
+  'rules.upsert': 'approve',
+  'rules.accept': 'approve',
+  'rules.remove': 'approve',
+  'rules.resolveSeal': 'approve',
+  'files.list': 'view',
+  'files.read': 'view',
+  'files.put': 'operate',
+  'usage.get': 'view',
+  'activity.list': 'view',
+  'activity.rewindLibrary': 'approve',
+  'catalog.get': 'view',
+};
+
+/** A name that is missing or unknown needs `operate`, as the host refuses it anyway. */
+export const botMethodNeed = (method: unknown): DevicePerm =>
+  typeof method === 'string' && Object.hasOwn(botMethodRights, method)
+    ? botMethodRights[method as BotMethod]
+    : 'operate';
