@@ -123,8 +123,8 @@ export interface OutboundDraft {
   server: string;
   tool: string;
   args: Record<string, unknown>;
-  /** Where in the arguments the owner's edits go; only what is named may be edited. */
-  fields: { to?: string[]; subject?: string[]; body?: string[] };
+  /** Dotted paths into the arguments; only what has one may be edited. */
+  fields: { to?: string; subject?: string; body?: string };
   to: string[];
   subject?: string;
   body: string;

@@ -1,0 +1,13 @@
+export { AVATAR_COLORS, AVATAR_SHAPES, readAvatar, readBotFile, writeAvatar, writeBotFile } from './bot-file.ts';
+export {
+  type Memories,
+  type MemoryProblem,
+  type MemoryRequest,
+  memoryLine,
+  memoryProblem,
+  memoryPrompt,
+  memoryShown,
+  memoryUpdateNote,
+  putMemoryEntry,
+} from './memory.ts';
+export { memoryText, numbered, readMemoryFile, writeMemoryFile } from './memory-file.ts';
