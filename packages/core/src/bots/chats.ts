@@ -1,4 +1,4 @@
-import type { ScheduleSpec } from '../channels/index.ts';
+import type { ScheduleSpec, Usage } from '../channels/index.ts';
 import type { BotId, RunId } from './files.ts';
 import type { RuleMatch } from './rules.ts';
 
@@ -23,16 +23,7 @@ export interface BotChat {
   importSeq?: number;
 }
 
-export type BotUsage = {
-  input: number;
-  output: number;
-  cacheRead: number;
-  cacheWrite: number;
-  cost: number;
-  calls: number;
-  audioSecs?: number;
-  subscription?: boolean;
-};
+export type BotUsage = Usage;
 
 export type RunStatus =
   'queued' | 'running' | 'waiting-computer' | 'paused' | 'interrupted' | 'done' | 'failed' | 'cancelled' | 'expired';

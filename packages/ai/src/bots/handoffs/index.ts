@@ -1,0 +1,1 @@
+export { checkHandoff, type HandoffCheck, handoffReplyText, handoffText } from './handoffs.ts';

@@ -1,0 +1,1 @@
+export { callTaint, libraryProvenance, mergeTaint, type RunStart, readOutside, runTaint } from './taint.ts';

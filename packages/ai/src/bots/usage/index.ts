@@ -1,0 +1,9 @@
+export {
+  createUsageLedger,
+  dayKey,
+  estimateUsage,
+  type UsageLedger,
+  type UsageReport,
+  type UsageTotals,
+  usageReport,
+} from './usage.ts';
