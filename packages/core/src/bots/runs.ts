@@ -1,5 +1,5 @@
 import type { ModelRef, ScheduleSpec } from '../channels/index.ts';
-import type { BotUsage, RunStatus } from './chats.ts';
+import type { BotChatCard, BotUsage, RunStatus } from './chats.ts';
 import type { BotId, HostId, RunId } from './files.ts';
 
 /** Something from outside that a run or chat has read. */
@@ -50,6 +50,8 @@ export interface RunPause {
   expiresAt?: number;
   /** The expiry that is held back while a person has the bot's screen. */
   kept?: number;
+  /** Whole, so that neither the list of cards nor an answer needs the chat's log. */
+  card?: BotChatCard;
 }
 
 export interface BotRun {

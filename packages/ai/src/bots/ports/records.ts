@@ -1,4 +1,4 @@
-import type { BotId, BotRun, BotUsage, HostId, RunId } from '@lumivane/core/bots';
+import type { BotId, BotRun, BotUsage, HostId, NewBotLine, RunId } from '@lumivane/core/bots';
 import type { ModelRef, ThinkingLevel } from '@lumivane/core/channels';
 import type { Message } from '../../messages/index.ts';
 
@@ -44,6 +44,10 @@ export interface StoredAnswer {
 export interface RunFile {
   run: BotRun;
   checkpoint?: RunCheckpoint;
+  /** What the run was told and has not taken into its conversation yet. */
+  told?: Message[];
+  /** The line that shows what the run was told, should the chat not have it yet. */
+  line?: NewBotLine;
   answer?: StoredAnswer;
   /** Why the run was stopped from outside, so that a later start can pick it up. */
   halted?: string;

@@ -1,0 +1,95 @@
+import type { AgentOptions, AgentTool } from '@earendil-works/pi-agent-core';
+import type { BotCard, BotChatCard, BotConfig, BotRun, ChatGrants, OutboundDraft, SubEvent } from '@lumivane/core/bots';
+import type { PermAction } from '../../guard/index.ts';
+
+/** What judging a call may depend on besides its arguments. */
+export interface ActionFacts {
+  botId: string;
+  chatId: string;
+  runId: string;
+  unattended: boolean;
+  /** The run has read outside content. */
+  tainted: boolean;
+  /** The call comes from a subagent. */
+  sub: boolean;
+  /** Hosts that the chat may open without asking. */
+  okHosts: ReadonlySet<string>;
+  /** MCP servers that the run has used. */
+  mcpUsed: ReadonlySet<string>;
+}
+
+export type ToolHooks = Required<Pick<AgentOptions, 'beforeToolCall' | 'afterToolCall'>>;
+
+/** What a run's tools are made from. */
+export interface ToolsetContext {
+  /** As it stands now: a run changes while it works. */
+  run(): BotRun;
+  bot: BotCard;
+  config: BotConfig;
+  /** Under this key the computer and the MCP servers know the conversation. */
+  session: string;
+  signal: AbortSignal;
+  /** For the agents that a tool starts: their calls pass the same gateway, but can't ask the owner. */
+  subagent: {
+    hooks: ToolHooks;
+    guard(tools: AgentTool[]): AgentTool[];
+    /** Shows the progress of the subagent that the call `parent` started. */
+    report(parent: string, event: SubEvent | { t: 'delta'; text: string }): void;
+  };
+}
+
+export interface Toolset {
+  systemPrompt: string;
+  tools: AgentTool[];
+  /** What the call would do. Nothing for a call that nobody can judge; it is refused. */
+  recordOf(
+    tool: string,
+    args: Record<string, unknown>,
+    facts: ActionFacts,
+  ): PermAction | undefined | Promise<PermAction | undefined>;
+}
+
+export type ToolsetPort = (context: ToolsetContext) => Promise<Toolset>;
+
+/** Why the gateway would ask: for what the call does, or because the run has read outside content. */
+export type AskReason = 'risk' | 'taint';
+
+export interface JudgeVerdict {
+  decision: 'pass' | 'ask';
+  /** The model's own decision, or why there is none. */
+  outcome: 'pass' | 'ask' | 'too-long' | 'error' | 'timeout' | 'invalid' | 'no-model';
+  reason?: string;
+  /** Provider, a slash and id. */
+  model?: string;
+}
+
+export interface GatewayCall {
+  callId: string;
+  tool: string;
+  args: Record<string, unknown>;
+  action: PermAction;
+  sub: boolean;
+}
+
+export interface GatewayContext {
+  run: BotRun;
+  bot: BotCard;
+  config: BotConfig;
+  grants: ChatGrants;
+  /** A small model's opinion, which never fails: without one it says "ask". */
+  judge(why: AskReason): Promise<JudgeVerdict>;
+}
+
+/** `why` is a short word for the audit. */
+export type GatewayDecision = { why: string; ruleId?: string } & (
+  | { verdict: 'allow' }
+  /** The run pauses until the owner has answered the card. For a subagent it is a refusal. */
+  | { verdict: 'ask'; card: BotChatCard }
+  /** The message waits for the owner, and the run goes on. */
+  | { verdict: 'draft'; draft: OutboundDraft }
+  /** `reason` is what the model reads. */
+  | { verdict: 'refuse'; reason: string }
+);
+
+/** Decides what becomes of a call. A failure counts as a refusal. */
+export type Gateway = (call: GatewayCall, context: GatewayContext) => Promise<GatewayDecision>;

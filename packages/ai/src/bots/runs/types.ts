@@ -1,0 +1,160 @@
+import type {
+  BotCard,
+  BotChatCard,
+  BotConfig,
+  BotId,
+  BotLimits,
+  BotRun,
+  ChatGrants,
+  HandoffChain,
+  HandoffKind,
+  MemoryEntry,
+  NewBotLine,
+  OutboundDraft,
+  RulesView,
+  RunId,
+  RunStatus,
+} from '@lumivane/core/bots';
+import type { ModelRef } from '@lumivane/core/channels';
+import type { PermAction } from '../../guard/index.ts';
+import type { ImageBlock } from '../../messages/index.ts';
+import type { BotPorts, Gateway, ToolsetPort, VaultStore } from '../ports/index.ts';
+
+export interface RunRequest {
+  bot: BotCard;
+  config: BotConfig;
+  chatId: string;
+  /** What starts this run: `owner`, `routine`, `resume`, `handoff`, … */
+  trigger: string;
+  /** The run that this one continues. */
+  resumeOf?: RunId;
+  text: string;
+  /** For the model. */
+  images?: ImageBlock[];
+  /** Messages of their own, ahead of `text`. */
+  before?: string[];
+  /** A device or a bot. */
+  from?: string;
+  /** What the owner's line shows. */
+  shown?: { images?: string[]; files?: string[] };
+  /** Marks a line that the host wrote in the owner's place. */
+  auto?: string;
+  /** Without a line of the owner's. */
+  quiet?: boolean;
+  /** The owner's own words that belong to this run. */
+  ownerSaid?: string[];
+  /** Names what began the run when it was not the owner, such as a routine's id. */
+  source?: string;
+  routine?: { allow: { hosts: string[]; sets: string[] }; model?: ModelRef };
+  /** What the bot is reminded of; the run inherits where it came from. */
+  memory?: MemoryEntry[];
+  /** Routines whose results stand in `before`. */
+  routineResults?: string[];
+  chain?: HandoffChain;
+  handoff?: HandoffKind;
+}
+
+/** How a run settled. It may go on after `paused` and `interrupted`; every other status is final. */
+export interface RunEnd {
+  runId: RunId;
+  botId: BotId;
+  chatId: string;
+  status: RunStatus;
+  reason?: string;
+  /** The bot's last words. */
+  text?: string;
+}
+
+export interface StartedRun {
+  runId: RunId;
+  /** Never rejects. */
+  done: Promise<RunEnd>;
+}
+
+export interface Interjection {
+  text: string;
+  images?: ImageBlock[];
+  from?: string;
+  shown?: { images?: string[]; files?: string[] };
+}
+
+export interface OwnerAnswer {
+  runId: RunId;
+  cardId: string;
+  choice: string;
+  /** The answering device. */
+  by: string;
+  /** Lists of texts, one for each question. */
+  answers?: unknown;
+  /** For whom an "always" counts; absent: this bot. */
+  ruleBots?: 'all' | BotId[];
+  /** Puts the secret into its field. Without it a secret card is skipped. */
+  fill?(): Promise<{ status: 'filled' | 'failed'; result: string }>;
+  [extra: string]: unknown;
+}
+
+export type AnswerResult =
+  | { ok: true; runId?: RunId; done?: Promise<RunEnd> }
+  | { ok: false; why: 'not-found' | 'answered' | 'expired' | (string & {}) };
+
+/** The runs of one library. The host keeps the chats, their lines and cards. */
+export interface BotRuns {
+  /** Resolves once neither the run nor the owner's words can be lost; rejects when they could not be stored. */
+  start(request: RunRequest): Promise<StartedRun>;
+  /** Says something to a run at work. False when it no longer takes anything in. */
+  steer(run: RunId, words: Interjection): Promise<boolean>;
+  /** Resolves when the run has ended for good. */
+  cancel(run: RunId): Promise<void>;
+  /**
+   * Ends live runs as `interrupted`. The reason is stored, so that `resumable` finds them after a restart. With `gently`
+   * the step at work is finished first.
+   */
+  halt(runs: readonly RunId[], reason: string, gently?: boolean): void;
+  /** Those that hold their chat. */
+  running(): RunId[];
+  /** Halts everything, and from now on every run as it starts. */
+  stopAll(): void;
+  go(): void;
+  grants(chatId: string, update: (old: ChatGrants | null) => ChatGrants): Promise<ChatGrants>;
+  answer(answer: OwnerAnswer): Promise<AnswerResult>;
+  /** Nothing when the wait has not expired. */
+  expire(run: RunId): Promise<StartedRun | undefined>;
+  /** Holds a card's expiry back while a person has the bot's screen. */
+  keep(run: RunId, cardId: string): Promise<boolean>;
+  rearm(run: RunId, cardId: string): Promise<boolean>;
+  /** Goes on with an interrupted run. */
+  resume(run: RunId): Promise<StartedRun | undefined>;
+  /** Once at mount, before anything starts: settles what the last process left, and repairs the chats' lines. */
+  recover(): Promise<{ run: BotRun; card?: BotChatCard }[]>;
+  /** Runs that were halted, or whose answer still has to be carried out: `resume` them when the host works. */
+  resumable(bot?: BotId): Promise<BotRun[]>;
+}
+
+/** What an owner's answer to a proposal leads to. `text` is for the model. */
+export interface ProposalOutcome {
+  text: string;
+  isError?: boolean;
+}
+
+export interface BotRunsOptions {
+  ports: Pick<BotPorts, 'host' | 'models' | 'mcp' | 'clock' | 'newId' | 'log'>;
+  /** The library's, with its rule book behind the seal. */
+  store: VaultStore;
+  limits(): BotLimits;
+  toolset: ToolsetPort;
+  decide: Gateway;
+  /** The owner's rules, for the judge. */
+  rules(): Promise<RulesView>;
+  /** Lines of one chat are written in the order of these calls. With `strict` a failed write rejects, else nothing does. */
+  emit(bot: BotId, chatId: string, line: NewBotLine, strict?: boolean): Promise<void>;
+  delta(bot: BotId, chatId: string, text: string): void;
+  /** Nothing when the bot may not write drafts. A repeated call for the same `callId` gives no second one. */
+  draft(draft: OutboundDraft): Promise<string | undefined>;
+  /**
+   * Carries out what the owner accepted on a proposal card, and says what the model is to read. After a crash it may be
+   * called again for the same card.
+   */
+  propose(card: BotChatCard, answer: OwnerAnswer, run: BotRun): Promise<ProposalOutcome>;
+  /** Adds the narrowest rule that covers the action. Anything but "ok" is only logged. */
+  addRule?(action: PermAction, bots: BotId[] | undefined, run: BotRun): Promise<string>;
+}
