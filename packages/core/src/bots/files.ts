@@ -90,4 +90,6 @@ export interface BotConfig {
   workspace: string;
   extraRead: string[];
   primaryChat?: string;
+  /** Its place in the list of bots. */
+  organize?: { pinned?: true; pinnedAt?: number; hidden?: true; section?: string };
 }

@@ -27,6 +27,24 @@ export interface HandoffChain {
   pairs: Record<string, number>;
 }
 
+/** Something for a chat's bot to go on with: the end of a background command, or another agent's report. */
+export interface BotWake {
+  id: string;
+  kind: 'wake';
+  botId: BotId;
+  chatId: string;
+  /** The run that it continues. */
+  resumeOf: RunId;
+  text: string;
+  taint?: TaintEntry;
+  /** Told by a line of its own, so that the run needs none. */
+  zarizeReport?: true;
+  at: number;
+}
+
+/** What waits for a chat until a run has taken it. */
+export type InboxItem = HandoffItem | BotWake;
+
 export type HandoffKind = 'request' | 'reply' | 'note';
 
 export interface HandoffItem {
@@ -79,6 +97,8 @@ export interface BotRun {
   fence: number;
   chain?: HandoffChain;
   handoff?: HandoffKind;
+  /** What it has taken out of its chat's inbox. */
+  inbox?: string[];
   pause?: RunPause;
   crashes?: number;
   quarantined?: number;
@@ -88,7 +108,9 @@ export interface BotRoutineRun {
   at: number;
   hostId: HostId;
   chatId: string;
-  status: string;
+  status: 'running' | 'ok' | 'quiet' | 'error' | 'expired' | 'interrupted' | 'skipped';
+  /** Of a run that was skipped. */
+  why?: 'late' | 'hourly' | 'busy';
   usd: number;
   tokens: number;
   scheduledAt?: number;
@@ -106,6 +128,10 @@ export interface BotRoutine {
   paused?: { why: string; at: number };
   allow: { hosts: string[]; sets: string[] };
   model?: ModelRef;
+  /** An ISO date. */
+  created: string;
+  /** A bot proposed it after reading outside content, so its prompt is not the owner's words. */
+  afterWeb?: true;
   /** 0 when it will not run again. */
   next: number;
   runs: BotRoutineRun[];

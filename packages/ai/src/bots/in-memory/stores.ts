@@ -45,11 +45,11 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
       },
       put: (chat) => disk.write(`${root}/chat-records/${chat.botId}/${chat.id}`, chat),
       append: (bot, chat, lines) => disk.append(`${chatFolder(bot, chat)}/events`, lines),
-      async events(bot, chat, { after = 0, before = Number.POSITIVE_INFINITY, limit } = {}) {
+      async events(bot, chat, { after, before = Number.POSITIVE_INFINITY, limit } = {}) {
         const all = (await disk.read<BotEvent[]>(`${chatFolder(bot, chat)}/events`)) ?? [];
-        const lines = all.filter(({ seq }) => seq > after && seq < before);
+        const lines = all.filter(({ seq }) => seq > (after ?? 0) && seq < before);
         if (limit === undefined) return lines;
-        return after > 0 ? lines.slice(0, limit) : lines.slice(-limit);
+        return after === undefined ? lines.slice(-limit) : lines.slice(0, limit);
       },
       snapshot: (bot, chat) => disk.read(`${chatFolder(bot, chat)}/snapshot`),
       saveSnapshot: (bot, chat, snapshot) => disk.write(`${chatFolder(bot, chat)}/snapshot`, snapshot),

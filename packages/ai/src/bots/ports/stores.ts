@@ -6,8 +6,8 @@ import type {
   BotLimits,
   BotRoutine,
   ChatGrants,
-  HandoffItem,
   HostSettings,
+  InboxItem,
   PendingCard,
   RuleBook,
   RunId,
@@ -83,7 +83,7 @@ export interface VaultStore {
   };
   edits(): Promise<EditLedger>;
   saveEdits(ledger: EditLedger): Promise<void>;
-  inbox: { get(): Promise<HandoffItem[]>; put(items: HandoffItem[]): Promise<void> };
+  inbox: { get(): Promise<InboxItem[]>; put(items: InboxItem[]): Promise<void> };
   released: { get(): Promise<Record<BotId, ReleasedBot>>; put(released: Record<BotId, ReleasedBot>): Promise<void> };
   lineage: { get(): Promise<Record<BotId, string[]>>; put(lineage: Record<BotId, string[]>): Promise<void> };
   /** Library paths that outside content has reached. */

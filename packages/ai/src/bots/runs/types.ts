@@ -52,6 +52,8 @@ export interface RunRequest {
   routineResults?: string[];
   chain?: HandoffChain;
   handoff?: HandoffKind;
+  /** Items of the chat's inbox that this run takes. The stored run names them, so that none is taken twice. */
+  inbox?: string[];
 }
 
 /** How a run settled. It may go on after `paused` and `interrupted`; every other status is final. */
