@@ -18,6 +18,7 @@ import type {
 import type { ModelRef } from '@lumivane/core/channels';
 import type { PermAction } from '../../guard/index.ts';
 import type { ImageBlock } from '../../messages/index.ts';
+import type { LoopOptions } from '../../turn/index.ts';
 import type { BotPorts, Gateway, ToolsetPort, VaultStore } from '../ports/index.ts';
 
 export interface RunRequest {
@@ -143,6 +144,15 @@ export interface BotRunsOptions {
   /** The library's, with its rule book behind the seal. */
   store: VaultStore;
   limits(): BotLimits;
+  /** As they stand now. A stored run of a bot that isn't here can't go on. */
+  botOf(bot: BotId): { bot: BotCard; config: BotConfig } | undefined;
+  /**
+   * What follows from a run's end, before its `done` resolves. Should the application die meanwhile, `recover` calls it
+   * again.
+   */
+  ended?(end: RunEnd): Promise<void>;
+  /** For model requests; `off` sends each once and unwatched. */
+  guard?: LoopOptions['guard'];
   toolset: ToolsetPort;
   decide: Gateway;
   /** The owner's rules, for the judge. */
@@ -153,8 +163,8 @@ export interface BotRunsOptions {
   /** Nothing when the bot may not write drafts. A repeated call for the same `callId` gives no second one. */
   draft(draft: OutboundDraft): Promise<string | undefined>;
   /**
-   * Carries out what the owner accepted on a proposal card, and says what the model is to read. After a crash it may be
-   * called again for the same card.
+   * Carries out the owner's answer to a question or proposal, and says what the model is to read. After a crash it may be
+   * called again for the same card. What it throws refuses the answer, and the card waits on.
    */
   propose(card: BotChatCard, answer: OwnerAnswer, run: BotRun): Promise<ProposalOutcome>;
   /** Adds the narrowest rule that covers the action. Anything but "ok" is only logged. */
