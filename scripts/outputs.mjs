@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative } from 'node:path';
-import { buildStaged, pruneOld, withLock } from './staging.mjs';
+import { buildStaged, holdFolder, pruneOld, pruneUnheld, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
@@ -79,6 +79,20 @@ const outputs = {
       });
     },
   },
+  // From it the application starts faster than from its sources, which every change makes it run from once more.
+  'main process': {
+    file: 'main.json',
+    settings: [
+      'scripts/main-bundle.mjs',
+      'package.json',
+      ...filesIn('packages').map((folder) => `${folder}/package.json`),
+    ],
+    isWhole() {
+      const { folder, files } = builtMain();
+      return files.every(([file, size]) => statSync(join(folder, file)).size === size);
+    },
+    make: async (plugins, folder) => (await import('./main-bundle.mjs')).bundleMain(plugins, folder),
+  },
   contract: {
     file: 'contract.json',
     settings: ['scripts/contract.mjs'],
@@ -111,15 +125,46 @@ function stateOf(file) {
 }
 const savedSince = (file, time) => (infoOf(file)?.mtimeMs ?? time) >= time;
 
-/** Whether an output stands and no file has changed that it was made from. Most files belong to several outputs. */
-function isCurrent(file, stamp, known) {
-  if (!existsSync(join(dist, file)) || !existsSync(stamp)) return false;
-  const sources = JSON.parse(readFileSync(stamp, 'utf8'));
-  return Object.entries(sources).every(([source, state]) => {
-    if (!known.has(source)) known.set(source, stateOf(source));
-    return known.get(source) === state;
-  });
+const stampOf = ({ file }) => join(dist, `.${file.replace('/', '-')}.sources`);
+
+/** Whether an output stands whole and no file has changed that it was made from. Most files belong to several outputs. */
+function isCurrent(output, known = new Map()) {
+  const stamp = stampOf(output);
+  if (!existsSync(join(dist, output.file)) || !existsSync(stamp)) return false;
+  try {
+    const sources = JSON.parse(readFileSync(stamp, 'utf8'));
+    const isSame = ([source, state]) => {
+      if (!known.has(source)) known.set(source, stateOf(source));
+      return known.get(source) === state;
+    };
+    return Object.entries(sources).every(isSame) && output.isWhole?.() !== false;
+  } catch {
+    // A crash can leave half a file.
+    return false;
+  }
 }
+
+/** The main process as it was built last. */
+function builtMain() {
+  const { name, files } = JSON.parse(readFileSync(join(dist, 'main.json'), 'utf8'));
+  return { folder: join(dist, 'main', name), files: Object.entries(files) };
+}
+
+/** The folder of the built main process, held for this process; undefined when it is damaged or older than its sources. */
+export function currentMain() {
+  if (!isCurrent(outputs['main process'])) return undefined;
+  try {
+    const { folder } = builtMain();
+    holdFolder(folder);
+    return folder;
+  } catch {
+    // Another build has just removed it, or the disk is full.
+    return undefined;
+  }
+}
+
+/** All but the main process, which the application builds for its next start. */
+export const neededAtStart = Object.keys(outputs).filter((name) => name !== 'main process');
 
 /** Builds what the application loads at run time, or the named outputs only, as far as it is out of date. */
 export async function buildOutputs({ names = Object.keys(outputs), force = false } = {}) {
@@ -130,15 +175,16 @@ export async function buildOutputs({ names = Object.keys(outputs), force = false
 async function buildOutdated(names, force) {
   const known = new Map();
   for (const name of names) {
-    const { file, settings, make } = outputs[name];
-    const stamp = join(dist, `.${file.replace('/', '-')}.sources`);
-    if (!force && isCurrent(file, stamp, known)) continue;
+    const { settings, make } = outputs[name];
+    const stamp = stampOf(outputs[name]);
+    if (!force && isCurrent(outputs[name], known)) continue;
     console.log(`Building the ${name}…`);
     const before = Date.now();
     const files = new Set();
     rmSync(stamp, { force: true });
     await buildStaged(dist, (folder) => make([noteSources(files)], folder, files));
     if (name === 'pages') pruneOld(join(dist, 'pages'));
+    if (name === 'main process') pruneUnheld(join(dist, 'main'), builtMain().folder);
     const sources = ['package-lock.json', 'scripts/outputs.mjs', ...settings, ...files];
     // A file saved while the build ran may have been read before: it counts as changed.
     const states = sources.map((source) => [source, savedSince(source, before) ? 'changed' : stateOf(source)]);

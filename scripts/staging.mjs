@@ -41,12 +41,14 @@ const filesBelow = (folder) =>
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name));
 
-/** Lets `make` fill a folder aside, then moves its files into the target: each whole, and the pages last. */
+const leadsToOthers = (file) => /\.(html|json)$/.test(file);
+
+/** Lets `make` fill a folder aside, then moves its files into the target: each whole, and last those that name others. */
 export async function buildStaged(target, make) {
   const staging = join(target, '.staging');
   rmSync(staging, { recursive: true, force: true });
   await make(staging);
-  const made = filesBelow(staging).sort((a, b) => a.endsWith('.html') - b.endsWith('.html'));
+  const made = filesBelow(staging).sort((a, b) => leadsToOthers(a) - leadsToOthers(b));
   for (const file of made) {
     const place = join(target, relative(staging, file));
     mkdirSync(dirname(place), { recursive: true });
@@ -58,4 +60,24 @@ export async function buildStaged(target, make) {
 /** Removes what no recent build has written. */
 export function pruneOld(folder) {
   for (const file of filesBelow(folder)) if (Date.now() - statSync(file).mtimeMs > GRACE) rmSync(file);
+}
+
+const HOLDER = '.holder-';
+
+/** Keeps the folder while this process lives, which may load from it at any time. */
+export function holdFolder(folder) {
+  const mark = join(folder, `${HOLDER}${process.pid}`);
+  writeFileSync(mark, String(process.pid));
+  process.on('exit', () => rmSync(mark, { force: true }));
+}
+
+/** Removes the folders in here that no running process holds, except the newest. */
+export function pruneUnheld(parent, newest) {
+  for (const name of readdirSync(parent)) {
+    const folder = join(parent, name);
+    const holders = readdirSync(folder).filter((file) => file.startsWith(HOLDER));
+    const abandoned = holders.filter((file) => isAbandoned(join(folder, file)));
+    if (folder !== newest && abandoned.length === holders.length) rmSync(folder, { recursive: true, force: true });
+    else for (const file of abandoned) rmSync(join(folder, file), { force: true });
+  }
 }

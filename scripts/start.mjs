@@ -1,10 +1,15 @@
-// Runs the application from source in this process, and builds what is out of date while its browser starts.
+// Runs the application in this process, and builds what is out of date while its browser starts.
+import { spawn } from 'node:child_process';
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { program, programArguments } from './application.mjs';
+import { programArguments } from './application.mjs';
 import { writeLists } from './lists.mjs';
+import { buildOutputs, currentMain, neededAtStart } from './outputs.mjs';
 import { root } from './steps.mjs';
+
+/** Milliseconds after which nobody waits for the start any more. */
+const LATER = 15_000;
 
 // The desktop's launcher comes here without npm, which has done both otherwise.
 if (!process.env.NODE_COMPILE_CACHE) {
@@ -12,7 +17,36 @@ if (!process.env.NODE_COMPILE_CACHE) {
   writeLists();
 }
 console.log('Starting Lumivane…');
-const { prepareWith } = await import('../src/main/startup/preparation.ts');
-prepareWith(async () => (await import('./outputs.mjs')).buildOutputs());
-process.argv = [process.execPath, program, ...programArguments()];
-await import(pathToFileURL(program).href);
+process.argv = [...process.argv.slice(0, 2), ...programArguments()];
+
+/** Runs the main process; false when its modules can't be loaded. */
+async function run(main, launcherModule) {
+  let loaded = false;
+  try {
+    const { launcher } = await import(pathToFileURL(launcherModule).href);
+    launcher.prepare = () => buildOutputs({ names: neededAtStart });
+    launcher.loaded = () => {
+      loaded = true;
+    };
+    await import(pathToFileURL(main).href);
+  } catch (error) {
+    if (loaded) throw error;
+    console.error(error);
+  }
+  return loaded;
+}
+
+/** In a process of its own, which disturbs nobody. */
+function bundleAnew(force) {
+  const options = ['main process', ...(force ? ['--force'] : [])];
+  spawn(process.execPath, [join(root, 'scripts', 'build.mjs'), ...options], { stdio: 'ignore', windowsHide: true })
+    .on('error', () => {})
+    .unref();
+}
+
+const bundle = currentMain();
+if (!bundle || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.js')))) {
+  const source = (file) => join(root, 'src', 'main', file);
+  if (!(await run(source('index.ts'), source('startup/launcher.ts')))) process.exit(1);
+  setTimeout(bundleAnew, LATER, bundle !== undefined).unref();
+}

@@ -17,8 +17,8 @@ import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createWindow } from '../windows/index.ts';
 import { type Feature, loadFeatures } from './features.ts';
+import { launcher } from './launcher.ts';
 import { secondLaunch } from './launches.ts';
-import { prepare } from './preparation.ts';
 
 export interface StartUp {
   /** Handlers that must be there before any window or file arrives. */
@@ -63,6 +63,7 @@ function tellFailures(failures: string[]): void {
 }
 
 export async function startUp({ early, whenReady }: StartUp): Promise<void> {
+  launcher.loaded();
   settleDataFolder();
   readSwitches();
   if (!(await takeInstanceLock())) return exitNow(0);
@@ -90,7 +91,7 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
     bridge: built('bridge.js'),
     language: langTag(),
     async meanwhile() {
-      await Promise.all([prepare(), loadEnglish().catch((error) => report('English texts', error))]);
+      await Promise.all([launcher.prepare(), loadEnglish().catch((error) => report('English texts', error))]);
       (await loadFeatures(early, report))();
       registerRest = await loadFeatures(whenReady, report);
     },

@@ -1,0 +1,43 @@
+// The main process in few files. What its modules find beside themselves, they still find beside their sources.
+import { readdirSync, statSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { root } from './steps.mjs';
+
+const entries = { index: 'src/main/index.ts', launcher: 'src/main/startup/launcher.ts' };
+
+/** These are read at every start, one of them in 70 files. All other packages stay what they are. */
+const inside = ['nanoid', 'ws', 'yaml'];
+
+const builtin = (name) => `process.getBuiltinModule("node:${name}")`;
+
+/** Lets `import.meta` name the source file, wherever the project's folder goes; bundles lie three folders below it. */
+const keepPlaces = {
+  name: 'keep-places',
+  enforce: 'pre',
+  transform(code, id) {
+    if (!code.includes('import.meta.') || id.includes('node_modules')) return null;
+    const source = relative(root, id.split('?')[0]).replaceAll('\\', '/');
+    const url = `new URL(${JSON.stringify(`../../../${source}`)}, import.meta.url).href`;
+    const file = `${builtin('url')}.fileURLToPath(${url})`;
+    const places = { url, filename: file, dirname: `${builtin('path')}.dirname(${file})` };
+    return code.replace(/\bimport\.meta\.(url|filename|dirname)\b/g, (_, name) => `(${places[name]})`);
+  },
+};
+
+export async function bundleMain(plugins, folder) {
+  const { build } = await import('vite');
+  const name = Date.now().toString(36);
+  const outDir = join(folder, 'main', name);
+  const output = { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' };
+  const input = Object.fromEntries(Object.entries(entries).map(([entry, file]) => [entry, join(root, file)]));
+  await build({
+    configFile: false,
+    root,
+    logLevel: 'warn',
+    plugins: [keepPlaces, ...plugins],
+    ssr: { noExternal: inside },
+    build: { ssr: true, outDir, target: 'node24', rolldownOptions: { input, output } },
+  });
+  const files = readdirSync(outDir).map((file) => [file, statSync(join(outDir, file)).size]);
+  writeFileSync(join(folder, 'main.json'), JSON.stringify({ name, files: Object.fromEntries(files) }));
+}
