@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/unsaved.ts';
 import { CardDraft } from './card-draft.ts';
+import { saveCardTitle } from './change-card.ts';
 
 let vault: Vault;
 let key: string;
@@ -115,4 +116,17 @@ it.each([
   expect([useUnsaved.getState().size, unsavedText()]).toEqual([left, left ? 'The fox runs far' : '']);
   dropHomeless();
   expect(useUnsaved.getState().size).toBe(0);
+});
+
+it('shows a typed title whose set is gone, and saves it when the set is back', async () => {
+  useUnsaved.setState(new Map(), true);
+  await vault.fs.rename('Book', 'gone');
+  await vault.reloadPaths(['Book']);
+  saveCardTitle(key, 'Foxes');
+  await settle();
+  expect(unsavedText()).toBe('Foxes');
+  await vault.fs.rename('gone', 'Book');
+  await vault.reloadPaths(['Book']);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([vault.card(key)?.title, unsavedText()]).toEqual(['Foxes', '']);
 });

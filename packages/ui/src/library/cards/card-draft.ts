@@ -4,6 +4,7 @@ import type { UndoStep, Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
 import { type CardText, textOf } from './change-card.ts';
+import { isDeletedHere } from './deleted-here.ts';
 
 const PAUSE = 700;
 /** Who never pauses is saved all the same. */
@@ -90,14 +91,6 @@ export class CardDraft {
     return { save: () => this.#save(atOnce), text: () => this.value, isHomeless: () => !this.vault.card(this.#key) };
   }
 
-  /** Whether this window has deleted the card itself, or taken back that it made it. */
-  get #isDeletedHere(): boolean {
-    const { undoStack, redoStack } = this.vault;
-    const isHere = (steps: readonly UndoStep[], side: 'before' | 'after') =>
-      steps.some(({ patches }) => patches.some((patch) => patch.key === this.#key && patch[side] === null));
-    return isHere(undoStack, 'after') || isHere(redoStack, 'before');
-  }
-
   async #save(atOnce: boolean): Promise<void> {
     clearTimeout(this.#timer);
     while (this.#writing) await this.#writing.catch(() => {});
@@ -140,7 +133,7 @@ export class CardDraft {
       const last = this.vault.lastChange;
       if (last?.patches.some(({ key }) => key === this.#key)) this.#step = last;
       if (written === null) {
-        if (this.#isDeletedHere) return;
+        if (isDeletedHere(this.vault, this.#key)) return;
         throw new Error(tx('这张卡片在别处被删掉了'));
       }
       this.value = mergeTexts(mine, this.value, written);

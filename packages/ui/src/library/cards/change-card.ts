@@ -2,6 +2,7 @@ import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { EditOverlay, UndoStep } from '@lumivane/core/library';
 import { editOptimistically, keepSaving, useAppStore } from '../../frame/app/index.ts';
+import { isDeletedHere } from './deleted-here.ts';
 
 /** A card's longer texts: its excerpt, its note, or the excerpt of the merged part with that index. */
 export type CardText = 'excerpt' | 'note' | number;
@@ -27,8 +28,18 @@ export function changeCard(
   );
 }
 
-/** Saves a typed title, now or as soon as the disk takes it. */
+/** Saves a typed title, now or as soon as the disk takes it. One whose card is gone stays for the user to copy. */
 export function saveCardTitle(key: string, title: string): void {
+  const { vault } = useAppStore.getState();
+  if (vault && title && !vault.card(key) && !isDeletedHere(vault, key)) {
+    const isHomeless = () => !vault.card(key);
+    const save = async () => {
+      if (isHomeless()) throw new Error(tx('这张卡片在别处被删掉了'));
+      saveCardTitle(key, title);
+    };
+    void keepSaving(`${key} title`, { save, text: () => title, isHomeless });
+    return;
+  }
   let last: { from?: Card; to?: Card } = {};
   const change = (overlay: EditOverlay) => {
     const from = overlay.card(key);
@@ -38,6 +49,7 @@ export function saveCardTitle(key: string, title: string): void {
     overlay.putCard(last.to as Card);
   };
   editOptimistically(tx('修改标题'), change, title);
+  vault?.beingWritten.delete(key);
 }
 
 let tagChanges = 0;

@@ -1,6 +1,6 @@
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { useCallback, useEffect, useSyncExternalStore } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { type CardText, textOf } from './change-card.ts';
 
@@ -42,6 +42,16 @@ async function end(id: string): Promise<void> {
   await draft?.end();
   if (draft?.saved && drafts.get(id) === draft) drafts.delete(id);
   changed();
+}
+
+/** `useSaveOnLeaving` for a card's title. While it is typed the card stays, also when it is deleted elsewhere. */
+export function useSaveTitleOnLeaving(key: string, save: () => void): () => void {
+  const typed = useSaveOnLeaving(save);
+  useEffect(() => () => void useAppStore.getState().vault?.beingWritten.delete(key), [key]);
+  return () => {
+    useAppStore.getState().vault?.beingWritten.add(key);
+    typed();
+  };
 }
 
 interface CardTextField {

@@ -1,18 +1,20 @@
 import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
 import { useEffect, useRef, useState } from 'react';
-import { useAppStore, useSaveOnLeaving } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
 import { findFormulas, InlineMarkdown } from '../../text/markdown/index.ts';
+import { useSaveTitleOnLeaving } from '../cards/index.ts';
 
 interface TitleInputProps {
+  card: string;
   value: string;
   placeholder: string;
   onSave: (title: string) => void;
 }
 
 /** A title that is edited in its place. One with formulas shows them until it is pressed. */
-export function TitleInput({ value, placeholder, onSave }: TitleInputProps) {
+export function TitleInput({ card, value, placeholder, onSave }: TitleInputProps) {
   const [editing, setEditing] = useState(false);
   const phone = useAppStore((app) => app.platform?.shell === 'mobile');
   const formula = findFormulas(value).length > 0;
@@ -25,6 +27,7 @@ export function TitleInput({ value, placeholder, onSave }: TitleInputProps) {
   }
   return (
     <TitleField
+      card={card}
       value={value}
       placeholder={placeholder}
       autoFocus={editing}
@@ -39,7 +42,7 @@ interface TitleFieldProps extends TitleInputProps {
   onLeave: () => void;
 }
 
-function TitleField({ value, placeholder, autoFocus, onSave, onLeave }: TitleFieldProps) {
+function TitleField({ card, value, placeholder, autoFocus, onSave, onLeave }: TitleFieldProps) {
   const [typed, setTyped] = useState(value);
   const stored = useRef(value);
   const latest = useRef({ typed, onSave });
@@ -57,7 +60,7 @@ function TitleField({ value, placeholder, autoFocus, onSave, onLeave }: TitleFie
     stored.current = title;
     latest.current.onSave(title);
   });
-  const noteTyped = useSaveOnLeaving(save);
+  const noteTyped = useSaveTitleOnLeaving(card, save);
 
   return (
     <textarea

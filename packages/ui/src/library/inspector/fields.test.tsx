@@ -1,6 +1,10 @@
+import { cardKey, mapKey, mapPath, mapToJson } from '@lumivane/core/formats';
+import { addChildNode, createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { act, type ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import { saveCardTitle } from '../cards/index.ts';
 import { TagChips } from '../cards/TagChips.tsx';
 import { TitleInput } from './TitleInput.tsx';
 
@@ -63,7 +67,7 @@ it('adds, refuses and removes tags', () => {
 
 it('saves a title that is left, also by another card or the window’s end', () => {
   const onSave = vi.fn();
-  const title = (value: string) => <TitleInput value={value} placeholder="title" onSave={onSave} />;
+  const title = (value: string) => <TitleInput card="Book/a" value={value} placeholder="title" onSave={onSave} />;
   show(title('One'));
   act(() => field().focus());
   type(' One more ');
@@ -84,9 +88,32 @@ it('saves a title that is left, also by another card or the window’s end', () 
 });
 
 it('shows a title with a formula as it reads until it is pressed', () => {
-  show(<TitleInput value="Let $x$ be" placeholder="title" onSave={() => {}} />);
+  show(<TitleInput card="Book/a" value="Let $x$ be" placeholder="title" onSave={() => {}} />);
   const button = page.querySelector('button')!;
   expect([field(), button.title]).toEqual([null, '点击编辑']);
   act(() => button.click());
   expect([field().value, document.activeElement]).toEqual(['Let $x$ be', field()]);
+});
+
+it('keeps a card while its title is typed, also when another device deletes it', async () => {
+  const vault = new Vault(new MemoryFS(), false);
+  await vault.createSet('Book');
+  const [map] = vault.mapsOf('Book');
+  const key = await vault.edit('', (overlay) => {
+    const card = cardKey(createCard(overlay, { set: 'Book', kind: 'topic', title: 'Fox' }));
+    addChildNode(overlay, mapKey(map!), map!.root.node, card);
+    return card;
+  });
+  useAppStore.setState({ vault });
+  show(<TitleInput card={key} value="Fox" placeholder="title" onSave={(title) => saveCardTitle(key, title)} />);
+  act(() => field().focus());
+  type('Foxes');
+  const files = [mapPath(map!), `${key.replace('/', '/cards/')}.md`] as const;
+  await vault.fs.writeText(files[0], mapToJson(map!));
+  await vault.fs.remove(files[1]);
+  await vault.reloadPaths(files);
+  press('Enter');
+  await vault.settled();
+  expect(await vault.fs.readText(files[1])).toContain('title: Foxes');
+  expect([vault.referenced().has(key), vault.beingWritten.size]).toEqual([true, 0]);
 });

@@ -1,13 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react';
-import { useSaveOnLeaving } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
+import { useSaveTitleOnLeaving } from '../../cards/index.ts';
 import { caretIndexAtX } from './caret-index.ts';
 import { isPlaceholderTitle } from './placeholder-titles.ts';
 
 const MOST_TRIES = 20;
 
 interface NodeTitleEditorProps {
+  card: string;
   initial: string;
   /** Called once, with null when nothing was changed. */
   onDone: (title: string | null) => void;
@@ -15,7 +16,7 @@ interface NodeTitleEditorProps {
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
+export function NodeTitleEditor({ card, initial, onDone }: NodeTitleEditorProps) {
   const [start] = useState(() => (isPlaceholderTitle(initial) ? '' : initial));
   const field = useRef<HTMLInputElement>(null);
   const done = useRef(false);
@@ -25,7 +26,7 @@ export function NodeTitleEditor({ initial, onDone }: NodeTitleEditorProps) {
     done.current = true;
     onDone(text === '' && start === '' ? null : text);
   };
-  const typed = useSaveOnLeaving(() => field.current && end(field.current.value.trim()));
+  const typed = useSaveTitleOnLeaving(card, () => field.current && end(field.current.value.trim()));
 
   // Before the next key comes.
   useLayoutEffect(() => {

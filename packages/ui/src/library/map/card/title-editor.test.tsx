@@ -18,7 +18,7 @@ function edit(initial: string): HTMLInputElement {
     root.render(
       // biome-ignore lint/a11y/noStaticElementInteractions: stands for the canvas
       <div onKeyDown={outside}>
-        <NodeTitleEditor initial={initial} onDone={done} />
+        <NodeTitleEditor card="Book/a" initial={initial} onDone={done} />
       </div>,
     ),
   );

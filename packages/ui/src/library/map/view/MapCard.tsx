@@ -1,4 +1,4 @@
-import { type Card, cardPath } from '@lumivane/core/formats';
+import { type Card, cardKey, cardPath } from '@lumivane/core/formats';
 import { baseName, parentOf } from '@lumivane/core/library';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
@@ -112,7 +112,7 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
       box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
   };
   const saveTitle = (title: string | null) => {
-    if (card && title !== null && title !== (card.title ?? '')) saveCardTitle(`${card.set}/${card.id}`, title);
+    if (card && title !== null && title !== (card.title ?? '')) saveCardTitle(cardKey(card), title);
     giveFocusBack();
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });
@@ -126,7 +126,11 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
           root={root}
           busy={busy}
           corner={card?.source ? <SourceButton card={card} /> : undefined}
-          titleEditor={titled ? <NodeTitleEditor initial={card?.title ?? ''} onDone={saveTitle} /> : undefined}
+          titleEditor={
+            titled ? (
+              <NodeTitleEditor card={card ? cardKey(card) : ''} initial={card?.title ?? ''} onDone={saveTitle} />
+            ) : undefined
+          }
           editing={text}
           onEdit={(next) => useEditedText.setState({ node: id, text: next })}
           onEdited={() => {
