@@ -3,8 +3,11 @@ import type { DevicePerm } from '@lumivane/core/remote';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { type Application, createSandbox, freePort, startApplication } from '../harness/index.ts';
+import { createLine } from '../harness/line.ts';
 import { openPhone } from '../harness/phone.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
+
+const ready = '.composer, .composer-closed';
 
 async function startWithPhones() {
   const port = await freePort();
@@ -13,12 +16,17 @@ async function startWithPhones() {
   const sandbox = createSandbox();
   mkdirSync(sandbox.path('home/shop'), { recursive: true });
   const files = { 'data/remote.json': JSON.stringify({ port, tunnel: false }) };
-  const app = await startApplication({ sandbox, files, env: model.env, answers: [[sandbox.path('home/shop')]] });
-  return { app, model, port };
+  const app = await startApplication({
+    sandbox,
+    files,
+    env: { ...model.env, KQ_RENDEZVOUS_URL: 'http://127.0.0.1:9' },
+    answers: [[sandbox.path('home/shop')]],
+  });
+  return { app, model, port, sandbox };
 }
 
 /** Switches remote access on and pairs a phone by the code that the settings show. */
-async function pairedPhone({ page }: Application, port: number, perm: DevicePerm) {
+async function pairedPhone({ page }: Application, port: number, perm: DevicePerm, place = port) {
   await page.keyboard.press('Control+Comma');
   const settings = page.getByRole('dialog', { name: '设置' });
   await settings.getByRole('button', { name: '手机远程' }).click();
@@ -28,10 +36,10 @@ async function pairedPhone({ page }: Application, port: number, perm: DevicePerm
   await settings.getByRole('button', { name: '生成配对码' }).click();
   const code = await settings.locator('.remote-code b').innerText();
   await page.keyboard.press('Escape');
-  const phone = await openPhone(port);
+  const phone = await openPhone(place);
   await phone.getByRole('textbox').fill(code);
   await phone.getByRole('button', { name: '配对' }).tap();
-  await composer(phone).waitFor();
+  await phone.locator(ready).waitFor();
   return phone;
 }
 
@@ -89,10 +97,37 @@ it('refuses a phone that may only look, until the computer lets it', { timeout: 
   const phone = await pairedPhone(app, port, 'view');
   const write = () => phone.evaluate(() => window.kq.fs.writeText('note.md', 'x').catch(String));
   expect(await write()).toContain('能操作');
+  expect(await composer(phone).count()).toBe(0);
   const [device] = (await app.page.evaluate(() => window.kq.remote.status())).devices;
   await app.page.evaluate((id) => window.kq.remote.setPerm(id, 'operate'), device!.id);
   await expect.poll(write).toBe(true);
+  await composer(phone).waitFor();
   await app.page.evaluate((id) => window.kq.remote.revoke(id), device!.id);
   await phone.getByText('电脑关闭了远程连接').waitFor();
   await phone.getByRole('button', { name: '配对' }).waitFor();
+});
+
+it('gives back what a cut line kept from the computer, and leaves cards to those who may answer', {
+  timeout: 180_000,
+}, async () => {
+  const { app, model, port, sandbox } = await startWithPhones();
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, port, 'operate', line.port);
+  model.reply({ tools: [{ name: 'bash', args: { command: 'touch made.txt' } }] });
+  model.always('Made.');
+  await say(phone, 'Make a file');
+  await phone.getByText('这台设备不能回答').waitFor();
+  expect(await phone.getByRole('button', { name: '允许' }).count()).toBe(0);
+  await app.page.getByRole('button', { name: '允许', exact: true }).click();
+  await answered(phone, 'Made.');
+
+  line.cut();
+  await phone.getByText('和电脑的连接断了').waitFor();
+  await say(phone, 'Said in a tunnel');
+  await phone.locator('.chat-thread').getByText('Said in a tunnel').waitFor();
+  await app.close();
+  await startApplication({ sandbox, env: model.env });
+  line.mend();
+  await phone.getByText('有一条消息没能送到电脑').waitFor({ timeout: 60_000 });
+  expect(await composer(phone).inputValue()).toBe('Said in a tunnel');
 });

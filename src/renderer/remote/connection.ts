@@ -8,6 +8,8 @@ import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
 const TURN_ACK_TIMEOUT_MS = 20_000;
 const ACK_MS = 1000;
 const POLL_MS = 4000;
+/** How long an idle line may take to answer before it counts as dead. */
+const ECHO_MS = 5000;
 const CLOSED_BY_COMPUTER = 4001;
 
 /** Start or answer a turn of a hub chat, which the computer confirms within seconds. */
@@ -69,6 +71,7 @@ export function createConnection(ports: ConnectionPorts) {
   let sock: WebSocket | undefined;
   let hello: Hello | undefined;
   let gone = false;
+  let heard = 0;
   let retrying = false;
 
   const isOpen = () => sock?.readyState === WebSocket.OPEN;
@@ -95,6 +98,7 @@ export function createConnection(ports: ConnectionPorts) {
   }
 
   function hear(frame: Record<string, unknown>) {
+    heard++;
     if (hello && typeof frame.perm === 'string') {
       hello.perm = frame.perm as DevicePerm;
       ports.permChanged();
@@ -208,6 +212,27 @@ export function createConnection(ports: ConnectionPorts) {
     }
     retrying = false;
   }
+
+  function abandon(socket: WebSocket): void {
+    socket.onmessage = null;
+    socket.onclose = null;
+    socket.close();
+    sock = undefined;
+    void reconnect();
+  }
+
+  /** Nobody tells a phone that was locked, or that has left its network, that its line has ended meanwhile. */
+  async function tryLine(): Promise<void> {
+    const socket = sock;
+    if (!socket || document.hidden) return;
+    if (!navigator.onLine) return abandon(socket);
+    const before = heard;
+    socket.send(JSON.stringify({ id: ++calls, ch: 'chat:windowCount', a: [] }));
+    await wait(ECHO_MS);
+    if (sock === socket && heard === before) abandon(socket);
+  }
+  document.addEventListener('visibilitychange', tryLine);
+  for (const change of ['online', 'offline', 'pageshow']) addEventListener(change, tryLine);
 
   const ipc: Ipc = {
     invoke(ch, ...a) {

@@ -290,7 +290,7 @@ export const rights: Rights<AgentRequests> = {
   'agent:quickProject': 'operate',
   'agent:trashQuick': 'operate',
   'agent:openFolder': 'never',
-  'agent:chooseFolder': 'operate',
+  'agent:chooseFolder': 'never',
   'agent:saveUpload': 'operate',
   'agent:captureRect': 'never',
 };

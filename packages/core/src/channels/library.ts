@@ -66,7 +66,7 @@ export const rights: Rights<LibraryRequests> = {
   'fs:rename': 'operate',
   // Its source may lie anywhere on the computer.
   'fs:copyIn': 'never',
-  'dialog:openFiles': 'operate',
+  'dialog:openFiles': 'never',
   'export:save': 'operate',
   'export:pdf': 'operate',
   'export:cancel': 'operate',

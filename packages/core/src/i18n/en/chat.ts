@@ -20,4 +20,15 @@ export default {
     'The model returned nothing for this turn. Try again, or try another model.',
   按方案去做: 'Go ahead with the plan',
   继续规划: 'Keep planning',
+  '这条消息没有赶上刚才那一轮，已经放回输入框':
+    'This message came too late for the last turn, so it is back in the message box',
+  '有一条消息没能送到电脑，已经放回输入框': 'One message didn’t reach the computer, so it is back in the message box',
+  '这台设备不能回答：请在电脑上回答，或者用「能审批」的设备。':
+    'This device can’t answer. Answer on the computer, or with a device that may approve.',
+  '这台设备只能看：请在电脑上回答，或者用「能操作」的设备。':
+    'This device may only look. Answer on the computer, or with a device that may operate.',
+  '这台设备只能看。要在这里发消息，请在电脑上的「设置 → 手机远程」里把它改成「能操作」。':
+    'This device may only look. To write here, let it operate: on the computer, under Settings → Phone remote.',
+  看看电脑上的对话: 'See the computer’s chats',
+  '从左上角的列表里选一段。': 'Choose one from the list at the top left.',
 };

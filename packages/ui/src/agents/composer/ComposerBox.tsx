@@ -11,12 +11,12 @@ import {
   useRef,
   useState,
 } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { RunningBorder } from '../../kit/glass/index.ts';
-import { stopTurn, useApprovalList, useSession } from '../chat/index.ts';
+import { returnUnsent, stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
-import { useFocusRequest } from '../thread/index.ts';
+import { isPhoneShell, useFocusRequest } from '../thread/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
 import { AttachmentStrip } from './AttachmentStrip.tsx';
 import { attachFiles, takeBackRestored } from './attachments.ts';
@@ -111,8 +111,18 @@ function useWayToCard(key: string, field: RefObject<HTMLTextAreaElement | null>)
   };
 }
 
+/** Stands in the composer's place on a phone that may only look. */
+export const LookingOnly = () => (
+  <p className="composer-closed">
+    {tx('这台设备只能看。要在这里发消息，请在电脑上的「设置 → 手机远程」里把它改成「能操作」。')}
+  </p>
+);
+
 /** The box in which a message is written, with its attachments, suggestions and controls. */
-export function ComposerBox(props: ComposerBoxProps) {
+export const ComposerBox = (props: ComposerBoxProps) =>
+  useMayDo('operate') ? <WritingBox {...props} /> : <LookingOnly />;
+
+function WritingBox(props: ComposerBoxProps) {
   const { sessionKey, placeholder, suggestions, onPick, onSend, chips, onChipsBack, onDropSkill, start, end } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   const menuId = useId();
@@ -130,7 +140,10 @@ export function ComposerBox(props: ComposerBoxProps) {
 
   const { asking, toCard } = useWayToCard(sessionKey, field);
 
-  useEffect(() => void recallDraft(sessionKey), [sessionKey]);
+  useEffect(() => {
+    void recallDraft(sessionKey);
+    returnUnsent(sessionKey);
+  }, [sessionKey]);
   useEffect(() => {
     if (restoring) takeBackRestored(sessionKey, onChipsBack);
   }, [restoring, sessionKey, onChipsBack]);
@@ -172,7 +185,7 @@ export function ComposerBox(props: ComposerBoxProps) {
         aria-label={tx('消息')}
         aria-controls={items.length > 0 ? menuId : undefined}
         aria-activedescendant={items.length > 0 ? `${menuId}-${selected}` : undefined}
-        placeholder={asking ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
+        placeholder={asking && !isPhoneShell() ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
         value={text}
         onChange={(value) => setDraftText(sessionKey, value)}
         onPaste={onPaste}

@@ -42,6 +42,7 @@ export {
   ChatPlaceContext,
   focusComposer,
   isPhonePage,
+  isPhoneShell,
   serveProject,
   useChatPlace,
   useFocusRequest,

@@ -56,5 +56,6 @@ export {
 export { branchTree, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
 export { saveChat } from './save.ts';
 export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
+export { returnUnsent } from './unsent.ts';
 export { setWidgetState, widgetPrompt } from './widgets.ts';
 export { wireAgentBridge } from './wire.ts';

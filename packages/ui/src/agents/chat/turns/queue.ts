@@ -16,6 +16,7 @@ import {
 } from '../state/index.ts';
 import { publishChat } from './mirror.ts';
 import { saveChatSoon } from './save.ts';
+import { keepUnsent } from './unsent.ts';
 
 // What is known of a message on its way to the model, and its way back into the composer.
 
@@ -75,10 +76,13 @@ export function returnToComposer(key: string, message: Attachments & { text: str
   });
 }
 
+const tellOfReturn = () => toast(tx('这条消息没有赶上刚才那一轮，已经放回输入框'));
+
 /** Empties the queue. What the user typed goes back into the composer. */
-export function returnQueueToComposer(key: string): void {
+export function returnQueueToComposer(key: string, unasked = false): void {
   const { queued } = sessionOf(key);
   if (queued.length === 0) return;
+  if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn();
   patchSession(key, { queued: [] });
   for (const item of queued) if (!item.auto) returnToComposer(key, item, sentImages.get(item.id));
 }
@@ -139,6 +143,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     ...(send !== display && { send }),
   };
   rememberImages(item.id, images);
+  const isSent = keepUnsent(key, item.id, auto ? '' : display);
   setQueue(key, [...sessionOf(key).queued, item]);
 
   // The engine takes nothing while the turn is still being set up, which may wait for slow servers or for the user.
@@ -150,14 +155,21 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
       .catch(() => false));
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
     const taken = await steer(key, current, current.mode).catch(() => null);
-    if (taken) return true;
+    if (taken) {
+      isSent();
+      return true;
+    }
     if (taken === null || !sessionOf(key).running || (await isLost())) break;
     await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
   }
   if (queuedItem(key, item.id)) {
     removeItem(key, item.id);
-    if (!auto) returnToComposer(key, item, images);
+    if (!auto) {
+      returnToComposer(key, item, images);
+      tellOfReturn();
+    }
   }
+  isSent();
   return false;
 }
 

@@ -32,8 +32,9 @@ import {
   sentImages,
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { saveChat } from './save.ts';
+import { lastSaveFailed, saveChat } from './save.ts';
 import { endTurn } from './turn-end.ts';
+import { keepUnsent } from './unsent.ts';
 
 /** How long a stopped turn may take to report its end before the main process is asked whether it runs at all. */
 const STOP_GRACE = 1500;
@@ -78,6 +79,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
 
   // Claimed before anything is awaited, so that a second Enter finds the conversation running.
   const turn = beginTurn(key);
+  const isSent = keepUnsent(key, cp, auto ? '' : display);
   patchSession(key, {
     running: true,
     mapKey: useAppStore.getState().map ?? undefined,
@@ -92,11 +94,13 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     if (turn.stopped) platform().agent.abort(key).catch(console.warn);
     // Of two windows that send at the same moment one is refused, which is answered before this. The other one writes.
     await Promise.race([prompted, platform().agent.running(key).catch(console.warn)]);
+    isSent();
     publishChat(key);
     void saveChat(key);
     await prompted;
   } catch (error) {
     await refuse(key, turn, question, error);
+    if (!lastSaveFailed(key)) isSent();
   }
   await turn.ended.promise;
 }

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
-import { switchMode, useAppStore } from '../../../frame/app/index.ts';
+import { switchMode, useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { openChat, splitKey, useApprovalList, useSession, VIBE, type WaitingCard } from '../../chat/index.ts';
 import { ChatPlaceContext, usePlaceOf } from '../place.ts';
 import '../thread.css';
@@ -54,6 +54,8 @@ export default function ApprovalDock() {
   const { list, seen } = useApprovalList();
   // The settings cover a thread without scrolling it away.
   const covered = useAppStore((app) => app.settingsOpen);
+  // It would lie over the page until somebody else has answered.
+  const mayAnswer = useMayDo('approve');
   const [front, ...others] = list.filter(({ card }) => covered || !seen[card.id]);
-  return front && <DockedCard key={front.card.id} waiting={front} others={others.length} />;
+  return mayAnswer && front && <DockedCard key={front.card.id} waiting={front} others={others.length} />;
 }

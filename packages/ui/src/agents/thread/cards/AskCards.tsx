@@ -2,7 +2,7 @@ import type { AskAnswers, AskQ } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Check, MessageCircleQuestion, X } from 'lucide-react';
 import { useId, useState } from 'react';
-import { isSendKey } from '../../../frame/app/index.ts';
+import { isSendKey, useMayDo } from '../../../frame/app/index.ts';
 import { type AskEntry, answerAsk } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import type { MessageSlotProps } from '../slots.ts';
@@ -80,6 +80,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const { id, questions, title = tx('想问你'), detail, kind } = ask;
   const [entries, setEntries] = useState(() => questions.map(initially));
   const [busy, setBusy] = useState(false);
+  const mayAnswer = useMayDo('operate');
   const isComplete = entries.every((entered, at) => questions[at]!.optional || valuesOf(entered).length > 0);
   async function answer(answers: AskAnswers | null): Promise<void> {
     if (busy) return;
@@ -114,7 +115,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
               onSubmit={submit}
             />
           ))}
-      <div className="card-actions end">
+      <div className="card-actions end" hidden={!mayAnswer}>
         <button type="button" className="btn s" onClick={() => answer(null)}>
           {tx('取消')}
         </button>
@@ -134,6 +135,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
           </button>
         )}
       </div>
+      {!mayAnswer && <p className="chat-note">{tx('这台设备只能看：请在电脑上回答，或者用「能操作」的设备。')}</p>}
     </section>
   );
 }

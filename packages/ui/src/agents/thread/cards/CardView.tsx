@@ -2,7 +2,7 @@ import type { Decision } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { memo, useState } from 'react';
-import { isSendKey } from '../../../frame/app/index.ts';
+import { isSendKey, useMayDo } from '../../../frame/app/index.ts';
 import { answerApproval } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { ExactText } from '../ExactText.tsx';
@@ -117,9 +117,35 @@ function QuestionCard(props: CardProps) {
   );
 }
 
+/** Shows what is asked to a phone that may not answer, and where somebody can. */
+function CardForOthers(props: CardProps) {
+  const { tool, detail, note } = props.card;
+  return (
+    <CardFrame {...props} icon={ShieldQuestion}>
+      {note && (
+        <p className="approval-note">
+          <ExactText text={note} />
+        </p>
+      )}
+      {isQuestion(props.card) ? (
+        detail && (
+          <CardScroll>
+            <ChatMarkdown text={detail} />
+          </CardScroll>
+        )
+      ) : (
+        <CardDetail tool={tool} detail={detail} />
+      )}
+      <p className="chat-note">{tx('这台设备不能回答：请在电脑上回答，或者用「能审批」的设备。')}</p>
+    </CardFrame>
+  );
+}
+
 /** A card of any kind, waiting or decided. No key answers it unless the user has put the focus into it. */
 export const CardView = memo(function CardView(props: CardProps) {
   const { card } = props;
+  const mayAnswer = useMayDo('approve');
+  if (card.status === 'wait' && !mayAnswer) return <CardForOthers {...props} />;
   if (card.plan) return <PlanApprovalCard {...props} />;
   if (card.status !== 'wait') return <DecidedCard card={card} />;
   return isQuestion(card) ? <QuestionCard {...props} /> : <ToolCard {...props} />;

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { ClipboardList } from 'lucide-react';
 import { useState } from 'react';
+import { useMayDo } from '../../../frame/app/index.ts';
 import { answerApproval, answerPlan, isPlanOpen, type PlanEntry, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
@@ -40,6 +41,7 @@ export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKe
   const running = useSession(sessionKey, (session) => session.running);
   const isOpen = useSession(sessionKey, (session) => isPlanOpen(session, id));
   const [note, setNote] = useState('');
+  const mayAnswer = useMayDo('operate');
   return (
     <fieldset className="ask-card plan-block" aria-label={tx('方案')}>
       <header>
@@ -48,7 +50,7 @@ export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKe
         {(isOpen || state !== 'ready') && <span className="chat-tag">{STATES[state]?.()}</span>}
       </header>
       <ChatMarkdown text={text} growing={state === 'writing'} />
-      {isOpen && !running && (
+      {isOpen && !running && mayAnswer && (
         <>
           <div className="card-actions">
             <button type="button" className="btn p" onClick={() => answerPlan(sessionKey, id, 'auto')}>

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useMayDo } from '../../../frame/app/index.ts';
 import { useSession } from '../../chat/index.ts';
 import { useFileDrop } from '../../composer/index.ts';
 import { ChatThread } from '../../thread/index.ts';
@@ -18,6 +19,7 @@ export function VibeChatPane({ sessionKey, header, start }: VibeChatPaneProps) {
   const loaded = useSession(sessionKey, (session) => session.loaded);
   const empty = useSession(sessionKey, isEmptyChat);
   const drop = useFileDrop(sessionKey);
+  const mayWrite = useMayDo('operate');
   if (!loaded) return <div className="vibe-pane" aria-busy="true" />;
   const welcoming = empty && !start;
   return (
@@ -25,7 +27,7 @@ export function VibeChatPane({ sessionKey, header, start }: VibeChatPaneProps) {
       {header}
       {empty ? (start ?? <Welcome sessionKey={sessionKey} />) : <ChatThread sessionKey={sessionKey} />}
       <ZarizeComposer sessionKey={sessionKey} />
-      {welcoming && <Starters sessionKey={sessionKey} />}
+      {welcoming && mayWrite && <Starters sessionKey={sessionKey} />}
     </div>
   );
 }

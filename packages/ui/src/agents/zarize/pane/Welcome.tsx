@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Bug, ChartColumn, Compass, FlaskConical, FolderOpen, PanelsTopLeft } from 'lucide-react';
-import type { Icon } from '../../../frame/app/index.ts';
+import { type Icon, useMayDo } from '../../../frame/app/index.ts';
 import { isHubChat, useSession } from '../../chat/index.ts';
 import { attempt, focusComposer, isBlank, setDraftText, useDraft } from '../../composer/index.ts';
 import { NoModelWelcome, useAiStatus } from '../../models/index.ts';
@@ -16,7 +16,16 @@ export function useHasNoModel(key: string): boolean {
 
 export function Welcome({ sessionKey }: { sessionKey: string }) {
   const name = useProjectName(sessionKey);
-  if (useHasNoModel(sessionKey)) {
+  const mayWrite = useMayDo('operate');
+  const noModel = useHasNoModel(sessionKey);
+  if (!mayWrite)
+    return (
+      <div className="vibe-welcome">
+        <h2>{tx('看看电脑上的对话')}</h2>
+        <p>{tx('从左上角的列表里选一段。')}</p>
+      </div>
+    );
+  if (noModel) {
     return (
       <NoModelWelcome
         className="vibe-welcome"

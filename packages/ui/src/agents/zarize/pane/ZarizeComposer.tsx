@@ -1,6 +1,6 @@
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import { TriangleAlert } from 'lucide-react';
-import { openSettings } from '../../../frame/app/index.ts';
+import { openSettings, useMayDo } from '../../../frame/app/index.ts';
 import { useSession } from '../../chat/index.ts';
 import type { SlashCommand, SlashItem } from '../../chat-places/index.ts';
 import {
@@ -11,6 +11,7 @@ import {
   draftOf,
   EffortPicker,
   EnginePicker,
+  LookingOnly,
   ModelPicker,
   PermPicker,
   parseSlash,
@@ -121,6 +122,12 @@ function Box({ sessionKey }: { sessionKey: string }) {
 /** The composer of a Zarize chat, with the lines above it and the folder, engine and context below. */
 export function ZarizeComposer({ sessionKey }: { sessionKey: string }) {
   const { views } = useChatEngine(sessionKey);
+  if (!useMayDo('operate'))
+    return (
+      <div className="vibe-foot">
+        <LookingOnly />
+      </div>
+    );
   return (
     <div className="vibe-foot">
       <Warnings sessionKey={sessionKey} />
