@@ -87,11 +87,16 @@ describe.concurrent('a command', () => {
     await vi.waitUntil(() => !isRunning(child), 10_000);
   });
 
-  it('ends even when a process that left its group holds the output', async () => {
+  it.each([
+    ['holds the output', ''],
+    ['prints elsewhere and ignores the request to end', '$SIG{TERM} = "IGNORE"; close STDOUT; close STDERR;'],
+  ])('also ends what has left its group and %s', async (_, does) => {
     const root = folderWith();
-    const run = wsRun(`perl -e 'setpgrp; open F, ">pid"; print F $$; close F; sleep 60' &`, { root, timeoutMs: 0 });
+    const line = `perl -e 'setpgrp; ${does} open F, ">pid"; print F $$; close F; sleep 60' & sleep 60`;
+    const run = wsRun(line, { root, timeoutMs: 0 });
+    const child = await childOf(root);
     expect((await run).text).toContain('killed on timeout');
-    process.kill(await childOf(root));
+    await vi.waitUntil(() => !isRunning(child), 10_000);
   });
 
   it('in the background ends only when all its processes have', async () => {

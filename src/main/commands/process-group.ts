@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import type { Writable } from 'node:stream';
 import type { SandboxSettings } from '@lumivane/core/channels';
@@ -7,6 +8,7 @@ import { onApp } from '@lumivane/runtime';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
+import { findStrays } from './strays.ts';
 
 /** Between the request to end and the kill. */
 const GRACE_MS = 3000;
@@ -34,6 +36,10 @@ export interface Command {
   /** Once, when all of it has ended. The code is null after a signal, or with the error that kept it from starting. */
   onEnd(code: number | null, error?: NodeJS.ErrnoException): void;
 }
+
+/** All that a command starts inherits it, so a stop also finds what has left the group. */
+const COMMAND_VARIABLE = 'LUMIVANE_COMMAND';
+const marks = new WeakMap<ChildProcess, string>();
 
 /** Shells whose group may still have a member, each with the way to stop it. */
 const groups = new Map<ChildProcess, () => void>();
@@ -67,9 +73,27 @@ function isGroupAlive(child: ChildProcess): boolean {
   });
 }
 
+/** Signals what has left the group, and tells whether there was any. */
+function signalStrays(child: ChildProcess, signal: NodeJS.Signals): boolean {
+  const mark = marks.get(child);
+  const strays = mark && child.pid !== undefined ? findStrays(child.pid, mark) : [];
+  for (const pid of strays) {
+    try {
+      process.kill(pid, signal);
+    } catch {
+      // It has ended by itself.
+    }
+  }
+  return strays.length > 0;
+}
+
 function killTree(child: ChildProcess): void {
-  if (!isWindows) signalGroup(child, 'SIGKILL');
-  else if (child.exitCode === null) spawnSync('taskkill', ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true });
+  if (!isWindows) {
+    signalStrays(child, 'SIGKILL');
+    signalGroup(child, 'SIGKILL');
+  } else if (child.exitCode === null) {
+    spawnSync('taskkill', ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true });
+  }
 }
 
 onApp('willQuit', () => {
@@ -106,15 +130,17 @@ function launch({ line, folder, sandbox }: Command) {
   requireFolder(folder);
   // A shell leaves out a zero byte that it reads, which would make another command of it than was approved.
   const isLong = !isWindows && Buffer.byteLength(line) > MAX_ARGUMENT && !line.includes('\0');
+  const id = randomUUID();
   const child = startGroup(() =>
     spawn(...shellArgs(commandShell(), isLong ? READ_COMMAND : line, folder, sandbox), {
       cwd: folder,
-      env: commandEnvironment(),
+      env: { ...commandEnvironment(), [COMMAND_VARIABLE]: id },
       stdio: ['ignore', 'pipe', 'pipe', ...(isLong ? (['pipe'] as const) : [])],
       detached: !isWindows,
       windowsHide: true,
     }),
   );
+  marks.set(child, `${COMMAND_VARIABLE}=${id}`);
   // The shell may end before it has read the whole.
   (child.stdio[3] as Writable | undefined)?.on('error', () => {}).end(line);
   return child;
@@ -128,8 +154,8 @@ function supervise(child: ReturnType<typeof launch>, { onOutput, onLeft, onEnd }
   function stop(): void {
     if (stopping || !groups.has(child)) return;
     stopping = true;
-    const asked = !isWindows && signalGroup(child, 'SIGTERM');
-    if (asked) setTimeout(kill, GRACE_MS).unref();
+    const signalled = isWindows ? [] : [signalStrays(child, 'SIGTERM'), signalGroup(child, 'SIGTERM')];
+    if (signalled.includes(true)) setTimeout(kill, GRACE_MS).unref();
     else kill();
   }
 
