@@ -237,6 +237,9 @@ describe('a restore', () => {
     const [checkpoints, root] = [service(), projectWith('init; put a.txt; commit; put .env')];
     await turn(checkpoints, root, 'mv .env once; put a.txt 2');
     await turn(checkpoints, root, 'mv once twice; echo more >> twice');
+    expect(await checkpoints.notShown('chat', root, '2', ['2'])).toEqual([
+      { path: join(root, 'a.txt'), existed: true },
+    ]);
     const plan = succeeded(await checkpoints.plan('chat', root, '1'));
     expect([plan.kept, plan.files.length]).toEqual([[{ path: 'twice', from: '.env' }], 1]);
     succeeded(await checkpoints.restore('chat', root, plan.token));

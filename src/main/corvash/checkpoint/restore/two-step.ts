@@ -7,6 +7,7 @@ import { type CaptureOk, capture, type Limits } from '../snapshots/capture.ts';
 import { listCps, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { serial } from '../snapshots/serial.ts';
+import { movedIn } from '../snapshots/unknown.ts';
 import { applySnapshot } from './apply.ts';
 import { type DiffEntry, diffPatch, diffStat } from './diff.ts';
 import { isLeftover, removeFile } from './files.ts';
@@ -64,8 +65,14 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
   /** The files that the restore of `turn` brings back too when it is given the same `shown`. */
   async function notShown(sid: string, root: string, turn: string, shown: string[]): Promise<ChangedFile[]> {
     const repo = await open(sid, root);
-    const changes = repo ? await changesNotShown(repo, (await checkpointsUntil(repo, sid, turn)).until, shown) : [];
-    return changes.map(({ path, status }) => ({ path: join(root, path), existed: status !== 'A' }));
+    const { until = [] } = repo ? await checkpointsUntil(repo, sid, turn) : {};
+    const last = until.at(-1);
+    if (!repo || !last) return [];
+    const [changes, moved] = await Promise.all([changesNotShown(repo, until, shown), movedIn(repo.ctx, last.commit)]);
+    // What holds the only copy of a file stays.
+    return changes.flatMap(({ path, status }) =>
+      moved.has(path) ? [] : { path: join(root, path), existed: status !== 'A' },
+    );
   }
 
   /** Given the turns that are `shown`, what earlier ones that are not have changed is taken back too. */
