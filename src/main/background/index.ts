@@ -34,7 +34,7 @@ export function setLoginItem(on: boolean): void {
 const actions = {
   open: () => void bringBack(),
   setAtLogin: setLoginItem,
-  quit: () => void quitIfAllowed(),
+  quit: () => void quitFromTray(),
 };
 
 let tray: Tray | null = null;
@@ -70,19 +70,28 @@ async function askAboutWork(window: AppWindow): Promise<'background' | 'end' | '
   return (['cancel', 'end', 'background'] as const)[answer] ?? 'cancel';
 }
 
-/** Asks the user where a restart would end what they are in the middle of, or work in the background. */
-export async function mayRestart(window: AppWindow | null): Promise<boolean> {
+/** Asks the user where the end of the application would end what they are in the middle of, or work in the background. */
+async function mayEnd(window: AppWindow | null, message: string, consent: string): Promise<boolean> {
   const jobs = duties.bgRunning() + duties.agentsAtWork();
   const work = [...openWork(duties), ...(jobs > 0 ? [tx('{n} 个后台任务在跑', { n: jobs })] : [])];
   if (work.length === 0) return true;
-  const answer = await showMessage(window, {
-    message: tx('重新启动会停下没做完的事'),
-    detail: work.join('\n'),
-    buttons: [tx('取消'), tx('停下并重新启动')],
-    preferred: 0,
-    cancel: 0,
-  });
-  return answer === 1;
+  const buttons = [tx('取消'), consent];
+  return (await showMessage(window, { message, detail: work.join('\n'), buttons, preferred: 0, cancel: 0 })) === 1;
+}
+
+export const mayRestart = (window: AppWindow | null): Promise<boolean> =>
+  mayEnd(window, tx('重新启动会停下没做完的事'), tx('停下并重新启动'));
+
+let isAsking = false;
+
+async function quitFromTray(): Promise<void> {
+  if (isAsking) return;
+  isAsking = true;
+  try {
+    if (await mayEnd(null, tx('退出会停下没做完的事'), tx('停下并退出'))) await quitIfAllowed();
+  } finally {
+    isAsking = false;
+  }
 }
 
 const mode = createBackgroundMode<AppWindow>({

@@ -33,6 +33,7 @@ export default {
   '{n} 段对话还在回答': '{n} conversation(s) still being answered',
   '终端里还在运行 {names}': 'Still running in the terminal: {names}',
   '{n} 个后台任务在跑': '{n} task(s) running in the background',
+  退出会停下没做完的事: 'Quitting ends what is still going on',
   停下并退出: 'Stop and quit',
   重新启动会停下没做完的事: 'A restart ends what is still going on',
   停下并重新启动: 'Stop and restart',
