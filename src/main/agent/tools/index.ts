@@ -8,7 +8,6 @@ import { configs } from '../../guard/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { forgetSeenFiles } from '../seen-files/index.ts';
 import { groups } from './groups.ts';
-import { escapeTrusted } from './main-tools.ts';
 import { mcpLazySids } from './mcp.ts';
 import type { Asker, ToolOccasion } from './tool.ts';
 
@@ -39,10 +38,9 @@ export async function makeTools(
 export const compacts = (sid: string, tools: readonly { name: string }[]): boolean =>
   !isBareMode(configs.get(sid)) || compactionOn(tools);
 
-/** Stops the conversation's background commands and takes back its leave to run outside the sandbox. */
+/** Stops the conversation's background commands, and forgets which files it has seen. */
 export function forgetTools(sid: string): void {
   bgJobs.forget(sid);
   forgetSeenFiles(sid);
-  escapeTrusted.delete(sid);
   mcpLazySids.delete(sid);
 }

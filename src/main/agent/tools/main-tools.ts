@@ -4,7 +4,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { isVibeSid, mainToolOn, type SystemPlanInput } from '@lumivane/ai/plan';
 import { mt, tx } from '@lumivane/core/i18n';
 import { requireFolder, sandboxSettings } from '../../commands/index.ts';
-import { approveCall, argumentsText, askDecision, permGuard } from '../../guard/index.ts';
+import { approveCall, argumentsText, askDecision, onTrustEnd, permGuard } from '../../guard/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { quickRoot } from '../prompts/index.ts';
@@ -32,7 +32,8 @@ const topics: (() => MainTool[])[] = [
 const PLACE_ARGUMENTS = ['path', 'file_path', 'dir', 'directory', 'cwd', 'workdir'];
 
 /** Conversations whose user has allowed all commands to leave the sandbox. */
-export const escapeTrusted = new Set<string>();
+const escapeTrusted = new Set<string>();
+onTrustEnd((sid) => escapeTrusted.delete(sid));
 
 type Args = Record<string, unknown>;
 

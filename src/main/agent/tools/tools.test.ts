@@ -184,7 +184,8 @@ describe('a call', () => {
     expect((await outside('exit 4'))?.details).toEqual({ exitCode: 4 });
     await expect(outside('touch never')).rejects.toThrow('forbids');
     expect(cards).toMatchObject([{ title: 'Run command outside the sandbox', always: true }]);
-    forgetTools(sid);
+    // As when the user chooses the level that the chat already has.
+    await handlers.get('agent:trusted')?.({} as never, sid);
     await expect(outside('true')).rejects.toThrow('declined');
   });
 });

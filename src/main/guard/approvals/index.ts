@@ -13,13 +13,24 @@ const cards = createCards({
   trustChanged: (sids) => broadcast('agent:trust', sids),
 });
 
-export const { askApproval, askDecision, askGate, askQuestion, approvalInfo, forgetTrust } = cards;
+export const { askApproval, askDecision, askGate, askQuestion, approvalInfo } = cards;
+
+const endings = new Set<(sid: string) => void>();
+
+/** For features that remember what the user has allowed for a whole conversation. */
+export const onTrustEnd = (forget: (sid: string) => void): void => void endings.add(forget);
+
+/** The user has chosen a permission level, or the conversation is gone: cards show again. */
+export function forgetTrust(sid: string): void {
+  cards.forgetTrust(sid);
+  for (const forget of endings) forget(sid);
+}
 
 export function registerApprovals(): void {
   handle('agent:approve-result', (_, id, decision, value) => cards.answer(id, decision, value));
   handle('agent:pending-approvals', ({ window }) => cards.pendingFor(window));
   handle('agent:trusted', (_, end) => {
-    if (end !== undefined) cards.forgetTrust(end);
+    if (end !== undefined) forgetTrust(end);
     return cards.trustedChats();
   });
   handle('agent:permRules', (_, update) => {

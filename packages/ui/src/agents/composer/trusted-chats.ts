@@ -23,6 +23,5 @@ export function useTrust(key: string): boolean {
   return useTrustedChats((sids) => sids.includes(key));
 }
 
-export function endTrust(key: string): void {
-  if (useTrustedChats.getState().includes(key)) agentOf()?.trusted(key).catch(console.warn);
-}
+/** Also ends what a card has allowed for the whole chat without allowing everything. */
+export const endTrust = (key: string): void => void agentOf()?.trusted(key).catch(console.warn);
