@@ -1,0 +1,18 @@
+export {
+  type BotField,
+  type BotUpdateRequest,
+  type ComputerRequest,
+  checkBotUpdate,
+  checkComputerAsk,
+  checkQuestions,
+  checkRoutineProposal,
+  checkSkillProposal,
+  type ProposalAnswer,
+  type ProposalContext,
+  type ProposalRequest,
+  proposalAnswerText,
+  type QuestionRequest,
+  type RoutineProposal,
+  type SkillProposal,
+  secretFillNote,
+} from './proposals.ts';
