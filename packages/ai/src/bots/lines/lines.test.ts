@@ -1,4 +1,4 @@
-import type { BotAnswer, BotEvent, BotMessage, NewBotLine } from '@lumivane/core/bots';
+import type { ApprovalCard, BotAnswer, BotEvent, BotMessage, NewBotLine } from '@lumivane/core/bots';
 import { expect, it } from 'vitest';
 import { widgetMarker } from '../../widgets/index.ts';
 import { addLiveText, isChatLine, rebuildChatState, reduceChatEvents } from './index.ts';
@@ -12,7 +12,7 @@ function fold(lines: NewBotLine[], messages: BotMessage[] = []): BotMessage[] {
 }
 const answerOf = (messages: BotMessage[], index = -1) => messages.at(index) as BotAnswer;
 
-const approval = {
+const approval: ApprovalCard = {
   kind: 'approval',
   id: 'c1',
   callId: 't1',
@@ -20,7 +20,7 @@ const approval = {
   title: '',
   detail: '',
   choices: [],
-} as const;
+};
 const tool = (status: 'run' | 'ok' | 'blocked') => ({ t: 'tool', id: 't1', name: 'bash', status }) as const;
 
 it('joins a run’s blocks, and lets a stored block replace its streamed characters', () => {

@@ -10,7 +10,7 @@ beforeEach(() => setLang('en'));
 const at = (day: number, hour: number, minute = 0) => new Date(2026, 4, day, hour, minute).getTime();
 const daily: ScheduleSpec = { kind: 'daily', time: '08:00' };
 const options = { runsLastHour: 0, limits: DEFAULT_LIMITS };
-const due = (next: number, now: number, spec = daily, more = {}) =>
+const due = (next: number, now: number, spec: ScheduleSpec = daily, more = {}) =>
   routineDue({ enabled: true, spec, next }, now, { ...options, ...more });
 
 it.each([
@@ -73,7 +73,7 @@ it('pauses a routine that fails again and again or suddenly costs much', () => {
 
 it('takes the last result that was really handed in', () => {
   const call = (id: string, name: string, summary?: string): Message =>
-    ({ role: 'assistant', content: [{ type: 'toolCall', id, name, arguments: { summary } }] }) as Message;
+    ({ role: 'assistant', content: [{ type: 'toolCall', id, name, arguments: { summary } }] }) as unknown as Message;
   const failure = { role: 'toolResult', toolCallId: '3', isError: true, content: [] } as unknown as Message;
   const messages = [
     call('1', 'routine_no_update'),
