@@ -9,7 +9,7 @@ export { type CheckOptions, createPermGuard, type GuardPorts, type PermGuard } f
 export { asText, DEFAULT_PERM, NO_RULES, normalizePerm, type PermCall, type PermCard, USER_DENIED } from './levels.ts';
 export { type GuardedArea, libraryGuard } from './library-guard.ts';
 export { extNeedsAsk } from './outside-agents.ts';
-export { isProtectedPath, normalizeAbsPath } from './paths.ts';
+export { below, isProtectedPath, normalizeAbsPath } from './paths.ts';
 export type { Disk } from './places.ts';
 export { redact } from './redact.ts';
 export { externalRuleMatches, ruleForCall } from './rules.ts';
@@ -27,3 +27,4 @@ export {
   musicToolClass,
   setMusicToolSpecs,
 } from './tool-kinds.ts';
+export { pathPatternMatches } from './wildcard.ts';

@@ -1,0 +1,4 @@
+export { importRules, normalizeBook, type RuleChange, type RuleInput, upsertRule } from './book.ts';
+export { compileRuleMatch, type RuleContext, type RuleList } from './match.ts';
+export { grantFor, ownerRuleMatches } from './matching.ts';
+export type { Roots } from './targets.ts';

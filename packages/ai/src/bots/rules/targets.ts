@@ -1,0 +1,105 @@
+import {
+  below,
+  normalizeAbsPath,
+  type PermAction,
+  parseShellForGuard,
+  pathPatternMatches,
+  unquoteWord,
+} from '../../guard/index.ts';
+
+/** The bot's own work folder and the one that all bots share. */
+export interface Roots {
+  own: string;
+  shared?: string;
+}
+
+export const hostsOf = ({ target }: PermAction): string[] => target?.hosts ?? (target?.host ? [target.host] : []);
+
+const isUnder = (domain: string, host: string) => host === domain || host.endsWith(`.${domain}`);
+
+/** An "ask" rule holds when one host is listed, a permission only when each of them is exactly. */
+export function hostsMatch(listed: readonly string[], action: PermAction, strict: boolean): boolean {
+  const hosts = hostsOf(action);
+  if (strict) return hosts.length > 0 && hosts.every((host) => listed.includes(host));
+  return hosts.some((host) => listed.some((domain) => isUnder(domain, host)));
+}
+
+/** Below either folder: empty for the folder itself, null outside both. */
+export function relativePath(path: string, { own, shared }: Roots): string | null {
+  const absolute = normalizeAbsPath(path, own);
+  if (absolute === null) return null;
+  for (const root of [own, shared]) {
+    const folder = root && normalizeAbsPath(root, '');
+    const rest = folder ? below(folder, absolute) : null;
+    if (rest !== null) return rest;
+  }
+  return null;
+}
+
+const names = (path: string) => path.split('/').filter((name) => name && name !== '.');
+
+/** Stands after the last name, so that a pattern must reach the end and doesn't take in what lies below. */
+const END = '\0';
+
+/** A permission holds for exactly the paths that it names, in the bot's folders; an "ask" rule also for what lies below. */
+export function pathsMatch(patterns: readonly string[], path: string, roots: Roots, strict: boolean): boolean {
+  const rest = relativePath(path, roots);
+  if (strict)
+    return (
+      rest !== null && patterns.some((pattern) => pathPatternMatches([...names(pattern), END], [...names(rest), END]))
+    );
+  const anywhere = names(path.replaceAll('\\', '/').toLowerCase());
+  return patterns.some((pattern) => {
+    const wanted = names(pattern.toLowerCase());
+    if (wanted.length === 0) return rest !== null;
+    return (
+      pathPatternMatches(wanted, names(rest?.toLowerCase() ?? '')) || pathPatternMatches(['**', ...wanted], anywhere)
+    );
+  });
+}
+
+/** The words of a command that may be paths. */
+export const pathsInCommand = (command: string): string[] => {
+  const { segments, writes } = parseShellForGuard(command);
+  return [...writes, ...segments.flatMap((segment) => segment.split(/[\s=]+/).slice(1)).map(unquoteWord)].filter(
+    Boolean,
+  );
+};
+
+const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
+const begins = (segment: string, prefix: string) => segment === prefix || segment.startsWith(`${prefix} `);
+
+/** An "ask" rule holds when one simple command begins so, a permission only when each of them does. */
+export function prefixesMatch(prefixes: readonly string[], command: string, strict: boolean): boolean {
+  const { segments } = parseShellForGuard(command);
+  const listed = (segment: string) => prefixes.some((prefix) => begins(plain(segment), prefix));
+  return strict ? segments.length > 0 && segments.every(listed) : segments.some(listed);
+}
+
+/** Their second word says what they do. */
+const WITH_SUBCOMMANDS = /^(git|npm|pnpm|yarn|cargo|go|docker|kubectl|brew|apt|pip3?|gh|systemctl)$/;
+
+/** What "always" covers of a command: a subcommand where the program has such, else the command as it was shown. */
+export function commandPrefixes(command: string): string[] {
+  const segments = parseShellForGuard(command).segments.map(plain);
+  return [
+    ...new Set(
+      segments.map((segment) => {
+        const [program = '', action = ''] = segment.split(' ');
+        return WITH_SUBCOMMANDS.test(program) && /^[a-z][\w-]*$/.test(action) ? `${program} ${action}` : segment;
+      }),
+    ),
+  ];
+}
+
+/** A permission can't tell what else such a command would do another time. */
+export function isUngrantable(command: string, roots: Roots): boolean {
+  const { opaque, moves, words, writes } = parseShellForGuard(command);
+  return (
+    opaque ||
+    moves ||
+    words.length === 0 ||
+    words.includes('?') ||
+    writes.some((path) => relativePath(unquoteWord(path), roots) === null)
+  );
+}
