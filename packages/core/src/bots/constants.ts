@@ -32,6 +32,7 @@ export const BOT_MAX = {
   approvalDetail: 20_000,
   rules: 200,
   ruleText: 500,
+  cardTags: 4,
   memoryText: 500,
   memoryEntries: 500,
   memoryCoreBytes: 16_000,

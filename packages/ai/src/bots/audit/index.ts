@@ -1,0 +1,1 @@
+export { chainLine, parseLine, verifyLines } from './audit.ts';

@@ -1,0 +1,114 @@
+import type { ApprovalCard, BotRun, OutboundDraft } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { messageFieldPaths, type PermAction, recipientValues } from '../../guard/index.ts';
+import { grantFor, type Roots } from '../rules/index.ts';
+import { approvalTarget } from './target.ts';
+import { approvalTitle } from './titles.ts';
+
+type Args = Record<string, unknown>;
+
+const textOf = (value: unknown): string | undefined => {
+  try {
+    return typeof value === 'string' ? value : JSON.stringify(value, null, 2);
+  } catch {
+    return undefined;
+  }
+};
+
+/** Everything that the owner must see to judge a call: what it is about, then each argument that isn't there already. */
+export function callDetail({ tool, target = {} }: PermAction, args: Args): string {
+  if (tool === 'bot_create') {
+    const duties = typeof args.instructions === 'string' && args.instructions.trim();
+    return [duties || tx('（没有写职责说明）'), typeof args.label === 'string' && args.label]
+      .filter(Boolean)
+      .join('\n');
+  }
+  const { command, url, element, path, set, setName, to, mcp } = target;
+  const lines = [command, url, element, path, setName ?? set, to?.join(', '), mcp && `${mcp.server} · ${mcp.tool}`];
+  const shown = lines.filter((line): line is string => Boolean(line));
+  const given = Object.entries(args).flatMap(([name, value]) => {
+    const text = textOf(value);
+    return text === undefined || shown.includes(text) ? [] : `${name}: ${text}`;
+  });
+  return [...shown, ...given].join('\n');
+}
+
+export interface CardOptions {
+  choices?: ApprovalCard['choices'];
+  tags?: string[];
+  expiresAt?: number;
+  /** The rule that made the bot ask. */
+  ruleId?: string;
+  title?: string;
+  detail?: string;
+  roots?: Roots;
+  newId(): string;
+}
+
+/** The words of a rule that "always" adds. */
+const ruleText = (action: PermAction): string => {
+  const target = approvalTarget(action);
+  return target === action.tool ? approvalTitle(action) : `${approvalTitle(action)}：${target}`;
+};
+
+export function approvalCard(
+  run: Pick<BotRun, 'id' | 'origin'>,
+  callId: string,
+  action: PermAction,
+  args: Args,
+  options: CardOptions,
+): ApprovalCard {
+  const { choices = ['once', 'deny'], tags, expiresAt, ruleId, roots = { own: '' }, newId } = options;
+  const match = choices.includes('always') ? grantFor(action, run.origin, roots) : null;
+  const warning =
+    action.effect === 'exec_unsandboxed' && !action.tool.startsWith('desktop_')
+      ? `\n\n${tx('在沙箱外运行，文件夹是 Bot 能改的：里面的配置和脚本也会照着执行')}`
+      : '';
+  return {
+    kind: 'approval',
+    id: `c${newId()}`,
+    runId: run.id,
+    callId,
+    title: options.title ?? approvalTitle(action),
+    ...(tags && { tags }),
+    detail: (options.detail ?? callDetail(action, args)) + warning,
+    choices,
+    status: 'pending',
+    ...(expiresAt !== undefined && { expiresAt }),
+    ...(ruleId && { ruleId }),
+    ...(match && { rule: { text: ruleText(action), match } }),
+  };
+}
+
+const valueAt = (args: Args, path: string): unknown =>
+  path.split('.').reduce<unknown>((value, key) => (value as Args | undefined)?.[key], args);
+
+/** A message as the owner reads it before it is sent. Null for what no MCP server sends. */
+export function outboundDraft(
+  run: Pick<BotRun, 'id' | 'botId' | 'chatId'>,
+  callId: string,
+  { target = {} }: PermAction,
+  given: Args,
+): OutboundDraft | null {
+  const { mcp, to = [] } = target;
+  if (!mcp) return null;
+  const args = structuredClone(given);
+  const fields = messageFieldPaths(args);
+  const read = (path: string | undefined) => (path === undefined ? undefined : textOf(valueAt(args, path)));
+  const subject = read(fields.subject);
+  return {
+    botId: run.botId,
+    chatId: run.chatId,
+    runId: run.id,
+    callId,
+    channel: mcp.server,
+    server: mcp.server,
+    tool: mcp.tool,
+    args,
+    fields,
+    to: fields.to === undefined ? to : recipientValues(valueAt(args, fields.to)),
+    ...(subject !== undefined && { subject }),
+    // A message whose text can't be found by name is shown with all that is sent.
+    body: read(fields.body) ?? textOf(args) ?? '',
+  };
+}

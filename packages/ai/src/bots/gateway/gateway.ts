@@ -1,0 +1,92 @@
+import type { ApprovalCard, BotChatCard, BotRule, RuleBook } from '@lumivane/core/bots';
+import { mt } from '@lumivane/core/i18n';
+import { approvalCard, cardTags, outboundDraft } from '../cards/index.ts';
+import type { AskReason, Gateway, GatewayCall, GatewayContext, GatewayDecision } from '../ports/index.ts';
+import { grantFor, ownerRuleMatches, type Roots } from '../rules/index.ts';
+import { readOutside } from '../taint/index.ts';
+import { ownerNamedTarget } from './named-target.ts';
+
+export interface GatewayOptions {
+  /** The owner's rules as they may be used: none that allows anything while the book is broken. */
+  rules(): Promise<RuleBook>;
+  roots(bot: string): Promise<Roots>;
+  /** A card where the call would type into a secret box of the bot's screen. */
+  secretCard?(call: GatewayCall, context: GatewayContext): Promise<BotChatCard | undefined>;
+  /** A rule has decided a call. */
+  hit?(rule: BotRule): void;
+  newId(): string;
+}
+
+const refuse = (why: string, reason: string): GatewayDecision => ({ verdict: 'refuse', why, reason });
+
+/** Decides what becomes of each of a bot's calls. The first rule that applies counts; in doubt the owner is asked. */
+export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayOptions): Gateway {
+  return async (call, context) => {
+    const { action, args, callId } = call;
+    const { run, config, grants, judge } = context;
+    if (action.family === 'invalid')
+      return refuse('invalid', mt('这次调用的参数不对', 'The arguments of this call are not valid'));
+    if (run.denied.includes(action.family))
+      return refuse(
+        'denied',
+        mt(
+          '主人在这一轮里已经拒绝过同类的操作，别再试，换个办法或者说明做不了',
+          'Your owner has refused this kind of action in this turn. Do not try it again; find another way or say that it cannot be done',
+        ),
+      );
+    const folders = await roots(run.botId);
+    const decided = (rule: BotRule) => {
+      hit?.(rule);
+      return { ruleId: rule.id };
+    };
+
+    function ask(why: string, reason: AskReason | 'rule', rule?: BotRule): GatewayDecision {
+      const floor = action.risk === 'floor';
+      const choices: ApprovalCard['choices'] = [
+        'once',
+        ...(!floor && !rule && action.grantKey ? (['chat'] as const) : []),
+        // A rule that makes the bot ask goes before any permission.
+        ...(!floor && !rule && grantFor(action, run.origin, folders) ? (['always'] as const) : []),
+        'deny',
+      ];
+      const tags = cardTags(action, run, reason);
+      const card = approvalCard(run, callId, action, args, {
+        choices,
+        tags,
+        roots: folders,
+        newId,
+        ...(rule && { ruleId: rule.id }),
+      });
+      return { verdict: 'ask', why, card, ...(rule && decided(rule)) };
+    }
+
+    const secret = action.effect === 'secret' && (await secretCard?.(call, context));
+    if (secret) return { verdict: 'ask', why: 'secret', card: secret };
+    if (action.risk === 'floor') return ask('floor', 'risk');
+
+    const book = await rules();
+    const covers = (rule: BotRule) => ownerRuleMatches(rule, action, run, { roots: folders });
+    const asking = book.ask.find(covers);
+    if (asking) return ask('ask-rule', 'rule', asking);
+
+    const allowing = book.allow.find(covers);
+    if (allowing) return { verdict: 'allow', why: 'rule', ...decided(allowing) };
+    if (action.grantKey && grants.grants.includes(action.grantKey)) return { verdict: 'allow', why: 'grant' };
+    if (config.perm === 'bypass') return { verdict: 'allow', why: 'bypass' };
+
+    const draft = action.effect === 'outbound_message' && outboundDraft(run, callId, action, args);
+    if (draft) return { verdict: 'draft', why: 'message', draft };
+
+    const named = action.risk === 'medium' && ownerNamedTarget(action, run.ownerSaid, run.routineAllow);
+    if (action.risk === 'low' || named) return { verdict: 'allow', why: named ? 'named' : 'low' };
+
+    const outside = readOutside(run.taint);
+    const reason: AskReason = outside && action.taintSensitive ? 'taint' : 'risk';
+    if (config.perm === 'auto') {
+      const opinion = await judge(reason);
+      // What the judge has seen may have been written by an attacker, so alone it can't let anything final happen.
+      if (opinion.decision === 'pass' && (action.reversible || !outside)) return { verdict: 'allow', why: 'judge' };
+    }
+    return ask(reason, reason);
+  };
+}

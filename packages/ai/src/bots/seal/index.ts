@@ -1,0 +1,1 @@
+export { brokenText, createSealedRules, type SealedRules, type SealOptions } from './sealed-rules.ts';

@@ -1,0 +1,113 @@
+import type { BotRule, RuleBook } from '@lumivane/core/bots';
+import { expect, it, vi } from 'vitest';
+import { createMemoryDisk, createMemoryVault } from '../in-memory/index.ts';
+import type { SealPort } from '../ports/index.ts';
+import { createSealedRules } from './index.ts';
+
+const rule = (id: string, list: 'ask' | 'allow'): BotRule => ({
+  id,
+  list,
+  text: id,
+  match: { hosts: ['a.example'] },
+  createdAt: 1,
+  createdBy: 'local',
+  source: 'editor',
+  hits: 0,
+});
+const book = (updated: number, allow: string[] = [], ask: string[] = []): RuleBook => ({
+  v: 1,
+  ask: ask.map((id) => rule(id, 'ask')),
+  allow: allow.map((id) => rule(id, 'allow')),
+  updated,
+});
+
+function setUp() {
+  const files = createMemoryVault(createMemoryDisk().open(), 'v');
+  const marks = new Set<string>();
+  let byte = 1;
+  let state: Awaited<ReturnType<SealPort['state']>> = 'new';
+  const port: SealPort = {
+    key: async () => new Uint8Array(32).fill(byte),
+    state: async () => state,
+    sealed: async (library) => marks.has(library),
+    legacy: async () => false,
+    markSealed: async (library) => void marks.add(library),
+  };
+  const changed = vi.fn();
+  const start = () =>
+    createSealedRules({
+      library: { key: 'lib', root: '/' },
+      store: files,
+      port,
+      now: () => 1000,
+      log() {},
+      changed,
+      conflict: (message) => new Error(message),
+    });
+  return {
+    files,
+    port,
+    changed,
+    start,
+    loseKey() {
+      marks.clear();
+      byte = 2;
+      state = 'replaced';
+    },
+  };
+}
+const idsOf = ({ ask, allow }: RuleBook) => [ask, allow].map((rules) => rules.map(({ id }) => id).join());
+
+it('gives no right to a rule that was written into the file, until the owner takes it as shown', async () => {
+  const { files, start, changed } = setUp();
+  const rules = start();
+  await rules.saveRules(book(5, ['mine'], ['asked']));
+  expect(idsOf(await start().rules())).toEqual(['asked', 'mine']);
+  const written = await files.rules();
+  await files.saveRules({ ...written, allow: [...written.allow, rule('planted', 'allow')], ask: [] });
+  expect(idsOf(await rules.rules())).toEqual(['asked', '']);
+  await expect(rules.saveRules(book(9))).rejects.toThrow('规则表在别处改过');
+  await expect(rules.resolve(true)).rejects.toThrow('规则表又变了');
+  const { rev, broken } = await rules.state();
+  expect(broken).toEqual({ at: 1000, why: 'mac' });
+  expect(changed).toHaveBeenCalledOnce();
+  await files.saveRules({ ...(await files.rules()), allow: [rule('worse', 'allow')] });
+  await expect(rules.resolve(true, rev)).rejects.toThrow('规则表又变了');
+  expect(await rules.resolve(false)).toMatchObject({ resolved: true, view: { book: { allow: [] } } });
+  expect(idsOf(await rules.rules())).toEqual(['asked', '']);
+  await rules.saveRules(book(2000, ['again']));
+  expect(idsOf(await start().rules())).toEqual(['', 'again']);
+});
+
+let oldCopy: Promise<RuleBook> | undefined;
+it.each<[string, (set: ReturnType<typeof setUp>) => unknown, string | undefined]>([
+  ['nothing happened', () => {}, undefined],
+  ['an older sealed copy was put back', async ({ files }) => files.saveRules((await oldCopy)!), 'mac'],
+  ['its seal was taken off', async ({ files }) => files.saveRules(book(5, ['mine'])), 'mac'],
+  ['the key was lost', ({ loseKey }) => loseKey(), 'key'],
+  [
+    'the key can’t be read',
+    ({ port }) => Object.assign(port, { key: () => Promise.reject(new Error('locked')) }),
+    'key',
+  ],
+])('notices when %s', async (_, happens, why) => {
+  const set = setUp();
+  const first = set.start();
+  await first.saveRules(book(3, ['old']));
+  oldCopy = set.files.rules();
+  await first.saveRules(book(5, ['mine']));
+  await happens(set);
+  // A key that was lost shows at the next start, anything else at once.
+  const rules = why === 'key' ? set.start() : first;
+  expect((await rules.state()).broken?.why).toBe(why);
+});
+
+it('seals a first book without permissions by itself, and no other', async () => {
+  const asking = setUp();
+  await asking.files.saveRules(book(1, [], ['asked']));
+  expect((await asking.start().state()).broken).toBeUndefined();
+  expect((await asking.files.rules()).seal).toBeTruthy();
+  const allowing = setUp();
+  await allowing.files.saveRules(book(1, ['planted']));
+  expect((await allowing.start().state()).broken?.why).toBe('mac');
+});
