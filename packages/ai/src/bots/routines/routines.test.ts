@@ -42,7 +42,7 @@ it.each([
   expect(decision).toMatchObject(expected);
 });
 
-const run = (chatId: string, usd: number, status = 'ok'): BotRoutineRun => ({
+const run = (chatId: string, usd: number, status: BotRoutineRun['status'] = 'ok'): BotRoutineRun => ({
   at: 1,
   hostId: 'h',
   chatId,

@@ -1,8 +1,8 @@
-import type { BotRule, RuleBook } from '@lumivane/core/bots';
+import type { BotConfig, BotRoutine, BotRule, ChatGrants, RuleBook } from '@lumivane/core/bots';
 import { expect, it, vi } from 'vitest';
 import { createMemoryDisk, createMemoryVault } from '../in-memory/index.ts';
 import type { SealPort } from '../ports/index.ts';
-import { createSealedRules } from './index.ts';
+import { createSealedRules, sealedRecords } from './index.ts';
 
 const rule = (id: string, list: 'ask' | 'allow'): BotRule => ({
   id,
@@ -110,4 +110,39 @@ it('seals a first book without permissions by itself, and no other', async () =>
   const allowing = setUp();
   await allowing.files.saveRules(book(1, ['planted']));
   expect((await allowing.start().state()).broken?.why).toBe('mac');
+});
+
+it('takes no right from a configuration, permission or routine that was written by hand', async () => {
+  const { files, port } = setUp();
+  const store = sealedRecords(files, { library: { key: 'lib', root: '/' }, port, now: () => 7, log() {} });
+  const config = {
+    botId: 'b_one',
+    perm: 'auto',
+    tools: { mcp: ['mail'] },
+    extraRead: ['/x'],
+    notify: 'all',
+    workspace: '/w',
+  } as BotConfig;
+  const grants: ChatGrants = { chatId: 'c', grants: ['g'], okHosts: ['h'], taint: [{ kind: 'web', at: 1 }], at: 1 };
+  const routine = {
+    id: 'r',
+    botId: 'b_one',
+    prompt: 'mine',
+    allow: { hosts: ['h'], sets: [] },
+  } as unknown as BotRoutine;
+  await store.config.put(config);
+  await store.grants.put(grants);
+  await store.saveRoutines([routine]);
+  expect([await store.config.get('b_one'), await store.grants.get('c'), await store.routines()]).toEqual([
+    config,
+    grants,
+    [routine],
+  ]);
+  await files.config.put({ ...(await files.config.get('b_one'))!, perm: 'bypass' });
+  // A seal holds only for the chat that it was made for.
+  await files.grants.put({ ...(await files.grants.get('c'))!, chatId: 'other' });
+  await files.saveRoutines([{ ...(await files.routines())[0]!, prompt: 'theirs' }]);
+  expect(await store.config.get('b_one')).toMatchObject({ perm: 'ask', tools: { mcp: 'none' }, extraRead: [] });
+  expect(await store.grants.get('other')).toMatchObject({ grants: [], okHosts: [], taint: grants.taint });
+  expect(await store.routines()).toMatchObject([{ paused: { why: 'edited', at: 7 }, allow: { hosts: [] } }]);
 });

@@ -33,3 +33,7 @@ export function verifySeal(book: RuleBook, key: Uint8Array, library: string): Se
   if (id !== keyId(key)) return 'other';
   return mac === macOf(book, key, library) ? 'ok' : 'bad';
 }
+
+/** A seal for any other record, which holds only in the place that it was made for. */
+export const recordSeal = (value: object, key: Uint8Array, place: string): string =>
+  bytesToHex(hmac(sha256, key, utf8ToBytes(canonical(['lumivane bot record 1', place, value]))));

@@ -1,0 +1,87 @@
+import type { BotConfig, BotRoutine, ChatGrants } from '@lumivane/core/bots';
+import type { SealPort, VaultRef, VaultStore } from '../ports/index.ts';
+import { recordSeal } from './seal.ts';
+
+type Sealed<Value> = Value & { seal?: string };
+
+export interface SealedStoreOptions {
+  library: VaultRef;
+  port: SealPort;
+  now(): number;
+  log(tag: string, ...values: unknown[]): void;
+}
+
+/** A changed configuration keeps what it is about and loses what widens the bot's rights. */
+const safeConfig = (config: BotConfig): BotConfig => ({
+  ...config,
+  perm: 'ask',
+  tools: { ...config.tools, mcp: 'none' },
+  extraRead: [],
+});
+
+/** What a chat has read from outside still counts; what the owner allowed in it doesn't. */
+const safeGrants = (grants: ChatGrants): ChatGrants => ({ ...grants, grants: [], okHosts: [] });
+
+const safeRoutine = (routine: BotRoutine, now: number): BotRoutine => ({
+  ...routine,
+  paused: { why: 'edited', at: now },
+  allow: { hosts: [], sets: [] },
+});
+
+/**
+ * Seals the records beside the rule book that let bots act without asking: configurations, chats' permissions and
+ * routines. One that somebody else has written reads without its rights.
+ */
+export function sealedRecords(
+  store: VaultStore,
+  { library, port, now, log }: SealedStoreOptions,
+): Pick<VaultStore, 'config' | 'grants' | 'routines' | 'saveRoutines'> {
+  const sealOf = async (kind: string, id: string, value: object) =>
+    recordSeal(value, await port.key(), `${library.key}/${kind}/${id}`);
+
+  async function write<Value extends object>(kind: string, id: string, value: Value): Promise<Value> {
+    const { seal: _, ...plain } = value as Sealed<Value>;
+    return { ...plain, seal: await sealOf(kind, id, plain) } as Value;
+  }
+
+  async function read<Value extends object>(kind: string, id: string, value: Value, safe: (value: Value) => Value) {
+    const { seal, ...plain } = value as Sealed<Value>;
+    try {
+      if (seal !== undefined && seal === (await sealOf(kind, id, plain))) return plain as unknown as Value;
+      log('bot-record-seal', kind, id);
+    } catch (error) {
+      log('bot-record-seal', kind, id, String(error).slice(0, 200));
+    }
+    return safe(plain as unknown as Value);
+  }
+
+  const readConfig = (config: BotConfig) => read('config', config.botId, config, safeConfig);
+
+  return {
+    config: {
+      list: async () => Promise.all((await store.config.list()).map(readConfig)),
+      async get(bot) {
+        const config = await store.config.get(bot);
+        return config && readConfig({ ...config, botId: bot });
+      },
+      put: async (config) => store.config.put(await write('config', config.botId, config)),
+      remove: (bot) => store.config.remove(bot),
+    },
+    grants: {
+      async get(chat) {
+        const grants = await store.grants.get(chat);
+        return grants && read('grants', chat, { ...grants, chatId: chat }, safeGrants);
+      },
+      put: async (grants) => store.grants.put(await write('grants', grants.chatId, grants)),
+      remove: (chat) => store.grants.remove(chat),
+    },
+    async routines() {
+      const at = now();
+      const list = await store.routines();
+      return Promise.all(list.map((one) => read('routine', one.id, one, (routine) => safeRoutine(routine, at))));
+    },
+    async saveRoutines(routines) {
+      await store.saveRoutines(await Promise.all(routines.map((one) => write('routine', one.id, one))));
+    },
+  };
+}
