@@ -73,8 +73,9 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
   );
 }
 
-const allowGit = { list: 'allow', text: 'git', match: { commandPrefixes: ['git push'] } } as const;
-const askAll = { list: 'ask', text: 'commands', match: { effects: ['exec_sandboxed'] } } as const;
+type Rule = NonNullable<Situation['rules']>[number];
+const allowGit: Rule = { list: 'allow', text: 'git', match: { commandPrefixes: ['git push'] } };
+const askAll: Rule = { list: 'ask', text: 'commands', match: { effects: ['exec_sandboxed'] } };
 
 it.each<[string, Call, Situation, string]>([
   [
