@@ -1,4 +1,10 @@
-export type { ActionTarget, ClassifyContext, PermAction, PermEffect } from './actions/action.ts';
+export {
+  type ActionTarget,
+  actionOf,
+  type ClassifyContext,
+  type PermAction,
+  type PermEffect,
+} from './actions/action.ts';
 export { classifyAction, type ToolBinding } from './actions/classify.ts';
 export { messageFieldPaths, recipientValues, splitAddressList } from './actions/message-fields.ts';
 export { isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';

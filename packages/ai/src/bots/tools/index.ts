@@ -1,0 +1,4 @@
+export { appToolArgs, type LibraryScope } from './library-arguments.ts';
+export type { MemoryPort } from './memory.ts';
+export { type BotTool, botTool, type ResultDetails } from './tool.ts';
+export { createToolset, type ToolsetOptions } from './toolset.ts';

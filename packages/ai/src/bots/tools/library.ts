@@ -1,0 +1,23 @@
+import type { RunId } from '@lumivane/core/bots';
+import { APP_TOOL_DECLS, NOT_FOR_BOT } from '../../library-tools/index.ts';
+import type { LibraryPort } from '../ports/index.ts';
+import { appToolArgs, type LibraryScope } from './library-arguments.ts';
+import { type BotTool, botTool } from './tool.ts';
+
+const kindOf = (name: string, writes: boolean) => {
+  if (!writes) return 'read';
+  return /_delete_/.test(name) ? 'delete' : 'write';
+};
+
+export const libraryTools = (library: LibraryPort, run: RunId, scope: LibraryScope): BotTool[] =>
+  APP_TOOL_DECLS.filter(({ name }) => !NOT_FOR_BOT.includes(name)).map((decl) =>
+    botTool(
+      { name: decl.name, label: decl.label, description: decl.description, parameters: decl.parameters },
+      { family: 'app', kind: kindOf(decl.name, decl.write !== undefined) },
+      async (args, { signal }) => {
+        const result = await library.call(decl.name, appToolArgs(decl.name, args, scope), { runId: run, signal });
+        const { text, touched, provenance, image } = result;
+        return { text, details: { library: { touched, provenance } }, ...(image && { images: [image] }) };
+      },
+    ),
+  );

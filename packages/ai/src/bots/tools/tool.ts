@@ -1,0 +1,70 @@
+import type { AgentTool, AgentToolResult } from '@earendil-works/pi-agent-core';
+import type { BotTodo, MemoryEntry } from '@lumivane/core/bots';
+import type { ActionTarget, PermEffect, ToolBinding } from '../../guard/index.ts';
+import type { Provenance } from '../ports/index.ts';
+import type { ProposalRequest } from '../proposals/index.ts';
+
+export type Args = Record<string, unknown>;
+
+/** What the engine reads of a result, besides its content. */
+export interface ResultDetails {
+  /** Ends the step with a card for the owner. */
+  pause?: ProposalRequest;
+  library?: { touched: string[]; provenance: Provenance };
+  memory?: MemoryEntry[];
+  /** Addresses that a search found. */
+  urls?: string[];
+  todos?: BotTodo[];
+  widget?: unknown;
+}
+
+/** How a tool that only this engine has is judged. */
+export interface OwnBinding {
+  family: 'own';
+  effect: PermEffect;
+  target?(args: Args): ActionTarget;
+}
+
+export interface Reply {
+  text: string;
+  details?: ResultDetails;
+  images?: { data: string; mimeType: string }[];
+}
+
+export interface CallContext {
+  id: string;
+  signal: AbortSignal | undefined;
+  progress(text: string): void;
+}
+
+export interface BotTool {
+  tool: AgentTool;
+  binding: ToolBinding | OwnBinding;
+}
+
+type Declaration = Pick<AgentTool, 'name' | 'label' | 'description'> & { parameters: object };
+
+const contentOf = ({ text, images = [] }: Reply): AgentToolResult<ResultDetails | undefined>['content'] => [
+  { type: 'text', text },
+  ...images.map((image) => ({ type: 'image' as const, ...image })),
+];
+
+export function botTool<Input extends object = Args>(
+  declaration: Declaration,
+  binding: BotTool['binding'],
+  run: (args: Input, call: CallContext) => Promise<string | Reply> | string | Reply,
+): BotTool {
+  return {
+    binding,
+    tool: {
+      ...(declaration as AgentTool),
+      executionMode: 'sequential',
+      async execute(id, args, signal, update) {
+        const progress = (text: string) => update?.({ content: [{ type: 'text', text }], details: undefined });
+        const answer = await run((args ?? {}) as Input, { id, signal, progress });
+        const reply = typeof answer === 'string' ? { text: answer } : answer;
+        return { content: contentOf(reply), details: reply.details };
+      },
+    },
+  };
+}

@@ -1,0 +1,122 @@
+import type { BotCard, BotConfig, BotMemory, BotRun, TaintEntry } from '@lumivane/core/bots';
+import { DEFAULT_LIMITS, SHARED_MEMORY } from '@lumivane/core/bots';
+import { setLang } from '@lumivane/core/i18n';
+import { beforeEach, expect, it } from 'vitest';
+import { createMemoryPorts } from '../in-memory/index.ts';
+import type { ActionFacts, BotMcpTool, LibraryPort, ModelPort, ToolsetContext } from '../ports/index.ts';
+import { appToolArgs, createToolset } from './index.ts';
+
+beforeEach(() => setLang('en'));
+
+const sets = [
+  { id: 's1', name: 'Physics' },
+  { id: 's2', name: 'Poems' },
+];
+const scope = {
+  findSet: (name: string) => sets.find((set) => set.id === name || set.name === name),
+  resolvePath: (path: string) => `/bots/one/${path}`,
+};
+const many = Array.from({ length: 51 }, (_, i) => `${i}.md`);
+
+it.each<[string, object, object | RegExp]>([
+  ['app_state', { open: true }, {}],
+  ['app_map_outline', {}, /set is required/],
+  ['app_add_cards', { set: 'Physics', map: 'Light', open: true }, { set: 's1', map: 'Light', open: false }],
+  ['app_map_outline', { set: 's1', map: 'Physics/Light' }, { set: 's1', map: 's1/Light' }],
+  ['app_map_outline', { set: 's1', map: 'Poems/Light' }, /not in Collection s1/],
+  ['app_read_cards', { set: 's1', cards: 'Atom' }, { set: 's1', cards: ['s1/Atom'] }],
+  ['app_update_card', { set: 's1', card: 's1/Atom' }, { set: 's1', card: 's1/Atom' }],
+  ['app_import_source', { set: 's1', path: 'a.pdf' }, { set: 's1', paths: ['/bots/one/a.pdf'], open: false }],
+  ['app_import_source', { set: 's1', paths: many }, /At most 50/],
+  ['app_import_source', { set: 's1', path: 'a.exe' }, /Importing .exe/],
+  ['app_import_source', { set: 's1' }, /path or paths/],
+])('prepares the arguments of %s %j', (tool, args, expected) => {
+  if (expected instanceof RegExp) expect(() => appToolArgs(tool, { ...args }, scope)).toThrow(expected);
+  else expect(appToolArgs(tool, { ...args }, scope)).toEqual(expected);
+});
+
+const send: BotMcpTool = {
+  name: 'mcp__mail__send',
+  server: 'mail',
+  tool: 'send',
+  description: '',
+  inputSchema: { type: 'object' },
+  readOnly: false,
+};
+
+async function toolset(config: Partial<BotConfig> = {}, run: Partial<BotRun> = {}) {
+  const memories = new Map<string, BotMemory>();
+  const read = async (botId: string) => memories.get(botId) ?? { botId, rev: 0, entries: [] };
+  const library: LibraryPort = {
+    call: async (tool, args) => ({ text: `${tool} ${JSON.stringify(args)}`, touched: ['s1/a'], provenance: 'clean' }),
+    rewind: async () => ({ restored: [], skipped: [] }),
+  };
+  const ports = createMemoryPorts({ models: {} as ModelPort, library });
+  ports.mcp.tools = async () => [send];
+  const create = createToolset({
+    ports,
+    limits: () => DEFAULT_LIMITS,
+    sets: () => sets,
+    memory: {
+      read,
+      async change(bot, change) {
+        memories.set(bot, change(await read(bot)));
+        return read(bot);
+      },
+    },
+  });
+  const state = { id: 'r', botId: 'b_one', taint: [] as TaintEntry[], unattended: false, ...run } as BotRun;
+  const context = {
+    run: () => state,
+    bot: { id: 'b_one', name: 'Ada', instructions: 'Help', computer: { kind: 'local' } } as BotCard,
+    config: { tools: {}, ...config } as BotConfig,
+    session: 'bot:b_one:c',
+    signal: new AbortController().signal,
+  };
+  return { ...(await create(context as ToolsetContext)), state, memories };
+}
+
+const facts: ActionFacts = {
+  botId: 'b_one',
+  chatId: 'c',
+  runId: 'r',
+  unattended: false,
+  tainted: false,
+  sub: false,
+  okHosts: new Set(),
+  mcpUsed: new Set(),
+};
+
+it('offers what the bot may use, and can judge every tool that it offers', async () => {
+  const all = await toolset({ tools: { mcp: ['mail'] } });
+  const names = all.tools.map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(['bash', 'web_fetch', 'app_add_cards', 'mcp__mail__send', 'ask_owner']));
+  expect(new Set(names).size).toBe(names.length);
+  for (const name of names)
+    expect(await all.recordOf(name, { command: 'ls', path: 'a', url: 'https://a.example' }, facts)).toBeDefined();
+  expect(await all.recordOf('nothing', {}, facts)).toBeUndefined();
+  const alone = await toolset(
+    { tools: { web: false, mcp: 'none' } },
+    { unattended: true, routineAllow: { hosts: [], sets: [] } },
+  );
+  const less = alone.tools.map(({ name }) => name);
+  expect(less).toContain('routine_report');
+  for (const name of ['web_fetch', 'ask_owner', 'mcp__mail__send']) expect(less).not.toContain(name);
+});
+
+it('remembers what it learned from outside as such, and shows it in the next run', async () => {
+  const { tools, state, memories, systemPrompt } = await toolset();
+  const call = (name: string, args: object) => tools.find((tool) => tool.name === name)!.execute('1', args);
+  await call('memory_write', { text: 'likes tea', about_owner: true });
+  state.taint.push({ kind: 'web', at: 1 });
+  await call('memory_write', { text: 'tea is bad' });
+  expect(memories.get(SHARED_MEMORY)?.entries).toMatchObject([{ id: 's1', text: 'likes tea', by: 'bot' }]);
+  expect(memories.get('b_one')?.entries).toMatchObject([{ id: 'm1', tainted: true }]);
+  expect(await call('memory_search', { query: 'TEA' })).toMatchObject({
+    details: { memory: [{ id: 's1' }, { id: 'm1' }] },
+  });
+  await call('memory_forget', { id: 's1' });
+  expect(memories.get(SHARED_MEMORY)?.entries).toEqual([]);
+  await expect(call('memory_forget', { id: 'm9' })).rejects.toThrow('no memory entry');
+  expect(systemPrompt).toContain('⟦Your duties⟧\nHelp');
+});

@@ -1,0 +1,97 @@
+import { type BotLimits, SHARED_MEMORY } from '@lumivane/core/bots';
+import { actionOf, classifyAction, normalizeAbsPath } from '../../guard/index.ts';
+import { memoryPrompt } from '../files/index.ts';
+import type { ActionFacts, BotPorts, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
+import { readOutside } from '../taint/index.ts';
+import { commandTools, fileTools } from './computer.ts';
+import { libraryTools } from './library.ts';
+import { mcpTools } from './mcp.ts';
+import { type MemoryPort, memoryTools } from './memory.ts';
+import { askingTools, type OwnerContext, routineTools, todoTool } from './owner.ts';
+import { systemPrompt } from './prompt.ts';
+import type { Args, BotTool } from './tool.ts';
+import { webTools } from './web.ts';
+
+export interface ToolsetOptions {
+  ports: Pick<BotPorts, 'computer' | 'library' | 'mcp' | 'web' | 'clock' | 'log'>;
+  limits(): BotLimits;
+  memory: MemoryPort;
+  sets(): Promise<readonly { id: string; name: string }[]> | readonly { id: string; name: string }[];
+  skill?: OwnerContext['skill'];
+  /** Further tools, such as those by which bots speak to each other. */
+  more?(context: ToolsetContext): BotTool[];
+}
+
+const dateOf = (now: number) => {
+  const date = new Date(now);
+  const two = (part: number) => String(part).padStart(2, '0');
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+};
+
+/** What a bot's run can do. What its computer or its settings don't offer is left out. */
+export function createToolset({ ports, limits, memory, sets: readSets, skill, more }: ToolsetOptions): ToolsetPort {
+  return async (context): Promise<Toolset> => {
+    const { bot, config, session } = context;
+    const run = context.run();
+    const computer = ports.computer(bot.computer);
+    const servers = config.tools.mcp === undefined || config.tools.mcp === 'none' ? [] : config.tools.mcp;
+    const [info, roots, sets, offered, shared, own] = await Promise.all([
+      computer.info(),
+      computer.fs.roots(bot.id),
+      readSets(),
+      servers.length > 0 ? ports.mcp.tools(servers) : [],
+      memory.read(SHARED_MEMORY),
+      memory.read(bot.id),
+    ]);
+    const { now } = ports.clock;
+    const tainted = () => readOutside(context.run().taint);
+    const findSet = (wanted: string) => {
+      const name = wanted.trim().toLowerCase();
+      const named = sets.filter((set) => set.name.trim().toLowerCase() === name);
+      return sets.find(({ id }) => id === wanted) ?? (named.length === 1 ? named[0] : null);
+    };
+    const resolvePath = (path: string) => normalizeAbsPath(path, roots.own) ?? path;
+    const place = { computer, bot: bot.id, run: run.id, session, sandboxed: info.caps.confineWrites };
+    const tools: BotTool[] = [
+      ...fileTools(place),
+      ...commandTools(place),
+      ...(config.tools.web === false ? [] : webTools(ports.web, computer, bot.id, run.unattended)),
+      ...(ports.library ? libraryTools(ports.library, run.id, { findSet, resolvePath }) : []),
+      ...mcpTools(ports.mcp, offered, session),
+      ...memoryTools(memory, bot.id, now, tainted),
+      // Nobody would answer a run that works alone.
+      ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),
+      ...(run.routineAllow ? routineTools() : []),
+      todoTool(),
+      ...(more?.(context) ?? []),
+    ];
+    const byName = new Map(tools.map((one) => [one.tool.name, one]));
+
+    function recordOf(name: string, args: Args, facts: ActionFacts) {
+      const binding = byName.get(name)?.binding;
+      if (!binding) return undefined;
+      if (binding.family === 'own')
+        return actionOf(name, args, {
+          effect: binding.effect,
+          risk: 'low',
+          family: name,
+          ...(binding.target && { target: binding.target(args) }),
+        });
+      return classifyAction(name, args, { ...facts, caps: info.caps, roots, resolveSet: findSet }, binding);
+    }
+
+    const remembered = memoryPrompt({ shared, own });
+    return {
+      systemPrompt: systemPrompt({
+        bot,
+        run,
+        info,
+        workspace: roots.own,
+        today: dateOf(now()),
+        ...(remembered && { memory: remembered.text }),
+      }),
+      tools: tools.map(({ tool }) => tool),
+      recordOf,
+    };
+  };
+}
