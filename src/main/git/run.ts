@@ -1,7 +1,6 @@
-import { spawn } from 'node:child_process';
 import { devNull } from 'node:os';
 import { tx } from '@lumivane/core/i18n';
-import { releaseGroup, startGroup } from '../reaper/index.ts';
+import { type Limits, type Outcome, run } from '../launcher/index.ts';
 import { findGit, gitEnv } from './program.ts';
 
 export interface GitCtx {
@@ -24,25 +23,11 @@ export interface GitCtx {
   signal?: AbortSignal;
 }
 
-export interface GitOptions {
-  input?: string | Uint8Array;
-  maxBytes?: number;
-  timeout?: number;
-  signal?: AbortSignal;
-}
+export type GitOptions = Limits;
 
-export interface GitRes {
-  /** Git's own, or 127 when it could not start and 130 when the signal had fired before. */
-  code: number;
-  out: Buffer;
-  err: string;
-  truncated: boolean;
-  /** Ended by the time-out or the signal: the output is incomplete. */
-  killed?: boolean;
-}
+/** The code is 127 when git could not start, and 130 when the signal had fired before. */
+export type GitRes = Outcome;
 
-const MAX_BYTES = 256 * 2 ** 20;
-const MAX_ERROR_LENGTH = 4000;
 const TIMEOUT_MS = 120_000;
 const EMPTY_VARIABLE = 'LUMIVANE_GIT_EMPTY';
 
@@ -112,50 +97,18 @@ function gitProgram(): string {
 
 const failure = (code: number, err: string): GitRes => ({ code, out: Buffer.alloc(0), err, truncated: false });
 
-function start(ctx: GitCtx, filters: string[], args: string[], options: GitOptions): Promise<GitRes> {
-  const { input, maxBytes = MAX_BYTES, timeout = TIMEOUT_MS, signal = ctx.signal } = options;
-  if (signal?.aborted) return Promise.resolve({ ...failure(130, 'aborted'), killed: true });
+async function start(ctx: GitCtx, filters: string[], args: string[], options: GitOptions): Promise<GitRes> {
+  const { signal = ctx.signal } = options;
+  if (signal?.aborted) return { ...failure(130, 'aborted'), killed: true };
   const settings = [...(ctx.convertsLineEnds ? [] : ['core.autocrlf=false']), ...(ctx.settings ?? [])];
   const all = [...overrides(filters), ...settings.flatMap((setting) => ['-c', setting]), ...args];
-
-  return new Promise<GitRes>((resolve, reject) => {
-    const detached = process.platform !== 'win32';
-    const options = { cwd: ctx.cwd, env: environmentOf(ctx), detached, windowsHide: true };
-    const child = startGroup(() => spawn(gitProgram(), all, options));
-    child.on('error', reject);
-    if (child.pid === undefined) return;
-    const chunks: Buffer[] = [];
-    let [size, err, killed] = [0, '', false];
-
-    const kill = () => {
-      killed = true;
-      child.kill('SIGKILL');
-      // Whatever else holds the pipes must not hold up `close`.
-      child.stdout.destroy();
-      child.stderr.destroy();
-    };
-    const timer = setTimeout(kill, timeout);
-    signal?.addEventListener('abort', kill);
-
-    child.stdout.on('data', (chunk: Buffer) => {
-      if (size < maxBytes) chunks.push(chunk.subarray(0, maxBytes - size));
-      size += chunk.length;
-    });
-    child.stderr.setEncoding('utf8').on('data', (piece: string) => {
-      if (err.length < MAX_ERROR_LENGTH) err += piece;
-    });
-    child.stdin.on('error', () => {}).end(input);
-    child.on('close', (code) => {
-      clearTimeout(timer);
-      signal?.removeEventListener('abort', kill);
-      releaseGroup(child);
-      const output = { out: Buffer.concat(chunks), err, truncated: size > maxBytes };
-      resolve(killed ? { ...output, code: 1, killed } : { ...output, code: code ?? 1 });
-    });
-  }).catch((error: Error) => {
+  try {
+    const place = { cwd: ctx.cwd, env: environmentOf(ctx) };
+    return await run(gitProgram(), all, { timeout: TIMEOUT_MS, ...options, ...place, signal });
+  } catch (error) {
     found = undefined;
-    return failure(127, error.message);
-  });
+    return failure(127, (error as Error).message);
+  }
 }
 
 export const text = (result: GitRes): string => result.out.toString('utf8');

@@ -1,6 +1,6 @@
 // A shell's commands lead groups of their own. Once the shell is gone, only a record made before can find them.
-import { execFile } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { run } from '../../launcher/index.ts';
 import { reapAfterCrash } from '../../reaper/index.ts';
 
 interface PsRow {
@@ -12,7 +12,8 @@ interface PsRow {
 }
 
 const PS_ARGS = ['-axo', 'pid=,ppid=,pgid=,stat=,lstart='];
-const PS_LIMITS = { timeout: 2000, maxBuffer: 4 * 1024 * 1024 };
+const PS_TIMEOUT = 2000;
+const MARKED_TIMEOUT = 5000;
 const PS_TRIES = 3;
 const REAP_GRACE = 1500;
 const REAP_POLL = 100;
@@ -26,28 +27,30 @@ export const parsePs = (text: string): PsRow[] =>
     started,
   }));
 
-/** Empty on Windows, where a stop ends the whole tree anyway. A busy machine may need more than one try. */
-const processTable = (tries = PS_TRIES): Promise<PsRow[]> =>
-  new Promise((resolve) => {
-    if (process.platform === 'win32' || tries === 0) return resolve([]);
-    execFile('ps', PS_ARGS, PS_LIMITS, (error, output) => resolve(error ? processTable(tries - 1) : parsePs(output)));
-  });
+/** Not on Windows, where a stop ends the whole tree anyway. */
+async function ps(args: string[], timeout: number): Promise<{ ok: boolean; output: string }> {
+  if (process.platform === 'win32') return { ok: false, output: '' };
+  const result = await run('ps', args, { env: process.env, timeout }).catch(() => null);
+  return { ok: result?.code === 0, output: result?.out.toString() ?? '' };
+}
+
+/** Empty when all tries fail. A busy machine may need more than one. */
+async function processTable(tries = PS_TRIES): Promise<PsRow[]> {
+  if (tries === 0) return [];
+  const { ok, output } = await ps(PS_ARGS, PS_TIMEOUT);
+  return ok ? parsePs(output) : processTable(tries - 1);
+}
 
 /** Those whose environment holds `variable`, written with its value, and that were started at `since` or later. */
-const markedProcesses = (variable: string, since: number): Promise<number[]> =>
-  new Promise((resolve) => {
-    if (process.platform === 'win32') return resolve([]);
-    execFile('ps', ['axeww', '-o', 'pid=,etime=,command='], { timeout: 5000, maxBuffer: 2 ** 26 }, (_, output) => {
-      const marked = output.split('\n').filter((row) => row.includes(` ${variable}`));
-      resolve(
-        marked.flatMap((row) => {
-          const [pid, age = ''] = row.trim().split(/ +/, 2);
-          const seconds = age.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
-          return seconds * 1000 <= Date.now() - since ? Number(pid) : [];
-        }),
-      );
-    });
+async function markedProcesses(variable: string, since: number): Promise<number[]> {
+  const { output } = await ps(['axeww', '-o', 'pid=,etime=,command='], MARKED_TIMEOUT);
+  const marked = output.split('\n').filter((row) => row.includes(` ${variable}`));
+  return marked.flatMap((row) => {
+    const [pid, age = ''] = row.trim().split(/ +/, 2);
+    const seconds = age.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
+    return seconds * 1000 <= Date.now() - since ? Number(pid) : [];
   });
+}
 
 export function descendantsOf(rows: PsRow[], ancestors: number[]): PsRow[] {
   const children = Map.groupBy(rows, ({ parent }) => parent);

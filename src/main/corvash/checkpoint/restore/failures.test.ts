@@ -26,7 +26,7 @@ const watched = vi.hoisted(() => {
   };
   return watched;
 });
-vi.mock('node:child_process', async (actual) => watched.module(await actual(), 'spawn'));
+vi.mock('../../../launcher/index.ts', async (actual) => watched.module(await actual(), 'run'));
 vi.mock('node:fs/promises', async (actual) => watched.module(await actual(), 'unlink', 'rename', 'open', 'symlink'));
 vi.setConfig({ testTimeout: 240_000 });
 
@@ -47,10 +47,16 @@ async function planned(setUp: string, turn: string) {
 
 /** Until the result is called, no file of this process or its children can grow beyond the size. */
 function limitFiles(size: number) {
-  const set = (limit: unknown) => void execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${limit}:`]);
+  const set = (limit: unknown) =>
+    // The launcher is a child, from which git has its limits.
+    execFileSync('sh', [
+      '-c',
+      `for id in $0 $(pgrep -P $0); do prlimit --pid=$id --fsize=${limit}:; done`,
+      `${process.pid}`,
+    ]);
   set(size);
-  onTestFinished(() => set('unlimited'));
-  return () => set('unlimited');
+  onTestFinished(() => void set('unlimited'));
+  return () => void set('unlimited');
 }
 
 describe('a restore that fails', () => {
