@@ -61,7 +61,7 @@ export function listen<Message extends Order | News>(
   pipe: Readable,
   hear: (id: number, message: Message, bytes: Buffer) => void,
 ): void {
-  let rest = Buffer.alloc(0);
+  let rest: Buffer = Buffer.alloc(0);
   pipe.on('data', (chunk: Buffer) => {
     rest = rest.length > 0 ? Buffer.concat([rest, chunk]) : chunk;
     while (rest.length >= LENGTHS) {
