@@ -40,6 +40,11 @@ export interface LoopOptions {
   compaction?: Pick<CompactionPorts, 'enabled' | 'tiered' | 'cap' | 'todos'>;
   /** Asked in order between two requests; the first answer counts. The turn rules come after them. */
   finishTurn?: NonNullable<AgentOptions['finishTurn']>[];
+  /** Asked about each call that the turn rules let pass. */
+  beforeToolCall?: AgentOptions['beforeToolCall'];
+  afterToolCall?: AgentOptions['afterToolCall'];
+  /** Runs the calls of a reply one after another. */
+  sequential?: boolean;
   /** Gets all events but `run_metrics` and `done`, which are for the caller of `run` to send. */
   emit(event: AgentEvent): void;
   errorEvent(raw: string): AgentErrorEvent;
@@ -55,6 +60,8 @@ export interface Loop {
   load(messages: Message[]): void;
   /** Runs one turn to its end. A model's failure is an `error` event, not a rejection. */
   run(message: UserMessage): Promise<void>;
+  /** The same without a new message, for a conversation whose last message waits for a reply. */
+  proceed(): Promise<void>;
   /** False when no turn runs. With `cut`, the request in flight gives way to it at once. */
   steer(id: string, message: UserMessage, mode: SteerMode, cut?: boolean): boolean;
   unqueue(id: string): boolean;
@@ -107,9 +114,11 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     },
     transformContext: async (messages) => folding.view() ?? messages,
     convertToLlm: llmMessages,
-    toolExecution: 'parallel',
+    toolExecution: options.sequential ? 'sequential' : 'parallel',
     identity: { attribution: null },
-    beforeToolCall: rules.beforeToolCall,
+    beforeToolCall: async (call, signal) =>
+      (await rules.beforeToolCall(call)) ?? options.beforeToolCall?.(call, signal),
+    afterToolCall: options.afterToolCall,
     async finishTurn(turn, signal) {
       for (const hook of options.finishTurn ?? []) {
         const decision = await hook(turn, signal);
@@ -167,6 +176,21 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     await agent.continue();
   }
 
+  async function turn(start: () => Promise<void>): Promise<void> {
+    overflow = 'none';
+    stopped = false;
+    guard?.newRun();
+    rules.reset();
+    try {
+      await start();
+      await retryAfterOverflow();
+    } finally {
+      steering.clear();
+      compactRequests.delete(sid);
+      log('turn-end');
+    }
+  }
+
   function stop(): void {
     stopped = true;
     steering.clear();
@@ -183,20 +207,8 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       const system = getCurrentSystemMessage(agent.state.messages);
       agent.state.messages = system ? [system, ...messages] : messages;
     },
-    async run(message) {
-      overflow = 'none';
-      stopped = false;
-      guard?.newRun();
-      rules.reset();
-      try {
-        await agent.prompt(message);
-        await retryAfterOverflow();
-      } finally {
-        steering.clear();
-        compactRequests.delete(sid);
-        log('turn-end');
-      }
-    },
+    run: (message) => turn(() => agent.prompt(message)),
+    proceed: () => turn(() => agent.continue()),
     steer(id, message, mode, cut) {
       const taken = steering.add(id, message, mode);
       if (taken && mode === 'steer') guard?.interjected(cut);

@@ -69,7 +69,7 @@ export interface RunPause {
   /** The expiry that is held back while a person has the bot's screen. */
   kept?: number;
   /** Whole, so that neither the list of cards nor an answer needs the chat's log. */
-  card?: BotChatCard;
+  card: BotChatCard;
 }
 
 export interface BotRun {

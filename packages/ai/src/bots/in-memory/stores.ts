@@ -22,6 +22,9 @@ const value = <Value>(disk: OpenDisk, path: string, empty: Value) => ({
   put: (next: Value) => disk.write(path, next),
 });
 
+const isOpen = ({ run, checkpoint, told, line }: RunFile): boolean =>
+  Boolean(checkpoint ?? told ?? line) || !['done', 'failed', 'cancelled', 'expired'].includes(run.status);
+
 export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
   const chatFolder = (bot: string, chat: string) => `${root}/chats/${bot}/${chat}`;
   const configs = `${root}/config`;
@@ -63,9 +66,14 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
     runs: {
       get: (run) => disk.read(`${root}/runs/${run}`),
       put: (file) => disk.write(`${root}/runs/${file.run.id}`, file),
-      async list({ botId, status } = {}) {
+      async list({ botId, status, open } = {}) {
         const files = await disk.under<RunFile>(`${root}/runs`);
-        return files.filter(({ run }) => (!botId || run.botId === botId) && (!status || status.includes(run.status)));
+        return files.filter(
+          (file) =>
+            (!botId || file.run.botId === botId) &&
+            (!status || status.includes(file.run.status)) &&
+            (!open || isOpen(file)),
+        );
       },
       remove: (run) => disk.remove(`${root}/runs/${run}`),
     },

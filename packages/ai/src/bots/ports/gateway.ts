@@ -1,4 +1,4 @@
-import type { AgentOptions, AgentTool } from '@earendil-works/pi-agent-core';
+import type { AgentOptions, AgentTool, StreamFn } from '@earendil-works/pi-agent-core';
 import type { BotCard, BotChatCard, BotConfig, BotRun, ChatGrants, OutboundDraft, SubEvent } from '@lumivane/core/bots';
 import type { PermAction } from '../../guard/index.ts';
 
@@ -32,6 +32,8 @@ export interface ToolsetContext {
   /** For the agents that a tool starts: their calls pass the same gateway, but can't ask the owner. */
   subagent: {
     hooks: ToolHooks;
+    /** Gives every call an id of its own. */
+    stream: StreamFn;
     guard(tools: AgentTool[]): AgentTool[];
     /** Shows the progress of the subagent that the call `parent` started. */
     report(parent: string, event: SubEvent | { t: 'delta'; text: string }): void;

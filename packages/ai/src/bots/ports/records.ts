@@ -1,6 +1,6 @@
-import type { BotId, BotRun, BotUsage, HostId, NewBotLine, RunId } from '@lumivane/core/bots';
+import type { BotChatCard, BotId, BotRun, BotUsage, HostId, NewBotLine, RunId } from '@lumivane/core/bots';
 import type { ModelRef, ThinkingLevel } from '@lumivane/core/channels';
-import type { Message } from '../../messages/index.ts';
+import type { Message, UserMessage } from '../../messages/index.ts';
 
 /** The open library: its key in the host's own folders, and its root. */
 export interface VaultRef {
@@ -32,11 +32,24 @@ export interface RunCheckpoint {
   mcpUsed: string[];
 }
 
+/** What becomes of a call that waited. */
+export type PauseResolution =
+  | { kind: 'allow'; grant?: 'chat' | 'always'; ruleBots?: 'all' | BotId[] }
+  | { kind: 'deny' | 'expired' | 'cancelled' }
+  | { kind: 'result'; text: string; isError?: boolean }
+  /** The owner's decision on a proposal, still to be carried out. */
+  | { kind: 'proposal'; answer: Record<string, unknown> & { choice: string } }
+  /** No new answer: the result comes from the ledger. */
+  | { kind: 'continue' };
+
 /** The owner's answer, stored before anything follows from it. */
 export interface StoredAnswer {
   cardId: string;
   callId: string;
-  resolution: Record<string, unknown> & { kind: string };
+  resolution: PauseResolution;
+  card: BotChatCard;
+  /** How the card changes with the answer; the chat's line follows. */
+  patch: Record<string, unknown>;
   by: string;
   at: number;
 }
@@ -45,17 +58,27 @@ export interface RunFile {
   run: BotRun;
   checkpoint?: RunCheckpoint;
   /** What the run was told and has not taken into its conversation yet. */
-  told?: Message[];
+  told?: UserMessage[];
   /** The line that shows what the run was told, should the chat not have it yet. */
   line?: NewBotLine;
   answer?: StoredAnswer;
-  /** Why the run was stopped from outside, so that a later start can pick it up. */
-  halted?: string;
+  /** Why the run ended, or was interrupted: what was stopped from outside goes on by itself later. */
+  reason?: string;
 }
 
 /** An intent without an outcome: the call may or may not have had its effect. */
 export type EffectRecord =
-  | { k: 'intent'; runId: RunId; callId: string; key: string; tool: string; target: string; at: number }
+  | {
+      k: 'intent';
+      runId: RunId;
+      callId: string;
+      key: string;
+      tool: string;
+      target: string;
+      at: number;
+      /** Nothing is sent: the message is left for the owner. */
+      draft?: true;
+    }
   | { k: 'outcome'; runId: RunId; callId: string; ok: boolean; at: number };
 
 export interface UsageRow {

@@ -60,7 +60,11 @@ export interface VaultStore {
   runs: {
     get(run: RunId): Promise<RunFile | null>;
     put(file: RunFile): Promise<void>;
-    list(filter?: { botId?: BotId; status?: RunStatus[] }): Promise<RunFile[]>;
+    /**
+     * With `open` only runs that aren't over or whose file holds more than the run itself. They are few, and a start reads
+     * them all, so they should be found without reading the others.
+     */
+    list(filter?: { botId?: BotId; status?: RunStatus[]; open?: true }): Promise<RunFile[]>;
     remove(run: RunId): Promise<void>;
   };
   /** Resolves only when the record would survive a power cut; `list` rejects unless the ledger could be read whole. */

@@ -1,1 +1,2 @@
+export { createBotRuns } from './runs.ts';
 export type * from './types.ts';

@@ -19,7 +19,7 @@ import type { ModelRef } from '@lumivane/core/channels';
 import type { PermAction } from '../../guard/index.ts';
 import type { ImageBlock } from '../../messages/index.ts';
 import type { LoopOptions } from '../../turn/index.ts';
-import type { BotPorts, Gateway, ToolsetPort, VaultStore } from '../ports/index.ts';
+import type { BotPorts, Gateway, ToolsetPort, UsageRow, VaultStore } from '../ports/index.ts';
 
 export interface RunRequest {
   bot: BotCard;
@@ -118,6 +118,11 @@ export interface BotRuns {
   /** Halts everything, and from now on every run as it starts. */
   stopAll(): void;
   go(): void;
+  /**
+   * Ends all work in this library, for another one or with the application, and lets nothing begin any more. Resolves once
+   * another engine may take over: the runs are stored, or have lost the right to store anything.
+   */
+  close(): Promise<void>;
   grants(chatId: string, update: (old: ChatGrants | null) => ChatGrants): Promise<ChatGrants>;
   answer(answer: OwnerAnswer): Promise<AnswerResult>;
   /** Nothing when the wait has not expired. */
@@ -157,9 +162,14 @@ export interface BotRunsOptions {
   decide: Gateway;
   /** The owner's rules, for the judge. */
   rules(): Promise<RulesView>;
-  /** Lines of one chat are written in the order of these calls. With `strict` a failed write rejects, else nothing does. */
-  emit(bot: BotId, chatId: string, line: NewBotLine, strict?: boolean): Promise<void>;
+  /**
+   * Lines of one chat are written in the order of these calls. False when the line counts, but could not be stored; with
+   * `strict` that rejects, and the line doesn't count.
+   */
+  emit(bot: BotId, chatId: string, line: NewBotLine, strict?: boolean): Promise<boolean>;
   delta(bot: BotId, chatId: string, text: string): void;
+  /** One for each reply of a model. */
+  usage?(row: UsageRow): void;
   /** Nothing when the bot may not write drafts. A repeated call for the same `callId` gives no second one. */
   draft(draft: OutboundDraft): Promise<string | undefined>;
   /**

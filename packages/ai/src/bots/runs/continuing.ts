@@ -1,0 +1,151 @@
+import type { ChatGrants } from '@lumivane/core/bots';
+import type { PermAction } from '../../guard/index.ts';
+import {
+  type AssistantMessage,
+  type Message,
+  type ToolCall,
+  type ToolResultMessage,
+  userMessage,
+} from '../../messages/index.ts';
+import type { PauseResolution, RunFile, StoredAnswer } from '../ports/index.ts';
+import { emptyGrants, isEnding, type RunContext } from './context.ts';
+import type { Engine, Prepare, Working } from './engine.ts';
+import { asNews, fateText, hasMovedOn, pendingCall, repairBatch, toolResult } from './history.ts';
+import { showCall } from './lines.ts';
+import { callTexts, goOn } from './texts.ts';
+import type { OwnerAnswer } from './types.ts';
+
+const OPENING: ReadonlySet<string> = new Set(['read_external', 'download', 'browser_open']);
+
+/** Remembers what the owner has allowed beyond the one call. */
+async function applyGrants(
+  { options, records, note }: Engine,
+  context: RunContext,
+  action: PermAction,
+  { grant, ruleBots }: Extract<PauseResolution, { kind: 'allow' }>,
+): Promise<void> {
+  const { run } = context;
+  const { clock } = options.ports;
+  const key = grant === 'chat' ? action.grantKey : undefined;
+  const host = OPENING.has(action.effect) ? action.target?.host : undefined;
+  const added = (list: string[], value: string | undefined) =>
+    value === undefined || list.includes(value) ? list : [...list, value];
+
+  const update = (old: ChatGrants | null) => {
+    const grants = old ?? emptyGrants(run.chatId, clock.now());
+    return { ...grants, grants: added(grants.grants, key), okHosts: added(grants.okHosts, host), at: clock.now() };
+  };
+  // The one call is allowed in any case.
+  if (key ?? host)
+    context.grants = await records.changeGrants(run.chatId, update).catch((error) => {
+      note('bot-grants', run, error);
+      return context.grants;
+    });
+  const server = action.target?.mcp?.server;
+  if (server) context.mcpUsed.add(server);
+  if (grant !== 'always' || !options.addRule) return;
+  const bots = ruleBots === 'all' ? undefined : (ruleBots ?? [run.botId]);
+  const outcome = await options.addRule(action, bots, run).catch(() => 'invalid');
+  if (outcome !== 'ok') note('bot-always-rule', run, outcome);
+}
+
+async function allow(
+  engine: Engine,
+  { context, wrapper }: Working,
+  file: RunFile,
+  { call, message }: { call: ToolCall; message: AssistantMessage },
+  resolution: Extract<PauseResolution, { kind: 'allow' }>,
+): Promise<ToolResultMessage> {
+  const { id, name } = call;
+  void engine.say(context.run, { t: 'tool', id, name, status: 'run' });
+  const result = await wrapper.execApproved(message, call, file.checkpoint?.pendingKey, (action) =>
+    applyGrants(engine, context, action, resolution),
+  );
+  showCall(context, (line) => void engine.say(context.run, line), { id, name, isError: result.isError, result });
+  return toolResult(call, result.content, result.isError);
+}
+
+async function resolvePending(
+  engine: Engine,
+  working: Working,
+  file: RunFile,
+  waiting: { call: ToolCall; message: AssistantMessage },
+  answer: StoredAnswer,
+): Promise<ToolResultMessage> {
+  const { context, wrapper } = working;
+  const { call } = waiting;
+  const { resolution } = answer;
+  switch (resolution.kind) {
+    case 'allow':
+      return allow(engine, working, file, waiting, resolution);
+    case 'deny': {
+      const action = await wrapper.factsOf(call.name, call.arguments, false);
+      const denied = new Set([...context.run.denied, ...(action ? [action.family] : [])]);
+      context.run = { ...context.run, denied: [...denied] };
+      return toolResult(call, callTexts.denied());
+    }
+    case 'result':
+      return toolResult(call, resolution.text, resolution.isError ?? false);
+    case 'proposal': {
+      // The application died before the owner's decision was carried out.
+      const { propose } = engine.options;
+      const { text, isError = false } = await propose(answer.card, resolution.answer as OwnerAnswer, context.run);
+      return toolResult(call, text, isError);
+    }
+    default:
+      return toolResult(call, resolution.kind === 'expired' ? callTexts.expired() : callTexts.cancelled());
+  }
+}
+
+/** Goes on from a stored conversation, with the answer that it waited for. */
+export const continued =
+  (engine: Engine, file: RunFile): Prepare =>
+  async (working) => {
+    const { context } = working;
+    const { records, say, begin } = engine;
+    const { run, checkpoint, told = [], answer } = file;
+    if (!checkpoint) return begun(engine, file)(working);
+    const { messages, pendingCallId } = checkpoint;
+    context.loop.load(messages);
+    for (const message of told) context.told.set(`told-${message.timestamp}-${context.told.size}`, message);
+    // Stopped before it could go on: everything stays as it is stored.
+    if (isEnding(context)) return messages;
+
+    await say(run, { t: 'run', status: 'running' });
+    const ledger = await records.ledger(run.id);
+    const waiting = pendingCall(messages, pendingCallId);
+    let result: ToolResultMessage | undefined;
+    if (waiting) {
+      const fate = ledger.fate(waiting.call.id);
+      const isOpen = answer && (fate === 'none' || answer.resolution.kind === 'result');
+      result = isOpen
+        ? await resolvePending(engine, working, file, waiting, answer)
+        : toolResult(waiting.call, fateText(fate));
+    }
+    const own = repairBatch(messages, ledger, result);
+    const transcript = await records.transcript(run);
+    const news = result ? asNews(result) : userMessage(goOn(), [], { nudge: 'resumed' });
+    const all = hasMovedOn(transcript, own) ? [...transcript, news] : own;
+    context.answer = undefined;
+    if (!context.pause) context.pendingKey = undefined;
+    const heard = [...context.told.values()];
+    context.told.clear();
+    return begin(context, [...all, ...heard]);
+  };
+
+/** Begins with the chat's conversation and what the run was told. */
+export const begun =
+  ({ records, begin, say }: Engine, { run, told = [] }: RunFile): Prepare =>
+  async ({ context }) => {
+    const messages: Message[] = [...(await records.transcript(run)), ...told];
+    await begin(context, messages);
+    await say(run, { t: 'run', status: 'running' });
+    return messages;
+  };
+
+/** Whether a run goes on by itself: it was stopped from outside, had not begun, or its owner has answered. */
+export const isResumable = ({ run, checkpoint, answer, reason = 'crash' }: RunFile): boolean =>
+  run.status === 'interrupted' &&
+  !run.pause &&
+  !run.quarantined &&
+  (Boolean(answer) || !checkpoint || !['crash', 'claimed'].includes(reason));

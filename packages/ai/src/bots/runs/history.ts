@@ -1,0 +1,176 @@
+import {
+  type AssistantMessage,
+  type Message,
+  type ToolCall,
+  type ToolResultMessage,
+  textOf,
+  toolCallsOf,
+  userMessage,
+} from '../../messages/index.ts';
+import { withoutImages } from '../../turn/index.ts';
+import type { EffectRecord, RunCheckpoint, RunFile } from '../ports/index.ts';
+import { callTexts, goOn, lateResult } from './texts.ts';
+
+/** What the ledger knows of a call. `unknown` when it can't be read. */
+export type CallFate = 'none' | 'open' | 'ok' | 'failed' | 'drafting' | 'drafted' | 'unknown';
+
+export interface Ledger {
+  fate(callId: string): CallFate;
+  /** Calls that may or may not have taken effect, in the order of their start. */
+  open: Extract<EffectRecord, { k: 'intent' }>[];
+  isReadable: boolean;
+}
+
+export function readLedger(records: readonly EffectRecord[] | null): Ledger {
+  const outcomes = new Map<string, boolean>();
+  const intents = new Map<string, Extract<EffectRecord, { k: 'intent' }>>();
+  for (const record of records ?? []) {
+    if (record.k === 'intent') intents.set(record.callId, record);
+    else outcomes.set(record.callId, record.ok);
+  }
+  return {
+    isReadable: records !== null,
+    open: [...intents.values()].filter(({ callId, draft }) => !draft && !outcomes.has(callId)),
+    fate(callId) {
+      if (!records) return 'unknown';
+      const ok = outcomes.get(callId);
+      if (intents.get(callId)?.draft) return ok ? 'drafted' : 'drafting';
+      if (ok !== undefined) return ok ? 'ok' : 'failed';
+      return intents.has(callId) ? 'open' : 'none';
+    },
+  };
+}
+
+const TEXT_OF_FATE: Record<CallFate, () => string> = {
+  none: callTexts.neverRan,
+  open: callTexts.uncertain,
+  ok: () => callTexts.ended(true),
+  failed: () => callTexts.ended(false),
+  drafting: callTexts.maybeDrafted,
+  drafted: callTexts.drafted,
+  unknown: callTexts.unrecorded,
+};
+
+export const fateText = (fate: CallFate): string => TEXT_OF_FATE[fate]();
+
+export const toolResult = (
+  call: Pick<ToolCall, 'id' | 'name'>,
+  content: string | ToolResultMessage['content'],
+  isError = true,
+): ToolResultMessage => ({
+  role: 'toolResult',
+  toolCallId: call.id,
+  toolName: call.name,
+  content: typeof content === 'string' ? [{ type: 'text', text: content }] : content,
+  isError,
+  timestamp: Date.now(),
+});
+
+/** What is stored of a conversation. The owner's own pictures stay, since the next run may be asked about them. */
+export const storedMessages = (messages: readonly Message[]): Message[] =>
+  messages.flatMap((message): Message[] => {
+    if (message.role === 'system') return [];
+    return message.role === 'toolResult' ? withoutImages([message]) : [message];
+  });
+
+const lastBatch = (
+  messages: readonly Message[],
+): { at: number; message: AssistantMessage; calls: ToolCall[] } | null => {
+  const at = messages.findLastIndex(({ role }) => role === 'assistant');
+  const message = messages[at] as AssistantMessage | undefined;
+  if (!message || message.stopReason === 'aborted' || message.stopReason === 'error') return null;
+  return { at, message, calls: toolCallsOf(message) };
+};
+
+/** The states of the last reply's calls. The loop stores a result for the waiting call too, which is none. */
+export function batchOf(
+  messages: readonly Message[],
+  pending: string | undefined,
+  skipped: ReadonlySet<string>,
+): RunCheckpoint['batch'] {
+  const answered = new Set(messages.flatMap((message) => (message.role === 'toolResult' ? [message.toolCallId] : [])));
+  return (lastBatch(messages)?.calls ?? []).map(({ id }) => {
+    if (id === pending) return { callId: id, state: 'pending' };
+    return { callId: id, state: answered.has(id) && !skipped.has(id) ? 'done' : 'skipped' };
+  });
+}
+
+export const withoutResult = (messages: readonly Message[], callId: string | undefined): Message[] =>
+  messages.filter((message) => message.role !== 'toolResult' || message.toolCallId !== callId);
+
+/** The call that waits, with the reply it stands in. */
+export function pendingCall(
+  messages: readonly Message[],
+  callId: string | undefined,
+): { message: AssistantMessage; call: ToolCall } | undefined {
+  const batch = lastBatch(messages);
+  const call = batch?.calls.find(({ id }) => id === callId);
+  return batch && call ? { message: batch.message, call } : undefined;
+}
+
+/** Gives every call of the last reply a result: the one given for the waiting call, else its own, else what the ledger knows. */
+export function repairBatch(messages: readonly Message[], ledger: Ledger, pending?: ToolResultMessage): Message[] {
+  const batch = lastBatch(messages);
+  if (!batch || batch.calls.length === 0) return [...messages];
+  const later = messages.slice(batch.at + 1);
+  const results = new Map(
+    later.flatMap((message) => (message.role === 'toolResult' ? [[message.toolCallId, message] as const] : [])),
+  );
+  const isOwn = (id: string) => batch.calls.some((call) => call.id === id);
+  const subActed = ledger.open.some(({ callId }) => !isOwn(callId));
+
+  function resultOf(call: ToolCall): ToolResultMessage {
+    if (pending?.toolCallId === call.id) return pending;
+    const known = results.get(call.id);
+    if (known) return known;
+    const fate = ledger.fate(call.id);
+    return toolResult(
+      call,
+      call.name === 'task' && fate === 'none' && subActed ? callTexts.subMayHaveActed() : fateText(fate),
+    );
+  }
+  return [
+    ...messages.slice(0, batch.at + 1),
+    ...batch.calls.map(resultOf),
+    ...later.filter(({ role }) => role !== 'toolResult'),
+  ];
+}
+
+const isSame = (a: Message, b: Message): boolean =>
+  a.role === b.role &&
+  a.timestamp === b.timestamp &&
+  textOf(a) === textOf(b) &&
+  toolCallsOf(a)[0]?.id === toolCallsOf(b)[0]?.id;
+
+const lastSaid = (messages: readonly Message[]): Message | undefined =>
+  messages.findLast(({ role }) => role !== 'toolResult');
+
+/** Whether others have worked in the chat since the run last did. */
+export function hasMovedOn(transcript: readonly Message[], run: readonly Message[]): boolean {
+  const last = lastSaid(run);
+  const newest = lastSaid(transcript);
+  if (!last || !newest || isSame(last, newest)) return false;
+  if (transcript.some((message) => isSame(message, last))) return true;
+  // Either has lost its beginning to compaction, or the transcript was not written any more.
+  return !run.some((message) => isSame(message, newest)) && newest.timestamp > last.timestamp;
+}
+
+/** Tells of a call's result after the conversation has gone on without it: the history around the call stays as it is. */
+export const asNews = (result: ToolResultMessage): Message =>
+  userMessage(lateResult(result.toolName, textOf(result)), [], { nudge: 'resumed' });
+
+/** The conversation of a run that waits, as others may work with it: each call has the result that it has for now. */
+export function meanwhile({ run, checkpoint }: RunFile, ledger: Ledger): Message[] {
+  const messages = checkpoint?.messages ?? [];
+  const waiting = pendingCall(messages, checkpoint?.pendingCallId);
+  const text = run.pause?.kind === 'uncertain' ? callTexts.uncertain() : callTexts.waiting();
+  return repairBatch(messages, ledger, waiting && toolResult(waiting.call, text));
+}
+
+/** Ends a conversation with something that a model can answer. Nothing when its last reply was complete. */
+export function answerable(messages: Message[]): Message[] | null {
+  const last = messages.at(-1);
+  if (last?.role !== 'assistant') return last ? messages : null;
+  if (last.stopReason !== 'aborted' && last.stopReason !== 'error') return null;
+  return [...messages, userMessage(goOn(), [], { nudge: 'resumed' })];
+}

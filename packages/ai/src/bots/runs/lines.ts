@@ -1,0 +1,77 @@
+import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
+import type { BotTodo, BotWidget, NewBotLine, SubEvent, ToolStatus } from '@lumivane/core/bots';
+import { type AssistantMessage, textOf } from '../../messages/index.ts';
+import { approvalTarget } from '../cards/index.ts';
+import { isCurrent, type RunContext } from './context.ts';
+
+type Emit = (line: NewBotLine) => void;
+
+interface ShownDetails {
+  todos?: BotTodo[];
+  widget?: BotWidget;
+}
+
+export interface EndedCall {
+  id: string;
+  name: string;
+  isError: boolean;
+  result: { details?: unknown } | undefined;
+}
+
+const statusOf = ({ drafted, blocked }: RunContext, { id, isError }: EndedCall): ToolStatus => {
+  if (drafted.has(id)) return 'ok';
+  if (blocked.has(id)) return 'blocked';
+  return isError ? 'err' : 'ok';
+};
+
+export function showCall(context: RunContext, emit: Emit, call: EndedCall): void {
+  const { id, name, isError, result } = call;
+  const action = context.facts.get(id);
+  const detail = action && approvalTarget(action);
+  emit({ t: 'tool', id, name, status: statusOf(context, call), ...(detail && detail !== name && { detail }) });
+  const { todos, widget } = (result?.details ?? {}) as ShownDetails;
+  if (todos) emit({ t: 'todos', todos });
+  if (widget && !isError) emit({ t: 'widget', call: id, widget });
+}
+
+/** Shows what the agent does as lines of its chat. */
+export const showProgress =
+  (context: RunContext, emit: Emit) =>
+  (event: LoopEvent): void => {
+    if (event.type === 'message_end' && event.message.role === 'assistant') {
+      const text = textOf(event.message as AssistantMessage);
+      if (text.trim()) emit({ t: 'text', text });
+    } else if (event.type === 'tool_execution_start')
+      emit({ t: 'tool', id: event.toolCallId, name: event.toolName, status: 'run' });
+    else if (event.type === 'tool_execution_end')
+      showCall(context, emit, {
+        id: event.toolCallId,
+        name: event.toolName,
+        isError: event.isError,
+        result: event.result,
+      });
+  };
+
+/** Shows a subagent below the call that started it. Its words come in whole pieces, not as they stream. */
+export function createSubLines(context: RunContext, emit: Emit) {
+  const texts = new Map<string, string>();
+
+  return (parent: string, event: SubEvent | { t: 'delta'; text: string }): void => {
+    if (!isCurrent(context)) return;
+    context.active();
+    const show = (ev: SubEvent) => emit({ t: 'sub', parent, ev });
+    function flush(): void {
+      const text = texts.get(parent);
+      texts.delete(parent);
+      if (text) show({ t: 'text', text });
+    }
+    if (event.t === 'delta') {
+      texts.set(parent, (texts.get(parent) ?? '') + event.text);
+      return;
+    }
+    const startsTool = event.t === 'tool' && event.status === 'run';
+    if (startsTool || event.t === 'error' || (event.t === 'state' && !event.running)) flush();
+    const wasBlocked = event.t === 'tool' && event.status === 'err' && context.blocked.has(event.id);
+    show(wasBlocked ? { ...event, status: 'blocked' } : event);
+  };
+}

@@ -1,0 +1,60 @@
+import type { BotId, BotRun, ChatGrants, RunId, RunStatus } from '@lumivane/core/bots';
+import type { Message } from '../../messages/index.ts';
+import { restoredMessages } from '../../turn/index.ts';
+import type { BotPorts, RunFile, VaultStore } from '../ports/index.ts';
+import { readLedger } from './history.ts';
+import { createKeptWrites } from './kept.ts';
+import { createQueues } from './serial.ts';
+
+/** The stored runs and conversations of a library, as they stand even while the disk refuses to take them. */
+export function createRecords(
+  { runs, chats, effects, grants }: VaultStore,
+  { clock, log }: Pick<BotPorts, 'clock' | 'log'>,
+) {
+  const files = createKeptWrites(clock, log);
+  const transcripts = createKeptWrites(clock, log);
+  const chatGrants = createKeptWrites(clock, log);
+  const inTurn = createQueues();
+
+  return {
+    get: async (id: RunId): Promise<RunFile | null> => files.get<RunFile>(id) ?? (await runs.get(id)),
+    async list(filter: { botId?: BotId; status: RunStatus[] }): Promise<RunFile[]> {
+      const { botId, status } = filter;
+      const kept = files.values<RunFile>();
+      const isMeant = ({ run }: RunFile) => (!botId || run.botId === botId) && status.includes(run.status);
+      const stored = await runs.list(filter);
+      return [...stored.filter(({ run }) => !kept.some((file) => file.run.id === run.id)), ...kept.filter(isMeant)];
+    },
+    /** Rejects when it couldn't be stored. */
+    put: (file: RunFile): Promise<void> => files.supersede(file.run.id, () => runs.put(file)),
+    /** For what has already happened. */
+    keep: (file: RunFile): Promise<void> => files.keep(file.run.id, file, () => runs.put(file)),
+    remove: (id: RunId): Promise<void> => runs.remove(id),
+
+    async transcript({ botId, chatId }: BotRun): Promise<Message[]> {
+      const saved = transcripts.get<Message[]>(chatId) ?? (await chats.transcript(botId, chatId));
+      return restoredMessages(saved ?? []);
+    },
+    saveTranscript: ({ botId, chatId }: BotRun, messages: Message[]): Promise<void> =>
+      transcripts.keep(chatId, messages, () => chats.saveTranscript(botId, chatId, messages)),
+
+    grants: async (chatId: string): Promise<ChatGrants | null> =>
+      chatGrants.get<ChatGrants>(chatId) ?? (await grants.get(chatId)),
+    /** Rejects when it couldn't be stored, unless what has changed is only what the chat has read: that must count anyway. */
+    changeGrants: (
+      chatId: string,
+      update: (old: ChatGrants | null) => ChatGrants,
+      always?: 'always',
+    ): Promise<ChatGrants> =>
+      inTurn(chatId, async () => {
+        const next = update(chatGrants.get<ChatGrants>(chatId) ?? (await grants.get(chatId)));
+        const write = () => grants.put(next);
+        await (always ? chatGrants.keep(chatId, next, write) : chatGrants.supersede(chatId, write));
+        return next;
+      }),
+
+    ledger: async (runId: RunId) => readLedger(await effects.list({ runId }).catch(() => null)),
+  };
+}
+
+export type Records = ReturnType<typeof createRecords>;

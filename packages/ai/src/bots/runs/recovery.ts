@@ -1,0 +1,114 @@
+import type { BotChatCard, BotEvent, BotRun, RunPause } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { toolCallsOf } from '../../messages/index.ts';
+import { isOpenCard } from '../lines/index.ts';
+import type { RunFile } from '../ports/index.ts';
+import { withPause } from './answers.ts';
+import type { Engine } from './engine.ts';
+import type { Ledger } from './history.ts';
+import type { BotRuns } from './types.ts';
+
+type Settled = Awaited<ReturnType<BotRuns['recover']>>[number];
+
+/** The call that may or may not have taken effect. Without a readable ledger that is any call without a result. */
+function doubtful(
+  { checkpoint }: RunFile,
+  ledger: Ledger,
+): { callId: string; tool: string; target?: string } | undefined {
+  if (ledger.isReadable) return ledger.open[0];
+  const messages = checkpoint?.messages ?? [];
+  const results = new Set(messages.flatMap((message) => (message.role === 'toolResult' ? [message.toolCallId] : [])));
+  const call = messages.flatMap(toolCallsOf).findLast(({ id }) => !results.has(id));
+  return call && { callId: call.id, tool: call.name };
+}
+
+function openCards(lines: readonly BotEvent[]): string[] {
+  const open = new Map<string, boolean>();
+  for (const line of lines) {
+    if (line.t === 'card') open.set(line.card.id, isOpenCard(line.card));
+    if (line.t === 'card_update' && line.patch.status !== undefined) open.set(line.cardId, false);
+  }
+  return [...open].flatMap(([id, isOpen]) => (isOpen ? [id] : []));
+}
+
+/**
+ * Settles what the last process left. A run's file is the truth; its chat's lines, cards and conversation are copies, which
+ * may lag behind by what came after the last write.
+ */
+export function createRecovery(engine: Engine): BotRuns['recover'] {
+  const { options, records, live, dones, say, note } = engine;
+  const { clock, newId } = options.ports;
+  const { store } = options;
+
+  async function interrupted(file: RunFile): Promise<Settled> {
+    const { run, checkpoint, told, answer } = file;
+    if (!checkpoint && !told) {
+      await say(run, { t: 'line', text: tx('这一轮被打断了') });
+      await engine.closeStored(file, 'failed', 'crash');
+      return { run: { ...run, status: 'failed' } };
+    }
+    const ledger = await records.ledger(run.id);
+    const doubt = checkpoint && doubtful(file, ledger);
+    const next: BotRun = { ...withPause(run, undefined), status: 'interrupted', fence: run.fence + 1 };
+    let card: BotChatCard | undefined;
+    if (doubt) {
+      const { callId, tool, target } = doubt;
+      const id = `c${newId()}`;
+      card = { kind: 'uncertain', id, runId: run.id, callId, tool, ...(target && { target }), status: 'pending' };
+      next.pause = { kind: 'uncertain', cardId: id, callId, since: clock.now(), card } satisfies RunPause;
+    }
+    const rested: RunFile = {
+      run: next,
+      ...(checkpoint && { checkpoint: doubt ? { ...checkpoint, pendingCallId: doubt.callId } : checkpoint }),
+      ...(told && { told }),
+      ...(answer && !doubt && { answer }),
+      reason: 'crash',
+    };
+    await engine.rest(rested);
+    await engine.shareConversation(rested);
+    await say(run, { t: 'line', text: tx('这一轮被打断了') });
+    return { run: next, ...(card && { card }) };
+  }
+
+  /** Adds what the chat lacks of a run. */
+  async function repairChat({ run, line, answer }: RunFile): Promise<void> {
+    const lines = await store.chats.events(run.botId, run.chatId);
+    const own = lines.filter(({ runId }) => runId === run.id);
+    if (line && !own.some(({ t }) => t === line.t)) await say(run, line);
+    const card = run.pause?.card;
+    if (card && !own.some((other) => other.t === 'card' && other.card.id === card.id))
+      await say(run, { t: 'card', card });
+    for (const cardId of openCards(own)) {
+      if (cardId === card?.id) continue;
+      const patch = answer?.cardId === cardId ? answer.patch : { status: 'cancelled' };
+      await say(run, { t: 'card_update', cardId, patch });
+    }
+    if (!['paused', 'interrupted'].includes(run.status)) return;
+    const shown = own.findLast((other) => other.t === 'run');
+    if (shown?.t !== 'run' || shown.status !== run.status) await say(run, { t: 'run', status: run.status });
+  }
+
+  async function recoverRun(file: RunFile): Promise<Settled | undefined> {
+    const { run } = file;
+    await repairChat(file);
+    if (run.status === 'running' || run.status === 'queued') return interrupted(file);
+    await engine.shareConversation(file);
+    if (run.status === 'paused' || run.status === 'interrupted') return undefined;
+    await engine.conclude(file);
+    return { run };
+  }
+
+  return async () => {
+    const settled: Settled[] = [];
+    for (const file of await store.runs.list({ open: true })) {
+      if (live.has(file.run.id) || dones.has(file.run.id)) continue;
+      try {
+        const one = await recoverRun(file);
+        if (one) settled.push(one);
+      } catch (error) {
+        note('bot-recover', file.run, error);
+      }
+    }
+    return settled;
+  };
+}

@@ -1,0 +1,406 @@
+import { type AgentTool, type AgentToolResult, runToolCall } from '@earendil-works/pi-agent-core';
+import type { BotChatCard, MemoryEntry, PauseKind, RunPause, TaintEntry } from '@lumivane/core/bots';
+import type { PermAction, PermEffect } from '../../guard/index.ts';
+import {
+  type AssistantMessage,
+  type Message,
+  type ToolCall,
+  type ToolResultMessage,
+  textOf,
+} from '../../messages/index.ts';
+import { approvalTarget } from '../cards/index.ts';
+import type {
+  ActionFacts,
+  AuditEvent,
+  EffectRecord,
+  GatewayCall,
+  GatewayDecision,
+  Provenance,
+  ToolHooks,
+} from '../ports/index.ts';
+import { callTaint, mergeTaint, readOutside } from '../taint/index.ts';
+import { outsideContent } from '../texts/index.ts';
+import { isCurrent, isEnding, type RunContext } from './context.ts';
+import { callTexts } from './texts.ts';
+
+/** Done twice or forgotten, these make no difference. */
+const PURE_READS: ReadonlySet<PermEffect> = new Set<PermEffect>([
+  'read_local',
+  'read_external',
+  'browser_view',
+  'desktop_view',
+  'mcp_read',
+  // Its steps are calls of their own.
+  'spawn',
+  'internal',
+]);
+
+const PROPOSALS: ReadonlySet<string> = new Set(['routine-proposal', 'bot-update', 'skill-proposal']);
+const pauseKind = ({ kind }: BotChatCard): PauseKind => {
+  if (kind === 'computer') return 'takeover';
+  return kind === 'question' || kind === 'secret' || kind === 'approval' ? kind : 'proposal';
+};
+
+/** What the tools of a bot say in the details of their results. */
+interface ToolDetails {
+  /** The card on which the owner is to answer. */
+  pause?: BotChatCard;
+  library?: { provenance?: Provenance; touched?: string[] };
+  /** Memories that the call has read. */
+  memory?: MemoryEntry[];
+}
+
+export interface WrapperServices {
+  now(): number;
+  newId(): string;
+  log(tag: string, ...values: unknown[]): void;
+  hostId: string;
+  audit(event: AuditEvent): Promise<boolean>;
+  append(record: EffectRecord): Promise<void>;
+  /** Stores the run with its conversation. */
+  save(): Promise<void>;
+  decide(call: GatewayCall): Promise<GatewayDecision>;
+  draft: (draft: Extract<GatewayDecision, { verdict: 'draft' }>['draft']) => Promise<string | undefined>;
+  /** Until when an unattended run waits. */
+  expiresAt(): number | undefined;
+  taint(entry: TaintEntry): Promise<void>;
+  libraryTaint(paths: string[]): Promise<void>;
+}
+
+export interface ToolOutcome {
+  content: ToolResultMessage['content'];
+  isError: boolean;
+  details?: unknown;
+}
+
+const URL_END = /[\s"'<>()[\]{}|\\^`]|$/y;
+
+/**
+ * Whether this very address stands in something that the bot has read. It can't carry a secret out then, as an address
+ * that the bot composed could.
+ */
+function hasSeen(messages: readonly Message[], url: string): boolean {
+  return messages.some((message) => {
+    const text = message.role === 'toolResult' ? textOf(message) : '';
+    for (let at = text.indexOf(url); at >= 0; at = text.indexOf(url, at + 1)) {
+      URL_END.lastIndex = at + url.length;
+      if (URL_END.test(text)) return true;
+    }
+    return false;
+  });
+}
+
+/** Some tools go on after they were stopped. Nobody waits for them. */
+async function untilStopped<Result>(
+  work: Promise<Result>,
+  signal: AbortSignal | undefined,
+  why: () => string,
+): Promise<Result> {
+  const stopped = Promise.withResolvers<never>();
+  const stop = () => stopped.reject(new Error(why()));
+  if (signal?.aborted) stop();
+  signal?.addEventListener('abort', stop);
+  try {
+    return await Promise.race([work, stopped.promise]);
+  } finally {
+    signal?.removeEventListener('abort', stop);
+    work.catch(() => {});
+  }
+}
+
+/** Every tool call of a run and of its subagents passes here: before, while and after it is carried out. */
+export function wrapBotTool(context: RunContext, services: WrapperServices) {
+  const { now, log } = services;
+  const messages = () => context.loop.agent.state.messages as Message[];
+
+  function factsFor(args: Record<string, unknown>, sub: boolean): ActionFacts {
+    const { run, grants, mcpUsed } = context;
+    const okHosts = new Set([...grants.okHosts, ...(run.routineAllow?.hosts ?? [])]);
+    if (typeof args.url === 'string' && URL.canParse(args.url) && hasSeen(messages(), args.url))
+      okHosts.add(new URL(args.url).hostname);
+    return {
+      botId: run.botId,
+      chatId: run.chatId,
+      runId: run.id,
+      unattended: run.unattended,
+      tainted: readOutside(run.taint),
+      sub,
+      okHosts,
+      mcpUsed,
+    };
+  }
+
+  async function factsOf(tool: string, args: unknown, sub: boolean): Promise<PermAction | undefined> {
+    const given = (args ?? {}) as Record<string, unknown>;
+    try {
+      return await context.toolset.recordOf(tool, given, factsFor(given, sub));
+    } catch (error) {
+      log('bot-facts-failed', tool, String(error).slice(0, 200));
+      return undefined;
+    }
+  }
+
+  async function audit(
+    phase: string,
+    callId: string,
+    action: PermAction | undefined,
+    { verdict, why, ruleId }: { verdict: string; why: string; ruleId?: string },
+    extra: Record<string, unknown> = {},
+  ): Promise<boolean> {
+    const { run } = context;
+    const event: AuditEvent = {
+      at: now(),
+      hostId: services.hostId,
+      by: 'bot',
+      k: 'call',
+      phase,
+      botId: run.botId,
+      chatId: run.chatId,
+      runId: run.id,
+      trigger: run.trigger,
+      callId,
+      tool: action?.tool ?? extra.tool ?? '?',
+      effect: action?.effect ?? 'internal',
+      risk: action?.risk ?? 'high',
+      ...(action?.target && { target: action.target }),
+      taint: run.taint.map(({ kind }) => kind),
+      verdict,
+      why,
+      ...(ruleId && { ruleId }),
+      ...extra,
+    };
+    return services.audit(event).catch(() => false);
+  }
+
+  function permit(callId: string, action: PermAction): void {
+    context.facts.set(callId, action);
+    context.permits.set(callId, action.key);
+    context.run = { ...context.run, toolCalls: context.run.toolCalls + 1 };
+  }
+
+  function pause(callId: string, card: BotChatCard): void {
+    const expiresAt = services.expiresAt();
+    const waiting: BotChatCard = {
+      ...card,
+      runId: context.run.id,
+      callId,
+      status: 'pending',
+      ...(expiresAt !== undefined && { expiresAt }),
+    };
+    const pause: RunPause = {
+      kind: pauseKind(card),
+      cardId: card.id,
+      callId,
+      since: now(),
+      ...(expiresAt !== undefined && { expiresAt }),
+      card: waiting,
+    };
+    context.pause = pause;
+    context.pendingKey = context.facts.get(callId)?.key;
+  }
+
+  /**
+   * Carries an action out between two records of the ledger, so that after a crash nobody has to guess. The conversation
+   * is stored first: the model must know of the call by which it acted.
+   */
+  async function recorded<Result>(
+    callId: string,
+    action: PermAction,
+    act: () => Promise<Result>,
+    { succeeded, draft, signal }: { succeeded(result: Result): boolean; draft?: true; signal?: AbortSignal },
+  ): Promise<Result> {
+    const runId = context.run.id;
+    const { key, tool } = action;
+    const target = approvalTarget(action);
+    try {
+      if (context.answer?.callId !== callId) await services.save();
+      await services.append({ k: 'intent', runId, callId, key, tool, target, at: now(), ...(draft && { draft }) });
+    } catch (error) {
+      log('bot-ledger', callId, String(error).slice(0, 200));
+      throw new Error(callTexts.noRecord());
+    }
+    if (signal?.aborted || !isCurrent(context)) {
+      await note(false);
+      throw new Error(callTexts.stopped());
+    }
+
+    async function note(ok: boolean): Promise<void> {
+      await services
+        .append({ k: 'outcome', runId, callId, ok, at: now() })
+        .catch((error) => log('bot-ledger', callId, String(error).slice(0, 200)));
+    }
+    async function work(): Promise<Result> {
+      try {
+        const result = await act();
+        await note(succeeded(result));
+        return result;
+      } catch (error) {
+        await note(false);
+        if (draft || action.reversible || !action.leavesComputer) throw error;
+        throw new Error(`${error instanceof Error ? error.message : String(error)}\n${callTexts.mayHaveActed()}`);
+      }
+    }
+    // The outcome is noted whenever it comes.
+    return untilStopped(work(), signal, callTexts.uncertain);
+  }
+
+  const guard = (tools: readonly AgentTool[], sub: boolean): AgentTool[] =>
+    tools.map((tool) => ({
+      ...tool,
+      async execute(callId, args, signal, onUpdate) {
+        const permitted = context.permits.get(callId);
+        context.permits.delete(callId);
+        if (!isCurrent(context)) throw new Error(callTexts.stopped());
+        if (permitted === undefined) throw new Error(callTexts.notPermitted());
+        const action = await factsOf(tool.name, args, sub);
+        if (action?.key !== permitted) throw new Error(callTexts.changed());
+
+        const act = () => tool.execute(callId, args, signal, onUpdate);
+        if (PURE_READS.has(action.effect)) return untilStopped(act(), signal, callTexts.stopped);
+        return recorded(callId, action, act, { succeeded: (result) => !result.isError, signal });
+      },
+    }));
+
+  async function leaveDraft(
+    callId: string,
+    action: PermAction,
+    decision: Extract<GatewayDecision, { verdict: 'draft' }>,
+  ) {
+    const id = await recorded(callId, action, () => services.draft(decision.draft), {
+      succeeded: (card) => card !== undefined,
+      draft: true,
+    }).catch((error) => log('bot-draft', callId, String(error).slice(0, 200)));
+    if (id === undefined) return callTexts.noDraft();
+    context.drafted.add(callId);
+    return callTexts.drafted();
+  }
+
+  /** Decides what becomes of a call. Answers why it isn't carried out now, or nothing when it is. */
+  async function refusal(callId: string, tool: string, args: unknown, sub: boolean): Promise<string | undefined> {
+    const block = (reason: string) => {
+      context.blocked.add(callId);
+      return reason;
+    };
+    if (!isCurrent(context)) return block(callTexts.stopped());
+    if (context.pause && !sub) {
+      context.skipped.add(callId);
+      return block(callTexts.skipped());
+    }
+    if (isEnding(context)) return block(callTexts.stopped());
+
+    const action = await factsOf(tool, args, sub);
+    if (!action) {
+      await audit('before', callId, undefined, { verdict: 'deny', why: 'no-record' }, { tool });
+      return block(callTexts.unknown());
+    }
+    let decision: GatewayDecision;
+    try {
+      decision = await services.decide({ callId, tool, args: (args ?? {}) as Record<string, unknown>, action, sub });
+    } catch (error) {
+      log('bot-gateway', tool, String(error).slice(0, 200));
+      decision = { verdict: 'refuse', why: 'error', reason: callTexts.failedDecision() };
+    }
+    if (isEnding(context)) return block(callTexts.stopped());
+    const asksFromSub = sub && decision.verdict === 'ask';
+    await audit('before', callId, action, { ...decision, verdict: asksFromSub ? 'refuse' : decision.verdict });
+    if (!isCurrent(context)) return block(callTexts.stopped());
+
+    switch (decision.verdict) {
+      case 'allow':
+        permit(callId, action);
+        return undefined;
+      case 'ask':
+        if (sub) return block(callTexts.subCantAsk());
+        context.facts.set(callId, action);
+        pause(callId, decision.card);
+        return block(callTexts.waiting());
+      case 'draft':
+        return leaveDraft(callId, action, decision);
+      default:
+        return block(decision.reason);
+    }
+  }
+
+  /** What a result means for the run. Answers it as the model is to see it, when that differs. */
+  async function afterPipeline(
+    callId: string,
+    result: AgentToolResult<unknown>,
+    isError: boolean,
+    sub: boolean,
+    ms?: number,
+  ): Promise<{ content?: ToolResultMessage['content']; isError?: boolean } | undefined> {
+    const action = context.facts.get(callId);
+    if (!isCurrent(context) || !action) return undefined;
+    const details = (result.details ?? {}) as ToolDetails;
+    let changed: { content?: ToolResultMessage['content']; isError?: boolean } | undefined;
+
+    if (details.pause && !isError) {
+      if (sub) return { content: [{ type: 'text', text: callTexts.subCantAsk() }], isError: true };
+      const isLed = PROPOSALS.has(details.pause.kind) && readOutside(context.run.taint);
+      const card = { ...details.pause, id: `c${services.newId()}` } as BotChatCard;
+      pause(callId, isLed ? { ...card, tags: [...(card.tags ?? []), 'after-web'] } : card);
+    }
+    const { provenance, touched = [] } = details.library ?? {};
+    const wasTainted = readOutside(context.run.taint);
+    const entry = callTaint(action, now(), { provenance, memory: details.memory });
+    if (entry) {
+      await services.taint(entry);
+      context.run = { ...context.run, taint: mergeTaint(context.run.taint, [entry]) };
+      const source = [entry.kind, entry.ref].filter(Boolean).join(' ');
+      const text = textOf(result);
+      const others = result.content.filter(({ type }) => type !== 'text');
+      changed = { content: [{ type: 'text', text: outsideContent(source, text) }, ...others] };
+    }
+    if (touched.length > 0 && wasTainted && (action.effect === 'write_app' || action.effect === 'delete'))
+      await services.libraryTaint(touched).catch((error) => log('bot-library-taint', String(error).slice(0, 200)));
+    const server = action.target?.mcp?.server;
+    if (server) context.mcpUsed.add(server);
+    await audit(
+      'outcome',
+      callId,
+      action,
+      { verdict: 'allow', why: 'default' },
+      { ok: !isError, ...(ms !== undefined && { ms }) },
+    );
+    return changed;
+  }
+
+  const hooks = (sub: boolean): ToolHooks => ({
+    async beforeToolCall({ toolCall, args }) {
+      const reason = await refusal(toolCall.id, toolCall.name, args, sub);
+      return reason === undefined ? undefined : { block: true, reason };
+    },
+    afterToolCall: ({ toolCall, result, isError }) => afterPipeline(toolCall.id, result, isError, sub),
+  });
+
+  /** Carries out the one call that the owner has allowed, if it still is that call. */
+  async function execApproved(
+    assistantMessage: AssistantMessage,
+    toolCall: ToolCall,
+    key: string | undefined,
+    permitted: (action: PermAction) => Promise<void>,
+  ): Promise<ToolOutcome> {
+    const { result, isError } = await runToolCall(toolCall, {
+      tools: context.loop.agent.state.tools,
+      assistantMessage,
+      context: { messages: messages() },
+      signal: context.signal,
+      onUpdate: context.active,
+      async beforeToolCall({ args }) {
+        if (!isCurrent(context)) return { block: true, reason: callTexts.stopped() };
+        const action = await factsOf(toolCall.name, args, false);
+        if (!action || action.key !== key) return { block: true, reason: callTexts.changed() };
+        context.facts.set(toolCall.id, action);
+        await permitted(action);
+        permit(toolCall.id, action);
+        return undefined;
+      },
+      afterToolCall: hooks(false).afterToolCall,
+    });
+    return { content: result.content, isError, details: result.details };
+  }
+
+  return { hooks, guard, factsOf, afterPipeline, execApproved, audit };
+}
+
+export type BotToolWrapper = ReturnType<typeof wrapBotTool>;

@@ -1,0 +1,1 @@
+export { playDeaths, playSeed, type Settle } from './simulation.ts';
