@@ -7,11 +7,15 @@ export type Soon<T> = T | Promise<T>;
 
 /** The file operations that saving needs. Those on folders do nothing where a system has no such thing. */
 export interface Disk {
-  /** Opens for writing: `new` must not exist yet, `over` replaces the content, `old` keeps it. */
-  open(path: string, how: 'new' | 'over' | 'old'): Soon<number>;
+  /** Opens for writing: `new` must not exist yet, `over` replaces the content, `old` keeps it, `end` adds to it. */
+  open(path: string, how: 'new' | 'over' | 'old' | 'end'): Soon<number>;
   /** Writes some of the bytes and tells how many. */
   write(file: number, bytes: Uint8Array, from: number): Soon<number>;
   size(file: number): Soon<number>;
+  /** Of a file that is not empty, opened for adding. */
+  lastByte(file: number): Soon<number>;
+  /** Takes away what lies beyond this size. */
+  cut(path: string, size: number): Soon<void>;
   /** Resolves when the file's content has reached the disk. */
   flush(file: number): Soon<void>;
   close(file: number): Soon<void>;
@@ -30,7 +34,7 @@ export interface Disk {
   pause(milliseconds: number): Soon<void>;
 }
 
-const flags = { new: 'wx', over: 'w', old: 'r+' } as const;
+const flags = { new: 'wx', over: 'w', old: 'r+', end: 'a+' } as const;
 const copyFlags = fs.constants.COPYFILE_EXCL | fs.constants.COPYFILE_FICLONE;
 /** The copy of a read-only file can be written again. */
 const ownersToChange = 0o600;
@@ -40,6 +44,7 @@ const write = promisify(fs.write);
 const fstat = promisify(fs.fstat);
 const close = promisify(fs.close);
 const fsync = promisify(fs.fsync);
+const read = promisify(fs.read);
 const fchmod = promisify(fs.fchmod);
 
 /** Some systems and network drives cannot flush a folder; the rename itself is then all there is. */
@@ -92,6 +97,12 @@ export const disk: Disk = {
   open: (path, how) => open(path, flags[how]),
   write: async (file, bytes, from) => (await write(file, bytes, from)).bytesWritten,
   size: async (file) => (await fstat(file)).size,
+  lastByte: async (file) => {
+    const byte = Buffer.alloc(1);
+    await read(file, byte, 0, 1, (await fstat(file)).size - 1);
+    return byte[0]!;
+  },
+  cut: fs.promises.truncate,
   flush: fsync,
   close,
   copy: async (from, to) => {
@@ -118,6 +129,12 @@ export const diskNow: Disk = {
   open: (path, how) => fs.openSync(path, flags[how]),
   write: (file, bytes, from) => fs.writeSync(file, bytes, from),
   size: (file) => fs.fstatSync(file).size,
+  lastByte: (file) => {
+    const byte = Buffer.alloc(1);
+    fs.readSync(file, byte, 0, 1, fs.fstatSync(file).size - 1);
+    return byte[0]!;
+  },
+  cut: fs.truncateSync,
   flush: fs.fsyncSync,
   close: fs.closeSync,
   copy: (from, to) => {

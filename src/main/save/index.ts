@@ -5,4 +5,7 @@ export { removeLeftovers } from './leftovers.ts';
 export const { flushFolder } = disk;
 export { allDone } from './order.ts';
 export type { Writing } from './saving.ts';
-export const { inOrder, saveFile, copyFile, makeFolder, saveFileNow, setAside } = createSaving(disk, diskNow);
+export const { appendLines, inOrder, saveFile, copyFile, makeFolder, saveFileNow, setAside } = createSaving(
+  disk,
+  diskNow,
+);

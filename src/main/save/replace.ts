@@ -28,7 +28,7 @@ function temporaryName(target: string): string {
   return join(dirname(target), `.${name}${ending}`);
 }
 
-function* writeWhole(disk: Disk, file: number, pieces: Uint8Array[]): Steps<void> {
+export function* writeWhole(disk: Disk, file: number, pieces: Uint8Array[]): Steps<void> {
   for (const bytes of pieces)
     for (let done = 0; done < bytes.length; ) {
       const more = yield* take(disk.write(file, bytes, done));

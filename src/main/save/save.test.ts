@@ -131,3 +131,41 @@ describe('saving', () => {
     expect(disk.after('drops').get('/config.json.2.broken')).toBe('two');
   });
 });
+
+describe('adding lines', () => {
+  const log = '/library/log.jsonl';
+
+  it.each<Fate>(['drops', 'keeps', 'tears'])(
+    'loses no line that was reported as written when the disk %s the rest',
+    async (fate) => {
+      for (let n = 1; ; n += 1) {
+        const disk = simulatedDisk();
+        disk.put(log, 'first\n');
+        disk.cutPowerAtFlush(n);
+        const saving = createSaving(disk.disk, disk.disk);
+        const written = ['first'];
+        try {
+          for (const line of ['second', 'third']) {
+            await saving.appendLines(log, [line]);
+            written.push(line);
+          }
+        } catch (error) {
+          if (!(error instanceof PowerCut)) throw error;
+        }
+        const lines = disk.after(fate).get(log)?.split('\n') ?? [];
+        expect(lines.slice(0, written.length)).toEqual(written);
+        if (written.length === 3) return;
+      }
+    },
+  );
+
+  it('leaves a full disk as it was, and goes on after a torn line', async () => {
+    const disk = simulatedDisk({ space: 40 });
+    disk.put(log, 'first\n{"half');
+    const { appendLines } = createSaving(disk.disk, disk.disk);
+    await expect(appendLines(log, ['x'.repeat(60)])).rejects.toThrow('ENOSPC');
+    expect(disk.after('keeps').get(log)).toBe('first\n{"half');
+    await appendLines(log, ['second', 'third']);
+    expect(disk.after('drops').get(log)).toBe('first\n{"half\nsecond\nthird\n');
+  });
+});

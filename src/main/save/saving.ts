@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { append } from './append.ts';
 import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
 import { inOrder as queue } from './order.ts';
@@ -9,6 +10,8 @@ import { run, runNow, type Steps, take } from './steps.ts';
 export interface Writing {
   save(path: string, content: string | Uint8Array | Uint8Array[], options?: SaveOptions): Promise<void>;
   copy(from: string, to: string): Promise<void>;
+  /** Adds whole lines, which have reached the disk when it resolves. What fails leaves none of them. */
+  append(path: string, lines: readonly string[]): Promise<void>;
   /** For a file whose content has reached the disk already. */
   move(from: string, to: string): Promise<void>;
 }
@@ -41,6 +44,7 @@ export function createSaving(disk: Disk, diskNow: Disk) {
   const writing: Writing = {
     save: async (path, content, options) => run(replace(disk, path, piecesOf(content), options)),
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
+    append: (path, lines) => run(append(disk, path, lines)),
     move: (from, to) => run(move(disk, from, to)),
   };
 
@@ -54,6 +58,9 @@ export function createSaving(disk: Disk, diskNow: Disk) {
     /** The way to save a file. Its folder must exist. */
     saveFile: (path: string, content: string | Uint8Array): Promise<void> =>
       queue([path], () => writing.save(path, content)),
+    /** The way to add lines to a file, which is made where it is missing. Its folder must exist. */
+    appendLines: (path: string, lines: readonly string[]): Promise<void> =>
+      queue([path], () => writing.append(path, lines)),
     copyFile: (from: string, to: string): Promise<void> => queue([to], () => writing.copy(from, to)),
     makeFolder: (path: string): Promise<void> => run(makeFolders(disk, path)),
     /** Saves without waiting, for records that are read, changed and written back in one step. */

@@ -76,6 +76,12 @@ export function simulatedDisk({ space = 1e6, held = [] as string[] } = {}) {
       return grow(open.get(file)!, bytes.subarray(from));
     },
     size: (file) => open.get(file)!.content.length,
+    lastByte: (file) => open.get(file)!.content.at(-1)!,
+    cut(path, size) {
+      power();
+      const file = fileAt(path);
+      file.content = file.content.subarray(0, size);
+    },
     flush(file) {
       flushing();
       open.get(file)!.flushed = open.get(file)!.content;
@@ -158,8 +164,10 @@ export function simulatedDisk({ space = 1e6, held = [] as string[] } = {}) {
   };
 }
 
-function contentAfter(file: SimulatedFile, fate: Fate): Uint8Array {
-  if (fate === 'drops') return file.flushed;
-  if (fate === 'keeps' || file.content === file.flushed) return file.content;
-  return file.content.subarray(0, file.content.length >> 1);
+function contentAfter({ content, flushed }: SimulatedFile, fate: Fate): Uint8Array {
+  if (fate === 'drops') return flushed;
+  if (fate === 'keeps' || content === flushed) return content;
+  // What was only added to leaves the rest alone.
+  const kept = flushed.every((byte, at) => byte === content[at]) ? flushed.length : 0;
+  return content.subarray(0, kept + ((content.length - kept) >> 1));
 }

@@ -1,0 +1,141 @@
+import { createHash } from 'node:crypto';
+import { hostname } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { BotStore, PresenceLog, UsageRow, VaultRef, VaultStore } from '@lumivane/ai/bots/ports';
+import { BOT_MS, type BotLimits, DEFAULT_HOST_SETTINGS, DEFAULT_LIMITS, type HostSettings } from '@lumivane/core/bots';
+import { saveFileNow } from '../../save/index.ts';
+import {
+  appendRows,
+  isSafe,
+  merge,
+  monthFile,
+  monthOf,
+  monthsIn,
+  readJson,
+  readRows,
+  safe,
+  updateJson,
+  writeJson,
+} from './files.ts';
+import { createVaultStore } from './vault-store.ts';
+
+type Fields = Record<string, unknown>;
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
+
+/** Reached by another path, a library is another one. */
+export function vaultRef(root: string): VaultRef {
+  const path = resolve(root);
+  return { key: createHash('sha256').update(path).digest('hex').slice(0, 12), root: path };
+}
+
+export const machineName = (): string => hostname().replace(/\.local$/, '') || 'Mac';
+
+export function hostSettingsOf(raw: unknown, name = machineName()): HostSettings {
+  const settings = merge<HostSettings>({ name, ...structuredClone(DEFAULT_HOST_SETTINGS) }, raw);
+  return { ...settings, name: settings.name.trim() || name, auditDays: Math.max(1, Math.floor(settings.auditDays)) };
+}
+
+interface HostLock {
+  pid: number;
+  startedAt: number;
+  clean: boolean;
+  crashes?: number[];
+}
+
+function isAlive(pid: unknown): boolean {
+  if (!Number.isInteger(pid) || (pid as number) <= 0 || pid === process.pid) return false;
+  try {
+    process.kill(pid as number, 0);
+    return true;
+  } catch (error) {
+    return (error as { code?: string }).code === 'EPERM';
+  }
+}
+
+function limitsFromEnvironment(): unknown {
+  try {
+    return JSON.parse(process.env.KQ_BOT_LIMITS ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+/** The bots' state on this computer, in the folder `bots` of the data folder. */
+export function createBotStore(folder: string): BotStore {
+  const file = (name: string) => join(folder, name);
+  const usage = file('usage');
+  const vaults = new Map<string, VaultStore>();
+  let lock: HostLock | undefined;
+
+  const settings = async () => hostSettingsOf(fieldsOf(await readJson(file('host.json'))).settings);
+
+  return {
+    settings,
+    async saveSettings(next) {
+      await updateJson(file('host.json'), (old) => {
+        const { hostId, hwHash = '' } = fieldsOf(old);
+        // Without it the next start would take a new identity, and every bot would belong to another computer.
+        if (typeof hostId !== 'string' || !hostId) throw new Error('host.json has no hostId yet');
+        return { hostId, hwHash, settings: hostSettingsOf(next) };
+      });
+    },
+    async acquireLock() {
+      const last = fieldsOf(await readJson(file('host.lock')));
+      const now = Date.now();
+      const crashed = last.clean === false && !isAlive(last.pid);
+      const carried = (Array.isArray(last.crashes) ? last.crashes : []).filter(
+        (time): time is number => Number.isFinite(time) && time <= now && now - time < BOT_MS.safeWindow,
+      );
+      const crashes = crashed ? [...carried, now] : carried;
+      lock = { pid: process.pid, startedAt: now, clean: false, ...(crashes.length > 0 && { crashes }) };
+      await writeJson(file('host.lock'), lock);
+      return { crashed, crashes: crashed ? crashes : [] };
+    },
+    /** At once, since quitting waits for nothing. A lock that could not be released counts as a crash. */
+    async releaseLock() {
+      try {
+        const held = lock ?? { pid: process.pid, startedAt: Date.now() };
+        saveFileNow(file('host.lock'), `${JSON.stringify({ ...held, clean: true })}\n`);
+      } catch {}
+    },
+    async limits() {
+      const stored = merge<BotLimits>(structuredClone(DEFAULT_LIMITS), await readJson(file('limits.json')));
+      return merge(stored, limitsFromEnvironment());
+    },
+    saveLimits: (limits) => writeJson(file('limits.json'), limits),
+    presence: {
+      async get() {
+        const log = fieldsOf(await readJson(file('presence.json')));
+        return typeof log.lastSeen === 'number' && typeof log.online === 'boolean' ? (log as PresenceLog) : null;
+      },
+      put: (log) => writeJson(file('presence.json'), log),
+    },
+    stopped: {
+      get: async () => fieldsOf(await readJson(file('host-state.json'))).stopped === true,
+      set: (stopped) => writeJson(file('host-state.json'), { stopped }),
+    },
+    pushDevices: {
+      async get() {
+        const devices = await readJson(file('push.json'));
+        return Array.isArray(devices) ? [...new Set(devices.filter(isSafe))] : [];
+      },
+      set: (devices) => writeJson(file('push.json'), [...new Set(devices)]),
+    },
+    usage: {
+      append: (row) => appendRows(monthFile(usage, monthOf(row.at)), [row]),
+      async list({ since, botId }) {
+        const months = await monthsIn(usage, since);
+        const rows = await Promise.all(months.map((month) => readRows<UsageRow>(monthFile(usage, month))));
+        return rows.flat().filter((row) => row.at >= since && (!botId || row.botId === botId));
+      },
+    },
+    vault({ key, root }) {
+      const known = vaults.get(key);
+      if (known) return known;
+      const store = createVaultStore(join(folder, 'vaults', safe(key)), root, async () => (await settings()).auditDays);
+      vaults.set(key, store);
+      return store;
+    },
+  };
+}

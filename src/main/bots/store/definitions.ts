@@ -1,0 +1,134 @@
+import { existsSync, type FSWatcher, watch } from 'node:fs';
+import { readdir, rename } from 'node:fs/promises';
+import { dirname, join, resolve, sep } from 'node:path';
+import type { DefinitionStore } from '@lumivane/ai/bots/ports';
+import { isBotId } from '@lumivane/core/bots';
+import { inOrder, makeFolder } from '../../save/index.ts';
+import { botSafe, namesIn, readText } from './files.ts';
+
+const BATCH_PAUSE = 300;
+const PAUSES = [50, 100, 150, 200];
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code?: string }).code ?? '');
+
+/** A virus scanner or a cloud drive may hold a file for a moment. */
+async function patiently<Result>(step: () => Promise<Result>): Promise<Result> {
+  for (const pause of PAUSES)
+    try {
+      return await step();
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      await wait(pause);
+    }
+  return step();
+}
+
+/** The start of the names that sync gives to copies it could not merge, and their ending. */
+function conflictName(name: string): (copy: string) => boolean {
+  const dot = name.indexOf('.', 1);
+  const stem = (dot < 0 ? name : name.slice(0, dot)).replace(/^\.+/, '');
+  const ending = `)${dot < 0 ? '' : name.slice(dot)}`;
+  return (copy) => copy.startsWith(`${stem} (`) && copy.endsWith(ending);
+}
+
+/** The bots' files in the library's `.bots`, which sync with it. `written` hears of every write. */
+export function createDefinitions(root: string, written?: (path: string) => void): DefinitionStore {
+  const library = resolve(root);
+  const base = join(library, '.bots');
+
+  function placeOf(path: string): string {
+    const place = resolve(base, path);
+    const hidden = path.split(/[\\/]/).some((name) => name.startsWith('.'));
+    if (hidden || !place.startsWith(base + sep)) throw new Error(`bad path: ${path}`);
+    return place;
+  }
+
+  return {
+    async list() {
+      try {
+        const entries = await readdir(base, { withFileTypes: true });
+        return entries.flatMap((entry) => (entry.isDirectory() && isBotId(entry.name) ? entry.name : []));
+      } catch (error) {
+        if ((error as { code?: string }).code === 'ENOENT') return [];
+        throw error;
+      }
+    },
+    read: async (path) => {
+      const place = placeOf(path);
+      return patiently(() => readText(place));
+    },
+    async write(path, text) {
+      const place = placeOf(path);
+      await inOrder([place], async ({ save }) => {
+        await makeFolder(dirname(place));
+        await save(place, text);
+      });
+      written?.(path);
+    },
+    async conflicts(path) {
+      const place = placeOf(path);
+      const folder = join(library, '.conflicts', '.bots', dirname(place).slice(base.length));
+      const isCopy = conflictName(place.slice(place.lastIndexOf(sep) + 1));
+      const copies = (await namesIn(folder)).filter(isCopy);
+      const texts = await Promise.all(copies.map((name) => readText(join(folder, name)).catch(() => null)));
+      return texts.filter((text) => text !== null);
+    },
+    async trash(bot) {
+      const from = join(base, botSafe(bot));
+      const stamp = new Date().toISOString().replace(/[:.]/g, '-');
+      await makeFolder(join(library, '.trash'));
+      await inOrder([from], () => patiently(() => rename(from, join(library, '.trash', `${bot} ${stamp}`)))).catch(
+        (error) => {
+          if (error.code !== 'ENOENT') throw error;
+        },
+      );
+    },
+    watch(changed) {
+      const pending = new Set<string>();
+      const watchers = new Set<FSWatcher>();
+      let timer: NodeJS.Timeout | undefined;
+
+      function collect(name: string): void {
+        if (/\.partial$|\.DS_Store$/.test(name)) return;
+        pending.add(name.replaceAll('\\', '/'));
+        timer ??= setTimeout(() => {
+          timer = undefined;
+          const batch = [...pending];
+          pending.clear();
+          for (const path of batch) changed(path);
+        }, BATCH_PAUSE);
+      }
+
+      function observe(folder: string, recursive: boolean, heard: (name: string) => void): FSWatcher | undefined {
+        try {
+          const watcher = watch(folder, { recursive }, (_, name) => name !== null && heard(name));
+          watcher.on('error', () => {
+            watcher.close();
+            watchers.delete(watcher);
+          });
+          watchers.add(watcher);
+          return watcher;
+        } catch {
+          return undefined;
+        }
+      }
+
+      const begin = () => observe(base, true, collect);
+      if (existsSync(base)) begin();
+      else {
+        const above = observe(library, false, (name) => {
+          if (name !== '.bots' || !existsSync(base) || !begin()) return;
+          above?.close();
+          void readdir(base, { recursive: true }).then(
+            (names) => names.forEach(collect),
+            () => {},
+          );
+        });
+      }
+      return () => {
+        clearTimeout(timer);
+        for (const watcher of watchers) watcher.close();
+      };
+    },
+  };
+}

@@ -1,0 +1,140 @@
+import { copyFile, readdir, readFile, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isBotId } from '@lumivane/core/bots';
+import { appendLines, inOrder, makeFolder } from '../../save/index.ts';
+
+/** Only these say that there is no such file. Whatever else fails must not look like an empty one. */
+const MISSING = new Set(['ENOENT', 'ENOTDIR', 'EISDIR']);
+const isMissing = (error: unknown) => MISSING.has((error as { code?: string }).code ?? '');
+
+export async function readText(file: string): Promise<string | null> {
+  try {
+    return await readFile(file, 'utf8');
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+}
+
+/** Null for a missing file. One that is no JSON is kept aside, so that the next save doesn't destroy it. */
+export async function readJson(file: string): Promise<unknown> {
+  const text = await readText(file);
+  if (text === null) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    await copyFile(file, `${file}.broken`).catch(() => {});
+    return null;
+  }
+}
+
+const textOf = (value: unknown, pretty: boolean) => `${JSON.stringify(value, null, pretty ? 2 : undefined)}\n`;
+
+/** Small files that people may open are pretty. */
+export const writeJson = (file: string, value: unknown, pretty = true): Promise<void> =>
+  inOrder([file], async ({ save }) => {
+    await makeFolder(dirname(file));
+    await save(file, textOf(value, pretty));
+  });
+
+/** Reads, changes and writes a file in one turn. */
+export const updateJson = <Value>(file: string, change: (old: unknown) => Value): Promise<Value> =>
+  inOrder([file], async ({ save }) => {
+    const value = change(await readJson(file));
+    await makeFolder(dirname(file));
+    await save(file, textOf(value, true));
+    return value;
+  });
+
+export const removeFile = (path: string): Promise<void> =>
+  inOrder([path], () => rm(path, { recursive: true, force: true }));
+
+export async function appendRows(file: string, rows: readonly object[]): Promise<void> {
+  if (rows.length === 0) return;
+  await makeFolder(dirname(file));
+  await appendLines(
+    file,
+    rows.map((row) => JSON.stringify(row)),
+  );
+}
+
+/** The good lines of a file; a crash may have torn one. Rejects when the file is there and can't be read. */
+export async function readRows<Row extends object>(file: string): Promise<Row[]> {
+  const text = (await readText(file)) ?? '';
+  return text.split('\n').flatMap((line) => {
+    try {
+      const row: unknown = JSON.parse(line);
+      return typeof row === 'object' && row !== null && !Array.isArray(row) ? (row as Row) : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+export async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (isMissing(error)) return [];
+    throw error;
+  }
+}
+
+/** By local time, like the owner's calendar. */
+export function monthOf(time: number): string {
+  const date = new Date(time);
+  return `${date.getFullYear()}-${String(date.getMonth() + 1).padStart(2, '0')}`;
+}
+
+const MONTH = /^(\d{4}-\d{2})\.jsonl$/;
+
+/** The months that a folder has files of, the oldest first. */
+export async function monthsIn(folder: string, since?: number): Promise<string[]> {
+  const from = since === undefined ? '' : monthOf(since);
+  const months = (await namesIn(folder)).flatMap((name) => MONTH.exec(name)?.[1] ?? []);
+  return months.filter((month) => month >= from).sort();
+}
+
+export const monthFile = (folder: string, month: string): string => join(folder, `${month}.jsonl`);
+
+const DAY = 86_400_000;
+
+/** Removes months that lie wholly before so many days ago. */
+export async function prune(
+  folder: string,
+  days: number,
+  now: number,
+  keeps = (_month: string) => false,
+): Promise<void> {
+  const oldest = monthOf(now - days * DAY);
+  for (const month of await monthsIn(folder))
+    if (month < oldest && !keeps(month)) await removeFile(monthFile(folder, month));
+}
+
+const SAFE = /^[A-Za-z0-9_-][A-Za-z0-9_.-]{0,99}$/;
+export const isSafe = (value: unknown): value is string => typeof value === 'string' && SAFE.test(value);
+
+/** An id that may become part of a path. */
+export function safe(id: string): string {
+  if (isSafe(id)) return id;
+  throw new Error(`bad id: ${id}`);
+}
+
+export function botSafe(id: string): string {
+  if (isBotId(id)) return id;
+  throw new Error(`bad bot id: ${id}`);
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** What people may have written by hand, laid over the defaults where it fits them. */
+export function merge<Value>(base: Value, over: unknown): Value {
+  if (isRecord(base)) {
+    const given = isRecord(over) ? over : {};
+    return Object.fromEntries(Object.entries(base).map(([key, value]) => [key, merge(value, given[key])])) as Value;
+  }
+  if (typeof base === 'number')
+    return (typeof over === 'number' && Number.isFinite(over) && over >= 0 ? over : base) as Value;
+  return typeof over === typeof base ? (over as Value) : base;
+}

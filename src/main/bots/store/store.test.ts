@@ -1,0 +1,221 @@
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { createMemoryDisk, createMemoryStore } from '@lumivane/ai/bots/in-memory';
+import type { AuditEvent, BotStore, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
+import { type BotChat, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createBotStore, createDefinitions, vaultRef } from './index.ts';
+
+let folder = '';
+const at = (...names: string[]) => join(folder, ...names);
+const put = (path: string, text: string) => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+};
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'lumivane-bots-'));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const vault = (store: BotStore) => store.vault(vaultRef(at('library')));
+const chat = (id: string, updated: string) => ({ id, botId: 'b_one', kind: 'chat', title: id, updated }) as BotChat;
+const line = (seq: number) => ({ seq, at: seq, chatId: 'c1', t: 'text', text: `${seq}` }) as BotEvent;
+const run = (id: string, status: string, botId = 'b_one') =>
+  ({ run: { id, botId, status, startedAt: Date.now() } }) as unknown as RunFile;
+const effect = (runId: string, when: number): EffectRecord => ({
+  k: 'outcome',
+  runId,
+  callId: 't',
+  ok: true,
+  at: when,
+});
+
+/** What the engine relies on, whichever disk is below. */
+describe.each<[string, () => BotStore]>([
+  ['in memory', () => createMemoryStore(createMemoryDisk().open(), Date.now)],
+  ['on the disk', () => createBotStore(at('bots'))],
+])('a store %s', (_, create) => {
+  it('gives back what it was given, in the order that the engine expects', async () => {
+    const store = create();
+    const { chats, runs, effects, grants, libraryTaint, drafts } = vault(store);
+    await chats.put(chat('c1', '2026-01-01'));
+    await chats.put(chat('c2', '2026-02-01'));
+    expect((await chats.list('b_one')).map(({ id }) => id)).toEqual(['c2', 'c1']);
+    await chats.append('b_one', 'c1', [1, 2, 3].map(line));
+    await chats.append('b_one', 'c1', [4, 5].map(line));
+    const seqs = async (range?: object) => (await chats.events('b_one', 'c1', range)).map(({ seq }) => seq);
+    expect([
+      await seqs(),
+      await seqs({ limit: 1 }),
+      await seqs({ after: 1, limit: 2 }),
+      await seqs({ before: 4, limit: 2 }),
+    ]).toEqual([[1, 2, 3, 4, 5], [5], [2, 3], [2, 3]]);
+    await runs.put(run('r1', 'done'));
+    await runs.put(run('r2', 'paused'));
+    expect((await runs.list({ status: ['paused', 'queued'] })).map((file) => file.run.id)).toEqual(['r2']);
+    expect([await runs.get('r3'), await grants.get('c1'), await drafts.get()]).toEqual([null, null, []]);
+    const now = Date.now();
+    await effects.append(effect('r1', now));
+    await effects.append(effect('r2', now));
+    expect(await effects.list({ runId: 'r2' })).toEqual([effect('r2', now)]);
+    await libraryTaint.add(['a', 'b']);
+    await libraryTaint.add(['b', 'c']);
+    expect(await libraryTaint.list()).toEqual(['a', 'b', 'c']);
+  });
+
+  it('keeps limits, the stop of all bots, and who wants to be told', async () => {
+    const store = create();
+    expect([await store.limits(), await store.stopped.get(), await store.pushDevices.get()]).toEqual([
+      DEFAULT_LIMITS,
+      false,
+      [],
+    ]);
+    await store.stopped.set(true);
+    await store.pushDevices.set(['one']);
+    expect([await store.stopped.get(), await store.pushDevices.get()]).toEqual([true, ['one']]);
+    expect(await store.acquireLock()).toEqual({ crashed: false, crashes: [] });
+    await store.releaseLock();
+    expect(await store.acquireLock()).toEqual({ crashed: false, crashes: [] });
+  });
+});
+
+it('counts a crash only when the last process was killed, and forgets old ones', async () => {
+  const minutes = (ago: number) => Date.now() - ago * 60_000;
+  const lock = (more: object) =>
+    put(at('bots', 'host.lock'), JSON.stringify({ pid: 999_999_999, clean: false, ...more }));
+  const recent = minutes(5);
+  lock({ crashes: [minutes(60), recent, 'x'] });
+  const store = createBotStore(at('bots'));
+  expect(await store.acquireLock()).toEqual({ crashed: true, crashes: [recent, expect.any(Number)] });
+  await store.releaseLock();
+  expect(JSON.parse(readFileSync(at('bots', 'host.lock'), 'utf8'))).toMatchObject({
+    clean: true,
+    crashes: [recent, expect.any(Number)],
+  });
+  expect(await store.acquireLock()).toEqual({ crashed: false, crashes: [] });
+  lock({ clean: undefined });
+  expect(await createBotStore(at('bots')).acquireLock()).toMatchObject({ crashed: false });
+  lock({ pid: process.pid });
+  expect(await createBotStore(at('bots')).acquireLock()).toMatchObject({ crashed: true });
+});
+
+it('takes what fits of hand-written settings, and never writes over what it can’t read', async () => {
+  const store = createBotStore(at('bots'));
+  put(at('bots', 'limits.json'), '{"approvalExpiryMin":-1,"routine":{"maxRunsPerHour":"x","minEveryMin":5},"day":9}');
+  expect(await store.limits()).toEqual({ ...DEFAULT_LIMITS, routine: { ...DEFAULT_LIMITS.routine, minEveryMin: 5 } });
+  const settings = await store.settings();
+  await expect(store.saveSettings(settings)).rejects.toThrow('no hostId');
+  put(at('bots', 'host.json'), '{"hostId":"h1","settings":{"name":"  ","auditDays":0.4}}');
+  expect(await store.settings()).toMatchObject({ name: settings.name, auditDays: 1 });
+  await store.saveSettings({ ...settings, name: 'Desk' });
+  expect(JSON.parse(readFileSync(at('bots', 'host.json'), 'utf8'))).toMatchObject({
+    hostId: 'h1',
+    hwHash: '',
+    settings: { name: 'Desk' },
+  });
+  put(at('bots', 'push.json'), '{not json');
+  expect(await store.pushDevices.get()).toEqual([]);
+  expect(readFileSync(at('bots', 'push.json.broken'), 'utf8')).toBe('{not json');
+});
+
+it.each(['../x', '.hidden', 'a/b', '', 'a'.repeat(101)])('lets no id "%s" become a path', async (id) => {
+  const { runs, grants, chats } = vault(createBotStore(at('bots')));
+  await expect(runs.get(id)).rejects.toThrow('bad id');
+  await expect(grants.remove(id)).rejects.toThrow('bad id');
+  await expect(chats.remove('b_one', id)).rejects.toThrow('bad id');
+  await expect(chats.list(`b_/${id}`)).rejects.toThrow('bad bot id');
+});
+
+const event = (n: number): AuditEvent => ({
+  at: Date.now(),
+  hostId: 'h',
+  by: 'bot',
+  k: 'call',
+  botId: 'b_one',
+  args: Array(99).fill(n),
+  prev: 'x',
+});
+const auditFile = ({ key }: { key: string }) => {
+  const months = at('bots', 'vaults', key, 'audit');
+  return join(months, readdirSync(months)[0]!);
+};
+
+it('chains the record of what bots did across restarts and torn lines, and finds where it was changed', async () => {
+  const library = vaultRef(at('library'));
+  const open = () => createBotStore(at('bots')).vault(library).audit;
+  const audit = open();
+  expect(await Promise.all(Array.from({ length: 40 }, (_, n) => audit.append(event(n))))).toEqual(Array(40).fill(true));
+  expect(await audit.verify()).toEqual({ ok: true });
+  const file = auditFile(library);
+  vi.resetModules();
+  appendFileSync(file, `{"half":"${'字'.repeat(30_000)}`);
+  const later = (await import('./index.ts')).createBotStore(at('bots')).vault(library).audit;
+  expect(await later.append(event(40))).toBe(true);
+  expect(await later.verify()).toEqual({ ok: true });
+  expect((await later.list({ limit: 2 })).map(({ args }) => (args as number[]).length)).toEqual([50, 50]);
+  const lines = readFileSync(file, 'utf8').split('\n');
+  writeFileSync(file, lines.with(2, lines[2]!.replace('"k":"call"', '"k":"calm"')).join('\n'));
+  expect(await later.verify()).toMatchObject({ ok: false, line: 4 });
+});
+
+it('removes old months, but none that an open run may still ask about', async () => {
+  const library = vaultRef(at('library'));
+  const store: VaultStore = createBotStore(at('bots')).vault(library);
+  const old = new Date(2020, 1, 3).getTime();
+  const months = () => readdirSync(at('bots', 'vaults', library.key, 'effects')).length;
+  put(at('bots', 'vaults', library.key, 'effects', '2020-02.jsonl'), `${JSON.stringify(effect('r1', old))}\n`);
+  await store.runs.put({ run: { ...run('r1', 'paused').run, startedAt: old } });
+  await store.effects.append(effect('r2', Date.now()));
+  expect(await store.effects.list({ runId: 'r1' })).toHaveLength(1);
+  await store.runs.remove('r1');
+  await createBotStore(at('bots')).vault(library).effects.append(effect('r2', Date.now()));
+  expect(months()).toBe(1);
+});
+
+it('removes all that belongs to a bot, and nothing of the others', async () => {
+  const store = vault(createBotStore(at('bots')));
+  for (const botId of ['b_one', 'b_two']) {
+    await store.chats.put({ ...chat(`c${botId}`, '2026'), botId });
+    await store.grants.put({ chatId: `c${botId}`, grants: [], okHosts: [], taint: [], at: 1 });
+    await store.runs.put(run(`r${botId}`, 'done', botId));
+  }
+  await store.saveEdits({
+    hashes: { 'b_one/bot.md': 'x', 'b_two/bot.md': 'y' },
+    unconfirmed: [{ botId: 'b_one', file: 'bot.md', at: 1 }],
+  });
+  await store.removeBot('b_one');
+  expect(await Promise.all([store.chats.list('b_one'), store.grants.get('cb_one'), store.runs.get('rb_one')])).toEqual([
+    [],
+    null,
+    null,
+  ]);
+  expect((await store.chats.list('b_two')).length + (await store.runs.list()).length).toBe(2);
+  expect(await store.edits()).toEqual({ hashes: { 'b_two/bot.md': 'y' }, unconfirmed: [] });
+});
+
+it('keeps to the library’s bots’ folder, and tells of changes in it', async () => {
+  mkdirSync(at('library'));
+  const written = vi.fn();
+  const defs = createDefinitions(at('library'), written);
+  const changed = vi.fn();
+  const stop = defs.watch(changed);
+  for (const path of ['', '.', '..', 'a/../../b', 'b_x/.git/config', '/etc/passwd', 'b_x\\.hidden'])
+    await expect(defs.write(path, 'x')).rejects.toThrow('bad path');
+  expect([await defs.list(), await defs.read('b_x/bot.md')]).toEqual([[], null]);
+  await defs.write('b_x/bot.md', 'one');
+  await defs.write('hosts/h1.json', '{}');
+  expect(written.mock.calls.flat()).toEqual(['b_x/bot.md', 'hosts/h1.json']);
+  await vi.waitFor(() =>
+    expect(changed.mock.calls.flat()).toEqual(expect.arrayContaining(['b_x/bot.md', 'hosts/h1.json'])),
+  );
+  expect(changed.mock.calls.flat().join()).not.toContain('partial');
+  stop();
+  for (const name of ['bot (Phone 2026).md', 'bot.md', 'memory (Phone 2026).md'])
+    put(at('library/.conflicts/.bots/b_x', name), name);
+  expect(await defs.conflicts('b_x/bot.md')).toEqual(['bot (Phone 2026).md']);
+  expect(await defs.list()).toEqual(['b_x']);
+  await defs.trash('b_x');
+  await defs.trash('b_x');
+  expect([await defs.list(), readdirSync(at('library/.trash')).length]).toEqual([[], 1]);
+});

@@ -1,0 +1,226 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { EditLedger, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
+import { normalizeBook } from '@lumivane/ai/bots/rules';
+import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
+import { makeFolder } from '../../save/index.ts';
+import { createAudit } from './audit-store.ts';
+import {
+  appendRows,
+  botSafe,
+  isSafe,
+  monthFile,
+  monthOf,
+  monthsIn,
+  namesIn,
+  prune,
+  readJson,
+  readRows,
+  removeFile,
+  safe,
+  updateJson,
+  writeJson,
+} from './files.ts';
+
+type Fields = Record<string, unknown>;
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const listOf = <Item>(value: unknown): Item[] => (Array.isArray(value) ? value : []);
+const recordOf = <Value>(value: unknown): Record<string, Value> =>
+  (isRecord(value) ? value : {}) as Record<string, Value>;
+
+const editsOf = (value: unknown): EditLedger => {
+  const { hashes, unconfirmed } = recordOf(value);
+  return { hashes: recordOf(hashes), unconfirmed: listOf(unconfirmed) };
+};
+
+const draftsOf = (value: unknown): PendingCard[] =>
+  listOf<PendingCard>(value).filter((draft) => isRecord(draft) && draft.card?.kind === 'draft');
+
+const WATCH_PAUSE = 300;
+
+/**
+ * The bots' state of one library: what lets them act lies on this computer, outside the library, and their conversations
+ * in a folder of it that doesn't sync.
+ */
+export function createVaultStore(folder: string, root: string, auditDays: () => Promise<number>): VaultStore {
+  const file = (...names: string[]) => join(folder, ...names);
+  const recordFile = (kind: string, id: string) => file(kind, `${safe(id)}.json`);
+  const chatFile = (bot: string, chat: string, ...names: string[]) =>
+    join(root, '.bots-local', botSafe(bot), 'chats', safe(chat), ...names);
+  const effects = file('effects');
+  void writeJson(file('vault.json'), { path: root }).catch(() => {});
+
+  async function allIn<Value>(kind: string): Promise<Value[]> {
+    const names = (await namesIn(file(kind))).filter((name) => name.endsWith('.json') && isSafe(name));
+    return (await Promise.all(names.map((name) => readJson(file(kind, name))))).filter(isRecord) as Value[];
+  }
+
+  /** Once a month, and after each start, what the owner no longer keeps is removed. */
+  function monthly(log: string, keeps?: () => Promise<(month: string) => boolean>) {
+    const pruned = new Set<string>();
+    return async (at: number): Promise<void> => {
+      const month = monthOf(at);
+      if (pruned.has(month)) return;
+      await prune(log, await auditDays(), at, await keeps?.());
+      pruned.add(month);
+    };
+  }
+
+  const listRuns: VaultStore['runs']['list'] = async ({ botId, status = [] } = {}) =>
+    (await allIn<RunFile>('runs')).filter(
+      ({ run }) =>
+        isRecord(run) && (!botId || run.botId === botId) && (status.length === 0 || status.includes(run.status)),
+    );
+
+  /** A run that may still ask what it has done keeps the months since it began. */
+  async function neededMonths(): Promise<(month: string) => boolean> {
+    const open = await listRuns({ status: ['queued', 'running', 'waiting-computer', 'paused', 'interrupted'] });
+    const first = monthOf(Math.min(...open.map(({ run }) => run.startedAt), Date.now()));
+    return (month) => month >= first;
+  }
+  const beforeEffect = monthly(effects, neededMonths);
+
+  async function listChats(bot: string): Promise<BotChat[]> {
+    const names = (await namesIn(join(root, '.bots-local', botSafe(bot), 'chats'))).filter(isSafe);
+    const chats = await Promise.all(names.map((name) => readJson(chatFile(bot, name, 'chat.json'))));
+    return (chats.filter(isRecord) as unknown as BotChat[]).sort((a, b) =>
+      String(b.updated).localeCompare(String(a.updated)),
+    );
+  }
+
+  const store: VaultStore = {
+    config: {
+      list: () => allIn<BotConfig>('config'),
+      get: async (bot) => (await readJson(file('config', `${botSafe(bot)}.json`))) as BotConfig | null,
+      put: async (config) => writeJson(file('config', `${botSafe(config.botId)}.json`), config),
+      remove: async (bot) => removeFile(file('config', `${botSafe(bot)}.json`)),
+    },
+    rules: async () => normalizeBook(await readJson(file('rules.json')), Date.now()),
+    saveRules: (book) => writeJson(file('rules.json'), book),
+    rulesExists: () =>
+      stat(file('rules.json')).then(
+        (found) => found.isFile(),
+        (error) => {
+          if (error.code === 'ENOENT') return false;
+          throw error;
+        },
+      ),
+    watchRules(changed) {
+      let watcher: FSWatcher | undefined;
+      let timer: NodeJS.Timeout | undefined;
+      let stopped = false;
+      void makeFolder(folder).then(
+        () => {
+          if (stopped) return;
+          watcher = watch(folder, (_, name) => {
+            if (name !== null && name !== 'rules.json') return;
+            timer ??= setTimeout(() => {
+              timer = undefined;
+              changed();
+            }, WATCH_PAUSE);
+          }).on('error', () => watcher?.close());
+        },
+        () => {},
+      );
+      return () => {
+        stopped = true;
+        clearTimeout(timer);
+        watcher?.close();
+      };
+    },
+    drafts: {
+      get: async () => draftsOf(await readJson(file('drafts.json'))),
+      put: (drafts) => writeJson(file('drafts.json'), drafts),
+    },
+    routines: async () => listOf<BotRoutine>(await readJson(file('routines.json'))),
+    saveRoutines: (routines) => writeJson(file('routines.json'), routines),
+    grants: {
+      get: async (chat) => (await readJson(recordFile('chats', chat))) as never,
+      put: async (grants) => writeJson(recordFile('chats', grants.chatId), grants),
+      remove: async (chat) => removeFile(recordFile('chats', chat)),
+    },
+    edits: async () => editsOf(await readJson(file('edits.json'))),
+    saveEdits: (ledger) => writeJson(file('edits.json'), ledger),
+    inbox: {
+      get: async () => listOf(await readJson(file('inbox.json'))),
+      put: (items) => writeJson(file('inbox.json'), items),
+    },
+    released: {
+      get: async () => recordOf(await readJson(file('released.json'))),
+      put: (released) => writeJson(file('released.json'), released),
+    },
+    lineage: {
+      get: async () => recordOf(await readJson(file('lineage.json'))),
+      put: (lineage) => writeJson(file('lineage.json'), lineage),
+    },
+    libraryTaint: {
+      async add(paths) {
+        if (paths.length > 0)
+          await updateJson(file('library-taint.json'), (old) => [...new Set([...listOf(old), ...paths])]);
+      },
+      list: async () => listOf(await readJson(file('library-taint.json'))),
+    },
+    runs: {
+      async get(run) {
+        const found = await readJson(recordFile('runs', run));
+        return isRecord(found) && isRecord(found.run) ? (found as unknown as RunFile) : null;
+      },
+      put: async (run) => writeJson(recordFile('runs', run.run.id), run, false),
+      list: listRuns,
+      remove: async (run) => removeFile(recordFile('runs', run)),
+    },
+    effects: {
+      async append(record) {
+        await beforeEffect(record.at);
+        await appendRows(monthFile(effects, monthOf(record.at)), [record]);
+      },
+      async list({ runId, since } = {}) {
+        const months = await monthsIn(effects, since);
+        const records = await Promise.all(months.map((month) => readRows<EffectRecord>(monthFile(effects, month))));
+        return records
+          .flat()
+          .filter((one) => (since === undefined || one.at >= since) && (!runId || one.runId === runId));
+      },
+    },
+    audit: createAudit(file('audit'), monthly(file('audit'))),
+    chats: {
+      list: listChats,
+      put: async (chat) => writeJson(chatFile(chat.botId, chat.id, 'chat.json'), chat),
+      remove: async (bot, chat) => removeFile(chatFile(bot, chat)),
+      append: async (bot, chat, lines) => appendRows(chatFile(bot, chat, 'events.jsonl'), lines),
+      async events(bot, chat, { after, before, limit } = {}) {
+        const lines = (await readRows<BotEvent>(chatFile(bot, chat, 'events.jsonl'))).filter(
+          ({ seq }) => (after === undefined || seq > after) && (before === undefined || seq < before),
+        );
+        if (limit === undefined) return lines;
+        if (after !== undefined) return lines.slice(0, limit);
+        return limit > 0 ? lines.slice(-limit) : [];
+      },
+      snapshot: async (bot, chat) => readJson(chatFile(bot, chat, 'snapshot.json')),
+      saveSnapshot: async (bot, chat, snapshot) => writeJson(chatFile(bot, chat, 'snapshot.json'), snapshot, false),
+      async transcript(bot, chat) {
+        const messages = await readJson(chatFile(bot, chat, 'transcript.json'));
+        return Array.isArray(messages) ? messages : null;
+      },
+      saveTranscript: async (bot, chat, messages) => writeJson(chatFile(bot, chat, 'transcript.json'), messages, false),
+    },
+    async removeBot(bot) {
+      botSafe(bot);
+      for (const { id } of await listChats(bot)) await store.grants.remove(id);
+      await removeFile(join(root, '.bots-local', bot));
+      await store.config.remove(bot);
+      const others = <Item extends { botId: string }>(items: Item[]) => items.filter(({ botId }) => botId !== bot);
+      await updateJson(file('routines.json'), (old) => others(listOf<BotRoutine>(old)));
+      for (const { run } of await listRuns({ botId: bot })) await store.runs.remove(run.id);
+      await updateJson(file('edits.json'), (old) => {
+        const { hashes, unconfirmed } = editsOf(old);
+        const kept = Object.entries(hashes).filter(([key]) => !key.startsWith(`${bot}/`));
+        return { hashes: Object.fromEntries(kept), unconfirmed: others(unconfirmed) };
+      });
+      if ((await store.drafts.get()).length > 0) await updateJson(file('drafts.json'), (old) => others(draftsOf(old)));
+    },
+  };
+  return store;
+}
