@@ -22,13 +22,17 @@ function resolve(file: string, target: string): string | undefined {
   return inside.at(-1) === 'register' ? `${path}.ts` : `${path}/index.ts`;
 }
 
-/** The borders around a file, outermost first: its feature's folder, and every folder that has an index. */
+/**
+ * The borders around a file, outermost first: its feature's folder, and every folder that has an index. A folder that only
+ * groups features, such as an area, has none and is no border.
+ */
 function bordersOf(file: string, sources: Sources): string[] {
   const names = file.split('/').slice(0, -1);
   const top = file.startsWith('packages/') ? 3 : 2;
   const folders = names.map((_, at) => names.slice(0, at + 1).join('/')).slice(top);
   const hasIndex = (folder: string) => sources.has(`${folder}/index.ts`);
-  const feature = folders[areaOf(file) && !hasIndex(folders[0] as string) ? 1 : 0];
+  const groups = !hasIndex(folders[0] ?? '') && (areaOf(file) !== undefined || hasIndex(folders[1] ?? ''));
+  const feature = folders[groups ? 1 : 0];
   return folders.filter((folder) => folder === feature || hasIndex(folder));
 }
 

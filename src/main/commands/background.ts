@@ -23,7 +23,7 @@ const spawnShell: Io['spawn'] = (line, folder, sandbox) => (onOutput, onExit) =>
 const searching = { script: new Script('search()'), context: createContext() };
 
 /** Only a script's time-out can interrupt a regular expression. */
-const timeLimited: Io['timeLimited'] = (search) => {
+export const timeLimited: Io['timeLimited'] = (search) => {
   try {
     return searching.script.runInContext(Object.assign(searching.context, { search }), { timeout: 1000 });
   } catch {

@@ -4,7 +4,7 @@ import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { requireRoot } from '../workspace/index.ts';
 import { createExcerpt } from './excerpt.ts';
-import { startCommand } from './process-group.ts';
+import { type Confinement, startCommand } from './process-group.ts';
 import { sandboxHint } from './sandbox.ts';
 
 const MAX_SHOWN = 20_000;
@@ -14,6 +14,7 @@ interface RunOptions {
   root?: string;
   timeoutMs?: number;
   sandbox?: SandboxSettings;
+  confinement?: Confinement;
   signal?: AbortSignal;
   /** Takes over what goes on when the shell has ended, and tells the model so. Without it the call waits for that too. */
   adopt?(printed: string, attach: AttachJob): string;
@@ -36,7 +37,7 @@ const combined = (stdout: string, stderr: string) => (stdout + (stderr && `\n[st
 
 /** Runs a command to its end. One that fails says so in its text. */
 export async function wsRun(line: string, options: RunOptions = {}): Promise<RunResult> {
-  const { root, timeoutMs = 120_000, sandbox, signal, adopt } = options;
+  const { root, timeoutMs = 120_000, sandbox, confinement, signal, adopt } = options;
   const folder = requireRoot(root);
   if (signal?.aborted) return { text: mt('已停止，命令没有运行', 'Stopped; the command did not run'), exitCode: null };
 
@@ -49,6 +50,7 @@ export async function wsRun(line: string, options: RunOptions = {}): Promise<Run
     line,
     folder,
     sandbox,
+    confinement,
     onOutput: (...output) => onOutput(...output),
     onLeft: (code) => adopt && ended.resolve({ code, goesOn: true }),
     onEnd: (...end) => onEnd(...end),

@@ -26,10 +26,19 @@ const READ_COMMAND = 'eval "$(cat <&3)" 3<&-';
 
 const isWindows = process.platform === 'win32';
 
+/** Surroundings that somebody else has prepared whole. */
+export interface Confinement {
+  env: NodeJS.ProcessEnv;
+  /** Rules for `sandbox-exec`. */
+  profile?: string;
+}
+
 export interface Command {
   line: string;
   folder: string;
   sandbox?: SandboxSettings;
+  /** For commands that get neither the application's variables nor the user's sandbox. */
+  confinement?: Confinement;
   onOutput(text: string, stream: 'stdout' | 'stderr'): void;
   /** When the shell has ended and programs that it started go on. */
   onLeft?(code: number | null): void;
@@ -126,15 +135,15 @@ export function requireFolder(folder: string): void {
   throw Object.assign(new Error(message), { code: 'ENOENT' });
 }
 
-function launch({ line, folder, sandbox }: Command) {
+function launch({ line, folder, sandbox, confinement }: Command) {
   requireFolder(folder);
   // A shell leaves out a zero byte that it reads, which would make another command of it than was approved.
   const isLong = !isWindows && Buffer.byteLength(line) > MAX_ARGUMENT && !line.includes('\0');
   const id = randomUUID();
   const child = startGroup(() =>
-    spawn(...shellArgs(commandShell(), isLong ? READ_COMMAND : line, folder, sandbox), {
+    spawn(...shellArgs(commandShell(), isLong ? READ_COMMAND : line, folder, sandbox, confinement?.profile), {
       cwd: folder,
-      env: { ...commandEnvironment(), [COMMAND_VARIABLE]: id },
+      env: { ...(confinement?.env ?? commandEnvironment()), [COMMAND_VARIABLE]: id },
       stdio: ['ignore', 'pipe', 'pipe', ...(isLong ? (['pipe'] as const) : [])],
       detached: !isWindows,
       windowsHide: true,

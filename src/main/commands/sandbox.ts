@@ -108,8 +108,15 @@ export const sandboxed = (line: string[], root: string, sandbox?: SandboxSetting
   sandbox?.on ? [SANDBOX_EXEC, '-p', sandboxProfile(root, sandbox.net, botDirs(), writable), ...line] : line;
 
 /** The program that runs a command line, and its arguments. */
-export function shellArgs(shell: string, command: string, root: string, sandbox?: SandboxSettings): [string, string[]] {
-  const [program, ...args] = sandboxed([shell, '-c', command], root, sandbox);
+export function shellArgs(
+  shell: string,
+  command: string,
+  root: string,
+  sandbox?: SandboxSettings,
+  profile?: string,
+): [string, string[]] {
+  const line = [shell, '-c', command];
+  const [program, ...args] = profile ? [SANDBOX_EXEC, '-p', profile, ...line] : sandboxed(line, root, sandbox);
   return [program!, args];
 }
 

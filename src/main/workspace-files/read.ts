@@ -107,17 +107,17 @@ async function readText(file: FileHandle, size: number, { offset = 1, limit = 20
   return shown.join('\n');
 }
 
-/** Numbered lines of a text file, or a picture to look at. */
-export async function readFileTool(path: string, root: string, range: Range = {}): Promise<ToolOut> {
-  const absolute = inWorkspace(path, root);
-  const mimeType = imageTypes.get(extname(absolute).toLowerCase());
-  return withRegularFile(absolute, async (file, size) => {
-    if (!mimeType) return { text: await readText(file, size, range) };
-    if (size > MAX_IMAGE_BYTES) throw new Error(mt('图片太大（超过 8 MB）', 'Image too large (over 8 MB)'));
-    const kilobytes = Math.round(size / 1024);
-    return {
-      text: mt(`图片 ${path}（${kilobytes} KB）`, `Image ${path} (${kilobytes} KB)`),
-      image: { data: await file.readFile('base64'), mimeType },
-    };
-  });
+/** Numbered lines of a text file, or a picture to look at; `path` is what it is called by. */
+export async function readOpenFile(path: string, file: FileHandle, size: number, range: Range = {}): Promise<ToolOut> {
+  const mimeType = imageTypes.get(extname(path).toLowerCase());
+  if (!mimeType) return { text: await readText(file, size, range) };
+  if (size > MAX_IMAGE_BYTES) throw new Error(mt('图片太大（超过 8 MB）', 'Image too large (over 8 MB)'));
+  const kilobytes = Math.round(size / 1024);
+  return {
+    text: mt(`图片 ${path}（${kilobytes} KB）`, `Image ${path} (${kilobytes} KB)`),
+    image: { data: await file.readFile('base64'), mimeType },
+  };
 }
+
+export const readFileTool = (path: string, root: string, range: Range = {}): Promise<ToolOut> =>
+  withRegularFile(inWorkspace(path, root), (file, size) => readOpenFile(path, file, size, range));

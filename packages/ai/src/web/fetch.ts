@@ -44,6 +44,7 @@ export const requestFailed = (why: string): Error => new Error(`${mt('请求失�
 /** Says why, where the network's own error only says that the fetch failed. */
 export function explainFailure(error: unknown, signal?: AbortSignal): never {
   signal?.throwIfAborted();
+  if (error instanceof FetchBlocked) throw error;
   const { name, message, cause } = error as Error & { cause?: { message?: string; code?: string } };
   throw requestFailed(name === 'TimeoutError' ? mt('超时', 'timed out') : cause?.message || cause?.code || message);
 }

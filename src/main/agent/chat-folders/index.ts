@@ -1,21 +1,14 @@
 import { lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
-import { extname, join, resolve, sep } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { moveToTrash, openPath } from '@lumivane/runtime';
+import { NOT_IN_NAMES, startOf, uploadName } from '../../disk-names/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
 
-const NOT_IN_NAMES = /[\\/:*?"<>|\u0000-\u001f]+/g;
 const SYSTEM_LITTER = ['.DS_Store', 'Thumbs.db'];
 
 const isFolder = async (path: string) => (await stat(path).catch(() => null))?.isDirectory() === true;
-
-/** Its first characters, without the dots and blanks at the end that Windows would drop. */
-const startOf = (text: string, length: number) =>
-  [...text]
-    .slice(0, length)
-    .join('')
-    .replace(/[.\s]+$/, '');
 
 /** Makes the folder of a chat without a project, such as "03-07 first words (2)". */
 export async function makeQuickFolder(root: string, hint?: string, today = new Date()): Promise<string> {
@@ -59,13 +52,6 @@ export async function phoneProjects(): Promise<{ name: string; path: string }[]>
   return entries
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
     .map(({ name }) => ({ name, path: join(folder, name) }));
-}
-
-/** Splits a name from outside into parts that, joined, name one file in one folder. */
-export function uploadName(name: string): { base: string; ext: string } {
-  const clean = name.replace(NOT_IN_NAMES, '').trim();
-  const ext = /^\.[^.\s]{1,12}$/.test(extname(clean)) ? extname(clean) : '';
-  return { base: startOf(clean.slice(0, clean.length - ext.length), 60) || 'file', ext };
 }
 
 /** Saves a copy in the project's `uploads` under a name that is still free, and gives its path inside the project. */

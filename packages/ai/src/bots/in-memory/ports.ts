@@ -30,7 +30,12 @@ function memoryComputer(): Computer {
       trash: files,
     },
     exec: missing('commands'),
-    jobs: { start: missing('commands'), output: missing('commands'), kill: missing('commands') },
+    jobs: {
+      start: missing('commands'),
+      output: missing('commands'),
+      kill: missing('commands'),
+      watch: missing('commands'),
+    },
     download: missing('network'),
   };
 }

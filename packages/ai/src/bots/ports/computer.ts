@@ -37,11 +37,17 @@ export interface ExecResult {
   killed?: true;
 }
 
+export interface FileText {
+  text: string;
+  image?: { data: string; mimeType: string };
+}
+
 export interface ComputerFs {
   /** The bot's own work folder and the one that all bots share, as real paths. */
   roots(bot: BotId): Promise<{ own: string; shared: string }>;
   list(path: string, bot: BotId): Promise<FsEntry[]>;
-  read(path: string, options: { offset?: number; limit?: number }, bot: BotId): Promise<string>;
+  /** Numbered lines of a text, or a picture. */
+  read(path: string, range: { offset?: number; limit?: number }, bot: BotId): Promise<FileText>;
   bytes(
     path: string,
     range: { offset: number; length: number },
@@ -155,17 +161,19 @@ export interface Computer {
   info(): Promise<ComputerInfo>;
   fs: ComputerFs;
   exec(request: ExecRequest, signal?: AbortSignal, output?: (text: string) => void): Promise<ExecResult>;
+  /** The key carries the run that started the job; answers are for the model. */
   jobs: {
-    /** The key carries the run that started the job. */
-    start(key: string, request: ExecRequest & { title: string }): Promise<{ id: string }>;
-    output(key: string, id: string): Promise<string>;
-    kill(key: string, id: string): Promise<void>;
+    start(key: string, request: ExecRequest): Promise<string>;
+    output(key: string, id: string, filter?: string): Promise<string>;
+    kill(key: string, id: string): Promise<string>;
+    /** Its outcome comes like the end of a job. */
+    watch(key: string, id: string, pattern: string, seconds?: number): Promise<string>;
   };
   download(
     bot: BotId,
     request: { url: string; path: string },
     signal?: AbortSignal,
-  ): Promise<{ path: string; size: number }>;
+  ): Promise<{ path: string; size: number; mime: string; finalUrl: string }>;
   screens?: ScreenProvider;
   phone?: unknown;
   desktop?: unknown;

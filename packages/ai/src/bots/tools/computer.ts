@@ -36,7 +36,10 @@ export const fileTools = ({ computer: { fs }, bot }: ComputerContext): BotTool[]
       ),
     },
     reads,
-    ({ path: file, offset, limit }) => fs.read(file, { offset, limit }, bot),
+    async ({ path: file, offset, limit }) => {
+      const { text: content, image } = await fs.read(file, { offset, limit }, bot);
+      return { text: content, ...(image && { images: [image] }) };
+    },
   ),
   botTool<{ path?: string }>(
     {
@@ -118,6 +121,8 @@ export const fileTools = ({ computer: { fs }, bot }: ComputerContext): BotTool[]
   ),
 ];
 
+const jobId = () => text(mt('后台命令的编号，例如 bg1', 'Id of the background command, such as bg1'));
+
 const LONGEST_WAIT = 10 * 60;
 
 export function commandTools({ computer, bot, run, session, sandboxed }: ComputerContext): BotTool[] {
@@ -164,10 +169,7 @@ export function commandTools({ computer, bot, run, session, sandboxed }: Compute
       },
       { family: 'command' },
       async (args, { signal, progress }) => {
-        if (args.background) {
-          const { id } = await computer.jobs.start(key, { ...request(args), title: args.title || args.command });
-          return mt(`在后台开始了，编号 ${id}。`, `Started in the background with id ${id}.`);
-        }
+        if (args.background) return computer.jobs.start(key, request(args));
         const timeoutMs = Math.min(Math.max(1, args.timeout ?? 120), LONGEST_WAIT) * 1000;
         const { code, out, killed } = await computer.exec({ ...request(args), timeoutMs }, signal, progress);
         if (killed) return `${out}\n${mt('（到时间了，已停止）', '(stopped: it took too long)')}`;
@@ -175,29 +177,48 @@ export function commandTools({ computer, bot, run, session, sandboxed }: Compute
         return `${out}${ended}`.trim() || mt('（没有输出）', '(no output)');
       },
     ),
-    botTool<{ id: string }>(
+    botTool<{ id: string; filter?: string }>(
       {
         name: 'bash_output',
-        label: tx('后台命令的输出'),
-        description: mt('看一条后台命令到现在的输出。', 'See what a background command has printed so far.'),
-        parameters: parameters({ id: text(mt('编号', 'Its id')) }),
+        label: tx('查看后台输出'),
+        description: mt(
+          '看一条后台命令到现在的新输出。',
+          'See what a background command has printed since you last looked.',
+        ),
+        parameters: parameters(
+          { id: jobId() },
+          { filter: text(mt('正则表达式：只看匹配的行', 'A regular expression: only matching lines')) },
+        ),
       },
       // What a command prints may come from anywhere, so it is judged like one that was read from outside.
       { family: 'own', effect: 'exec_net', target: ({ id }) => ({ element: String(id) }) },
-      ({ id }) => computer.jobs.output(key, id),
+      ({ id, filter }) => computer.jobs.output(key, id, filter),
+    ),
+    botTool<{ id: string; pattern: string; timeout?: number }>(
+      {
+        name: 'bash_watch',
+        label: tx('等后台输出'),
+        description: mt(
+          '等一条后台命令输出某一行；等到时会叫你，现在可以先做别的。',
+          'Wait for a line of a background command; you are called when it comes, so go on with other work.',
+        ),
+        parameters: parameters(
+          { id: jobId(), pattern: text(mt('正则表达式', 'A regular expression')) },
+          { timeout: number(mt('最多等几秒', 'Seconds to wait at most')) },
+        ),
+      },
+      { family: 'own', effect: 'exec_net', target: ({ id }) => ({ element: String(id) }) },
+      ({ id, pattern, timeout }) => computer.jobs.watch(key, id, pattern, timeout),
     ),
     botTool<{ id: string }>(
       {
         name: 'bash_kill',
         label: tx('停止后台命令'),
         description: mt('停掉一条后台命令。', 'Stop a background command.'),
-        parameters: parameters({ id: text(mt('编号', 'Its id')) }),
+        parameters: parameters({ id: jobId() }),
       },
       { family: 'own', effect: 'internal' },
-      async ({ id }) => {
-        await computer.jobs.kill(key, id);
-        return mt('停了。', 'Stopped.');
-      },
+      ({ id }) => computer.jobs.kill(key, id),
     ),
   ];
 }

@@ -47,6 +47,6 @@ export default {
   记下来: 'Remember',
   忘掉: 'Forget',
   查记忆: 'Search memory',
-  后台命令的输出: 'Output of a background command',
+  等后台输出: 'Wait for background output',
   下载文件: 'Download a file',
 };

@@ -1,0 +1,24 @@
+import { hostname } from 'node:os';
+import type { Computer, ComputerInfo } from '@lumivane/ai/bots/ports';
+import { sandboxSupported } from '../../commands/index.ts';
+import { exec, jobs } from './commands.ts';
+import { download } from './download.ts';
+import { botFiles } from './files.ts';
+
+export { botJobs, onBotJobs } from './commands.ts';
+export { bindBot, defaultWorkspace, extraReadOk, inBotRoots, rootsOf, unbindBot, workspaceOk } from './folders.ts';
+
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'windows' };
+
+async function info(): Promise<ComputerInfo> {
+  const sandbox = sandboxSupported();
+  return {
+    name: hostname().replace(/\.local$/, ''),
+    os: SYSTEMS[process.platform] ?? 'linux',
+    arch: process.arch,
+    caps: { confineWrites: sandbox, blockNetwork: sandbox, screens: 0, desktopControl: false, workScreen: false },
+  };
+}
+
+/** This computer, as its bots work on it. What they may do has been decided before they ask. */
+export const localComputer: Computer = { info, fs: botFiles, exec, jobs, download };
