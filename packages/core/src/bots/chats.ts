@@ -16,6 +16,8 @@ export interface BotChat {
   /** The bots of a group. */
   members?: BotId[];
   routineId?: string;
+  /** A routine's run that had nothing new. */
+  quiet?: true;
   archived?: true;
   pinned?: true;
   /** Up to here the owner's runs have been told of routine results. */

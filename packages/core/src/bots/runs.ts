@@ -114,6 +114,8 @@ export interface BotRoutineRun {
   usd: number;
   tokens: number;
   scheduledAt?: number;
+  /** The last run of the chat that the cost counts. */
+  runId?: RunId;
   test?: true;
   error?: string;
 }

@@ -46,7 +46,7 @@ export interface CardOptions {
 }
 
 /** The words of a rule that "always" adds. */
-const ruleText = (action: PermAction): string => {
+export const ruleText = (action: PermAction): string => {
   const target = approvalTarget(action);
   return target === action.tool ? approvalTitle(action) : `${approvalTitle(action)}：${target}`;
 };

@@ -70,6 +70,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
       fence: 0,
       ...(chain && { chain }),
       ...(handoff && { handoff }),
+      ...(request.inbox && { inbox: request.inbox }),
     };
   }
 

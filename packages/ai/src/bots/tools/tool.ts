@@ -1,6 +1,6 @@
 import type { AgentTool, AgentToolResult } from '@earendil-works/pi-agent-core';
 import type { BotTodo, MemoryEntry } from '@lumivane/core/bots';
-import type { ActionTarget, PermEffect, ToolBinding } from '../../guard/index.ts';
+import type { ActionTarget, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
 import type { Provenance } from '../ports/index.ts';
 import type { ProposalRequest } from '../proposals/index.ts';
 
@@ -22,6 +22,8 @@ export interface ResultDetails {
 export interface OwnBinding {
   family: 'own';
   effect: PermEffect;
+  /** Low, unless it says otherwise. */
+  risk?: PermAction['risk'];
   target?(args: Args): ActionTarget;
 }
 

@@ -73,7 +73,7 @@ export function createToolset({ ports, limits, memory, sets: readSets, skill, mo
       if (binding.family === 'own')
         return actionOf(name, args, {
           effect: binding.effect,
-          risk: 'low',
+          risk: binding.risk ?? 'low',
           family: name,
           ...(binding.target && { target: binding.target(args) }),
         });

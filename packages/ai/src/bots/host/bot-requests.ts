@@ -1,0 +1,78 @@
+import { BOT_MAX, type MemoryTier, SHARED_MEMORY } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { memoryProblem, numbered } from '../files/index.ts';
+import { dayKey } from '../usage/index.ts';
+import { claimBot } from './claims.ts';
+import { changedConfig, saveBotConfig } from './config.ts';
+import { checkBotCard, createBot, deleteBot, setPrimary, updateBot } from './creating.ts';
+import { confirmEdit } from './definitions.ts';
+import { botOf, currentLibrary, ownBotOf, type VaultState } from './engine.ts';
+import { changeMemory, readMemory } from './memories.ts';
+import { HostError, idOf, isRecord, recordOf, textOf } from './params.ts';
+import type { Handlers } from './requests.ts';
+
+/** A bot, or the memory that all bots share. */
+function memoryOwner(library: VaultState, value: unknown): string {
+  const id = idOf(value);
+  if (id !== SHARED_MEMORY) botOf(library, id);
+  return id;
+}
+
+export const botRequests: Handlers = {
+  'bots.create': (host, params, { device }) => createBot(currentLibrary(host), params, device),
+
+  'bots.update'(host, { id, patch }) {
+    const card = checkBotCard(recordOf(patch));
+    return updateBot(currentLibrary(host), idOf(id), () => card);
+  },
+
+  'bots.remove': (host, { id }) => deleteBot(currentLibrary(host), idOf(id)),
+  'bots.setPrimary': (host, { id }) => setPrimary(currentLibrary(host), id === null ? null : idOf(id)),
+  'bots.config.get': (host, { id }) => ownBotOf(currentLibrary(host), idOf(id)).config,
+
+  'bots.config.set'(host, { id, patch }, { device }) {
+    const library = currentLibrary(host);
+    return library.defQ(async () => {
+      const entry = ownBotOf(library, idOf(id));
+      const config = await changedConfig(library, entry.config, recordOf(patch));
+      return saveBotConfig(library, entry, config, device);
+    });
+  },
+
+  'bots.confirmEdit'(host, { id, seen }, { device }) {
+    const library = currentLibrary(host);
+    const botId = memoryOwner(library, id);
+    return library.defQ(() => confirmEdit(library, botId, isRecord(seen) ? seen : undefined, device));
+  },
+
+  'bots.claim'(host, { id, pack }, { device }) {
+    const library = currentLibrary(host);
+    if (pack !== undefined) throw new HostError('invalid', 'pack');
+    return library.defQ(() => claimBot(library, botOf(library, idOf(id)), device));
+  },
+
+  'memory.get'(host, { botId }) {
+    const library = currentLibrary(host);
+    return readMemory(library, memoryOwner(library, botId));
+  },
+
+  'memory.put'(host, { botId, entries }) {
+    const library = currentLibrary(host);
+    const id = memoryOwner(library, botId);
+    if (!Array.isArray(entries) || entries.length > 2 * BOT_MAX.memoryEntries)
+      throw new HostError('invalid', 'entries');
+    const at = dayKey(host.ports.clock.now());
+    return changeMemory(library, id, (memory) => {
+      const next = entries.map(recordOf).map((entry) => {
+        const text = textOf(entry.text, 4000);
+        const tier: MemoryTier = entry.tier === 'archive' ? 'archive' : 'core';
+        const old = memory.entries.find((other) => other.id === entry.id);
+        if (old?.text === text) return { ...old, tier };
+        return { ...(old && { id: old.id }), tier, text, at, by: 'owner' as const };
+      });
+      const changed = { ...memory, rev: memory.rev + 1, entries: numbered(id, next) };
+      if (memoryProblem(changed)) throw new HostError('invalid', tx('记忆太长了'));
+      return changed;
+    });
+  },
+};

@@ -1,0 +1,94 @@
+import type { BotChatCard, BotEvent, BotId, CardAnswer, PendingCard } from '@lumivane/core/bots';
+import type { HostClient } from './clients.ts';
+import { answerDraft, noteDraft } from './drafts.ts';
+import { botOf, isWaitingCard, type VaultState } from './engine.ts';
+import { cardTitle, noticeOwner } from './notices.ts';
+import { HostError, idOf, type Params, recordOf, textOf, textsOf } from './params.ts';
+import { awaitOwner } from './push.ts';
+import { alwaysAllowExpired } from './rules.ts';
+import { followRun } from './run-ends.ts';
+import { workChanged } from './status.ts';
+
+/** Keeps the list of waiting cards with every line about a card. */
+export function noteCard(library: VaultState, botId: BotId, event: BotEvent & { t: 'card' | 'card_update' }): void {
+  const { chatId } = event;
+  if (event.t === 'card') {
+    if (isWaitingCard(event.card)) showCard(library, { botId, chatId, card: event.card });
+    return;
+  }
+  const { cardId, patch } = event;
+  const old = library.cards.get(cardId) ?? library.expired.get(cardId) ?? library.drafts.get(cardId);
+  if (!old) return;
+  const card = { ...old.card, ...patch, kind: old.card.kind, id: cardId } as BotChatCard;
+  const next = { ...old, card };
+  library.cards.delete(cardId);
+  library.expired.delete(cardId);
+  if (isWaitingCard(card)) library.cards.set(cardId, next);
+  else if (card.status === 'expired') library.expired.set(cardId, next);
+  cardsChanged(library, next);
+}
+
+/** The owner is told of a card that has begun to wait. */
+export function showCard(library: VaultState, pending: PendingCard): void {
+  const { botId, chatId, card } = pending;
+  const isNew = !library.cards.has(card.id);
+  library.cards.set(card.id, pending);
+  cardsChanged(library, pending);
+  if (!isNew) return;
+  const title = library.bots.get(botId)?.bot.name ?? '';
+  noticeOwner(library, { kind: 'needs-you', botId, chatId, title, body: cardTitle(card) });
+  awaitOwner(library, pending);
+}
+
+function cardsChanged(library: VaultState, pending: PendingCard): void {
+  workChanged(library, pending.botId);
+  if (pending.card.kind === 'draft') noteDraft(library, pending);
+}
+
+/** For whom an "always" counts. Absent: the card's own bot. */
+function ruleBotsOf(library: VaultState, value: unknown): 'all' | BotId[] | undefined {
+  if (value === undefined || value === 'all') return value;
+  const bots = textsOf(value, 100);
+  if (bots.length === 0 || !bots.every((bot) => library.bots.has(bot))) throw new HostError('invalid');
+  return bots;
+}
+
+const answersOf = (value: unknown): string[][] | undefined =>
+  Array.isArray(value) ? value.slice(0, 20).map((texts) => textsOf(texts, 50, 10_000)) : undefined;
+
+/** Carries out what the owner chose on a card. */
+export async function answerCard(library: VaultState, client: HostClient, params: Params): Promise<CardAnswer> {
+  const cardId = idOf(params.cardId);
+  const choice = textOf(params.choice, 50);
+  const extra = recordOf(params.extra);
+  const pending = library.cards.get(cardId);
+  const late = library.expired.get(cardId);
+  if (late && choice === 'always')
+    return alwaysAllowExpired(library, late, ruleBotsOf(library, extra.ruleBots), client.device);
+  if (!pending || library.answering.has(cardId)) return { ok: false, why: 'answered' };
+  const { botId, chatId, card } = pending;
+  const entry = botOf(library, botId);
+  if (!entry.mine) throw new HostError('not-mine');
+  if (card.kind === 'draft') return answerDraft(library, client, entry, { ...pending, card }, choice, extra);
+
+  const { runId = '' } = card;
+  const answers = answersOf(extra.answers);
+  const ruleBots = ruleBotsOf(library, extra.ruleBots);
+  library.answering.add(cardId);
+  library.by.set(runId, client.device);
+  try {
+    const result = await library.rt.answer({
+      runId,
+      cardId,
+      choice,
+      by: client.device,
+      ...(answers && { answers }),
+      ...(ruleBots && { ruleBots }),
+    });
+    if (!result.ok) return { ok: false, why: result.why };
+    if (result.done) followRun(library, chatId, { runId: result.runId ?? runId, done: result.done });
+    return { ok: true };
+  } finally {
+    library.answering.delete(cardId);
+  }
+}

@@ -1,0 +1,122 @@
+import { type BotEvent, type BotId, GROUP_OWNER, type NewBotLine } from '@lumivane/core/bots';
+import { isActiveRun } from '../lines/index.ts';
+import { noteCard } from './cards.ts';
+import { type LiveChat, saveChat, type VaultState } from './engine.ts';
+import { noteRun } from './run-ends.ts';
+
+const PREVIEW = 200;
+
+/** Whether the bot may write this line into the chat. */
+function belongs(library: VaultState, live: LiveChat, botId: BotId, runId?: string): boolean {
+  const { chat } = live;
+  if (chat.botId === botId) return true;
+  if (chat.kind !== 'group' || botId === GROUP_OWNER) return false;
+  const run = runId === undefined ? undefined : library.runs.get(runId);
+  return !!chat.members?.includes(botId) || run?.chatId === chat.id || library.liveRun.get(chat.id) === runId;
+}
+
+/**
+ * Lines of one chat are numbered and written in the order of these calls. Answers whether the line was stored; with
+ * `strict` one that was not rejects.
+ */
+export async function emitLine(
+  library: VaultState,
+  botId: BotId,
+  chatId: string,
+  line: NewBotLine,
+  strict = false,
+): Promise<boolean> {
+  const { log } = library.host.ports;
+  const live = library.chats.get(chatId);
+  if (!live || !belongs(library, live, botId, line.runId)) {
+    log('bot-emit-no-chat', botId, chatId, line.t);
+    if (strict) throw new Error(`No chat ${chatId} of ${botId}`);
+    return false;
+  }
+  const speaker = live.chat.kind === 'group' && botId !== GROUP_OWNER ? { ...line, bot: botId } : line;
+  try {
+    return await live.q(() => appendChatLine(library, live, speaker, strict));
+  } catch (error) {
+    if (strict) throw error;
+    log('bot-emit', chatId, String(error).slice(0, 300));
+    return false;
+  }
+}
+
+export async function appendChatLine(
+  library: VaultState,
+  live: LiveChat,
+  line: NewBotLine,
+  strict = false,
+): Promise<boolean> {
+  const { host, vs } = library;
+  const { chat } = live;
+  if (!live.seqOk) {
+    // The record lags behind the lines after a crash.
+    const stored = await vs.chats.events(chat.botId, chat.id, { limit: 1 }).catch(() => null);
+    chat.lastSeq = Math.max(chat.lastSeq, stored?.[0]?.seq ?? 0);
+    live.seqOk = stored !== null;
+  }
+  const at = host.ports.clock.now();
+  const event: BotEvent = { ...line, seq: chat.lastSeq + 1, at, chatId: chat.id };
+  chat.lastSeq = event.seq;
+  let isStored = true;
+  try {
+    await vs.chats.append(chat.botId, chat.id, [event]);
+  } catch (error) {
+    if (strict) throw error;
+    isStored = false;
+    host.ports.log('bot-append', chat.id, String(error).slice(0, 300));
+  }
+  chat.updated = new Date(at).toISOString();
+  if (library.active) {
+    const isCard = event.t === 'card' || event.t === 'card_update';
+    const botId = line.bot ?? chat.botId;
+    host.clients.push({ t: 'event', botId, ev: event }, { botId, chatId: chat.id, kind: isCard ? 'card' : 'chat' });
+  }
+  afterAppend(library, live, event);
+  return isStored;
+}
+
+/** What the rest of the host learns from a line. */
+function afterAppend(library: VaultState, live: LiveChat, event: BotEvent): void {
+  const botId = event.bot ?? live.chat.botId;
+  if (event.t === 'card' || event.t === 'card_update') noteCard(library, botId, event);
+  if (event.t === 'run' && event.runId) noteRun(library, botId, event.runId, event);
+  noteAttention(library, live, event);
+}
+
+const textOf = (event: BotEvent): string =>
+  event.t === 'text' || event.t === 'line' || (event.t === 'user' && !event.auto) ? event.text : '';
+
+function noteAttention(library: VaultState, live: LiveChat, event: BotEvent): void {
+  const { chat } = live;
+  const preview = textOf(event).replace(/\s+/g, ' ').trim().slice(0, PREVIEW);
+  if (preview && preview !== chat.preview) {
+    chat.preview = preview;
+    live.isStale = true;
+  }
+  const needsOwner = [...library.cards.values()].some(({ chatId }) => chatId === chat.id);
+  const isSeen = event.t === 'user' || library.host.clients.isWatched(chat.id);
+  const isUnread = !isSeen && (preview !== '' || chat.attention === 'unread');
+  const attention = needsOwner ? 'needs-you' : isUnread ? 'unread' : undefined;
+  const hasSettled = event.t === 'user' || (event.t === 'run' && !isActiveRun(event.status));
+  if (attention === chat.attention && !(live.isStale && hasSettled)) return;
+  chat.attention = attention;
+  noteChat(library, live);
+}
+
+/** Stores a chat's record and shows it to all clients. */
+export async function chatChanged(library: VaultState, live: LiveChat): Promise<void> {
+  const { botId, id } = live.chat;
+  if (!library.chats.has(id)) return;
+  live.isStale = false;
+  if (library.active) library.host.clients.push({ t: 'chat', chat: { ...live.chat } }, { botId, kind: 'state' });
+  await saveChat(library, live);
+}
+
+/** As above, for what nobody waits for. */
+export const noteChat = (library: VaultState, live: LiveChat): void =>
+  void chatChanged(library, live).catch((error) =>
+    library.host.ports.log('bot-chat-save', live.chat.id, String(error).slice(0, 300)),
+  );

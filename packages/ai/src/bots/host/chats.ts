@@ -1,0 +1,68 @@
+import type { BotChat, BotId } from '@lumivane/core/bots';
+import { LOCAL_DEVICE } from '@lumivane/core/bots';
+import { saveBotConfig } from './config.ts';
+import { chatOf, type LiveChat, type VaultState } from './engine.ts';
+import { createQueue } from './queue.ts';
+import { dropRun } from './run-ends.ts';
+import { botChanged, summaryChanged } from './status.ts';
+
+const liveChat = (chat: BotChat): LiveChat => ({
+  chat,
+  q: createQueue(),
+  seqOk: false,
+  titling: false,
+  isStale: false,
+});
+
+/** Reads the chats that are stored here for a bot. */
+export async function loadChats(library: VaultState, botId: BotId): Promise<void> {
+  for (const chat of await library.vs.chats.list(botId))
+    if (!library.chats.has(chat.id)) library.chats.set(chat.id, liveChat(chat));
+}
+
+/** Opens a chat. It is stored with its first change. */
+export function newChat(library: VaultState, botId: BotId, more: Partial<BotChat> = {}): LiveChat {
+  const { clock, newId } = library.host.ports;
+  const now = new Date(clock.now()).toISOString();
+  const chat: BotChat = {
+    id: `ch${newId()}`,
+    botId,
+    kind: 'chat',
+    title: '',
+    created: now,
+    updated: now,
+    lastSeq: 0,
+    ...more,
+  };
+  const live = { ...liveChat(chat), seqOk: true };
+  library.chats.set(chat.id, live);
+  if (library.active) library.host.clients.push({ t: 'chat', chat: { ...chat } }, { botId, kind: 'state' });
+  return live;
+}
+
+/** Nobody has written into it yet. */
+export const isUnused = ({ chat }: LiveChat): boolean => chat.kind === 'chat' && chat.lastSeq === 0 && !chat.title;
+
+/** Deletes a chat with its lines, and ends what works in it. */
+export async function removeChat(library: VaultState, chatId: string): Promise<void> {
+  const { host, v, vs, chats, runs, cards, expired, drafts } = library;
+  const live = chatOf(library, chatId);
+  const { botId } = live.chat;
+  host.options.stopZarize?.(v, botId, chatId);
+  const open = [...runs].filter(([, run]) => run.chatId === chatId).map(([id]) => id);
+  await Promise.all(open.map((id) => dropRun(library, id)));
+  await live.q(() => vs.chats.remove(botId, chatId));
+  chats.delete(chatId);
+  library.texts.delete(chatId);
+  for (const list of [cards, expired, drafts])
+    for (const [cardId, card] of list) if (card.chatId === chatId) list.delete(cardId);
+  await vs.drafts.put([...drafts.values()]).catch(() => {});
+  await vs.grants.remove(chatId).catch((error) => host.ports.log('bot-grants', chatId, String(error).slice(0, 300)));
+  if (library.active) host.clients.push({ t: 'chat.removed', botId, chatId }, { botId, chatId, kind: 'state' });
+  const entry = library.bots.get(botId);
+  if (entry?.config?.primaryChat === chatId) {
+    const { primaryChat: _, ...config } = entry.config;
+    await saveBotConfig(library, entry, config, LOCAL_DEVICE);
+  } else if (entry) botChanged(library, entry);
+  summaryChanged(host);
+}

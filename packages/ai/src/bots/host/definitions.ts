@@ -1,0 +1,171 @@
+import { type BotConfig, type BotId, type HostClaim, isRealBot, SHARED_MEMORY } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { readBotFile } from '../files/index.ts';
+import { emitLine } from './chat-log.ts';
+import { loadChats } from './chats.ts';
+import { lostClaim, removeBot } from './claims.ts';
+import { defaultConfig } from './config.ts';
+import { type BotEntry, type VaultState, writeAudit } from './engine.ts';
+import { readMemory, showMemory } from './memories.ts';
+import { recordOf, textOf } from './params.ts';
+import { botChanged } from './status.ts';
+
+/** A missing file has the empty text. */
+export const hashOf = (text: string | null): string => (text === null ? '' : bytesToHex(sha256(utf8ToBytes(text))));
+
+const keyOf = (botId: BotId, file: string) => `${botId}/${file}`;
+
+function claimIn(text: string | null): HostClaim | undefined {
+  try {
+    const { id, name, epoch } = recordOf(JSON.parse(text ?? 'null'));
+    const isClaim = typeof id === 'string' && id !== '' && Number.isSafeInteger(epoch);
+    return isClaim ? { id, name: textOf(name, 200), epoch: epoch as number } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Who runs a bot: the newest claim among the file and its copies. Of two equal ones all computers take the same. */
+export async function claimOf({ defs }: VaultState, botId: BotId): Promise<HostClaim | undefined> {
+  const path = keyOf(botId, 'host.json');
+  const texts = [await defs.read(path), ...(await defs.conflicts(path).catch(() => []))];
+  return texts.flatMap((text) => claimIn(text) ?? []).sort((a, b) => b.epoch - a.epoch || (a.id < b.id ? -1 : 1))[0];
+}
+
+/** Reads a bot anew from its files. Nothing when it has none. */
+export async function loadBot(library: VaultState, id: BotId, config?: BotConfig): Promise<BotEntry | undefined> {
+  const { host, defs, vs, bots, released } = library;
+  const text = isRealBot(id) ? await defs.read(keyOf(id, 'bot.md')) : null;
+  if (text === null) return undefined;
+  const claim = (await claimOf(library, id)) ?? { id: '', name: '', epoch: 0 };
+  const away = released[id];
+  const isAway = away !== undefined && away.epoch >= claim.epoch;
+  const mine = claim.id === host.ports.host.id && !isAway;
+
+  const def = readBotFile(text, id);
+  let settings = config ?? bots.get(id)?.config;
+  if (mine && !settings) {
+    settings = defaultConfig(host, def);
+    await vs.config.put(settings);
+  }
+  const edit = library.edits.unconfirmed.find(({ botId }) => botId === id);
+  const bot = {
+    ...def,
+    host: isAway ? { ...away.to, epoch: away.epoch + 1 } : claim,
+    ...(edit && { externalEdit: { file: edit.file, at: edit.at } }),
+  };
+  const entry: BotEntry = bots.get(id) ?? { bot, mine, state: { runs: 0 } };
+  Object.assign(entry, { bot, mine }, settings && { config: settings });
+  if (mine && settings) host.options.bind?.(settings);
+  bots.set(id, entry);
+  return entry;
+}
+
+/** Writes a bot's file as the host's own version, which is no outside edit. */
+export async function writeDefinition(library: VaultState, botId: BotId, file: string, text: string): Promise<void> {
+  const key = keyOf(botId, file);
+  const hash = hashOf(text);
+  const own = library.wrote.get(key) ?? new Set();
+  library.wrote.set(key, own.add(hash));
+  await library.defs.write(key, text);
+  library.edits.hashes[key] = hash;
+  // An older version that comes back later is somebody's edit.
+  library.wrote.set(key, new Set([hash]));
+  await library.vs.saveEdits(library.edits);
+}
+
+/** Whether a file was changed by somebody else than the host, which its owner then has to confirm. */
+export async function checkOutsideEdit(
+  library: VaultState,
+  botId: BotId,
+  file: string,
+  text: string | null,
+): Promise<boolean> {
+  const { edits, vs, host, wrote } = library;
+  const key = keyOf(botId, file);
+  const hash = hashOf(text);
+  if (hash === (edits.hashes[key] ?? '') || wrote.get(key)?.has(hash)) return false;
+  if (edits.unconfirmed.some((edit) => edit.botId === botId && edit.file === file)) return true;
+  const at = host.ports.clock.now();
+  edits.unconfirmed.push({ botId, file, at });
+  await vs.saveEdits(edits);
+  await writeAudit(library, { by: 'host', k: 'external-edit', botId, file, op: 'detected' });
+  const entry = library.bots.get(botId);
+  if (!entry) return true;
+  entry.bot = { ...entry.bot, externalEdit: { file, at } };
+  const chatId = entry.config?.primaryChat ?? '';
+  const note = file === 'bot.md' ? tx('职责说明在别处改过') : tx('记忆在别处改过');
+  if (library.chats.has(chatId)) await emitLine(library, botId, chatId, { t: 'line', icon: 'pencil', text: note });
+  botChanged(library, entry);
+  return true;
+}
+
+/** Edits that were made while nobody watched. */
+export async function checkAllEdits(library: VaultState): Promise<void> {
+  const check = async (botId: BotId, file: string) =>
+    checkOutsideEdit(library, botId, file, await library.defs.read(keyOf(botId, file)));
+  await check(SHARED_MEMORY, 'memory.md');
+  for (const { bot, mine } of [...library.bots.values()]) {
+    if (!mine) continue;
+    await check(bot.id, 'bot.md');
+    await check(bot.id, 'memory.md');
+  }
+}
+
+/** Something in the `.bots` folder is another than before. */
+export const onDefinitionChanged = (library: VaultState, path: string): Promise<void> =>
+  library.defQ(() => readChange(library, path));
+
+async function readChange(library: VaultState, path: string): Promise<void> {
+  const [botId = '', file = ''] = path.split('/');
+  const isMemory = file === 'memory.md';
+  if (!library.active || !(isRealBot(botId) || (botId === SHARED_MEMORY && isMemory))) return;
+  const loaded = library.bots.get(botId);
+  if (isMemory) {
+    if (botId !== SHARED_MEMORY && !loaded) return;
+    const isEdit = await checkEditOf(library, botId, loaded, await library.defs.read(path));
+    if (isEdit || loaded?.mine === false) showMemory(library, await readMemory(library, botId));
+    return;
+  }
+  const wasMine = loaded?.mine;
+  const entry = await loadBot(library, botId, loaded?.config ?? (await library.vs.config.get(botId)) ?? undefined);
+  if (!entry) {
+    if (loaded) await removeBot(library, botId);
+    return;
+  }
+  if (wasMine && !entry.mine) await lostClaim(library, entry);
+  if (!wasMine && entry.mine) await loadChats(library, botId);
+  if (entry.mine && file === 'bot.md') await checkOutsideEdit(library, botId, file, await library.defs.read(path));
+  botChanged(library, entry);
+}
+
+const checkEditOf = async (library: VaultState, botId: BotId, loaded: BotEntry | undefined, text: string | null) =>
+  loaded?.mine !== false && (await checkOutsideEdit(library, botId, 'memory.md', text));
+
+/** The owner has seen the edits. `seen` holds the hash of each file that was shown: what came later is not confirmed. */
+export async function confirmEdit(
+  library: VaultState,
+  botId: BotId,
+  seen: Record<string, unknown> | undefined,
+  by: string,
+): Promise<void> {
+  const { edits } = library;
+  const files = botId === SHARED_MEMORY ? ['memory.md'] : ['memory.md', 'bot.md'];
+  const hashes = await Promise.all(files.map(async (file) => hashOf(await library.defs.read(keyOf(botId, file)))));
+  const stale = files.filter((file, i) => seen && Object.hasOwn(seen, file) && seen[file] !== hashes[i]);
+  const confirmed = edits.unconfirmed.filter((edit) => edit.botId === botId && !stale.includes(edit.file));
+  edits.unconfirmed = edits.unconfirmed.filter((edit) => !confirmed.includes(edit));
+  files.forEach((file, i) => {
+    if (!stale.includes(file)) edits.hashes[keyOf(botId, file)] = hashes[i]!;
+  });
+  await library.vs.saveEdits(edits);
+  for (const { file } of confirmed) await writeAudit(library, { by, k: 'external-edit', botId, file, op: 'confirmed' });
+  const entry = library.bots.get(botId);
+  if (!entry) return;
+  const { externalEdit: _, ...bot } = entry.bot;
+  const left = edits.unconfirmed.find((edit) => edit.botId === botId);
+  entry.bot = { ...bot, ...(left && { externalEdit: { file: left.file, at: left.at } }) };
+  botChanged(library, entry);
+}

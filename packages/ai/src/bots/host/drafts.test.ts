@@ -1,0 +1,124 @@
+import { BOT_MS, type HostSnapshot, type PendingCard } from '@lumivane/core/bots';
+import { setLang } from '@lumivane/core/i18n';
+import { beforeEach, expect, it } from 'vitest';
+import type { Gateway, McpPort, McpResult } from '../ports/index.ts';
+import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
+
+beforeEach(() => setLang('en'));
+
+let world: World;
+beforeEach(() => {
+  world = createWorld();
+});
+
+/** Every mail becomes a draft. */
+const drafting =
+  (): Gateway =>
+  async ({ callId, args }, { run }) => ({
+    verdict: 'draft',
+    why: 'test',
+    draft: {
+      botId: run.botId,
+      chatId: run.chatId,
+      runId: run.id,
+      callId,
+      channel: 'mail',
+      server: 'post',
+      tool: 'send_mail',
+      args,
+      fields: { to: 'to' },
+      to: [String(args.to)],
+      body: 'Hello',
+    },
+  });
+
+function post(send: (args: Record<string, unknown>) => Promise<McpResult>): McpPort {
+  const tool = {
+    name: 'send_mail',
+    server: 'post',
+    tool: 'send_mail',
+    description: '',
+    inputSchema: {},
+    readOnly: false,
+  };
+  return {
+    tools: async () => [tool],
+    call: async (_session, _call, _server, _tool, args) => send(args),
+    endTurn: async () => {},
+  };
+}
+const sent = { content: [{ type: 'text' as const, text: 'Accepted' }], isError: false };
+
+const draftOf = async ({ ask }: Process): Promise<PendingCard | undefined> =>
+  ((await ask('host.snapshot')) as HostSnapshot).pending[0];
+
+async function writeMail(send: (args: Record<string, unknown>) => Promise<McpResult>) {
+  const replies = [calls('send_mail', { to: 'eve@example.org' }), says('It waits for you.')];
+  const process = await world.start({ replies, gateway: drafting, mcp: post(send) });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Write to Eve' });
+  await settle();
+  const draft = (await draftOf(process))!;
+  const answer = (choice: string, fields?: object) =>
+    process.ask('cards.answer', { cardId: draft.card.id, choice, extra: { draft: fields } });
+  return { process, botId, chatId, answer };
+}
+
+it('leaves a message to its owner, who may change whom it goes to', async () => {
+  const mails: unknown[] = [];
+  const { process, chatId, answer } = await writeMail(async (args) => {
+    mails.push(args);
+    return sent;
+  });
+  expect(world.mails).toEqual([]);
+  await expect(answer('send', { body: 'Something else' })).rejects.toThrow('invalid');
+  const answers = await Promise.all([answer('send', { to: 'ada@example.org' }), answer('send')]);
+  expect(answers).toEqual([{ ok: true }, { ok: false, why: 'answered' }]);
+  await settle();
+  expect(mails).toEqual([{ to: 'ada@example.org' }]);
+  expect((await linesOf(process, chatId)).at(-1)).toBe('line Sent: Accepted');
+  expect(await draftOf(process)).toBeUndefined();
+  const { items } = await process.ask('activity.list');
+  expect(items).toMatchObject([{ op: 'sent' }, { op: 'sending' }, { op: 'created' }, {}, {}]);
+});
+
+it('says what it does not know when no answer comes', async () => {
+  const { process, answer } = await writeMail(() => new Promise(() => {}));
+  await answer('send');
+  await settle();
+  world.clock.advance(BOT_MS.mcp);
+  await settle();
+  expect((await draftOf(process))?.card).toMatchObject({
+    status: 'pending',
+    error: expect.stringContaining('certain'),
+  });
+});
+
+it('comes back with a warning when the application dies while it is sent', async () => {
+  const { process, answer } = await writeMail(() => new Promise(() => {}));
+  await answer('send');
+  await settle();
+  process.die();
+  const after = await world.start();
+  expect((await draftOf(after))?.card).toMatchObject({ status: 'pending', error: expect.stringContaining('certain') });
+});
+
+it('is not sent without a record, nor by a bot that has lost the server', async () => {
+  const mails: unknown[] = [];
+  const { process, botId, answer } = await writeMail(async (args) => {
+    mails.push(args);
+    return sent;
+  });
+  world.fill(true);
+  await answer('send');
+  await settle();
+  world.fill(false);
+  expect((await draftOf(process))?.card).toMatchObject({ error: 'It could not be recorded, so it was not sent' });
+  await process.ask('bots.config.set', { id: botId, patch: { tools: { mcp: 'none' } } });
+  await answer('send');
+  await settle();
+  expect((await draftOf(process))?.card).toMatchObject({ error: 'This bot may no longer use this MCP server' });
+  expect(mails).toEqual([]);
+  await answer('discard');
+  expect(await draftOf(process)).toBeUndefined();
+});

@@ -1,0 +1,51 @@
+import { BOT_MS, type RunId } from '@lumivane/core/bots';
+import { isWorking, type VaultState } from './engine.ts';
+import { cardTitle, noticeOwner } from './notices.ts';
+import { followRun } from './run-ends.ts';
+import { summaryChanged } from './status.ts';
+
+/** When to look again at a wait that should have ended, such as after the clock was set back. */
+const AGAIN = 60_000;
+
+/** Lets a paused run go on without its owner once the time for that has come. */
+export async function armExpiry(library: VaultState, runId: RunId, least = 0): Promise<void> {
+  const { clock, log } = library.host.ports;
+  const run = (await library.vs.runs.get(runId))?.run;
+  if (run?.status !== 'paused' || !run.pause) return;
+  const { since, expiresAt } = run.pause;
+  const { botId, chatId } = run;
+  if (expiresAt === undefined) {
+    library.waits.set(runId, { since, reminded: clock.now() - since >= BOT_MS.remind, botId, chatId });
+    return;
+  }
+  if (!isWorking(library)) return;
+
+  async function expire(): Promise<void> {
+    library.timers.delete(runId);
+    if (!isWorking(library)) return;
+    const going = await library.rt.expire(runId);
+    if (going) followRun(library, chatId, going);
+    else await armExpiry(library, runId, AGAIN);
+    summaryChanged(library.host);
+  }
+  library.timers.get(runId)?.();
+  const cancel = clock.after(Math.max(least, expiresAt - clock.now()), () => {
+    expire().catch((error) => log('bot-expiry', runId, String(error).slice(0, 300)));
+  });
+  library.timers.set(runId, cancel);
+  summaryChanged(library.host);
+}
+
+/** Tells the owner once more of what has waited for a long time. */
+export function remindOwner(library: VaultState): void {
+  const now = library.host.ports.clock.now();
+  for (const [runId, wait] of library.waits) {
+    if (wait.reminded || now - wait.since < BOT_MS.remind || !isWorking(library)) continue;
+    wait.reminded = true;
+    const pending = [...library.cards.values()].find(({ card }) => card.runId === runId);
+    const title = library.bots.get(wait.botId)?.bot.name;
+    if (!pending || !title) continue;
+    const { botId, chatId, card } = pending;
+    noticeOwner(library, { kind: 'needs-you', botId, chatId, title, body: cardTitle(card) });
+  }
+}

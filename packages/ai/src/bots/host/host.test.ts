@@ -1,0 +1,167 @@
+import { botMethodRights, type HostSnapshot } from '@lumivane/core/bots';
+import { setLang } from '@lumivane/core/i18n';
+import { beforeEach, expect, it } from 'vitest';
+import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
+
+beforeEach(() => setLang('en'));
+
+let world: World;
+beforeEach(() => {
+  world = createWorld();
+});
+
+const snapshotOf = ({ ask }: Process) => ask('host.snapshot') as Promise<HostSnapshot>;
+const cardOf = async (process: Process) => (await snapshotOf(process)).pending[0]!.card;
+
+it('turns a message into an answer, which the clients see as it grows', async () => {
+  const process = await world.start({ replies: [says('It is green.')] });
+  const { chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Which tea is this?' });
+  await settle();
+  expect(await linesOf(process, chatId)).toEqual(['user Which tea is this?', 'text It is green.', 'run done']);
+  const streamed = process.events.flatMap((event) => (event.t === 'delta' ? event.text : []));
+  expect(streamed.join('')).toBe('It is green.');
+  const { chats, bots, pending } = await snapshotOf(process);
+  expect(chats).toMatchObject([{ title: 'Tea', preview: 'It is green.' }]);
+  expect(bots).toMatchObject([{ mine: true, state: { runs: 0 } }]);
+  expect(pending).toEqual([]);
+});
+
+it('waits for the owner, also over a crash, and acts once', async () => {
+  const before = await world.start({ replies: [calls('send_mail', { to: 'eve' })] });
+  const { chatId } = await newBot(before);
+  await before.ask('chat.send', { chatId, text: 'Write to Eve' });
+  await settle();
+  world.clock.advance(5000);
+  expect(await cardOf(before)).toMatchObject({ kind: 'approval', title: 'Send a mail?' });
+  expect(before.host.summary()).toMatchObject({ pending: 1, running: 0 });
+  before.die();
+
+  const after = await world.start({ replies: [says('Done.')] });
+  const { id: cardId } = await cardOf(after);
+  const answer = { cardId, choice: 'once' };
+  const answers = await Promise.all([after.ask('cards.answer', answer), after.ask('cards.answer', answer)]);
+  expect(answers).toEqual([{ ok: true }, { ok: false, why: 'answered' }]);
+  await settle();
+  expect(world.mails).toEqual(['eve']);
+  expect((await linesOf(after, chatId)).slice(-2)).toEqual(['text Done.', 'run done']);
+  expect((await snapshotOf(after)).pending).toEqual([]);
+});
+
+it('stops everything, restarts included, and goes on where it was', async () => {
+  const before = await world.start({ replies: [() => new Promise(() => {})] });
+  const { botId, chatId } = await newBot(before);
+  const spec = { kind: 'every', minutes: 60 } as const;
+  const routine = await before.ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec });
+  await before.ask('chat.send', { chatId, text: 'Think' });
+  await settle();
+  await before.host.stopAll();
+  await settle();
+  before.die();
+
+  const after = await world.start({ replies: [says('Thought.')] });
+  world.clock.advance(3 * 60 * 60_000);
+  await settle();
+  expect(await snapshotOf(after)).toMatchObject({
+    host: 'stopped-all',
+    bots: [{ state: { phrase: 'paused' } }],
+    routines: [{ paused: { why: 'stop-all' }, runs: [] }],
+  });
+  await after.host.resumeAll();
+  await settle();
+  expect((await linesOf(after, chatId)).slice(-2)).toEqual(['text Thought.', 'run done']);
+  const [resumed] = await after.ask('routines.list');
+  expect(resumed?.paused).toBeUndefined();
+  expect(resumed?.next).toBe(world.clock.now() + 60 * 60_000);
+  expect(routine.next).toBeLessThan(world.clock.now());
+});
+
+it('keeps a message out of the chat that the disk has no room for, and works on afterwards', async () => {
+  const process = await world.start({ replies: [says('Hello.')] });
+  const { chatId } = await newBot(process);
+  world.fill(true);
+  const sent = await process.answer('chat.send', { chatId, text: 'Hi' });
+  expect(sent).toMatchObject({ ok: false, error: { message: expect.stringContaining('No space left on the disk') } });
+  await settle();
+  world.fill(false);
+  await process.ask('chat.send', { chatId, text: 'Hi again' });
+  await settle();
+  expect(await linesOf(process, chatId)).toEqual(['user Hi again', 'text Hello.', 'run done']);
+});
+
+it('says in the chat that there is no model', async () => {
+  const process = await world.start();
+  const { chatId } = await newBot(process);
+  process.faux.getModel = (() => null) as never;
+  await process.ask('chat.send', { chatId, text: 'Hi' });
+  await settle();
+  expect(await linesOf(process, chatId)).toEqual([
+    'user Hi',
+    'run failed',
+    expect.stringContaining('error No model yet'),
+  ]);
+});
+
+it('goes on with the output of a background command, though the application died before', async () => {
+  const before = await world.start({ replies: [says('Started.')] });
+  const { botId, chatId } = await newBot(before);
+  const { runId } = await before.ask('chat.send', { chatId, text: 'Build it' });
+  await settle();
+  await before.host.stopAll();
+  before.host.jobDone(`bot:${botId}:${chatId}#${runId}`, 'npm run build', 'Built.');
+  await settle();
+  before.die();
+
+  const after = await world.start();
+  // As soon as a run has taken it.
+  world.dieAt('/inbox');
+  await after.host.resumeAll();
+  await settle();
+
+  const last = await world.start({ replies: [says('It is built.')] });
+  await settle();
+  const lines = await linesOf(last, chatId);
+  expect(lines.filter((line) => line.includes('⟦External content·npm run build⟧'))).toHaveLength(1);
+  expect(lines.slice(-2)).toEqual(['text It is built.', 'run done']);
+});
+
+it('proposes a routine, remembers, and makes another bot, each as far as its owner wants', async () => {
+  const when = { kind: 'daily', time: '09:00' };
+  const replies = [
+    calls('memory_write', { text: 'Likes green tea' }),
+    calls('bot_create', { name: 'Eve', instructions: 'Sort the mail' }),
+    calls('propose_routine', { name: 'Mail', prompt: 'Read the mail', when }),
+    says('Agreed.'),
+  ];
+  const process = await world.start({ replies, toolset: undefined, gateway: undefined });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('bots.config.set', { id: botId, patch: { perm: 'bypass' } });
+  await process.ask('chat.send', { chatId, text: 'Help me with my mail' });
+  await settle();
+  expect(await process.ask('memory.get', { botId })).toMatchObject({
+    entries: [{ text: 'Likes green tea', by: 'bot' }],
+  });
+  expect((await snapshotOf(process)).bots.map(({ bot }) => bot.name)).toEqual(['Ada', 'Eve']);
+  const card = await cardOf(process);
+  expect(card).toMatchObject({ kind: 'routine-proposal', draft: { name: 'Mail' } });
+  expect(await process.ask('routines.list')).toEqual([]);
+  await process.ask('cards.answer', { cardId: card.id, choice: 'create' });
+  await settle();
+  expect(await process.ask('routines.list')).toMatchObject([{ name: 'Mail', botId, enabled: true }]);
+  expect((await linesOf(process, chatId)).slice(-2)).toEqual(['text Agreed.', 'run done']);
+});
+
+it('refuses whatever makes no sense, without failing', async () => {
+  const process = await world.start();
+  const { botId, chatId } = await newBot(process);
+  const junk = [undefined, null, 'x', [], 5, { id: 7, botId, chatId, entries: [null], patch: { spec: 3 }, text: {} }];
+  const left = ['host.stopAll', 'host.resumeAll', 'bots.remove', 'chats.remove', 'files.list', 'files.read'];
+  for (const method of [...Object.keys(botMethodRights).filter((name) => !left.includes(name)), 'toString', undefined])
+    for (const params of junk) {
+      const response = await process.answer(method as string, params);
+      expect([method, params, response.ok || response.error.code]).not.toContain('internal');
+    }
+  expect(await process.host.handle('wc:2', { method: 'host.hello' })).toMatchObject({
+    error: { code: 'invalid', message: 'client not attached' },
+  });
+});

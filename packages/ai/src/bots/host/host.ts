@@ -1,0 +1,128 @@
+import {
+  BOT_MAX,
+  type BotId,
+  DEFAULT_LIMITS,
+  type HostSummary,
+  LOCAL_DEVICE,
+  type RpcRequest,
+  type RpcResponse,
+  type RunId,
+} from '@lumivane/core/bots';
+import type { LockResult, VaultRef } from '../ports/index.ts';
+import { createUsageLedger } from '../usage/index.ts';
+import { createClients, type HostClient } from './clients.ts';
+import { delegationOwnerChanged } from './delegations.ts';
+import type { Engine } from './engine.ts';
+import { remindOwner } from './expiry.ts';
+import { mountLibrary, quitLibrary } from './mount.ts';
+import { createNotices } from './notices.ts';
+import type { HostOptions } from './options.ts';
+import { createPhonePushes, pushPhones } from './push.ts';
+import { createQueue } from './queue.ts';
+import { handleRequest } from './requests.ts';
+import { runDueRoutines } from './routine-runs.ts';
+import { summaryOf } from './status.ts';
+import { resumeAll, stopAll } from './stopping.ts';
+import { jobDone } from './wakes.ts';
+
+const TICK = 30_000;
+
+/** Keeps the bots of the open library alive. One per computer. */
+export interface BotHost {
+  /** Once, before the first library. */
+  start(): Promise<LockResult>;
+  mount(library: VaultRef): Promise<void>;
+  /** Answers what detaches the client. */
+  attach(client: Omit<HostClient, 'info' | 'sub' | 'active'>): () => void;
+  handle(clientId: string, request: RpcRequest): Promise<RpcResponse>;
+  /** A background command of a bot has ended. Without `net` its output is the computer's own. */
+  jobDone(key: string, title: string, output: string, net?: boolean): void;
+  /** The owner has taken over a conversation that a bot delegated, or given it back. */
+  delegationOwnerChanged(
+    library: VaultRef,
+    run: { id: RunId; botId: BotId; chatId: string },
+    delegation: string,
+    human: boolean,
+  ): Promise<void>;
+  /** Looks for due routines at once, as after sleep. */
+  tick(): Promise<void>;
+  summary(): HostSummary;
+  stopAll(): Promise<void>;
+  resumeAll(): Promise<void>;
+  /** Every run stops after its step, and goes on with the next start. */
+  quit(): Promise<void>;
+}
+
+export function createBotHost(options: HostOptions): BotHost {
+  const { ports } = options;
+  const { store, clock, log, presence } = ports;
+  const host: Engine = {
+    options,
+    ports,
+    boot: ports.newId(),
+    status: 'ok',
+    crashed: false,
+    limits: DEFAULT_LIMITS,
+    usage: createUsageLedger(clock),
+    clients: createClients(ports),
+    notices: createNotices(),
+    pushes: createPhonePushes(),
+    widgets: new Map(),
+    uploads: new Map(),
+    stores: new Map(),
+  };
+  const mounting = createQueue();
+  const ticking = createQueue();
+
+  const tick = () =>
+    ticking(async () => {
+      if (!host.current) return;
+      remindOwner(host.current);
+      await runDueRoutines(host.current);
+    }).catch((error) => log('bot-tick', String(error).slice(0, 300)));
+
+  function onPresence(online: boolean): void {
+    store.presence
+      .put({ lastSeen: clock.now(), online })
+      .catch((error) => log('bot-presence', String(error).slice(0, 300)));
+    if (!online) void pushPhones(host);
+  }
+
+  return {
+    async start() {
+      const lock = await store.acquireLock();
+      host.crashed = lock.crashed;
+      const crashes = lock.crashes.length;
+      host.limits = await store.limits().catch(() => DEFAULT_LIMITS);
+      host.settings = await store.settings().catch(() => undefined);
+      const isStopped = await store.stopped.get().catch(() => false);
+      if (isStopped) host.status = 'stopped-all';
+      else if (lock.crashed && crashes >= (options.safeCrashes ?? BOT_MAX.safeCrashes)) {
+        host.status = 'safe-mode';
+        host.safe = { crashes };
+      }
+      presence.onChange(onPresence);
+      const month = new Date(clock.now());
+      month.setDate(1);
+      month.setHours(0, 0, 0, 0);
+      host.usage.load(await store.usage.list({ since: month.getTime() }).catch(() => []));
+      clock.every(TICK, () => void tick());
+      return lock;
+    },
+    mount: (library) => mounting(() => mountLibrary(host, library)),
+    attach: (client) => host.clients.attach({ ...client }),
+    handle: (clientId, request) => handleRequest(host, clientId, request),
+    jobDone: (...job) => jobDone(host, ...job),
+    async delegationOwnerChanged({ key }, run, delegation, human) {
+      if (host.current?.v.key === key) await delegationOwnerChanged(host.current, run, delegation, human);
+    },
+    tick,
+    summary: () => summaryOf(host),
+    stopAll: () => stopAll(host, LOCAL_DEVICE),
+    resumeAll: () => resumeAll(host, LOCAL_DEVICE),
+    async quit() {
+      await mounting(() => quitLibrary(host));
+      await store.releaseLock();
+    },
+  };
+}

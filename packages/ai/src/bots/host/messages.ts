@@ -1,0 +1,123 @@
+import { LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
+import { mt, tx } from '@lumivane/core/i18n';
+import type { ImageBlock } from '../../messages/index.ts';
+import { isActiveRun } from '../lines/index.ts';
+import type { HostClient } from './clients.ts';
+import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { ownerWords } from './owner-words.ts';
+import { HostError, type Params, textOf, textsOf } from './params.ts';
+import { routineResultsSince } from './routine-results.ts';
+import { followRun } from './run-ends.ts';
+
+const TEXT = 200_000;
+const ATTACHMENTS = 50;
+const IMAGE_BYTES = 20 * 1024 * 1024;
+
+interface OwnerMessage {
+  text: string;
+  images: string[];
+  files: string[];
+}
+
+function base64Of(bytes: Uint8Array): string {
+  let binary = '';
+  for (let at = 0; at < bytes.length; at += 0x8000) binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  return btoa(binary);
+}
+
+/** The pictures that the owner attached, which lie in the bot's folder. */
+const readImages = ({ host }: VaultState, { bot }: BotEntry, paths: string[]): Promise<ImageBlock[]> =>
+  Promise.all(
+    paths.map(async (path) => {
+      const { fs } = host.ports.computer(bot.computer);
+      const { bytes, mime } = await fs.bytes(path, { offset: 0, length: IMAGE_BYTES }, bot.id);
+      if (!mime.startsWith('image/')) throw new HostError('invalid', tx('这不是图片：{path}', { path }));
+      return { type: 'image', data: base64Of(bytes), mimeType: mime };
+    }),
+  );
+
+function filesNote(files: string[]): string[] {
+  if (files.length === 0) return [];
+  const intro = mt(
+    '主人附上了这些文件，在你的文件夹里：',
+    'Your owner attached these files, which are in your folder:',
+  );
+  return [[intro, ...files.map((file) => `- ${file}`)].join('\n')];
+}
+
+async function startOwnerRun(
+  library: VaultState,
+  live: LiveChat,
+  device: string,
+  { text, images, files }: OwnerMessage,
+): Promise<RunId> {
+  const { chat } = live;
+  const { bot, config } = ownBotOf(library, chat.botId);
+  const pictures = await readImages(library, library.bots.get(bot.id)!, images);
+  // What was interrupted gives way, and leaves its history to the new run.
+  for (const [id, run] of library.runs)
+    if (run.chatId === chat.id && run.status === 'interrupted') await library.rt.cancel(id);
+
+  const results = await routineResultsSince(library, live);
+  const run = await library.rt.start({
+    bot,
+    config,
+    chatId: chat.id,
+    trigger: 'owner',
+    text,
+    ...(pictures.length > 0 && { images: pictures }),
+    before: [...(results?.before ?? []), ...filesNote(files)],
+    from: device,
+    shown: { ...(images.length > 0 && { images }), ...(files.length > 0 && { files }) },
+    ownerSaid: [...(await ownerWords(library, live)), text].slice(-20),
+    ...(results && { routineResults: results.routineResults }),
+  });
+  followRun(library, chat.id, run);
+  if (results && results.seq > (chat.routineSeq ?? 0)) {
+    chat.routineSeq = results.seq;
+    await saveChat(library, live).catch((error) =>
+      library.host.ports.log('bot-chat-save', chat.id, String(error).slice(0, 300)),
+    );
+  }
+  return run.runId;
+}
+
+async function steer(
+  library: VaultState,
+  { chat }: LiveChat,
+  device: string,
+  { text, images, files }: OwnerMessage,
+): Promise<RunId | undefined> {
+  const runId = library.liveRun.get(chat.id);
+  if (!runId || !isActiveRun(library.runs.get(runId)?.status ?? 'done')) return undefined;
+  const pictures = await readImages(library, ownBotOf(library, chat.botId), images);
+  const taken = await library.rt.steer(runId, {
+    text: [text, ...filesNote(files)].join('\n\n'),
+    images: pictures,
+    from: device,
+    shown: { images, files },
+  });
+  return taken ? runId : undefined;
+}
+
+/** The owner writes to a bot: a new run begins, or the one at work hears of it. */
+export async function sendMessage(library: VaultState, client: HostClient, params: Params): Promise<{ runId: RunId }> {
+  const live = chatOf(library, textOf(params.chatId, 100));
+  const message: OwnerMessage = {
+    text: textOf(params.text, TEXT).trim(),
+    images: textsOf(params.images, ATTACHMENTS, 1000),
+    files: textsOf(params.files, ATTACHMENTS, 1000),
+  };
+  if (!message.text) throw new HostError('invalid', tx('消息是空的'));
+  if (live.chat.kind === 'group') throw new HostError('invalid', 'group');
+  const device = client.device || LOCAL_DEVICE;
+  const steered = params.mode === 'steer' ? await steer(library, live, device, message) : undefined;
+  try {
+    return { runId: steered ?? (await startOwnerRun(library, live, device, message)) };
+  } catch (error) {
+    if (error instanceof HostError) throw error;
+    library.host.ports.log('bot-send-message', live.chat.id, String(error).slice(0, 300));
+    const why = error instanceof Error ? error.message : String(error);
+    throw new HostError('internal', tx('消息没存上，没有发给 Bot：{why}', { why }));
+  }
+}

@@ -1,0 +1,210 @@
+import { GROUP_OWNER } from '@lumivane/core/bots';
+import { createGateway } from '../gateway/index.ts';
+import type { DefinitionStore, VaultRef, VaultStore } from '../ports/index.ts';
+import { createBotRuns } from '../runs/index.ts';
+import { emitLine } from './chat-log.ts';
+import { loadChats } from './chats.ts';
+import { checkAllEdits, loadBot, onDefinitionChanged } from './definitions.ts';
+import { reportDelegation } from './delegations.ts';
+import { createDraft, restoreDrafts } from './drafts.ts';
+import { type Engine, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
+import { propose } from './proposals.ts';
+import { createQueue } from './queue.ts';
+import { startMissedRuns } from './routine-runs.ts';
+import { refreshDue } from './routines.ts';
+import { allowAlways, countHits, rulesView, safeStore } from './rules.ts';
+import { runEnded } from './run-ends.ts';
+import { botChanged, summaryChanged } from './status.ts';
+import { countCrashes, goOn, quarantineRun } from './stopping.ts';
+import { keepTidy } from './tidying.ts';
+import { libraryToolset } from './toolset.ts';
+import { leaveInbox } from './wakes.ts';
+
+/** Ends all that works in a library, so that a later mount can go on with it. */
+async function closeLibrary(library: VaultState): Promise<void> {
+  const { host, timers, rt } = library;
+  library.active = false;
+  for (const end of library.closing.splice(0)) end();
+  for (const cancel of timers.values()) cancel();
+  timers.clear();
+  for (const id of library.bots.keys()) {
+    host.options.unbind?.(id);
+    host.clients.push({ t: 'bot.removed', id }, { botId: id, kind: 'state' });
+  }
+  await rt.close();
+}
+
+/** Lets every run finish its step before the application ends. */
+export async function quitLibrary(host: Engine): Promise<void> {
+  const library = host.current;
+  if (!library) return;
+  library.active = false;
+  for (const end of library.closing.splice(0)) end();
+  library.rt.halt([...library.dones.keys()], 'quit', true);
+  await Promise.all(library.dones.values());
+  await library.rt.close();
+  await Promise.all([...library.chats.values()].map(({ q }) => q(() => {})));
+}
+
+function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: DefinitionStore): VaultState {
+  const { ports, options } = host;
+  const toolset = libraryToolset(host, v, () => library);
+  const library: VaultState = {
+    host,
+    v,
+    active: true,
+    vs,
+    defs,
+    rt: createBotRuns({
+      ports,
+      store: vs,
+      limits: () => host.limits,
+      botOf(id) {
+        const { bot, mine, config } = library.bots.get(id) ?? {};
+        return bot && mine && config ? { bot, config } : undefined;
+      },
+      ended: (end) => runEnded(library, end),
+      toolset,
+      usage(row) {
+        host.usage.settle(row);
+        ports.store.usage.append(row).catch((error) => ports.log('bot-usage', String(error).slice(0, 300)));
+      },
+      decide: (call, context) => gateway(call, context),
+      rules: () => rulesView(library),
+      addRule: (...grant) => allowAlways(library, ...grant),
+      emit: (...line) => emitLine(library, ...line),
+      delta: (botId, chatId, text) => {
+        const event = { t: 'delta', chatId, text, at: ports.clock.now() } as const;
+        if (library.active) host.clients.push(event, { botId, chatId, kind: 'delta' });
+      },
+      draft: (draft) => createDraft(library, draft),
+      propose: (...answer) => propose(library, ...answer),
+    }),
+    toolset,
+    bots: new Map(),
+    chats: new Map(),
+    texts: new Map(),
+    runs: new Map(),
+    liveRun: new Map(),
+    lastRun: new Map(),
+    dones: new Map(),
+    timers: new Map(),
+    waits: new Map(),
+    cards: new Map(),
+    expired: new Map(),
+    drafts: new Map(),
+    answering: new Set(),
+    sends: new Map(),
+    by: new Map(),
+    inbox: [],
+    edits: { hashes: {}, unconfirmed: [] },
+    wrote: new Map(),
+    released: {},
+    lineage: {},
+    due: { on: 0, next: 0 },
+    defQ: createQueue(),
+    routineQ: createQueue(),
+    rq: createQueue(),
+    memoryQ: createQueue(),
+    inboxQ: createQueue(),
+    draftQ: createQueue(),
+    closing: [],
+  };
+  const gateway =
+    options.gateway?.(v) ??
+    createGateway({
+      rules: vs.rules,
+      roots: (bot) => ports.computer(library.bots.get(bot)!.bot.computer).fs.roots(bot),
+      hit: countHits(library),
+      newId: ports.newId,
+    });
+  return library;
+}
+
+async function loadState(library: VaultState): Promise<void> {
+  const { vs, defs, host } = library;
+  const { log } = host.ports;
+  // Without it, a bot that was handed over would run on two computers.
+  library.released = await vs.released.get();
+  library.lineage = await vs.lineage.get().catch(() => ({}));
+  library.edits = await vs.edits();
+  library.inbox = await vs.inbox.get();
+  const configs = new Map((await vs.config.list()).map((config) => [config.botId, config]));
+  for (const id of await defs.list())
+    await loadBot(library, id, configs.get(id)).catch((error) => log('bot-load', id, String(error).slice(0, 300)));
+
+  const own = [...library.bots.values()].filter(({ mine }) => mine).map(({ bot }) => bot.id);
+  await Promise.all([...own, GROUP_OWNER].map((id) => loadChats(library, id)));
+}
+
+/** What a stored run has taken before the application died leaves the inbox. */
+async function cleanInbox(library: VaultState): Promise<void> {
+  const bots = new Set(library.inbox.map((item) => (item.kind === 'wake' ? item.botId : item.to)));
+  const taken = new Set<string>();
+  for (const botId of bots)
+    for (const { run } of await library.vs.runs.list({ botId })) for (const id of run.inbox ?? []) taken.add(id);
+  if (taken.size > 0) await leaveInbox(library, taken);
+}
+
+/** Runs that wait, with their cards. */
+async function loadRuns(library: VaultState): Promise<void> {
+  for (const { run } of await library.vs.runs.list({ open: true, status: ['paused', 'interrupted'] })) {
+    const { id, botId, chatId, status, pause } = run;
+    if (!library.chats.has(chatId)) continue;
+    library.runs.set(id, { botId, chatId, status });
+    const card = pause?.card;
+    if (card && isWaitingCard(card)) library.cards.set(card.id, { botId, chatId, card });
+  }
+}
+
+/** Results of delegated conversations that the chats have not had yet. */
+async function fetchReports(library: VaultState): Promise<void> {
+  const { pendingZarize } = library.host.options;
+  if (!pendingZarize) return;
+  for (const { chat } of [...library.chats.values()]) {
+    const { botId, id: chatId } = chat;
+    if (!library.bots.get(botId)?.mine) continue;
+    for (const { runId, session, text, receipt, acknowledge } of await pendingZarize(library.v, botId, chatId))
+      if (await reportDelegation(library)({ id: runId, botId, chatId }, session, text, true, receipt))
+        await acknowledge();
+  }
+}
+
+/** Makes a library the one whose bots work here. */
+export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
+  const { ports } = host;
+  const old = host.current;
+  host.current = undefined;
+  if (old) await closeLibrary(old);
+
+  const library = createState(host, ref, safeStore(host, ref).store, ports.defs(ref));
+  const { rt, vs, defs, closing } = library;
+  const attempt = (tag: string, step: Promise<unknown>) =>
+    step.catch((error) => ports.log(tag, String(error).slice(0, 300)));
+  await loadState(library);
+  const quarantined = host.crashed ? await countCrashes(library) : [];
+  host.crashed = false;
+  host.current = library;
+  // From here on a stop reaches it.
+  if (host.status !== 'ok') rt.stopAll();
+  await attempt('bot-recover', rt.recover());
+  await loadRuns(library);
+  await attempt('bot-inbox', cleanInbox(library));
+  for (const file of quarantined) await quarantineRun(library, file);
+  await restoreDrafts(library);
+  refreshDue(library, await vs.routines());
+  await startMissedRuns(library);
+
+  closing.push(vs.watchRules(() => void attempt('bot-rules', rulesView(library))));
+  closing.push(defs.watch((path) => void attempt('bot-definitions', onDefinitionChanged(library, path))));
+  await attempt(
+    'bot-edits',
+    library.defQ(() => checkAllEdits(library)),
+  );
+  keepTidy(library);
+  if (host.status === 'safe-mode') await writeAudit(library, { by: 'host', k: 'safe-mode', op: 'on' });
+  for (const entry of library.bots.values()) botChanged(library, entry);
+  summaryChanged(host);
+  await attempt('bot-reports', fetchReports(library));
+  if (host.status === 'ok') await goOn(library);
+}

@@ -1,0 +1,43 @@
+import type { RpcErrorCode } from '@lumivane/core/bots';
+
+/** With it a handler refuses a request. */
+export class HostError extends Error {
+  readonly code: RpcErrorCode;
+
+  constructor(code: RpcErrorCode, message = '') {
+    super(message);
+    this.code = code;
+  }
+}
+
+/*
+ * Nobody's parameters are trusted. What has the wrong type counts as missing, and what is too long is cut.
+ */
+
+export type Params = Record<string, unknown>;
+
+export const recordOf = (value: unknown): Params =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Params) : {};
+
+export const isRecord = (value: unknown): value is Params =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const textOf = (value: unknown, max: number): string => (typeof value === 'string' ? value.slice(0, max) : '');
+
+/** Of a bot, chat, run or routine. */
+export const idOf = (value: unknown): string => textOf(value, 100);
+
+export const numberOf = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+
+export function wholeOf(value: unknown, min: number, max: number, missing: number): number {
+  const number = numberOf(value);
+  return number === undefined ? missing : Math.min(max, Math.max(min, Math.round(number)));
+}
+
+/** Without repeats and empty texts. */
+export function textsOf(value: unknown, count: number, length = 100): string[] {
+  if (!Array.isArray(value)) return [];
+  const texts = value.flatMap((one) => (typeof one === 'string' && one ? one.slice(0, length) : []));
+  return [...new Set(texts)].slice(0, count);
+}

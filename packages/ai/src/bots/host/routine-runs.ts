@@ -1,0 +1,212 @@
+import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { nextRunAt } from '../../schedules/index.ts';
+import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStatus } from '../routines/index.ts';
+import type { RunEnd } from '../runs/index.ts';
+import { oneLine } from '../texts/index.ts';
+import { emitLine } from './chat-log.ts';
+import { newChat } from './chats.ts';
+import { isWorking, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { noticeOwner } from './notices.ts';
+import { updateRoutines } from './routines.ts';
+import { followRun } from './run-ends.ts';
+
+const KEPT_RUNS = 20;
+const HOUR = 60 * 60_000;
+
+export interface RoutineStart {
+  /** Who asked for it. */
+  by: string;
+  /** How late it is, for the bot. */
+  tell?: string;
+  scheduledAt?: number;
+  /** The routine's next time, stored together with this run. */
+  next?: number;
+  test?: true;
+}
+
+/** What of a routine counts as the owner's words: nothing that a bot wrote after reading outside content. */
+export const routineWords = ({ prompt, afterWeb }: BotRoutine): string[] => (afterWeb ? [] : [prompt]);
+
+const changeOne = (library: VaultState, id: string, change: (routine: BotRoutine) => BotRoutine) =>
+  updateRoutines(library, (list) => list.map((routine) => (routine.id === id ? change(routine) : routine)));
+
+const changeRun = (library: VaultState, id: string, chatId: string, change: (run: BotRoutineRun) => BotRoutineRun) =>
+  changeOne(library, id, (routine) => ({
+    ...routine,
+    runs: routine.runs.map((run) => (run.chatId === chatId ? change(run) : run)),
+  }));
+
+const emptyRun = ({ host }: VaultState, chatId: string): BotRoutineRun => ({
+  at: host.ports.clock.now(),
+  hostId: host.ports.host.id,
+  chatId,
+  status: 'running',
+  usd: 0,
+  tokens: 0,
+});
+
+const withRun = (runs: BotRoutineRun[], run: BotRoutineRun) => [...runs, run].slice(-KEPT_RUNS);
+
+/** Runs a routine in a chat of its own. */
+export async function startRoutineRun(
+  library: VaultState,
+  routine: BotRoutine,
+  { by, tell, scheduledAt, next, test }: RoutineStart,
+): Promise<RunId> {
+  const { host, rt } = library;
+  const { bot, config } = ownBotOf(library, routine.botId);
+  const chatId = `ch${host.ports.newId()}`;
+  const entry: BotRoutineRun = {
+    ...emptyRun(library, chatId),
+    ...(scheduledAt !== undefined && { scheduledAt }),
+    ...(test && { test }),
+  };
+  await changeOne(library, routine.id, (stored) => ({
+    ...stored,
+    ...(next !== undefined && { next }),
+    runs: withRun(stored.runs, entry),
+  }));
+  const { id: routineId, name: title, allow, model } = routine;
+  const live = newChat(library, bot.id, { id: chatId, kind: 'routine-run', title, routineId });
+  try {
+    await saveChat(library, live);
+    const run = await rt.start({
+      bot,
+      config,
+      chatId,
+      trigger: 'routine',
+      text: routinePrompt(title, routine.prompt, tell),
+      from: by,
+      auto: 'routine',
+      source: routineId,
+      ownerSaid: routineWords(routine),
+      routine: { allow, ...(model && { model }) },
+    });
+    followRun(library, chatId, run);
+    return run.runId;
+  } catch (error) {
+    const message = (error instanceof Error ? error.message : String(error)).slice(0, 300);
+    const end: RunEnd = { runId: '', botId: bot.id, chatId, status: 'failed', reason: 'start-error' };
+    await changeRun(library, routine.id, chatId, (run) => ({ ...run, error: message }))
+      .then(() => routineRunEnded(library, live, end))
+      .catch((failure) => host.ports.log('bot-routine-end', routine.id, String(failure).slice(0, 300)));
+    throw error;
+  }
+}
+
+function pauseText(name: string, why: string): string {
+  return why === 'cost-spike'
+    ? tx('例行任务「{name}」这次花得比平时多很多，先停下了', { name })
+    : tx('例行任务「{name}」连续几次没跑成，先停下了', { name });
+}
+
+/** Settles a routine's run: its entry, what it cost, and the result for the owner. */
+export async function routineRunEnded(library: VaultState, live: LiveChat, end: RunEnd): Promise<void> {
+  const { vs, host } = library;
+  const { id: chatId, routineId = '', botId } = live.chat;
+  const routine = (await vs.routines()).find(({ id }) => id === routineId);
+  const entry = routine?.runs.find((run) => run.chatId === chatId);
+  if (!routine || !entry || entry.runId === end.runId) return;
+
+  const usage = (await vs.runs.get(end.runId))?.run.usage;
+  const report = routineReportOf((await vs.chats.transcript(botId, chatId)) ?? []);
+  const ended = routineStatus(end.status, report);
+  // As a history tells it, whoever stopped the run.
+  const status = ended === 'cancelled' ? 'interrupted' : (ended as BotRoutineRun['status']);
+  const usd = (usage?.subscription ? 0 : (usage?.cost ?? 0)) + entry.usd;
+  const tokens = (usage ? usage.input + usage.output : 0) + entry.tokens;
+  const now = host.ports.clock.now();
+  const { failStreak, paused, notices } = routineOutcome(routine, { status, chatId, usd }, now, host.limits);
+
+  const bot = library.bots.get(botId);
+  const primary = bot?.config?.primaryChat ?? '';
+  const summary = report?.tool === 'routine_report' ? report.summary : (end.text ?? '').trim();
+  const isNews = status === 'ok' || notices.length > 0;
+  if (isNews && summary && library.chats.has(primary)) {
+    // The same card again after a crash takes the place of the first.
+    const card = { kind: 'routine', id: `c${end.runId}`, routineId, summary, status } as const;
+    await emitLine(library, botId, primary, { t: 'card', card }, true);
+  }
+  await changeOne(library, routineId, (stored) => ({
+    ...stored,
+    failStreak,
+    ...(paused && { paused }),
+    runs: stored.runs.map((run) => (run.chatId === chatId ? { ...run, status, usd, tokens, runId: end.runId } : run)),
+  }));
+
+  if (status === 'quiet') {
+    live.chat.quiet = true;
+    await saveChat(library, live);
+  }
+  const about = { botId, chatId: primary || chatId, title: bot?.bot.name ?? '' };
+  const { name } = routine;
+  for (const notice of notices) {
+    const body = notice.kind === 'paused' ? pauseText(name, notice.why) : tx('例行任务「{name}」这次没跑成', { name });
+    noticeOwner(library, { kind: 'problem', ...about, body });
+  }
+  if (status === 'ok') noticeOwner(library, { kind: 'result', ...about, body: oneLine(summary).slice(0, 200) || name });
+}
+
+/** After a crash: starts what was due but never began. */
+export async function startMissedRuns(library: VaultState): Promise<void> {
+  const { vs, host, bots } = library;
+  const now = host.ports.clock.now();
+  for (const routine of await vs.routines()) {
+    const open = routine.runs.filter(({ status, hostId }) => status === 'running' && hostId === host.ports.host.id);
+    if (open.length === 0 || !bots.get(routine.botId)?.mine) continue;
+    const begun = new Set((await vs.runs.list({ botId: routine.botId })).map(({ run }) => run.chatId));
+    for (const { chatId, scheduledAt } of open) {
+      if (begun.has(chatId)) continue;
+      await changeRun(library, routine.id, chatId, (run) => ({ ...run, status: 'interrupted' }));
+      const isInTime = scheduledAt !== undefined && now - scheduledAt <= BOT_MS.maxLate;
+      if (isInTime && routine.enabled && routine.paused?.why !== 'crash')
+        await startRoutineRun(library, routine, { by: LOCAL_DEVICE, scheduledAt }).catch((error) =>
+          host.ports.log('bot-routine', routine.id, String(error).slice(0, 300)),
+        );
+    }
+  }
+}
+
+/** A time that a clock, set back since, has put too far off. What has run already doesn't run again. */
+function soonestNext({ spec, next, runs }: BotRoutine, now: number): number {
+  const done = new Set(runs.map(({ scheduledAt }) => scheduledAt));
+  let soonest = nextRunAt(spec, now);
+  while (soonest > 0 && soonest < next && done.has(soonest)) soonest = nextRunAt(spec, soonest);
+  return soonest > 0 ? Math.min(next, soonest) : next;
+}
+
+/** Looks for routines that are due. */
+export async function runDueRoutines(library: VaultState): Promise<void> {
+  const { host, bots, vs } = library;
+  if (!isWorking(library)) return;
+  const list = await vs.routines();
+  for (const stored of list) {
+    if (!stored.enabled || stored.paused || stored.next <= 0 || !bots.get(stored.botId)?.mine) continue;
+    const now = host.ports.clock.now();
+    const routine = { ...stored, next: soonestNext(stored, now) };
+    const runs = (await vs.routines()).flatMap((other) => other.runs).filter(({ status }) => status !== 'skipped');
+    const runsLastHour = runs.filter(({ at }) => at <= now && now - at < HOUR).length;
+    const decision = routineDue(routine, now, { runsLastHour, limits: host.limits });
+    if (decision.act === 'wait') {
+      if (routine.next !== stored.next)
+        await changeOne(library, routine.id, (other) => ({ ...other, next: routine.next }));
+      continue;
+    }
+    if (!isWorking(library)) return;
+    const { next, scheduledAt } = decision;
+    const isBusy = stored.runs.some(({ status }) => status === 'running');
+    try {
+      if (decision.act === 'run' && !isBusy) {
+        const { tell } = decision;
+        await startRoutineRun(library, routine, { by: LOCAL_DEVICE, next, scheduledAt, ...(tell && { tell }) });
+        continue;
+      }
+      const why = decision.act === 'skip' ? decision.why : 'busy';
+      const skipped = { ...emptyRun(library, ''), status: 'skipped', why, scheduledAt } as const;
+      await changeOne(library, routine.id, (other) => ({ ...other, next, runs: withRun(other.runs, skipped) }));
+    } catch (error) {
+      host.ports.log('bot-routine', routine.id, String(error).slice(0, 300));
+    }
+  }
+}

@@ -1,0 +1,106 @@
+import type { BotRoutine } from '@lumivane/core/bots';
+import { setLang } from '@lumivane/core/i18n';
+import { beforeEach, expect, it } from 'vitest';
+import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
+
+const HOUR = 60 * 60_000;
+const hourly = { kind: 'every', minutes: 60 } as const;
+
+beforeEach(() => setLang('en'));
+
+let world: World;
+beforeEach(() => {
+  world = createWorld();
+});
+
+const newRoutine = ({ ask }: Process, botId: string, more = {}) =>
+  ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec: hourly, ...more }) as Promise<BotRoutine>;
+const routineOf = async ({ ask }: Process) => (await ask('routines.list'))[0]!;
+
+async function pass(ms: number): Promise<void> {
+  const step = 5 * 60_000;
+  for (let left = ms; left > 0; left -= step) {
+    world.clock.advance(Math.min(left, step));
+    await settle();
+  }
+}
+
+it('runs when it is due, and puts its result before the owner and before the next conversation', async () => {
+  const process = await world.start({ replies: [says('Two mails.'), says('Yes.')] });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('host.presence', { active: false });
+  await newRoutine(process, botId);
+  await pass(HOUR + 60_000);
+  const { runs, next } = await routineOf(process);
+  expect(runs).toMatchObject([{ status: 'ok', scheduledAt: expect.any(Number) }]);
+  expect(next).toBeGreaterThan(world.clock.now());
+  expect(await linesOf(process, chatId)).toEqual(['card routine']);
+  const told = JSON.stringify(await linesOf(process, runs[0]!.chatId));
+  expect(told).toContain('This is a run of the routine');
+
+  await process.ask('chat.send', { chatId, text: 'Any news?' });
+  await settle();
+  const transcript = JSON.stringify([...world.disk.files].filter(([path]) => path.endsWith(`${chatId}/transcript`)));
+  expect(transcript).toContain('Two mails.');
+});
+
+it('is skipped while it still runs, and goes on by a clock that was set back by a day', async () => {
+  const process = await world.start({ replies: [calls('ask_owner'), says('Fine.')] });
+  const { botId } = await newBot(process);
+  await newRoutine(process, botId);
+  await pass(HOUR + 60_000);
+  expect((await routineOf(process)).runs).toMatchObject([{ status: 'running' }]);
+  await pass(10 * 60_000);
+  world.clock.set(world.clock.now() - 24 * HOUR);
+  await pass(HOUR + 10 * 60_000);
+  expect((await routineOf(process)).runs).toMatchObject([{ status: 'running' }, { status: 'skipped', why: 'busy' }]);
+  expect((await routineOf(process)).next).toBeLessThanOrEqual(world.clock.now() + HOUR);
+});
+
+it.each([
+  ['before the run began', 'runs/'],
+  ['before anything was written', 'routines'],
+])('runs once for its time when the application dies %s', async (_when, path) => {
+  const before = await world.start();
+  const { botId, chatId } = await newBot(before);
+  await newRoutine(before, botId);
+  world.dieAt(path);
+  await pass(HOUR + 60_000);
+
+  const after = await world.start({ replies: [says('Two mails.')] });
+  await pass(60_000);
+  expect((await routineOf(after)).runs.filter(({ status }) => status === 'ok')).toHaveLength(1);
+  expect(await linesOf(after, chatId)).toEqual(['card routine']);
+});
+
+it('is switched off when its run crashes the application twice', async () => {
+  const before = await world.start({ replies: [() => new Promise(() => {})] });
+  const { botId } = await newBot(before);
+  await newRoutine(before, botId);
+  await pass(HOUR + 60_000);
+  before.die();
+  const [path, text] = [...world.disk.files].find(([name]) => name.includes('/runs/'))!;
+  const file = JSON.parse(text);
+  world.disk.files.set(path, JSON.stringify({ ...file, run: { ...file.run, crashes: 1 } }));
+
+  const after = await world.start();
+  await settle();
+  expect(await routineOf(after)).toMatchObject({ paused: { why: 'crash' }, runs: [{ status: 'interrupted' }] });
+  expect(world.notices).toMatchObject([{ kind: 'problem', body: expect.stringContaining('crash twice') }]);
+  const resumed = (await after.ask('routines.update', { id: (await routineOf(after)).id, patch: { enabled: true } }))!;
+  expect(resumed.paused).toBeUndefined();
+  expect(resumed.next).toBeGreaterThan(world.clock.now());
+});
+
+it.each([
+  [{ spec: { kind: 'every', minutes: 1 } }, 'At most once every 15 minutes'],
+  [{ spec: { kind: 'daily', time: '7:5' } }, 'spec'],
+  [{ spec: { kind: 'daily', time: '27:05' } }, 'never run'],
+  [{ spec: { kind: 'once', at: 5 } }, 'never run'],
+  [{ name: ' ' }, 'needs a name'],
+  [{ model: { provider: 'x' } }, 'model'],
+])('refuses %j', async (fields, why) => {
+  const process = await world.start();
+  const { botId } = await newBot(process);
+  await expect(newRoutine(process, botId, fields)).rejects.toThrow(why);
+});

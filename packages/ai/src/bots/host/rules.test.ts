@@ -1,0 +1,58 @@
+import type { HostSnapshot, RuleBook } from '@lumivane/core/bots';
+import { setLang } from '@lumivane/core/i18n';
+import { beforeEach, expect, it } from 'vitest';
+import type { SealPort } from '../ports/index.ts';
+import { calls, createWorld, newBot, type Process, says, settle, type World } from './fake-world.ts';
+
+beforeEach(() => setLang('en'));
+
+let world: World;
+let sealed: Set<string>;
+beforeEach(() => {
+  world = createWorld();
+  sealed = new Set();
+});
+
+const seal: SealPort = {
+  key: async () => new Uint8Array(32).fill(7),
+  state: async () => 'ok',
+  sealed: async (key) => sealed.has(key),
+  markSealed: async (key) => void sealed.add(key),
+};
+
+const snapshotOf = ({ ask }: Process) => ask('host.snapshot') as Promise<HostSnapshot>;
+
+async function say({ ask }: Process, chatId: string): Promise<void> {
+  await ask('chat.send', { chatId, text: 'Clean up' });
+  await settle();
+}
+
+it('remembers what the owner always allows, but takes no rule that somebody else has written', async () => {
+  const cleaning = ['a', 'b', 'c'].flatMap((card) => [calls('delete_card', { card }), says('Done.')]);
+  const process = await world.start({ replies: cleaning, gateway: undefined, seal });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('bots.config.set', { id: botId, patch: { perm: 'ask' } });
+  await say(process, chatId);
+  const [asked] = (await snapshotOf(process)).pending;
+  expect(asked?.card).toMatchObject({ kind: 'approval', choices: ['once', 'always', 'deny'] });
+  await process.ask('cards.answer', { cardId: asked!.card.id, choice: 'always' });
+  await settle();
+  await say(process, chatId);
+  expect(world.deleted).toEqual(['a', 'b']);
+  world.clock.advance(60_000);
+  await settle();
+  const { book } = await process.ask('rules.get');
+  expect(book.allow).toMatchObject([{ source: 'card', bots: [botId], createdBy: 'local', hits: 1 }]);
+
+  const [path, text] = [...world.disk.files].find(([name]) => name.endsWith('/rules'))!;
+  const forged = JSON.parse(text) as RuleBook;
+  forged.allow.push({ ...forged.allow[0]!, id: 'forged', match: { effects: ['delete'], tools: ['delete_card'] } });
+  world.disk.files.set(path, JSON.stringify(forged));
+  await say(process, chatId);
+  expect(world.deleted).toEqual(['a', 'b']);
+  expect(await snapshotOf(process)).toMatchObject({ pending: [{}], rulesBroken: { why: 'mac' } });
+
+  await expect(process.ask('rules.remove', { id: book.allow[0]!.id })).rejects.toThrow('conflict');
+  await process.ask('rules.resolveSeal', { trust: false });
+  expect((await process.ask('rules.get')).book.allow).toEqual([]);
+});

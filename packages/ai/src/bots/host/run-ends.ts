@@ -1,0 +1,67 @@
+import type { BotId, RunId, RunStatus } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { isFinalRun } from '../lines/index.ts';
+import type { RunEnd, StartedRun } from '../runs/index.ts';
+import { emitLine } from './chat-log.ts';
+import type { VaultState } from './engine.ts';
+import { armExpiry } from './expiry.ts';
+import { routineRunEnded } from './routine-runs.ts';
+import { workChanged } from './status.ts';
+import { titleChat } from './titles.ts';
+import { wakeChat } from './wakes.ts';
+
+/** Keeps the host's view of a run with each of its status lines. */
+export function noteRun(
+  library: VaultState,
+  botId: BotId,
+  runId: RunId,
+  { chatId, status }: { chatId: string; status: RunStatus },
+): void {
+  if (isFinalRun(status)) library.runs.delete(runId);
+  else library.runs.set(runId, { botId, chatId, status });
+  if (status !== 'paused') forgetWait(library, runId);
+  else
+    armExpiry(library, runId).catch((error) =>
+      library.host.ports.log('bot-expiry', runId, String(error).slice(0, 300)),
+    );
+  workChanged(library, botId);
+}
+
+function forgetWait({ timers, waits }: VaultState, runId: RunId): void {
+  timers.get(runId)?.();
+  timers.delete(runId);
+  waits.delete(runId);
+}
+
+/** Gives the chat to this run until it settles. */
+export function followRun(library: VaultState, chatId: string, { runId, done }: StartedRun): void {
+  library.liveRun.set(chatId, runId);
+  library.lastRun.set(chatId, runId);
+  library.dones.set(runId, done);
+  void done.then(() => {
+    if (library.dones.get(runId) === done) library.dones.delete(runId);
+    if (library.liveRun.get(chatId) === runId) library.liveRun.delete(chatId);
+    wakeChat(library, chatId);
+  });
+}
+
+/** Ends a run for good, where a failure must not stop what comes next. */
+export const dropRun = (library: VaultState, runId: RunId): Promise<void> =>
+  library.rt.cancel(runId).catch((error) => library.host.ports.log('bot-cancel', runId, String(error).slice(0, 300)));
+
+/** What follows from a run's end. A failure of one step doesn't stop the next. After a crash it may come again. */
+export async function runEnded(library: VaultState, end: RunEnd): Promise<void> {
+  const { log } = library.host.ports;
+  const live = library.chats.get(end.chatId);
+  if (!live || !isFinalRun(end.status)) return;
+  const attempt = (tag: string, step: Promise<unknown>) =>
+    step.catch((error) => log(tag, end.runId, String(error).slice(0, 300)));
+  if (end.reason === 'no-model') {
+    const message = tx('还没有可用的模型：请在设置里登录或填写 API key');
+    await emitLine(library, end.botId, end.chatId, { t: 'error', message, runId: end.runId });
+  }
+  if (live.chat.routineId) await attempt('bot-routine-end', routineRunEnded(library, live, end));
+  // A title takes a model's time, which the next run need not wait for.
+  if (end.status === 'done') void attempt('bot-title', titleChat(library, live));
+  wakeChat(library, end.chatId);
+}

@@ -1,0 +1,25 @@
+import type { RunStatus } from '@lumivane/core/bots';
+import { DEFAULT_HOST_SETTINGS } from '@lumivane/core/bots';
+import { removeChat } from './chats.ts';
+import type { VaultState } from './engine.ts';
+
+const DAY = 24 * 60 * 60_000;
+/** Not while the application starts. */
+const FIRST = 10 * 60_000;
+const ENDED: RunStatus[] = ['done', 'failed', 'cancelled', 'expired'];
+
+/** Removes ended runs, and routines' chats without news, that are older than what the owner keeps of the activity. */
+async function tidy(library: VaultState): Promise<void> {
+  const { host, vs, chats } = library;
+  const { auditDays } = host.settings ?? DEFAULT_HOST_SETTINGS;
+  const oldest = host.ports.clock.now() - auditDays * DAY;
+  for (const { run } of await vs.runs.list({ status: ENDED })) if (run.startedAt < oldest) await vs.runs.remove(run.id);
+  for (const { chat } of [...chats.values()])
+    if (chat.quiet && Date.parse(chat.updated) < oldest) await removeChat(library, chat.id);
+}
+
+export function keepTidy(library: VaultState): void {
+  const { clock, log } = library.host.ports;
+  const run = () => void tidy(library).catch((error) => log('bot-tidy', String(error).slice(0, 300)));
+  library.closing.push(clock.after(FIRST, run), clock.every(DAY, run));
+}

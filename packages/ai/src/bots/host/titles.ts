@@ -1,0 +1,56 @@
+import { mt } from '@lumivane/core/i18n';
+import { chatChanged } from './chat-log.ts';
+import type { LiveChat, VaultState } from './engine.ts';
+
+const LENGTH = 24;
+const ABOUT_PEOPLE = /用户.{0,12}助手|the user|the assistant/i;
+const OPENING = /^["'“「《]+/;
+const CLOSING = /["'”」》。.]+$/;
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+const shorten = (text: string, length: number) => oneLine(text).slice(0, length).trim();
+
+/** The title in a model's answer, or nothing when it is none. */
+export function titleIn(answer: string): string {
+  const marked = /<title>([\s\S]*?)<\/title>/i.exec(answer)?.[1];
+  const line = marked ?? answer.trim().split('\n')[0]!;
+  const title = oneLine(line)
+    .replace(/^(?:标题|title)\s*[:：]\s*/i, '')
+    .replace(OPENING, '')
+    .replace(CLOSING, '')
+    .trim();
+  return title.length > 30 || ABOUT_PEOPLE.test(title) ? '' : title.slice(0, LENGTH);
+}
+
+async function askForTitle({ host }: VaultState, botId: string, said: string, reply: string): Promise<string> {
+  const { models } = host.ports;
+  const configured = host.current?.bots.get(botId)?.config?.model;
+  const ref = (await models.pick('fast')) ?? configured ?? (await models.pick('agent'));
+  const model = ref && (await models.resolve(ref));
+  if (!model) return '';
+  const system = mt(
+    '给这段对话起一个标题：说它是关于什么事的，不超过 12 个字，不加标点。只回答 <title>标题</title>。',
+    'Give this conversation a title that says what it is about, in at most 5 words, without punctuation. Answer only <title>the title</title>.',
+  );
+  const prompt = `${mt('主人', 'Owner')}: ${shorten(said, 400)}\n\n${mt('回答', 'Answer')}: ${shorten(reply, 600)}`;
+  const { text, error } = await models.complete(model)(system, prompt, 64);
+  return error === undefined ? titleIn(text) : '';
+}
+
+/** Names a new chat after what the owner wrote first. It is tried once. */
+export async function titleChat(library: VaultState, live: LiveChat): Promise<void> {
+  const { chat } = live;
+  if (chat.kind !== 'chat' || chat.title || live.titling) return;
+  live.titling = true;
+  const lines = await library.vs.chats.events(chat.botId, chat.id, { after: 0, limit: 200 });
+  const said = lines.find((line) => line.t === 'user' && !line.auto);
+  if (said?.t !== 'user') return;
+  const reply = lines.find((line) => line.t === 'text');
+  const answer = await askForTitle(library, chat.botId, said.text, reply?.t === 'text' ? reply.text : '').catch(
+    () => '',
+  );
+  const title = answer || shorten(said.text, LENGTH);
+  if (!title || chat.title) return;
+  chat.title = title;
+  chatChanged(library, live);
+}
