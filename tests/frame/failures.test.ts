@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { startApplication } from '../harness/index.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 import { inProject } from '../harness/project.ts';
 
 /** Where the feature's `register.ts` begins in the built pages. */
@@ -46,6 +46,32 @@ it.each([
     await page.getByRole('dialog').getByRole('combobox').waitFor();
   },
 );
+
+/** Lets modules of the main process fail as they load. */
+function failing(...modules: string[]): string {
+  const script = `import { registerHooks } from 'node:module';
+    const fails = (url) => ${JSON.stringify(modules)}.some((one) => url.endsWith(one));
+    const planted = { format: 'module', source: 'throw Error("planted")', shortCircuit: true };
+    registerHooks({ load: (url, context, next) => (fails(url) ? planted : next(url, context)) });`;
+  return `--import=data:text/javascript,${encodeURIComponent(script)}`;
+}
+
+it.each([
+  ['zh', '同步: planted', '这个功能没能启动', '这一页的内容没能载入'],
+  ['en', 'Sync: planted', 'This feature could not start', 'could not be loaded'],
+])('names what fails in the main process, also where it is asked for later (%s)', async (language, named, refused, missing) => {
+  const sandbox = createSandbox();
+  const NODE_OPTIONS = `${sandbox.env.NODE_OPTIONS} ${failing('/main/sync/index.ts', '/main/backup/index.ts')}`;
+  const { page } = await startApplication({ sandbox, language, env: { NODE_OPTIONS } });
+  page.setDefaultTimeout(30_000);
+  const dialog = () => page.context().pages().find((one) => one !== page && !one.url().includes('app.lumivane'));
+  await expect.poll(() => dialog()?.locator('body').innerText(), { timeout: 30_000 }).toContain(named);
+
+  await page.keyboard.press('Control+Comma');
+  await page.getByRole('button', { name: /^(同步与备份|Sync)/ }).click();
+  await page.locator('.toast', { hasText: refused }).waitFor();
+  await page.getByRole('dialog').getByText(missing).waitFor();
+});
 
 it('leaves no window blank when what all features build on fails', async () => {
   const { page } = await startApplication({ expectedErrors: /planted/ });

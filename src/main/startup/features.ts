@@ -1,9 +1,11 @@
 /** A place in the start-up order; without `load` it waits for its feature. */
-export interface Feature {
-  name: string;
-  /** Loads the feature's entry and gives what installs its handlers. */
-  load?: () => Promise<() => unknown>;
-}
+export type Feature<Name extends string = string> =
+  | { name: string; load?: undefined }
+  | {
+      name: Name;
+      /** Loads the feature's entry and gives what installs its handlers. */
+      load: () => Promise<() => unknown>;
+    };
 
 /** Loads the features, and gives what registers them in their order. One that fails is reported and left out. */
 export async function loadFeatures(

@@ -16,14 +16,15 @@ import { settleDataFolder } from '../data-folder/index.ts';
 import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createWindow } from '../windows/index.ts';
+import { type FeatureName, featureNames } from './feature-names.ts';
 import { type Feature, loadFeatures } from './features.ts';
 import { launcher } from './launcher.ts';
 import { secondLaunch } from './launches.ts';
 
 export interface StartUp {
   /** Handlers that must be there before any window or file arrives. */
-  early: Feature[];
-  whenReady: Feature[];
+  early: Feature<FeatureName>[];
+  whenReady: Feature<FeatureName>[];
 }
 
 export interface FileOpener {
@@ -54,10 +55,15 @@ function openFirstWindow(openedFiles: boolean): void {
   if (hidden) startInBackground();
 }
 
-function tellFailures(failures: string[]): void {
+function tellFailures(failures: Map<string, unknown>): void {
+  const names: Record<string, () => string> = featureNames;
+  const lines = Array.from(
+    failures,
+    ([name, error]) => `${names[name]?.() ?? name}: ${error instanceof Error ? error.message : error}`,
+  );
   showMessage(null, {
     message: tx('有功能没能启动'),
-    detail: [tx('其余功能照常可用。重新启动后仍是这样的话，请重新安装 Lumivane。'), ...failures].join('\n'),
+    detail: [tx('其余功能照常可用。重新启动后仍是这样的话，请重新安装 Lumivane。'), ...lines].join('\n'),
     buttons: [tx('关闭')],
   }).catch((error) => console.error(error));
 }
@@ -79,10 +85,10 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
     if (process.platform !== 'darwin') quit();
   });
 
-  const failures: string[] = [];
+  const failures = new Map<string, unknown>();
   const report = (name: string, error: unknown) => {
     console.error(`The feature "${name}" could not start.`, error);
-    failures.push(`${name}: ${error instanceof Error ? error.message : error}`);
+    failures.set(name, error);
   };
   let registerRest = () => {};
   const server = process.env.KQ_PAGES;
@@ -101,5 +107,5 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
   openFirstWindow(opener.atLaunch());
   onApp('activate', bringBack);
   started.resolve();
-  setImmediate(() => failures.length > 0 && tellFailures(failures));
+  setImmediate(() => failures.size > 0 && tellFailures(failures));
 }

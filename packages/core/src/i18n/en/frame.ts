@@ -11,6 +11,8 @@ export default {
   '如果书库放在开了 iCloud「优化 Mac 储存空间」的文件夹里，文件可能被移到了云端，需要先下载回本机。':
     'If the library is in a folder with iCloud’s “Optimise Mac Storage” turned on, its files may have been moved to the cloud and must be downloaded to this computer first.',
   窗口: 'the window',
+  这个功能没能启动: 'This feature could not start',
+  这一页的内容没能载入: 'This page’s content could not be loaded',
   '界面没能启动。重试后仍是这样的话，请重新安装 Lumivane。':
     'The interface could not start. If this remains after trying again, please install Lumivane again.',
   模式: 'Mode',

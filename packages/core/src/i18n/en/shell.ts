@@ -2,6 +2,20 @@ export default {
   有功能没能启动: 'A feature could not start',
   '其余功能照常可用。重新启动后仍是这样的话，请重新安装 Lumivane。':
     'Everything else works as usual. If this remains after a restart, please install Lumivane again.',
+  快速打开: 'Quick open',
+  英文界面: 'The English interface',
+  使用指南: 'User guide',
+  权限确认: 'Permission cards',
+  多个窗口里的同一段对话: 'One chat in several windows',
+  'Corvash 的图标': 'Icons of Corvash',
+  工作区: 'Workspace',
+  网页的翻译和摘录: 'Translating and excerpting web pages',
+  书签导入: 'Bookmark import',
+  '项目的 Git': 'Git in projects',
+  语义搜索: 'Semantic search',
+  系统应用菜单里的图标: 'Icon in the system’s application menu',
+  后台运行: 'Running in the background',
+
   // Saving and library files
   '磁盘没有写全，原来的内容没有动：{path}': 'The disk did not take everything; the former content is untouched: {path}',
   '没能写完 {target}；完整的内容在 {whole}': 'Could not finish writing {target}; the whole content is in {whole}',

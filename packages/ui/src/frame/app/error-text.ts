@@ -23,5 +23,6 @@ export function cleanErrorText(error: unknown): string {
   return text
     .replace(/^Error invoking remote method(?: '[^']*')?: /, '')
     .replace(/^Error: /, '')
+    .replace(/^No handler for [\w:-]+\.$/, () => tx('这个功能没能启动'))
     .replace(/\b(E[A-Z]+): [a-z /-]+, \w+(?: '.*')?/, (raw, code) => faults[code]?.() ?? raw);
 }

@@ -83,6 +83,7 @@ function Page({ page, onBack }: { page: SettingsPageEntry; onBack: () => void })
         </IconButton>
         <h2>{page.label()}</h2>
       </header>
+      <p className="settings-missing">{tx('这一页的内容没能载入')}</p>
       {sections.map(({ id, component: Section }) => (
         <ErrorBoundary key={id} label={page.label()}>
           <Section />
