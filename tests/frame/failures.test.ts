@@ -59,19 +59,26 @@ function failing(...modules: string[]): string {
 it.each([
   ['zh', '同步: planted', '这个功能没能启动', '这一页的内容没能载入'],
   ['en', 'Sync: planted', 'This feature could not start', 'could not be loaded'],
-])('names what fails in the main process, also where it is asked for later (%s)', async (language, named, refused, missing) => {
-  const sandbox = createSandbox();
-  const NODE_OPTIONS = `${sandbox.env.NODE_OPTIONS} ${failing('/main/sync/index.ts', '/main/backup/index.ts')}`;
-  const { page } = await startApplication({ sandbox, language, env: { NODE_OPTIONS } });
-  page.setDefaultTimeout(30_000);
-  const dialog = () => page.context().pages().find((one) => one !== page && !one.url().includes('app.lumivane'));
-  await expect.poll(() => dialog()?.locator('body').innerText(), { timeout: 30_000 }).toContain(named);
+])(
+  'names what fails in the main process, also where it is asked for later (%s)',
+  async (language, named, refused, missing) => {
+    const sandbox = createSandbox();
+    const NODE_OPTIONS = `${sandbox.env.NODE_OPTIONS} ${failing('/main/sync/index.ts', '/main/backup/index.ts')}`;
+    const { page } = await startApplication({ sandbox, language, env: { NODE_OPTIONS } });
+    page.setDefaultTimeout(30_000);
+    const dialog = () =>
+      page
+        .context()
+        .pages()
+        .find((one) => one !== page && !one.url().includes('app.lumivane'));
+    await expect.poll(() => dialog()?.locator('body').innerText(), { timeout: 30_000 }).toContain(named);
 
-  await page.keyboard.press('Control+Comma');
-  await page.getByRole('button', { name: /^(同步与备份|Sync)/ }).click();
-  await page.locator('.toast', { hasText: refused }).waitFor();
-  await page.getByRole('dialog').getByText(missing).waitFor();
-});
+    await page.keyboard.press('Control+Comma');
+    await page.getByRole('button', { name: /^(同步与备份|Sync)/ }).click();
+    await page.locator('.toast', { hasText: refused }).waitFor();
+    await page.getByRole('dialog').getByText(missing).waitFor();
+  },
+);
 
 it('leaves no window blank when what all features build on fails', async () => {
   const { page } = await startApplication({ expectedErrors: /planted/ });

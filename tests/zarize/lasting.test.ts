@@ -290,3 +290,18 @@ it('lets a second window finish a turn whose own window was closed while a card 
     .poll(() => savedTexts().slice(2), PATIENT)
     .toEqual(['Clear it', 'Removing.', 'I need that file', 'Kept.']);
 });
+
+it('hands the waiting card of a closed window to one that has never shown its chat', async () => {
+  const { app, page, model, savedTexts } = await start();
+  const other = await app.newWindow();
+  await openZarize(other);
+  model.reply({ text: 'Adding.', tools: [{ name: 'bash', args: { command: 'touch note.txt' } }] }, 'Added.');
+  await say(page, 'Add a note');
+  await page.locator('.ask-card').waitFor();
+  await page.evaluate(() => void window.kq.closeWindow());
+  await other.locator('.vibe-row', { hasText: 'Garden' }).getByText('Approve').waitFor();
+  await other.locator('.vibe-row-open', { hasText: 'Garden' }).click();
+  await thread(other).getByRole('button', { name: 'Allow', exact: true }).click();
+  await answered(other, 'Added.');
+  await expect.poll(() => savedTexts().slice(2), PATIENT).toEqual(['Add a note', 'Adding.Added.']);
+});

@@ -12,10 +12,17 @@ function setUp() {
     show: (_window, _sid, _id, one) => shown.push(one),
     libraryWindows: () => [],
     phones: () => [],
+    onGone: () => () => {},
     settled: (id, decision) => settled.push(`${id} ${decision}`),
     trustChanged: (sids) => trust.push(sids.join()),
   });
-  const window = (id: number, role = 'library', gone = false) => ({ id, role, isDestroyed: () => gone, send() {} });
+  const window = (id: number, role = 'library', gone = false) => ({
+    id,
+    role,
+    isDestroyed: () => gone,
+    send() {},
+    on: () => () => {},
+  });
   return { cards, shown, settled, trust, window, first: window(1) };
 }
 
@@ -94,6 +101,7 @@ test('only the page that runs the turn may take its card into the conversation',
     show: ({ id }, _sid, _id, { elsewhere }) => shown.push([id, elsewhere]),
     libraryWindows: () => [first],
     phones: () => [phone],
+    onGone: () => () => {},
     settled() {},
     trustChanged() {},
   });
@@ -106,4 +114,26 @@ test('only the page that runs the turn may take its card into the conversation',
     [2, true],
   ]);
   expect(cards.pendingFor(first).map(({ a }) => a.elsewhere)).toEqual([true, undefined]);
+});
+
+test('a card that waits when its window closes goes to the library windows', () => {
+  const shown: string[] = [];
+  const { window, first } = setUp();
+  let close = () => {};
+  const cards = createCards({
+    show: ({ id }, _sid, card, { elsewhere }) => shown.push(`${card} in ${id}${elsewhere ? ' elsewhere' : ''}`),
+    libraryWindows: () => [window(2), window(3)],
+    phones: () => [],
+    onGone(_window, gone) {
+      close = gone;
+      return () => {};
+    },
+    settled() {},
+    trustChanged() {},
+  });
+  void cards.askGate(first, 'a', card);
+  close();
+  cards.answer(1, 'allow');
+  close();
+  expect(shown).toEqual(['1 in 1', '1 in 2', '1 in 3']);
 });

@@ -4,7 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 
 /** Without one a card goes to the library windows, also to those that open later. */
-export type CardWindow = Pick<AppWindow, 'id' | 'role' | 'isDestroyed' | 'send'> | null | undefined;
+export type CardWindow = Pick<AppWindow, 'id' | 'role' | 'isDestroyed' | 'send' | 'on'> | null | undefined;
 
 export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'input' | 'plan'>;
 
@@ -14,6 +14,8 @@ interface CardPorts {
   libraryWindows(): NonNullable<CardWindow>[];
   /** The phones get every card: their users may be away from the computer that asks. */
   phones(): NonNullable<CardWindow>[];
+  /** Calls back when the window closes, and gives what ends that. */
+  onGone(window: NonNullable<CardWindow>, gone: () => void): () => void;
   /** Closes the card in every window. */
   settled(id: number, decision: Decision): void;
   /** Hears of all conversations in which everything is allowed, whenever that changes. */
@@ -40,7 +42,7 @@ const cardFor = (page: CardWindow, owner: CardWindow, card: Approval): Approval 
   owner && !owner.isDestroyed() && owner.id !== page?.id ? { ...card, elsewhere: true } : card;
 
 /** The cards that wait for the user. Aborting an operation's signal withdraws its card, which counts as `deny`. */
-export function createCards({ show, libraryWindows, phones, settled, trustChanged }: CardPorts) {
+export function createCards({ show, libraryWindows, phones, onGone, settled, trustChanged }: CardPorts) {
   const waiting = new Map<number, Waiting>();
   const trusted = new Set<string>();
   let lastId = 0;
@@ -49,8 +51,10 @@ export function createCards({ show, libraryWindows, phones, settled, trustChange
     if (signal?.aborted) return Promise.resolve({ decision: 'deny' });
     const id = ++lastId;
     const { promise, resolve } = Promise.withResolvers<Answer>();
+    const stopWatching = window && !window.isDestroyed() ? onGone(window, passOn) : undefined;
     function complete(answer: Answer): void {
       waiting.delete(id);
+      stopWatching?.();
       signal?.removeEventListener('abort', withdraw);
       resolve(answer);
     }
@@ -58,6 +62,10 @@ export function createCards({ show, libraryWindows, phones, settled, trustChange
       complete({ decision: 'deny' });
       // A decision as the reason means that the same question was answered so in another window.
       settled(id, isDecision(signal?.reason) ? signal.reason : 'deny');
+    }
+    /** The others follow the turn of a closed window, and may never have heard of it. */
+    function passOn(): void {
+      if (waiting.has(id)) for (const one of libraryWindows()) show(one, sid, id, card);
     }
     waiting.set(id, { window, sid, card, complete });
     signal?.addEventListener('abort', withdraw);

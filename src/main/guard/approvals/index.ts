@@ -9,6 +9,8 @@ const cards = createCards({
   show: (window, sid, id, card) => sendTo(window, 'agent:approve', sid, id, card),
   libraryWindows: realWindows,
   phones: () => openWindows().filter(({ role }) => role === 'phone'),
+  // The hub withdraws its own card of that window at the same moment, and asks anew.
+  onGone: (window, gone) => window.on('closed', () => queueMicrotask(gone)),
   settled: (id, decision) => broadcast('agent:approval-done', id, decision),
   trustChanged: (sids) => broadcast('agent:trust', sids),
 });
