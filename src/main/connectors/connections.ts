@@ -195,11 +195,24 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       return found.flatMap((conn) => (conn && !hasFailed(conn) ? conn.tools : []));
     },
 
-    /** The server's questions during the call go to `sid`. If the server dies in it, the call is made once more. */
-    async callMcp(sid: string, key: string, tool: string, args: object, signal?: AbortSignal): Promise<McpResult> {
+    /** Who is calling a server just now, the newest last. */
+    mcpInflight: (key: string): string[] => (inflight.get(key) ?? []).map(({ sid }) => sid),
+
+    /**
+     * The server's questions during the call go to `sid`. If the server dies in it, the call is made once more, unless it
+     * must never happen twice.
+     */
+    async callMcp(
+      sid: string,
+      key: string,
+      tool: string,
+      args: object,
+      signal?: AbortSignal,
+      { once = false } = {},
+    ): Promise<McpResult> {
       const attempt = () => callOnce(sid, key, tool, args, signal);
       const first = await attempt();
-      const { result, error } = first.died && !signal?.aborted ? await attempt() : first;
+      const { result, error } = first.died && !once && !signal?.aborted ? await attempt() : first;
       if (!result) throw error;
       return result;
     },

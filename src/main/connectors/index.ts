@@ -16,6 +16,12 @@ const definitions = createDefinitions({ env: process.env, home: homedir(), load:
 export const { hasMcpServers, connectorServer } = definitions;
 
 let elicit: ElicitHandler = async () => ({ action: 'decline' });
+let elicitFirst: (...question: Parameters<ElicitHandler>) => ReturnType<ElicitHandler> | null = () => null;
+
+/** Sets who is asked before them, and answers null for calls that are not theirs. */
+export function askElicitFirst(handler: typeof elicitFirst): void {
+  elicitFirst = handler;
+}
 
 /** Sets who answers a server's questions during a call. */
 export function setElicitHandler(handler: ElicitHandler): void {
@@ -36,7 +42,7 @@ async function load(): Promise<Connectors> {
       decrypt: (bytes) => decryptStored(bytes).catch(explainRefusal),
     }),
     port: PORT,
-    elicit: (...question) => elicit(...question),
+    elicit: (...question) => elicitFirst(...question) ?? elicit(...question),
     openInBrowser: openOutside,
   });
   onApp('willQuit', () => void service.shutdownMcp());

@@ -44,16 +44,18 @@ export interface LibraryPort {
   rewind(run: RunId): Promise<{ restored: string[]; skipped: string[] }>;
 }
 
+/** A question that a server asks during a call. */
 export interface McpElicitation {
   server: string;
   message: string;
-  meta?: Record<string, unknown>;
-  fields: Record<string, { type: string; description?: string }>;
+  meta: Record<string, unknown>;
+  /** Of the form. */
+  schema: Record<string, unknown>;
 }
 
 export interface McpElicitResult {
   action: 'accept' | 'decline' | 'cancel';
-  content?: Record<string, unknown>;
+  content?: Record<string, string | number | boolean | string[]>;
 }
 
 export interface BotMcpTool {
