@@ -1,46 +1,18 @@
 import { mkdirSync } from 'node:fs';
-import type { DevicePerm } from '@lumivane/core/remote';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { type Application, createSandbox, freePort, startApplication } from '../harness/index.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
-import { openPhone } from '../harness/phone.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
-
-const ready = '.composer, .composer-closed';
+import { NO_RELAY, pairedPhone, startForPhones } from './steps.ts';
 
 async function startWithPhones() {
-  const port = await freePort();
   const model = await startFakeModel();
   onTestFinished(model.close);
   const sandbox = createSandbox();
   mkdirSync(sandbox.path('home/shop'), { recursive: true });
-  const files = { 'data/remote.json': JSON.stringify({ port, tunnel: false }) };
-  const app = await startApplication({
-    sandbox,
-    files,
-    env: { ...model.env, KQ_RENDEZVOUS_URL: 'http://127.0.0.1:9' },
-    answers: [[sandbox.path('home/shop')]],
-  });
-  return { app, model, port, sandbox };
-}
-
-/** Switches remote access on and pairs a phone by the code that the settings show. */
-async function pairedPhone({ page }: Application, port: number, perm: DevicePerm, place = port) {
-  await page.keyboard.press('Control+Comma');
-  const settings = page.getByRole('dialog', { name: '设置' });
-  await settings.getByRole('button', { name: '手机远程' }).click();
-  await settings.getByRole('switch', { name: '允许手机远程' }).click();
-  await settings.getByText('正在端口').waitFor();
-  await settings.getByRole('button', { name: { view: '只能看', operate: '能操作', approve: '能审批' }[perm] }).click();
-  await settings.getByRole('button', { name: '生成配对码' }).click();
-  const code = await settings.locator('.remote-code b').innerText();
-  await page.keyboard.press('Escape');
-  const phone = await openPhone(place);
-  await phone.getByRole('textbox').fill(code);
-  await phone.getByRole('button', { name: '配对' }).tap();
-  await phone.locator(ready).waitFor();
-  return phone;
+  const options = { sandbox, env: model.env, answers: [[sandbox.path('home/shop')]] };
+  return { model, ...(await startForPhones({}, options)) };
 }
 
 it('works from a phone: a chat whose card is answered there, once', { timeout: 180_000 }, async () => {
@@ -126,7 +98,7 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
   await say(phone, 'Said in a tunnel');
   await phone.locator('.chat-thread').getByText('Said in a tunnel').waitFor();
   await app.close();
-  await startApplication({ sandbox, env: model.env });
+  await startApplication({ sandbox, env: { ...model.env, ...NO_RELAY } });
   line.mend();
   await phone.getByText('有一条消息没能送到电脑').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('Said in a tunnel');

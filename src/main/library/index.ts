@@ -23,7 +23,8 @@ const roots = createRoots({
   chosen: () => loadConfig().vaultPath,
   standard: () => join(getFolder('userData'), 'Library'),
   toDiskPath,
-  staysInside: (page) => ['phone', 'uihost'].includes(windowOfPage(page)?.role ?? ''),
+  // Paired devices have numbers below zero, also those without a page here.
+  staysInside: (page) => page < 0 || ['phone', 'uihost'].includes(windowOfPage(page)?.role ?? ''),
 });
 const changes = createChanges({
   pages: () =>
@@ -69,7 +70,7 @@ export function recordWrites(before: BeforeWrite): void {
 export function changed(sender: Sender, ...paths: string[]): void {
   if (roots.isBehind(sender)) return;
   markOwn(paths);
-  changeNews.tell({ paths, by: 'application' });
+  changeNews.tell({ paths, by: 'application', page: sender.page });
   changes.record(sender.page, paths);
 }
 

@@ -2,6 +2,8 @@
 export interface LibraryChange {
   paths: string[];
   by: 'application' | 'outside';
+  /** The page that wrote, where one did. */
+  page?: number;
 }
 
 type Listener<T> = (news: T) => void;

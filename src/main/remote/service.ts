@@ -6,6 +6,7 @@ import { type DevicePerm, isDevicePerm, rendezvousTopic, sealAnnouncement } from
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
 import { approvalInfo } from '../guard/index.ts';
+import { onLibraryChange } from '../library/index.ts';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { saveFileNow, setAside } from '../save/index.ts';
 import { semanticQueryVector, semanticWarm } from '../semantic/index.ts';
@@ -15,6 +16,7 @@ import { createLogin, createPairing, createRemoteServer } from './door/index.ts'
 import { clientIp, type ProxyHeader, stripPort } from './guards/index.ts';
 import { hooks } from './hooks.ts';
 import { addresses, createTunnel, pairLink, type Reachable, tsInfo, tsServe } from './lines/index.ts';
+import { createLibraryInk, createLive } from './live/index.ts';
 import { restrain, veil } from './rights/index.ts';
 import {
   createDevices,
@@ -134,6 +136,10 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     },
   });
 
+  const ink = createLibraryInk(windows);
+  const live = createLive({ ...ink, changed });
+  onLibraryChange(({ paths, page }) => live.liveLocal(paths, ink.clientOf(page)));
+
   const pairing = createPairing({
     settings,
     codes,
@@ -166,6 +172,8 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     guardContext,
     isOpen: () => settings.loadCfg().enabled,
     onSocket: windows.onSocket,
+    live: (request, response, address, device, signed) =>
+      live.liveRequest(request, response, address, { id: device.id, perm: permOfDevice(device) }, signed),
     changed,
   });
 
@@ -285,7 +293,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     created: device.created,
     lastSeen: device.lastSeen,
     online: windows.ofDevice(device.id).length > 0,
-    live: false,
+    live: live.livePeers().has(device.id),
     ...(devices.isExpired(device) && { expired: true }),
     ...(!device.rv && { needsRepair: true }),
   });

@@ -1,6 +1,6 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { getLang, isFirstLaunch } from '@lumivane/core/i18n';
-import { spliceBetween } from '@lumivane/core/ink';
+import { mergeableInk, spliceBetween } from '@lumivane/core/ink';
 import { download, type PhoneExtras, type Platform } from '@lumivane/ui/kit/platform';
 import { pickFiles } from './web.ts';
 
@@ -42,6 +42,19 @@ function libraryFiles({ readPacked, spliceText, linkTargets: _, ...fs }: Api['fs
         end += size;
         return utf8.decode(bytes.subarray(end - size, end));
       });
+    },
+  };
+}
+
+/** A phone sends only what is new in a file of handwriting, which may be large and is saved after every stroke. */
+function phoneFiles(fs: Platform['fs'], { pushInk }: PhoneExtras): Platform['fs'] {
+  if (!pushInk) return fs;
+  return {
+    ...fs,
+    async writeText(...args) {
+      const [path, text, expected] = args;
+      const written = expected && mergeableInk(path) ? await pushInk(path, text, expected) : undefined;
+      return written ?? fs.writeText(...args);
     },
   };
 }
@@ -92,8 +105,9 @@ function phonePlatform(kq: Api, extras: PhoneExtras): Platform {
     download(name, bytes);
     return null;
   };
+  const fs = phoneFiles(shared(kq).fs, extras);
   // Dialogs would open on the computer.
-  const here = { openFiles: pickFiles, exporter: { ...shared(kq).exporter, save } };
+  const here = { fs, openFiles: pickFiles, exporter: { ...shared(kq).exporter, save } };
   return { ...shared(kq), ...here, shell: 'mobile', viaRemote: extras, local };
 }
 

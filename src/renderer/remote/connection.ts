@@ -262,6 +262,7 @@ export function createConnection(ports: ConnectionPorts) {
 
   return {
     ipc,
+    cid,
     hello: () => hello,
     /** Closes the line as a network would, for tests. */
     drop: () => sock?.close(4000),

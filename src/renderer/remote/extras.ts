@@ -1,6 +1,9 @@
 import type { Ipc } from '@lumivane/core/capabilities';
+import type { ListEntry } from '@lumivane/core/library';
 import type { PhoneExtras } from '@lumivane/ui/kit/platform';
 import type { Hello } from './connection.ts';
+import { createInkPush } from './live-ink.ts';
+import type { PageLogin } from './login.ts';
 import { tellApp } from './shell.ts';
 
 const phoneNav = (hash: URLSearchParams) => ({
@@ -18,7 +21,18 @@ const phoneNav = (hash: URLSearchParams) => ({
 });
 
 /** What only a phone's page has, beside the capabilities of every window. */
-export function phoneExtras(ipc: Ipc, first: Hello, now: () => Hello, hash: URLSearchParams): PhoneExtras {
+export function phoneExtras(
+  { ipc, cid }: { ipc: Ipc; cid: string },
+  first: Hello,
+  now: () => Hello,
+  hash: URLSearchParams,
+  post: PageLogin['post'],
+): PhoneExtras {
+  async function isThere(path: string): Promise<boolean> {
+    const [name, ...folders] = path.split('/').reverse();
+    const entries = (await ipc.invoke('fs:list', folders.reverse().join('/'))) as ListEntry[];
+    return entries.some((entry) => entry.name === name);
+  }
   return {
     device: first.device,
     host: first.host,
@@ -28,6 +42,7 @@ export function phoneExtras(ipc: Ipc, first: Hello, now: () => Hello, hash: URLS
     steer: first.capabilities.remoteKvrSteer,
     queue: first.capabilities.remoteKvrQueue,
     listDir: (path?: string, hidden?: boolean) => ipc.invoke('remote:listDir', path, hidden),
+    ...(post && { pushInk: createInkPush(cid, (body) => post('/live/push', body), isThere) }),
     openNtfy: (link: string) => tellApp('remote-open-ntfy', { link }),
     ...(hash.has('modes') && { phoneNav: phoneNav(hash) }),
   };

@@ -56,7 +56,7 @@ async function boot(): Promise<void> {
   });
   const hello = await connection.firstConnection();
   page.kq = makeApi(connection.ipc, hello.os, { remote: true });
-  page.kqRemote = phoneExtras(connection.ipc, hello, () => connection.hello() ?? hello, hash);
+  page.kqRemote = phoneExtras(connection, hello, () => connection.hello() ?? hello, hash, login.post);
   if (import.meta.env.DEV) page.__kqDrop = connection.drop;
   document.documentElement.classList.add('mobile', 'remote');
   if (hash.has('modes')) document.documentElement.classList.add('in-app');

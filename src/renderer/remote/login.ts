@@ -1,4 +1,4 @@
-import { isPageNonce, jx2Header, kdOf, macOf, pingMsg, reqMsg, wsMsg } from '@lumivane/core/remote';
+import { createHostClient, type HostAddr } from '@lumivane/core/remote';
 
 export const HANDSHAKE_TIMEOUT_MS = 10_000;
 
@@ -13,6 +13,8 @@ export interface PageLogin {
   /** 200 when the computer accepts this device, 401 when it no longer does, 0 when it can't be reached. */
   authStatus(): Promise<number>;
   getTicket(cid: string): Promise<Ticket>;
+  /** Sends a request beside the page's line; null when the computer can't be reached. Absent where the app signs. */
+  post?(path: string, body: object): Promise<{ status: number; body: unknown } | null>;
 }
 
 /** What a pairing left behind: the key that this device and the computer share. */
@@ -65,70 +67,38 @@ export function forgetLogin(): void {
 /** The stored login of this browser; null before it was paired. */
 export function storedLogin(): PageLogin | null {
   const pairing = read(PAIRING_KEY);
-  if (pairing) return signedLogin(JSON.parse(pairing) as Pairing);
+  if (pairing) return recordLogin(JSON.parse(pairing) as Pairing);
   const token = read(TOKEN_KEY);
-  return token ? tokenLogin(token) : null;
+  return token ? recordLogin({ token }) : null;
 }
 
-const send = (path: string, method: string, headers: Record<string, string> = {}): Promise<Response> =>
-  fetch(path, { method, headers, cache: 'no-store', signal: AbortSignal.timeout(HANDSHAKE_TIMEOUT_MS) });
+const client = createHostClient<Response>({
+  send: (url, request, timeout) => fetch(url, { ...request, cache: 'no-store', signal: AbortSignal.timeout(timeout) }),
+  now: Date.now,
+  randomBytes: (count) => crypto.getRandomValues(new Uint8Array(count)),
+});
 
-async function ticketOf(answer: Response): Promise<string> {
-  if (!answer.ok) throw new Error(`ticket ${answer.status}`);
-  const { ticket } = (await answer.json()) as { ticket?: string };
-  if (!ticket) throw new Error('no ticket');
-  return ticket;
-}
+/** The computer has served this page, so its address is the page's own. */
+const HERE = '';
 
-/** With the long-lived token that the phone app handed over. */
-export function tokenLogin(token: string): PageLogin {
-  const headers = { authorization: `Bearer ${token}` };
+/** With signatures where the browser was paired here, or with the long-lived token that the phone app handed over. */
+export function recordLogin(record: HostAddr): PageLogin {
   return {
-    authStatus: () =>
-      send('/check', 'GET', headers).then(
-        ({ status }) => status,
-        () => 0,
-      ),
-    getTicket: async () => ({ ticket: await ticketOf(await send('/ticket', 'POST', headers)) }),
-  };
-}
-
-const randomText = (bytes: number): string =>
-  btoa(String.fromCharCode(...crypto.getRandomValues(new Uint8Array(bytes))))
-    .replaceAll('+', '-')
-    .replaceAll('/', '_')
-    .replaceAll('=', '');
-
-/** With signatures, so that nothing that passes over an open network opens anything later. */
-export function signedLogin({ d, rv, hostId }: Pairing): PageLogin {
-  const key = kdOf(rv);
-
-  /** The computer's clock, from a computer that proves to be the paired one: at the same address another may answer. */
-  async function hostTime(): Promise<number> {
-    const n = randomText(16);
-    if (!isPageNonce(n)) throw new Error('nonce');
-    const answer = await send(`/ping?d=${d}&n=${n}`, 'GET');
-    const { t, proof, hostId: host } = (await answer.json()) as { t: number; proof: string; hostId: string };
-    if (host !== hostId || proof !== macOf(key, pingMsg(n, hostId, d, t))) throw new Error('another computer');
-    return t;
-  }
-
-  async function ask(target: string, method: string): Promise<Response> {
-    const t = await hostTime();
-    const n = randomText(8);
-    const s = macOf(key, reqMsg({ method, target, t, n, d, hostId }));
-    return send(target, method, { authorization: jx2Header({ d, t, n, s }) });
-  }
-
-  return {
-    authStatus: () =>
-      ask('/check', 'GET').then(
-        ({ status }) => status,
-        () => 0,
-      ),
+    async authStatus() {
+      const result = await client.hostRequest(HERE, record, '/check', HANDSHAKE_TIMEOUT_MS);
+      return 'res' in result ? result.res.status : 0;
+    },
     async getTicket(cid) {
-      const ticket = await ticketOf(await ask('/ticket', 'POST'));
-      return { ticket, s: macOf(key, wsMsg(ticket, cid, d, hostId)) };
+      const result = await client.requestTicket(HERE, record, cid, HANDSHAKE_TIMEOUT_MS);
+      if ('error' in result) throw new Error(`ticket ${result.error}`);
+      return { ticket: result.ticket, s: result.s ?? undefined };
+    },
+    async post(path, body) {
+      const headers = { 'content-type': 'application/json' };
+      const request = { method: 'POST', headers, body: JSON.stringify(body) };
+      const result = await client.hostRequest(HERE, record, path, HANDSHAKE_TIMEOUT_MS, request);
+      if ('refused' in result) return null;
+      return { status: result.res.status, body: await result.res.json().catch(() => null) };
     },
   };
 }

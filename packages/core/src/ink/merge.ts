@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, parseJson } from '../formats/index.ts';
 import { isAnnotationPath } from '../library/index.ts';
 import { deletedSet, uniteDeleted } from './deleted.ts';
+import { applyInkDelta } from './delta.ts';
 import { inkHash } from './hash.ts';
 import { latest, mergeList, mergeOptionalList, type Sides } from './merge-lists.ts';
 import { sameInk } from './same.ts';
@@ -83,6 +84,10 @@ export function mergeIncomingInk(path: string, stored: string | null, incoming: 
   if (!isRecord(theirs)) return null;
   const mine = parseJson(stored ?? '');
   if (!isRecord(mine)) return { text: inkText(theirs), changed: true, behind: false, hash: inkHash(theirs) };
+  return mergeDocuments(path, mine, theirs);
+}
+
+function mergeDocuments(path: string, mine: JsonRecord, theirs: JsonRecord): IncomingInk | null {
   const merged = mergeInkDoc(path, mine, theirs, true);
   if (!merged) return null;
   const changed = !sameInk(merged, mine);
@@ -92,4 +97,21 @@ export function mergeIncomingInk(path: string, stored: string | null, incoming: 
     behind: !sameInk(merged, theirs),
     hash: inkHash(changed ? merged : mine),
   };
+}
+
+/**
+ * The same for a device that sends only what is new since the version with the hash `base`. `full` asks for the whole
+ * document: the stored one is another version, or there is none.
+ */
+export function mergeInkDelta(
+  path: string,
+  stored: string | null,
+  delta: string,
+  base: string,
+): IncomingInk | 'full' | null {
+  if (!mergeableInk(path)) return null;
+  const mine = parseJson(stored ?? '');
+  if (!isRecord(mine) || inkHash(mine) !== base) return 'full';
+  const theirs = applyInkDelta(mine, parseJson(delta));
+  return theirs && mergeDocuments(path, mine, theirs);
 }

@@ -1,3 +1,13 @@
+export {
+  type ClientPorts,
+  createHostClient,
+  type HostAddr,
+  type HostClient,
+  type HostRequest,
+  type HostResponse,
+  type RequestResult,
+  type TicketResult,
+} from './client.ts';
 export { type FramePiece, framePieces, openFrame } from './frame-text.ts';
 export type {
   CallFrame,

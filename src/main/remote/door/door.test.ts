@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
   BODY_SHA_HEADER,
+  createHostClient,
   jx2Header,
   kdOf,
   macOf,
@@ -273,4 +274,25 @@ it('names the program’s port when another one has it', async () => {
   const second = setUp();
   await second.server.start(port);
   expect(second.server.state()).toEqual({ running: false, port: 0, error: expect.stringContaining(String(port)) });
+});
+
+it('lets a device with a wrong clock in, which gives nothing to another computer at the same address', async () => {
+  const { device: d, rv, hostId } = await pair();
+  const sent: string[] = [];
+  const client = createHostClient({
+    send(url, request) {
+      sent.push(url.replace(/\?.*/, ''));
+      return fetch(`http://127.0.0.1:${door.server.state().port}${url}`, request);
+    },
+    now: () => Date.now() - DAY,
+    randomBytes: (count) => crypto.getRandomValues(new Uint8Array(count)),
+  });
+  expect(await client.requestTicket('', { d, rv, hostId }, 'page', 1000)).toMatchObject({ s: expect.any(String) });
+  const body = '{"q":"words"}';
+  expect(await client.hostRequest('', { d, rv, hostId }, '/embed', 1000, { method: 'POST', body })).toMatchObject({
+    res: { status: 200 },
+  });
+  expect(sent).toEqual(['/ping', '/ticket', '/embed']);
+  expect(await client.hostRequest('', { d, rv, hostId: 'x' }, '/check', 1000)).toEqual({ refused: 'imposter' });
+  expect(sent.at(-1)).toBe('/ping');
 });

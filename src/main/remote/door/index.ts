@@ -1,4 +1,5 @@
 export { createLogin, type LoginDesk, type LoginPorts } from './login.ts';
 export { createPairing, type PairingPorts } from './pairing.ts';
 export type { QueryVectors } from './query-vector.ts';
+export { readBody, sendJson, TooLarge } from './requests.ts';
 export { createRemoteServer, type RemoteServer, type ServerPorts } from './server.ts';

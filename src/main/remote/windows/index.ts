@@ -33,8 +33,8 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
   const byKey = new Map<string, VirtualWindow>();
   let count = 0;
 
-  function open(key: string, device: string): VirtualWindow {
-    const made = createVirtualWindow(--count, device, {
+  function open(key: string, device: string, cid: string): VirtualWindow {
+    const made = createVirtualWindow(--count, device, cid, {
       isKept: ports.isKept,
       changed: ports.changed,
       closed: () => void byKey.delete(key),
@@ -77,7 +77,7 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
     onSocket(socket: WebSocket, device: Device, cid: string, last: number): void {
       const key = `${device.id}:${cid}`;
       const known = byKey.get(key);
-      const virtual = known ?? open(key, device.id);
+      const virtual = known ?? open(key, device.id, cid);
       const about = { os: process.platform, host: hostname(), device: device.id, resumed: !!known };
       const hello = { ...about, perm: permOfDevice(device), capabilities: ports.capabilities };
       socket.send(JSON.stringify({ hello }));

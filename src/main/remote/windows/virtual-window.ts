@@ -17,6 +17,8 @@ const CLOSED_BY_COMPUTER = 4001;
 export interface VirtualWindow {
   readonly window: AppWindow;
   readonly device: string;
+  /** What the page calls itself. */
+  readonly cid: string;
   post(frame: HostFrame): void;
   ack(n: number): void;
   /** Whether a call of this id came before; notes it if not. */
@@ -42,7 +44,7 @@ const nowhere = { x: 0, y: 0, width: 0, height: 0 };
  * What the rest of the main process takes for one more window: the page of a paired device. It outlives a broken
  * connection, and the page then gets what it missed.
  */
-export function createVirtualWindow(id: number, device: string, ports: VirtualPorts): VirtualWindow {
+export function createVirtualWindow(id: number, device: string, cid: string, ports: VirtualPorts): VirtualWindow {
   const outbox = createOutbox();
   const calls = new Set<number>();
   const listeners = new Map<keyof WindowEvents, Set<() => void>>();
@@ -141,6 +143,7 @@ export function createVirtualWindow(id: number, device: string, ports: VirtualPo
   return {
     window,
     device,
+    cid,
     post,
     ack: outbox.ack,
     isConnected,

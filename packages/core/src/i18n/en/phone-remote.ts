@@ -1,4 +1,5 @@
 export default {
+  '正连着，正在手写': 'Connected, writing by hand',
   '看书库和对话，什么也改不了': 'Sees the library and chats, and changes nothing',
   '还能写书库、让 AI 干活；要确认的操作得在电脑上点':
     'Also edits the library and sets agents to work; what needs an approval waits for the computer',

@@ -1,4 +1,6 @@
 export default {
+  不是手写文件: 'Not a file of handwriting',
+  解析不了: 'This can’t be read',
   只能看: 'View only',
   能操作: 'Can operate',
   能审批: 'Can approve',

@@ -11,6 +11,11 @@ export interface PhoneExtras {
   /** The device's right at this moment, such as `view` or `operate`. */
   readonly perm: string;
   readonly phoneNav?: PhoneNav;
+  /**
+   * Writes a file of handwriting by what has changed since `expected`, for the computer to merge. False when the file
+   * holds more than this text now; undefined when it has to be written another way.
+   */
+  readonly pushInk?: (path: string, text: string, expected: string) => Promise<boolean | undefined>;
   readonly [member: string]: unknown;
 }
 

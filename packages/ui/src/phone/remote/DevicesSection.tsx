@@ -6,9 +6,10 @@ import { formatSyncTime } from '../../library/sync/index.ts';
 import { permChoices } from './perm-choices.ts';
 import type { RemoteView } from './use-remote.ts';
 
-function stateOf({ online, expired, needsRepair, lastSeen }: RemoteDevice): string {
+function stateOf({ online, expired, needsRepair, lastSeen, live }: RemoteDevice): string {
   if (expired) return tx('30 天没用，已过期：要重新配对');
   if (needsRepair) return tx('旧的配对方式：请移除后重新配对');
+  if (live) return tx('正连着，正在手写');
   return online ? tx('正连着') : tx('上次连接：{time}', { time: formatSyncTime(lastSeen) });
 }
 
