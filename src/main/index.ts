@@ -56,7 +56,7 @@ await startUp({
     { name: 'remote access', load: async () => (await import('./remote/index.ts')).registerRemote },
     { name: 'hub chat ledger' },
     { name: 'outside agents', load: async () => (await import('./outside-agents/index.ts')).registerExtAgents },
-    { name: 'bots' },
+    { name: 'bots', load: async () => (await import('./bots/index.ts')).registerBots },
     { name: 'computer use' },
     { name: 'semantic search', load: async () => (await import('./semantic/index.ts')).registerSemantic },
     { name: 'music' },

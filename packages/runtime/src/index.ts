@@ -27,6 +27,7 @@ export {
   focusedWindow,
   idleSeconds,
   isDark,
+  keepAwake,
   openWindow,
   replaceWindowList,
   reserveName,

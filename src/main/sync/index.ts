@@ -44,6 +44,9 @@ async function withStatus(act?: (driver: Driver) => Promise<void>) {
 /** The name by which other computers know this one. */
 export const thisDevice = (): string => deviceName(loadConfig().sync ?? {});
 
+/** Syncs shortly, where sync is set up. */
+export const syncSoon = (): void => ifSetUp((loaded) => loaded.syncSoon());
+
 export function registerSync(): void {
   handle('sync:status', () => withStatus());
   handle('sync:configure', (_, change) => withStatus(({ configure }) => configure(change ?? {})));

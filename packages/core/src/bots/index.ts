@@ -8,7 +8,6 @@ export {
   type BotMethod,
   type BotRequests,
   type BotSearchHit,
-  botMethodNeed,
   botMethodRights,
   type CardAnswer,
 } from './requests.ts';

@@ -1,4 +1,4 @@
-import type { DevicePerm } from '../remote/index.ts';
+import { botMethods, type DevicePerm } from '../remote/index.ts';
 import type { BotChat, BotEvent } from './chats.ts';
 import type { BotAvatar, BotCard, BotConfig, BotId, BotMemory, MemoryEntry, RunId } from './files.ts';
 import type { BotLimits, BotListEntry, ClientInfo, HostRef, HostSettings, HostSnapshot, ScreenState } from './host.ts';
@@ -144,72 +144,5 @@ export interface BotRequests {
 
 export type BotMethod = keyof BotRequests;
 
-/** What a paired device may at least do to send a request. Whatever widens what bots may do needs `approve`. */
-export const botMethodRights: { readonly [Method in BotMethod]: DevicePerm } = {
-  'host.hello': 'view',
-  'host.subscribe': 'view',
-  'host.snapshot': 'view',
-  'host.settings.get': 'view',
-  'host.settings.set': 'approve',
-  'host.presence': 'view',
-  'host.push': 'view',
-  'host.stopAll': 'operate',
-  'host.resumeAll': 'approve',
-  'bots.create': 'approve',
-  'bots.update': 'approve',
-  'bots.remove': 'approve',
-  'bots.setPrimary': 'operate',
-  'bots.config.get': 'view',
-  'bots.config.set': 'approve',
-  'bots.confirmEdit': 'approve',
-  'bots.release': 'approve',
-  'bots.claim': 'approve',
-  'bots.unrelease': 'approve',
-  'bots.import': 'approve',
-  'chat.send': 'operate',
-  'chat.stop': 'operate',
-  'chat.resume': 'operate',
-  'chat.context': 'view',
-  'chat.widgetState': 'operate',
-  'chats.create': 'operate',
-  'chats.update': 'operate',
-  'chats.tail': 'view',
-  'chats.remove': 'operate',
-  'chats.search': 'view',
-  'cards.answer': 'approve',
-  'cards.secret': 'approve',
-  'groups.create': 'operate',
-  'groups.update': 'operate',
-  'screen.watch': 'view',
-  'screen.unwatch': 'view',
-  'screen.last': 'view',
-  'screen.take': 'approve',
-  'screen.release': 'operate',
-  'screen.openWindow': 'approve',
-  'desktop.preview': 'view',
-  'memory.get': 'view',
-  'memory.put': 'approve',
-  'routines.list': 'view',
-  'routines.create': 'approve',
-  'routines.update': 'approve',
-  'routines.remove': 'operate',
-  'routines.runNow': 'operate',
-  'rules.get': 'view',
-  'rules.upsert': 'approve',
-  'rules.accept': 'approve',
-  'rules.remove': 'approve',
-  'rules.resolveSeal': 'approve',
-  'files.list': 'view',
-  'files.read': 'view',
-  'files.put': 'operate',
-  'usage.get': 'view',
-  'activity.list': 'view',
-  'activity.rewindLibrary': 'approve',
-  'catalog.get': 'view',
-};
-
-/** A name that is missing or unknown needs `operate`, as the host refuses it anyway. */
-export const botMethodNeed = (method: unknown): DevicePerm =>
-  typeof method === 'string' && Object.hasOwn(botMethodRights, method)
-    ? botMethodRights[method as BotMethod]
-    : 'operate';
+/** The rights of paired devices, with one for each request. */
+export const botMethodRights: { readonly [Method in BotMethod]: DevicePerm } = botMethods;

@@ -11,7 +11,6 @@ export const rights = {
   'bot:frame-ack': 'never',
   'bot:input': 'never',
   'bot:keepAlive': 'operate',
-  'bot:rpc': 'approve',
   'bot:vibe-owner': 'never',
   'botc:addrs': 'operate',
   'botc:forget': 'never',
@@ -70,8 +69,6 @@ export interface UnbuiltRequests extends Record<keyof typeof rights, Loose> {}
 /** Events of the same features. */
 export interface UnbuiltEvents {
   'music:state': [status: unknown];
-  'bot:event': [event: unknown];
-  'bot:open': [notice: { botId: string; chatId?: string }];
   'bot:frame': [frame: { botId: string; n: number }, jpeg: Uint8Array];
   'bot:app-tool': [call: string, tool: string, args: Record<string, unknown>];
   'botc:changed': [];

@@ -1,3 +1,4 @@
+export { botMethodNeed, botMethods } from './bot-methods.ts';
 export {
   type ClientPorts,
   createHostClient,

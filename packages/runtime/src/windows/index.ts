@@ -11,7 +11,7 @@ export {
   windowOfPage,
 } from './list.ts';
 export { openPage, type Page } from './page.ts';
-export { idleSeconds, showNotification } from './presence.ts';
+export { idleSeconds, keepAwake, showNotification } from './presence.ts';
 export { answerOwnRequests } from './requests.ts';
 export { giveKey, openStage, stage } from './stage.ts';
 export { isDark, setThemeSource } from './theme.ts';

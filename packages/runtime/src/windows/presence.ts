@@ -43,3 +43,12 @@ export function notificationClicked(id: string): void {
   clicks.get(id)?.();
   clicks.delete(id);
 }
+
+let kept = false;
+
+/** Keeps the system from sleeping, though not the screen from going dark. */
+export function keepAwake(on: boolean): void {
+  if (on === kept) return;
+  kept = on;
+  inHelper(on ? "chrome.power.requestKeepAwake('system')" : 'chrome.power.releaseKeepAwake()').catch(() => {});
+}

@@ -49,4 +49,5 @@ export default {
   查记忆: 'Search memory',
   等后台输出: 'Wait for background output',
   下载文件: 'Download a file',
+  '有 {n} 个 Bot 在干活，仍要退出吗？': '{n} bot(s) are working. Quit anyway?',
 };

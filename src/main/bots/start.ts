@@ -1,0 +1,170 @@
+import { randomBytes } from 'node:crypto';
+import { appendFile, readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { type BotHost, createBotHost, type SavedSkill, type SetRef } from '@lumivane/ai/bots/host';
+import type { BotNotice, BotPorts, VaultRef } from '@lumivane/ai/bots/ports';
+import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
+import { decryptStored, encryptString, getFolder, KeychainRefused, showNotification } from '@lumivane/runtime';
+import { bringBack } from '../background/index.ts';
+import { sendTo } from '../channels/index.ts';
+import { resolvedVaultRoot } from '../library/index.ts';
+import { makeFolder, saveFile } from '../save/index.ts';
+import { syncSoon } from '../sync/index.ts';
+import { realWindows } from '../window-list/index.ts';
+import {
+  bindBot,
+  botJobs,
+  defaultWorkspace,
+  extraReadOk,
+  localComputer,
+  onBotJobs,
+  unbindBot,
+  workspaceOk,
+} from './computer/index.ts';
+import {
+  createClock,
+  createModelPort,
+  createPresence,
+  createSealKey,
+  hostIdentity,
+  mcpPort,
+} from './services/index.ts';
+import { createBotStore, createDefinitions, machineName, vaultRef } from './store/index.ts';
+import type { Running } from './summary.ts';
+import { webPort } from './web/index.ts';
+
+const log = (tag: string, ...values: unknown[]) => console.warn('[bot]', tag, ...values);
+const isIsolated = () => Boolean(process.env.KQ_USER_DATA);
+
+/** Brings a window forward and lets it show the bot that a notice is about. */
+function openBot({ botId, chatId }: Pick<BotNotice, 'botId' | 'chatId'>): void {
+  bringBack();
+  const windows = realWindows();
+  const window = windows.find((one) => one.isVisible()) ?? windows[0];
+  if (!window) return;
+  window.focus();
+  if (botId) sendTo(window, 'bot:open', { botId, ...(chatId && { chatId }) });
+}
+
+function showNotice(notice: BotNotice): void {
+  const file = process.env.KQ_BOT_NOTIFY_LOG;
+  if (file) {
+    const line = `${JSON.stringify({ at: Date.now(), ...notice })}\n`;
+    appendFile(file, line).catch((error) => log('notify-log', String(error)));
+    return;
+  }
+  if (isIsolated() || realWindows().some((window) => window.isFocused())) return;
+  const { title, body = '' } = notice;
+  void showNotification({ title, body, onClick: () => openBot(notice) });
+}
+
+/** What can't be opened with this key is lost; what the keychain refuses just now is not. */
+const cipher = {
+  encrypt: async (text: string) => (isIsolated() ? Buffer.from(text) : encryptString(text)),
+  async decrypt(bytes: Uint8Array): Promise<string | null> {
+    if (isIsolated()) return Buffer.from(bytes).toString();
+    try {
+      return await decryptStored(Buffer.from(bytes));
+    } catch (error) {
+      if (error instanceof KeychainRefused) throw error;
+      return null;
+    }
+  },
+};
+
+const SETS_LAST = 5000;
+const knownSets = new Map<string, { at: number; sets: SetRef[] }>();
+
+async function setsOf({ root }: VaultRef): Promise<SetRef[]> {
+  const known = knownSets.get(root);
+  if (known && Date.now() - known.at < SETS_LAST) return known.sets;
+  const folders = (await readdir(root, { withFileTypes: true }).catch(() => [])).filter(
+    (entry) => entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'skills',
+  );
+  const found = await Promise.all(
+    folders.map(async ({ name: id }): Promise<SetRef[]> => {
+      try {
+        const { name } = JSON.parse(await readFile(join(root, id, '.set.json'), 'utf8')) as { name?: unknown };
+        return [{ id, name: typeof name === 'string' && name ? name : id }];
+      } catch {
+        return [];
+      }
+    }),
+  );
+  const sets = found.flat();
+  knownSets.set(root, { at: Date.now(), sets });
+  return sets;
+}
+
+async function saveSkill({ root }: VaultRef, { name, description, body }: SavedSkill): Promise<void> {
+  if (!name || name !== basename(name) || name.startsWith('.')) throw new Error(`bad skill name: ${name}`);
+  const folder = join(root, 'skills', name);
+  await makeFolder(folder);
+  const head = `---\nname: ${name}\ndescription: ${description.replace(/\s+/g, ' ')}\n---\n`;
+  await saveFile(join(folder, 'SKILL.md'), `${head}\n${body.trim()}\n`);
+}
+
+const numberFrom = (name: string) => {
+  const value = Number(process.env[name]?.trim() || Number.NaN);
+  return isIsolated() && value > 0 ? value : undefined;
+};
+
+/** Starts the engine on this computer's services and opens the current library for it. */
+export async function startHost(running: Running, summaryChanged: () => void): Promise<BotHost> {
+  const folder = join(getFolder('userData'), 'bots');
+  await makeFolder(folder);
+  const me = await hostIdentity(folder, machineName());
+  if (me.copied) log('host-id', 'the data folder was copied from another computer; new host id', me.id);
+  const ports: BotPorts = {
+    host: { id: me.id, name: me.name },
+    store: createBotStore(folder),
+    defs: ({ root }) => createDefinitions(root, syncSoon),
+    models: await createModelPort(),
+    computer: () => localComputer,
+    mcp: mcpPort,
+    web: webPort,
+    notify: { show: showNotice },
+    presence: createPresence(() => realWindows().some((window) => window.isVisible())),
+    clock: createClock(),
+    newId: () => randomBytes(9).toString('base64url'),
+    seal: createSealKey(folder, cipher),
+    log,
+  };
+  const pushMs = numberFrom('KQ_BOT_PUSH_MS');
+  const host = createBotHost({
+    ports,
+    ...(isIsolated() && { safeCrashes: numberFrom('KQ_BOT_SAFE_AFTER') ?? Number.POSITIVE_INFINITY }),
+    ...(pushMs !== undefined && { pushMs }),
+    workspace: defaultWorkspace,
+    workspaceOk: (path, { root }) => workspaceOk(path, root),
+    extraReadOk: (path, { root }) => extraReadOk(path, root),
+    bind: (config) => void bindBot(config.botId, config).catch((error) => log('bind', String(error))),
+    unbind: unbindBot,
+    sets: setsOf,
+    saveSkill,
+    changed(summary) {
+      running.summary = summary;
+      summaryChanged();
+    },
+  });
+  await host.start();
+  running.jobs = botJobs.running;
+  onBotJobs({ notify: host.jobDone, changed: summaryChanged });
+  // What runs for a chat or bot that is gone has nobody left to tell.
+  host.attach({
+    id: 'main:jobs',
+    device: LOCAL_DEVICE,
+    send(event) {
+      if (event.t === 'chat.removed') botJobs.forget(sessionKey(event.botId, event.chatId));
+      if (event.t !== 'bot.removed') return;
+      const chats = new Set(botJobs.jobs().map(({ sid }) => sid));
+      for (const sid of chats) if (sid.startsWith(`bot:${event.id}:`)) botJobs.forget(sid);
+    },
+  });
+  running.openLibrary = () => host.mount(vaultRef(resolvedVaultRoot()));
+  await running.openLibrary();
+  running.host = host;
+  running.summary = host.summary();
+  summaryChanged();
+  return host;
+}

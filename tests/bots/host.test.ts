@@ -1,0 +1,65 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { startFakeModel } from '../harness/fake-model.ts';
+import { startApplication } from '../harness/index.ts';
+
+type Bots = { rpc(method: string, params?: unknown): Promise<never> };
+
+const rpc = <Result>(page: Page, method: string, params?: unknown): Promise<Result> =>
+  page.evaluate(
+    ([name, given]) =>
+      (window as unknown as { kq: { bots: Bots } }).kq.bots.rpc(name as string, given) as Promise<Result>,
+    [method, params] as const,
+  );
+
+interface Line {
+  t: string;
+  text?: string;
+  status?: string;
+  card?: { id: string; kind: string };
+}
+
+const linesOf = async (page: Page, chatId: string) =>
+  (await rpc<{ events: Line[] }>(page, 'chats.tail', { chatId, limit: 100 })).events;
+
+async function until<Value>(look: () => Promise<Value | undefined>): Promise<Value> {
+  for (const end = Date.now() + 20_000; ; ) {
+    const found = await look();
+    if (found !== undefined) return found;
+    if (Date.now() > end) throw new Error('It did not come');
+    await new Promise((done) => setTimeout(done, 100));
+  }
+}
+
+it('a bot answers, asks before a command, and goes on after a kill with what it was allowed', async () => {
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '{"decision":"ask"}';
+    if (last.includes('Hello')) return 'Hello owner';
+    return last.includes('Write the log')
+      ? { tools: [{ name: 'bash', args: { command: 'echo done >> log.txt' } }] }
+      : 'All done';
+  });
+  onTestFinished(model.close);
+  const application = await startApplication({ language: 'en', env: model.env });
+  const { page } = application;
+  const { bot, config } = await rpc<{ bot: { id: string }; config: { primaryChat: string; workspace: string } }>(
+    page,
+    'bots.create',
+    { name: 'Ada', instructions: 'Help me' },
+  );
+  const chatId = config.primaryChat;
+  await rpc(page, 'chat.send', { chatId, text: 'Hello' });
+  await until(async () => (await linesOf(page, chatId)).find((line) => line.text === 'Hello owner'));
+
+  await rpc(page, 'chat.send', { chatId, text: 'Write the log' });
+  const card = await until(async () => (await linesOf(page, chatId)).find((line) => line.t === 'card')?.card);
+  expect(card.kind).toBe('approval');
+
+  application.process.kill('SIGKILL');
+  const again = await application.restart({ env: model.env, language: 'en' });
+  expect(await rpc(again.page, 'cards.answer', { cardId: card.id, choice: 'once' })).toMatchObject({ ok: true });
+  await until(async () => (await linesOf(again.page, chatId)).find((line) => line.text === 'All done'));
+  expect(readFileSync(`${config.workspace}/log.txt`, 'utf8')).toBe('done\n');
+  expect(bot.id).toMatch(/^b_/);
+}, 120_000);
