@@ -38,6 +38,7 @@ export const featureNames = {
   'project git': () => tx('项目的 Git'),
   'remote access': () => tx('手机远程'),
   'outside agents': () => tx('外部智能体'),
+  bots: () => 'Bot',
   'semantic search': () => tx('语义搜索'),
   'desktop entry': () => tx('系统应用菜单里的图标'),
   'background mode': () => tx('后台运行'),
