@@ -3,7 +3,7 @@ import { createFauxCore, type FauxResponseStep, fauxAssistantMessage, fauxToolCa
 import type { BotListEntry, BotMethod, BotRequests, HostEvent, NewBotLine, RpcResponse } from '@lumivane/core/bots';
 import type { PermAction } from '../../guard/index.ts';
 import { createMemoryClock, createMemoryDisk, createMemoryPorts } from '../in-memory/index.ts';
-import type { BotNotice, BotPorts, Gateway } from '../ports/index.ts';
+import type { BotNotice, BotPorts, Gateway, ToolsetPort } from '../ports/index.ts';
 import { createBotHost, type HostOptions } from './index.ts';
 
 const library = { key: 'library', root: '/library' };
@@ -20,7 +20,8 @@ export function createWorld() {
   const deleted: string[] = [];
   const logs: unknown[][] = [];
   let isFull = false;
-  let deadly = '';
+  let writes = 0;
+  let deadly = { path: '', left: 0 };
 
   /** Starts the application on it. The model answers with `replies`, one after another. */
   async function start({
@@ -29,9 +30,9 @@ export function createWorld() {
   }: Partial<Omit<BotPorts, 'clock'> & HostOptions> & { replies?: FauxResponseStep[] } = {}) {
     let dead = false;
     disk.guard(async (operation, path) => {
-      if (operation === 'write' && deadly && path.includes(deadly)) {
-        dead = true;
-        deadly = '';
+      if (operation === 'write' && !dead) {
+        writes++;
+        if (deadly.left > 0 && path.includes(deadly.path)) dead = --deadly.left === 0;
       }
       if (dead) await never;
       if (isFull && operation === 'write') throw new Error('No space left on the disk');
@@ -62,7 +63,7 @@ export function createWorld() {
     };
     const host = createBotHost({
       ports,
-      toolset,
+      toolset: () => toolsetOf(async () => void (dead && (await never))),
       gateway: () => gateway,
       workspace: (name) => `/bots/${name}`,
       workspaceOk: () => true,
@@ -91,6 +92,7 @@ export function createWorld() {
       die() {
         dead = true;
       },
+      isDead: () => dead,
     };
   }
 
@@ -111,25 +113,31 @@ export function createWorld() {
     delete_card: { effect: 'delete', risk: 'high', target: { set: 'tea' } },
     ask_owner: { effect: 'internal', risk: 'low' },
   };
-  const toolset: HostOptions['toolset'] = () => async () => ({
-    systemPrompt: 'You are a bot.',
-    tools: Object.entries(tools).map(([name, act]) => ({
-      name,
-      label: name,
-      description: name,
-      parameters: { type: 'object', properties: {} } as AgentTool['parameters'],
-      execute: async (_id: string, args: unknown) => act(args as never),
-    })),
-    recordOf: (tool, args) => ({
-      tool,
-      ...actions[tool]!,
-      reversible: false,
-      leavesComputer: false,
-      taintSensitive: false,
-      family: tool,
-      key: JSON.stringify([tool, args]),
-    }),
-  });
+  /** A dead process acts no more. */
+  const toolsetOf =
+    (whileAlive: () => Promise<void>): ToolsetPort =>
+    async () => ({
+      systemPrompt: 'You are a bot.',
+      tools: Object.entries(tools).map(([name, act]) => ({
+        name,
+        label: name,
+        description: name,
+        parameters: { type: 'object', properties: {} } as AgentTool['parameters'],
+        async execute(_id: string, args: unknown) {
+          await whileAlive();
+          return act(args as never);
+        },
+      })),
+      recordOf: (tool, args) => ({
+        tool,
+        ...actions[tool]!,
+        reversible: false,
+        leavesComputer: false,
+        taintSensitive: false,
+        family: tool,
+        key: JSON.stringify([tool, args]),
+      }),
+    });
 
   const gateway: Gateway = async ({ tool, callId }, { run }) =>
     tool === 'send_mail'
@@ -160,10 +168,12 @@ export function createWorld() {
     fill: (full: boolean) => {
       isFull = full;
     },
-    /** The application dies as it is about to write a path that contains this. */
-    dieAt: (path: string) => {
-      deadly = path;
+    /** The application dies as it is about to write a path that contains this, for the first time or a later one. */
+    dieAt: (path: string, time = 1) => {
+      deadly = { path, left: time };
     },
+    /** How often something was written. */
+    writes: () => writes,
   };
 }
 
@@ -176,7 +186,7 @@ export const calls = (tool: string, args: Record<string, unknown> = {}) =>
 
 /** Lets all that needs no time happen. */
 export async function settle(): Promise<void> {
-  for (let i = 0; i < 20; i++) await new Promise((resolve) => setTimeout(resolve, 0));
+  for (let i = 0; i < 60; i++) await new Promise((resolve) => setImmediate(resolve));
 }
 
 /** Makes a bot and opens its chat. */
