@@ -95,6 +95,7 @@ it('exports the whole of a large map on one page, with long lines of code and wh
     fields: n % 10 === 9 ? 'image: assets/red.svg' : 'color: blue',
   }));
   cards[0]!.note = `\`\`\`\nnearend ${'--option '.repeat(20)}farend\n\`\`\``;
+  cards[2]!.note = `$$${'a_1 + '.repeat(60)}\\omega$$`;
   cards[1]!.fields = 'source: sources/book.pdf\nanchor: { type: pdf, page: 28, rects: [] }';
   const { page, file } = await start(test, bookWith({ 'sources/a.md': '# A', 'assets/red.svg': red }, cards), 'a.md');
   await page.getByTitle('导出节点').click();
@@ -109,6 +110,12 @@ it('exports the whole of a large map on one page, with long lines of code and wh
   const places = execFileSync('pdftotext', ['-bbox', file, '-'], { encoding: 'utf8' });
   const leftOf = (word: string) => Number(new RegExp(`xMin="([\\d.]+)"[^>]*>${word}<`).exec(places)?.[1]);
   expect(leftOf('farend') - leftOf('nearend')).toBeLessThan(300);
+
+  await page.getByTitle('导出节点').click();
+  await page.getByRole('menuitem', { name: 'PDF 文档' }).click();
+  await saved(page);
+  const outline = pagesOf(file).join();
+  expect(['farend', 'ω', 'Card499x'].filter((words) => !outline.includes(words))).toEqual([]);
 }, 120_000);
 
 it.runIf(process.platform === 'linux')(
