@@ -3,9 +3,9 @@ import { annotationPath } from './annotations.ts';
 import { withMovedSources } from './citations.ts';
 import { clearHistory } from './history.ts';
 import { insist, moveSourceFile } from './moving.ts';
-import { joinPath } from './paths.ts';
+import { baseName, joinPath } from './paths.ts';
 import { isThere } from './reading.ts';
-import { changeEntry, changeMeta } from './set-meta.ts';
+import { changeEntry, changeMeta, renamedIn } from './set-meta.ts';
 import { listSources, needSet, withParents } from './source-list.ts';
 import { sortedFolders, sortedSources, sourceAt } from './source-scan.ts';
 import type { VaultPatch } from './types.ts';
@@ -16,6 +16,7 @@ type Move = readonly [from: string, to: string];
 
 /** Names the moves that are under way in a set, until every card has followed. */
 const JOURNAL = '.moving.json';
+const AT_ONCE = 16;
 
 /**
  * Moves sources within their set, from one path inside it to another, and lets the cards that cite them follow.
@@ -43,7 +44,8 @@ export async function relocate(
     }
   }
   followSources(vault, set, moved);
-  await repointCards(vault, set, moved).then(
+  vault.announce();
+  await followMoves(vault, set, moved).then(
     () => dropJournal(vault, set),
     (error) => failures.push(error),
   );
@@ -71,7 +73,7 @@ async function finishRelocation(vault: Vault, set: string): Promise<void> {
     await moveSourceFile(vault.fs, joinPath(set, from), joinPath(set, to));
     await listSources(vault, set);
   }
-  await repointCards(vault, set, new Map(moves.filter(([from, to]) => !has(from) && has(to))));
+  await followMoves(vault, set, new Map(moves.filter(([from, to]) => !has(from) && has(to))));
   await dropJournal(vault, set);
 }
 
@@ -102,19 +104,29 @@ function followFile(vault: Vault, from: string, to: string): void {
     for (const patch of patches) if (patch.kind === 'source' && patch.key === from) patch.key = to;
 }
 
-/** The cards are written one by one, so that as few as possible lose their source. */
-async function repointCards(vault: Vault, set: string, moved: ReadonlyMap<string, string>): Promise<void> {
-  let failure: unknown;
-  for (const [key, card] of vault.cards) {
-    const after = card.set === set && withMovedSources(card, moved);
-    if (!after) continue;
-    clearHistory(vault);
-    const patch: VaultPatch = { kind: 'card', key, before: card, after };
-    await insist(() => writePatches(vault, [patch])).catch((error) => {
-      failure ??= error;
-    });
+/** The set's file and the cards name the sources anew. What one card meets keeps no other from following. */
+async function followMoves(vault: Vault, set: string, moved: ReadonlyMap<string, string>): Promise<void> {
+  const renamed = [...moved].map(([from, to]) => [baseName(from), baseName(to)] as const);
+  const failures: unknown[] = [];
+  const attempt = (work: () => Promise<void>) => insist(work).catch((error) => void failures.push(error));
+  await attempt(() =>
+    changeMeta(vault, set, (meta) =>
+      renamed.reduce((now, [from, to]) => (from === to ? now : renamedIn(now, from, to)), meta),
+    ),
+  );
+  const keys = vault.cards.keys();
+  async function repoint(): Promise<void> {
+    for (const key of keys) {
+      const before = vault.cards.get(key);
+      const after = before?.set === set && withMovedSources(before, moved);
+      if (!after) continue;
+      clearHistory(vault);
+      const patch: VaultPatch = { kind: 'card', key, before, after };
+      await attempt(() => writePatches(vault, [patch]));
+    }
   }
-  if (failure) throw failure;
+  await Promise.all(Array.from({ length: AT_ONCE }, repoint));
+  if (failures.length > 0) throw failures[0];
 }
 
 /** Makes a source folder, with those above it, and lists them in the set file. */

@@ -18,6 +18,18 @@ export async function readSetMeta(vault: Vault, set: string): Promise<SetMeta | 
   return meta;
 }
 
+/** The set's record of a source under its new name. */
+export function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
+  const { [from]: added, ...others } = meta.sourceAdded ?? {};
+  const ordered = meta.sourceOrder?.includes(from);
+  if (added === undefined && !ordered) return meta;
+  return {
+    ...meta,
+    ...(ordered && { sourceOrder: meta.sourceOrder?.map((name) => (name === from ? to : name)) }),
+    ...(added !== undefined && { sourceAdded: { ...others, [to]: added } }),
+  };
+}
+
 /** Changes the set file as it is on disk now, so that what other windows wrote into it stays. */
 export function changeMeta(vault: Vault, set: string, change: (meta: SetMeta) => SetMeta): Promise<void> {
   const path = setFilePath(set);

@@ -34,22 +34,9 @@ export function renameSource(vault: Vault, set: string, path: string, newName: s
     if (others.some((other) => isSameName(other.name, name))) throw nameTaken(name);
     const to = joinPath('sources', source.folder ?? '', name);
     await relocate(vault, set, [[path, to]]);
-    await changeMeta(vault, set, (meta) => renamedIn(meta, source.name, name));
     vault.announce();
     return needSource(vault, set, to);
   });
-}
-
-/** The set's record of a source under its new name. */
-export function renamedIn(meta: SetMeta, from: string, to: string): SetMeta {
-  const { [from]: added, ...others } = meta.sourceAdded ?? {};
-  const ordered = meta.sourceOrder?.includes(from);
-  if (added === undefined && !ordered) return meta;
-  return {
-    ...meta,
-    ...(ordered && { sourceOrder: meta.sourceOrder?.map((name) => (name === from ? to : name)) }),
-    ...(added !== undefined && { sourceAdded: { ...others, [to]: added } }),
-  };
 }
 
 export function moveSource(vault: Vault, set: string, path: string, target?: string): Promise<SourceEntry> {

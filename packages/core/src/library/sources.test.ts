@@ -253,7 +253,7 @@ describe('a kill while a cited source moves', () => {
   test.each([
     ['a file', () => vault.renameSource(SET, 'sources/in/a.pdf', 'b')],
     ['a folder', () => vault.renameSourceFolder(SET, 'in', 'out')],
-  ])('at any step of renaming %s leaves cards and notes with their source', async (_, rename) => {
+  ])('at any step of renaming %s leaves cards, notes and its date with the source', async (_, rename) => {
     await add('a.pdf', 'in');
     await fs.writeText(annotationPath(`${SET}/sources/in/a.pdf`), 'ink');
     for (let count = 0; count < 3; count++) await cite('sources/in/a.pdf');
@@ -271,6 +271,7 @@ describe('a kill while a cited source moves', () => {
       await next.load();
       const path = next.sets.get(SET)?.sources[0]?.path as string;
       expect(next.allCards().flatMap((card) => card.source ?? [])).toEqual([path, path, path]);
+      expect(Object.keys(next.sets.get(SET)?.meta.sourceAdded ?? {})).toEqual([path.split('/').at(-1)]);
       expect([...disk.files.keys()].filter((file) => /\.ink$|moving/.test(file))).toEqual([
         annotationPath(`${SET}/${path}`),
       ]);
