@@ -18,13 +18,14 @@ const model: FauxResponseStep = ({ messages }) => {
 };
 
 /** A day with a bot, on which the application dies at its `deadly`th write. */
-async function play(deadly: number): Promise<{ faults: string[]; writes: number }> {
+async function play(deadly: number, failing = 0): Promise<{ faults: string[]; writes: number }> {
   const world = createWorld();
   const start = () => world.start({ replies: Array.from({ length: 40 }, () => model) });
   let process: Process = await start();
   const { botId, chatId } = await newBot(process);
   const before = world.writes();
   world.dieAt('', deadly);
+  world.failAt(failing);
 
   const lines = () => linesOf(process, chatId);
   const snapshot = () => process.ask('host.snapshot') as Promise<HostSnapshot>;
@@ -42,7 +43,8 @@ async function play(deadly: number): Promise<{ faults: string[]; writes: number 
 
   /** The person starts the application again when it dies over this. */
   async function attempt(act: () => unknown): Promise<unknown> {
-    const result = await Promise.race([act(), settle().then(settle)]);
+    const done = Promise.resolve(act()).catch(() => undefined);
+    const result = await Promise.race([done, settle().then(settle)]);
     await settle();
     if (process.isDead()) process = await start();
     return result;
@@ -107,4 +109,14 @@ it('loses and repeats nothing of a day, wherever the application dies', async ()
   const { faults, writes } = await play(0);
   expect(faults).toEqual([]);
   for (let at = 1; at <= writes; at++) expect([at, (await play(at)).faults]).toEqual([at, []]);
+}, 60_000);
+
+it('works on after a write for which the disk had no room, wherever that was', async () => {
+  const { writes } = await play(0);
+  // A bot that can't record a mail doesn't send it, and a card may lack its line.
+  const excused = ['the mail went out once', 'one result came'];
+  for (let at = 1; at <= writes; at++) {
+    const { faults } = await play(0, at);
+    expect([at, faults.filter((fault) => !excused.includes(fault))]).toEqual([at, []]);
+  }
 }, 60_000);

@@ -21,6 +21,7 @@ export function createWorld() {
   const logs: unknown[][] = [];
   let isFull = false;
   let writes = 0;
+  let failing = 0;
   let deadly = { path: '', left: 0 };
 
   /** Starts the application on it. The model answers with `replies`, one after another. */
@@ -32,6 +33,7 @@ export function createWorld() {
     disk.guard(async (operation, path) => {
       if (operation === 'write' && !dead) {
         writes++;
+        if (failing > 0 && --failing === 0) throw new Error('No space left on the disk');
         if (deadly.left > 0 && path.includes(deadly.path)) dead = --deadly.left === 0;
       }
       if (dead) await never;
@@ -171,6 +173,10 @@ export function createWorld() {
     /** The application dies as it is about to write a path that contains this, for the first time or a later one. */
     dieAt: (path: string, time = 1) => {
       deadly = { path, left: time };
+    },
+    /** This write from now on fails, and only it. */
+    failAt: (write: number) => {
+      failing = write;
     },
     /** How often something was written. */
     writes: () => writes,

@@ -10,7 +10,7 @@ import { createDraft, restoreDrafts } from './drafts.ts';
 import { type Engine, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
 import { propose } from './proposals.ts';
 import { createQueue } from './queue.ts';
-import { startMissedRuns } from './routine-runs.ts';
+import { settleRoutineRuns } from './routine-runs.ts';
 import { refreshDue } from './routines.ts';
 import { allowAlways, countHits, rulesView, safeStore } from './rules.ts';
 import { runEnded } from './run-ends.ts';
@@ -193,7 +193,7 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   for (const file of quarantined) await quarantineRun(library, file);
   await restoreDrafts(library);
   refreshDue(library, await vs.routines());
-  await startMissedRuns(library);
+  await settleRoutineRuns(library);
 
   closing.push(vs.watchRules(() => void attempt('bot-rules', rulesView(library))));
   closing.push(defs.watch((path) => void attempt('bot-definitions', onDefinitionChanged(library, path))));

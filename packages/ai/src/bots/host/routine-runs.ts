@@ -1,6 +1,8 @@
 import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import { type Message, textOf } from '../../messages/index.ts';
 import { nextRunAt } from '../../schedules/index.ts';
+import { isFinalRun } from '../lines/index.ts';
 import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStatus } from '../routines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
 import { oneLine } from '../texts/index.ts';
@@ -62,11 +64,18 @@ export async function startRoutineRun(
     ...(scheduledAt !== undefined && { scheduledAt }),
     ...(test && { test }),
   };
-  await changeOne(library, routine.id, (stored) => ({
-    ...stored,
-    ...(next !== undefined && { next }),
-    runs: withRun(stored.runs, entry),
-  }));
+  // From here on nobody takes the entry for one that was left over.
+  library.liveRun.set(chatId, '');
+  try {
+    await changeOne(library, routine.id, (stored) => ({
+      ...stored,
+      ...(next !== undefined && { next }),
+      runs: withRun(stored.runs, entry),
+    }));
+  } catch (error) {
+    library.liveRun.delete(chatId);
+    throw error;
+  }
   const { id: routineId, name: title, allow, model } = routine;
   const live = newChat(library, bot.id, { id: chatId, kind: 'routine-run', title, routineId });
   try {
@@ -86,6 +95,7 @@ export async function startRoutineRun(
     followRun(library, chatId, run);
     return run.runId;
   } catch (error) {
+    library.liveRun.delete(chatId);
     const message = (error instanceof Error ? error.message : String(error)).slice(0, 300);
     const end: RunEnd = { runId: '', botId: bot.id, chatId, status: 'failed', reason: 'start-error' };
     await changeRun(library, routine.id, chatId, (run) => ({ ...run, error: message }))
@@ -101,6 +111,9 @@ function pauseText(name: string, why: string): string {
     : tx('例行任务「{name}」连续几次没跑成，先停下了', { name });
 }
 
+const lastWords = (messages: Message[]): string =>
+  textOf(messages.findLast((message) => message.role === 'assistant' && textOf(message).trim()) ?? {});
+
 /** Settles a routine's run: its entry, what it cost, and the result for the owner. */
 export async function routineRunEnded(library: VaultState, live: LiveChat, end: RunEnd): Promise<void> {
   const { vs, host } = library;
@@ -110,7 +123,8 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   if (!routine || !entry || entry.runId === end.runId) return;
 
   const usage = (await vs.runs.get(end.runId))?.run.usage;
-  const report = routineReportOf((await vs.chats.transcript(botId, chatId)) ?? []);
+  const messages = (await vs.chats.transcript(botId, chatId)) ?? [];
+  const report = routineReportOf(messages);
   const ended = routineStatus(end.status, report);
   // As a history tells it, whoever stopped the run.
   const status = ended === 'cancelled' ? 'interrupted' : (ended as BotRoutineRun['status']);
@@ -121,7 +135,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
 
   const bot = library.bots.get(botId);
   const primary = bot?.config?.primaryChat ?? '';
-  const summary = report?.tool === 'routine_report' ? report.summary : (end.text ?? '').trim();
+  const summary = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
   const isNews = status === 'ok' || notices.length > 0;
   if (isNews && summary && library.chats.has(primary)) {
     // The same card again after a crash takes the place of the first.
@@ -148,21 +162,33 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   if (status === 'ok') noticeOwner(library, { kind: 'result', ...about, body: oneLine(summary).slice(0, 200) || name });
 }
 
-/** After a crash: starts what was due but never began. */
-export async function startMissedRuns(library: VaultState): Promise<void> {
-  const { vs, host, bots } = library;
+const isBusy = ({ liveRun, runs }: VaultState, chatId: string): boolean =>
+  liveRun.has(chatId) || [...runs.values()].some((run) => run.chatId === chatId);
+
+/** Ends what has ended and starts what never began, where a crash or a full disk came between. */
+export async function settleRoutineRuns(library: VaultState): Promise<void> {
+  const { vs, host, bots, chats } = library;
   const now = host.ports.clock.now();
   for (const routine of await vs.routines()) {
-    const open = routine.runs.filter(({ status, hostId }) => status === 'running' && hostId === host.ports.host.id);
-    if (open.length === 0 || !bots.get(routine.botId)?.mine) continue;
-    const begun = new Set((await vs.runs.list({ botId: routine.botId })).map(({ run }) => run.chatId));
+    const { id, botId } = routine;
+    const open = routine.runs.filter(
+      ({ status, hostId, chatId }) => status === 'running' && hostId === host.ports.host.id && !isBusy(library, chatId),
+    );
+    if (open.length === 0 || !bots.get(botId)?.mine) continue;
+    const runs = (await vs.runs.list({ botId })).map(({ run }) => run);
     for (const { chatId, scheduledAt } of open) {
-      if (begun.has(chatId)) continue;
-      await changeRun(library, routine.id, chatId, (run) => ({ ...run, status: 'interrupted' }));
+      const last = runs.filter((run) => run.chatId === chatId).sort((a, b) => b.startedAt - a.startedAt)[0];
+      const live = chats.get(chatId);
+      if (last && live) {
+        if (isFinalRun(last.status))
+          await routineRunEnded(library, live, { runId: last.id, botId, chatId, status: last.status });
+        continue;
+      }
+      await changeRun(library, id, chatId, (run) => ({ ...run, status: 'interrupted' }));
       const isInTime = scheduledAt !== undefined && now - scheduledAt <= BOT_MS.maxLate;
       if (isInTime && routine.enabled && routine.paused?.why !== 'crash')
         await startRoutineRun(library, routine, { by: LOCAL_DEVICE, scheduledAt }).catch((error) =>
-          host.ports.log('bot-routine', routine.id, String(error).slice(0, 300)),
+          host.ports.log('bot-routine', id, String(error).slice(0, 300)),
         );
     }
   }
@@ -180,8 +206,8 @@ function soonestNext({ spec, next, runs }: BotRoutine, now: number): number {
 export async function runDueRoutines(library: VaultState): Promise<void> {
   const { host, bots, vs } = library;
   if (!isWorking(library)) return;
-  const list = await vs.routines();
-  for (const stored of list) {
+  await settleRoutineRuns(library);
+  for (const stored of await vs.routines()) {
     if (!stored.enabled || stored.paused || stored.next <= 0 || !bots.get(stored.botId)?.mine) continue;
     const now = host.ports.clock.now();
     const routine = { ...stored, next: soonestNext(stored, now) };

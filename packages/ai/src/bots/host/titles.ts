@@ -52,5 +52,5 @@ export async function titleChat(library: VaultState, live: LiveChat): Promise<vo
   const title = answer || shorten(said.text, LENGTH);
   if (!title || chat.title) return;
   chat.title = title;
-  chatChanged(library, live);
+  await chatChanged(library, live);
 }
