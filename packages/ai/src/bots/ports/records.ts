@@ -57,6 +57,8 @@ export interface StoredAnswer {
 export interface RunFile {
   run: BotRun;
   checkpoint?: RunCheckpoint;
+  /** The run has its chat: its conversation is the newest, and the chat's transcript is still to follow. */
+  joined?: true;
   /** What the run was told and has not taken into its conversation yet. */
   told?: UserMessage[];
   /** The line that shows what the run was told, should the chat not have it yet. */

@@ -18,6 +18,8 @@ export interface RunContext {
   toolset: Toolset;
   grants: ChatGrants;
   dead: boolean;
+  /** Its conversation is the chat's newest. */
+  isJoined: boolean;
   stop?: 'cancel' | 'loop' | 'stuck';
   /** Why the host ends the run for now. */
   halt?: string;

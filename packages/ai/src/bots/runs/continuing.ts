@@ -124,7 +124,7 @@ export const continued =
     }
     const own = repairBatch(messages, ledger, result);
     const transcript = await records.transcript(run);
-    const news = result ? asNews(result) : userMessage(goOn(), [], { nudge: 'resumed' });
+    const news = waiting && result ? asNews(waiting.call, result) : userMessage(goOn(), [], { nudge: 'resumed' });
     const all = hasMovedOn(transcript, own) ? [...transcript, news] : own;
     context.answer = undefined;
     if (!context.pause) context.pendingKey = undefined;

@@ -27,7 +27,6 @@ import {
   hasMovedOn,
   meanwhile,
   pendingCall,
-  readLedger,
   repairBatch,
   storedMessages,
   toolResult,
@@ -138,10 +137,11 @@ export function createEngine(options: BotRunsOptions) {
   const save = (context: RunContext): Promise<void> =>
     saving(context.run.id, async () => {
       if (!isCurrent(context)) throw new Error(callTexts.stopped());
-      const { run, told, answer } = context;
+      const { run, told, answer, isJoined } = context;
       await records.put({
         run,
         checkpoint: checkpointOf(context),
+        ...(isJoined && { joined: true }),
         ...(told.size > 0 && { told: [...told.values()] }),
         ...(answer && { answer }),
       });
@@ -201,7 +201,7 @@ export function createEngine(options: BotRunsOptions) {
       },
       grants: (await records.grants(run.chatId)) ?? emptyGrants(run.chatId, clock.now()),
       dead: false,
-      halt: halts.get(run.id),
+      isJoined: false,
       pendingKey: checkpoint?.pendingKey,
       answer: file.answer,
       told: new Map(),
@@ -364,19 +364,23 @@ export function createEngine(options: BotRunsOptions) {
     return error || (last?.role === 'assistant' && last.stopReason === 'error') ? ['failed', 'error'] : ['done'];
   }
 
-  /** Brings the chat's conversation up to what a stored run has said, unless others have worked in it since. */
-  async function shareConversation(file: RunFile): Promise<void> {
-    const { run, checkpoint } = file;
-    if (!checkpoint || hasMovedOn(await records.transcript(run), checkpoint.messages)) return;
+  /** Brings the chat's transcript up to what a waiting run has said, unless others have worked in the chat since. */
+  async function share(file: RunFile): Promise<void> {
+    const { run, checkpoint, joined } = file;
+    if (!checkpoint) return;
+    if (!joined && hasMovedOn(await records.transcript(run), checkpoint.messages)) return;
     await records.saveTranscript(run, meanwhile(file, await records.ledger(run.id)));
+    const { joined: _shared, ...rest } = file;
+    if (joined) await records.keep(rest);
   }
 
-  /** Keeps a run that waits, and shows that it does. */
+  /** Keeps a run that waits, and shows it. */
   async function rest(file: RunFile): Promise<RunEnd> {
     const { run, checkpoint, reason } = file;
     await records.keep(file);
     if (run.pause?.card) await say(run, { t: 'card', card: run.pause.card });
     await say(run, { t: 'run', status: run.status, ...(reason && { reason }) });
+    await share(file);
     return endOf(file, checkpoint?.messages);
   }
 
@@ -385,49 +389,69 @@ export function createEngine(options: BotRunsOptions) {
    * still has one tells `recover` to do it again.
    */
   async function conclude(file: RunFile): Promise<RunEnd> {
-    const { run, checkpoint, reason } = file;
-    const messages = checkpoint?.messages ?? [];
-    await say(run, { t: 'run', status: run.status, ...(reason && { reason }) });
-    const end = endOf(file, messages);
+    const { joined: _shared, ...whole } = file;
+    const { run, checkpoint, reason } = whole;
+    const end = endOf(file, checkpoint?.messages);
     await options.ended?.(end).catch((error) => note('bot-run-ended', run, error));
-    if (!gaps.delete(run.id)) await records.keep({ run, ...(reason && { reason }) });
+    await records.keep(gaps.delete(run.id) ? whole : { run, ...(reason && { reason }) });
     return end;
   }
 
-  async function close(
-    { run, checkpoint }: RunFile,
-    messages: Message[],
-    status: RunStatus,
-    reason?: string,
-  ): Promise<RunEnd> {
-    const { pause: _answered, ...rest } = run;
-    const base = checkpoint ?? emptyCheckpoint(run, clock.now());
+  /** Leaves to the chat what an ended run was told and has done. Nothing in it stays without a result. */
+  async function bequeath({ run, checkpoint, joined, told = [], reason }: RunFile): Promise<RunFile> {
+    const transcript = await records.transcript(run);
+    let all = transcript;
+    if (checkpoint) {
+      const ledger = await records.ledger(run.id);
+      const waiting = pendingCall(checkpoint.messages, checkpoint.pendingCallId);
+      const fate = ledger.fate(waiting?.call.id ?? '');
+      const wasCancelled = fate === 'none' && run.status === 'cancelled';
+      const text = wasCancelled ? callTexts.cancelled() : fateText(fate);
+      const isUncertain = run.pause?.kind === 'uncertain';
+      const result = waiting && toolResult(waiting.call, isUncertain ? callTexts.uncertain() : text);
+      const own = repairBatch(checkpoint.messages, ledger, result);
+      const news = waiting && result ? [asNews(waiting.call, result)] : [];
+      all = !joined && hasMovedOn(transcript, own) ? [...transcript, ...news] : own;
+    }
+    const { pause: _over, ...rest } = run;
+    const { pendingCallId: _answered, ...base } = checkpoint ?? emptyCheckpoint(run, clock.now());
+    const messages = [...all, ...told];
     const file: RunFile = {
-      run: { ...rest, status },
-      checkpoint: { ...base, messages, batch: [], pendingCallId: undefined, pendingKey: undefined },
+      run: rest,
+      checkpoint: { ...base, messages, batch: [] },
+      joined: true,
       ...(reason && { reason }),
     };
     await records.keep(file);
     await records.saveTranscript(run, messages);
-    return conclude(file);
+    return file;
   }
 
-  /** Ends a stored run that nobody works on. Nothing in its conversation stays without a result. */
-  async function closeStored(file: RunFile, status: RunStatus, reason?: string): Promise<RunEnd> {
-    const { run, checkpoint, told = [] } = file;
-    const transcript = await records.transcript(run);
-    if (!checkpoint) return close(file, [...transcript, ...told], status, reason);
-
-    const ledger = await records.ledger(run.id);
-    const waiting = pendingCall(checkpoint.messages, checkpoint.pendingCallId);
-    const fate = waiting && ledger.fate(waiting.call.id);
-    const text = fate === 'none' && status === 'cancelled' ? callTexts.cancelled() : fateText(fate ?? 'none');
-    const isUncertain = run.pause?.kind === 'uncertain';
-    const result = waiting && toolResult(waiting.call, isUncertain ? callTexts.uncertain() : text);
-    const own = repairBatch(checkpoint.messages, ledger, result);
-    const news = result ? [asNews(result)] : [];
-    const all = hasMovedOn(transcript, own) ? [...transcript, ...news] : own;
-    return close(file, [...all, ...told], status, reason);
+  /** Ends a stored run that nobody works on. Others may be at work in its chat; they get to know of it afterwards. */
+  async function closeStored(
+    stored: RunFile,
+    status: RunStatus,
+    reason?: string,
+    patch: Record<string, unknown> = { status: 'cancelled' },
+  ): Promise<RunEnd> {
+    const run: BotRun = { ...stored.run, status };
+    const file: RunFile = { ...stored, run, reason };
+    await records.keep(file);
+    if (run.pause) await say(run, { t: 'card_update', cardId: run.pause.cardId, patch });
+    await say(run, { t: 'run', status, ...(reason && { reason }) });
+    const finish = async () => conclude(await bequeath(file));
+    if (queue.running().includes(run.id)) return finish();
+    const isFree = queue.isFree(run.chatId);
+    const finished = queue.enter({ ...run, origin: 'closing' }).then((release) => finish().finally(release));
+    if (isFree) return finished;
+    const done = finished
+      .catch((error) => {
+        note('bot-close-failed', run, error);
+        return endOf(file);
+      })
+      .finally(() => dones.delete(run.id));
+    dones.set(run.id, done);
+    return endOf(file);
   }
 
   async function settle(context: RunContext): Promise<RunEnd> {
@@ -439,26 +463,31 @@ export function createEngine(options: BotRunsOptions) {
     await saving(context.run.id, async () => {});
     if (!isCurrent(context)) return endOf({ run: context.run });
 
-    const messages = takeIn(context, conversation(context));
+    const { pause, answer, isJoined } = context;
+    const messages = isJoined ? takeIn(context, conversation(context)) : conversation(context);
+    const told = [...context.told.values()];
     const [status, reason] = verdict(context, messages);
     const checkpoint = checkpointOf(context, messages);
     context.dead = true;
-    const { pause, answer } = context;
     const run: BotRun = { ...context.run, status, ...(pause && { pause }) };
-    if (status === 'paused' || status === 'interrupted') {
-      const file = { run, checkpoint, ...(answer && { answer }), ...(reason && { reason }) };
-      const end = await rest(file);
-      await records.saveTranscript(run, meanwhile(file, readLedger([])));
-      return end;
-    }
+    const file: RunFile = {
+      run,
+      checkpoint,
+      ...(isJoined && { joined: true }),
+      ...(told.length > 0 && { told }),
+      ...(answer && { answer }),
+      ...(reason && { reason }),
+    };
+    if (status === 'paused' || status === 'interrupted') return rest(file);
     if (reason === 'loop') await say(run, { t: 'line', text: tx('在重复同一个操作，已停止') });
     if (reason === 'stuck') await say(run, { t: 'line', text: tx('卡住了，已停止') });
-    return close({ run, checkpoint }, messages, status, reason);
+    return closeStored(file, status, reason);
   }
 
   /** Loads the conversation with which the run works from here on, and stores it. */
   async function begin(context: RunContext, messages: Message[]): Promise<Message[]> {
     context.loop.load(messages);
+    context.isJoined = true;
     context.run = { ...context.run, status: 'running' };
     await save(context);
     return messages;
@@ -478,6 +507,8 @@ export function createEngine(options: BotRunsOptions) {
       const working = await build(file, owner, model);
       context = working.context;
       live.set(run.id, context);
+      // It may have been halted while its tools were made.
+      context.halt ??= halts.get(run.id);
       const messages = await prepare(working);
       if (cancelled.has(run.id)) context.stop = 'cancel';
       await converse(context, messages);
@@ -525,8 +556,9 @@ export function createEngine(options: BotRunsOptions) {
     addTaint,
     begin,
     launch,
-    shareConversation,
+    share,
     rest,
+    bequeath,
     conclude,
     closeStored,
   };

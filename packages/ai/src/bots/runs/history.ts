@@ -5,10 +5,12 @@ import {
   type ToolResultMessage,
   textOf,
   toolCallsOf,
+  type UserMessage,
   userMessage,
 } from '../../messages/index.ts';
 import { withoutImages } from '../../turn/index.ts';
 import type { EffectRecord, RunCheckpoint, RunFile } from '../ports/index.ts';
+import { cutText } from '../texts/index.ts';
 import { callTexts, goOn, lateResult } from './texts.ts';
 
 /** What the ledger knows of a call. `unknown` when it can't be read. */
@@ -150,14 +152,14 @@ export function hasMovedOn(transcript: readonly Message[], run: readonly Message
   const last = lastSaid(run);
   const newest = lastSaid(transcript);
   if (!last || !newest || isSame(last, newest)) return false;
-  if (transcript.some((message) => isSame(message, last))) return true;
-  // Either has lost its beginning to compaction, or the transcript was not written any more.
-  return !run.some((message) => isSame(message, newest)) && newest.timestamp > last.timestamp;
+  return transcript.some((message) => isSame(message, last)) || !run.some((message) => isSame(message, newest));
 }
 
 /** Tells of a call's result after the conversation has gone on without it: the history around the call stays as it is. */
-export const asNews = (result: ToolResultMessage): Message =>
-  userMessage(lateResult(result.toolName, textOf(result)), [], { nudge: 'resumed' });
+export const asNews = (call: ToolCall, result: ToolResultMessage): UserMessage =>
+  userMessage(lateResult(call.name, cutText(JSON.stringify(call.arguments), 500), textOf(result)), [], {
+    nudge: 'resumed',
+  });
 
 /** The conversation of a run that waits, as others may work with it: each call has the result that it has for now. */
 export function meanwhile({ run, checkpoint }: RunFile, ledger: Ledger): Message[] {

@@ -93,8 +93,8 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
       const patch = answerPatch(pause.card, given);
       if (pause.kind === 'uncertain' && choice === 'drop') {
         const dropped = { ...file, run: { ...run, fence: run.fence + 1 } };
-        await say(run, { t: 'card_update', cardId, patch: { ...patch, status: 'dropped' } });
-        return { ok: true, runId, done: engine.closeStored(dropped, 'cancelled') };
+        const done = engine.closeStored(dropped, 'cancelled', undefined, { ...patch, status: 'dropped' });
+        return { ok: true, runId, done };
       }
       const first = resolutionOf(pause.card, given);
       if (!first || !options.botOf(run.botId)) return refused('invalid');

@@ -1,7 +1,7 @@
 import type { BotRun, RunId } from '@lumivane/core/bots';
 
 /** Who goes first when several runs wait for one chat. */
-const ORDER = ['owner', 'handoff', 'reply', 'routine'];
+const ORDER = ['closing', 'owner', 'handoff', 'reply', 'routine'];
 
 type Queued = Pick<BotRun, 'id' | 'chatId' | 'origin'>;
 type Release = () => void;
@@ -16,11 +16,13 @@ export function createRunQueue() {
   let waiting: { run: Queued; admit(release: Release): void }[] = [];
   const admitted = new Map<RunId, Queued>();
 
+  const isFree = (chatId: string) => [...admitted.values()].every((run) => run.chatId !== chatId);
+
   function admitNext(): void {
     // The sort is stable, so runs of one rank keep their order.
     for (const entry of waiting.toSorted((a, b) => rank(a.run) - rank(b.run))) {
       const { run, admit } = entry;
-      if ([...admitted.values()].some(({ chatId }) => chatId === run.chatId)) continue;
+      if (!isFree(run.chatId)) continue;
       waiting = waiting.filter((other) => other !== entry);
       admitted.set(run.id, run);
       admit(() => {
@@ -44,6 +46,7 @@ export function createRunQueue() {
       waiting = waiting.filter(({ run }) => run.id !== id);
       for (const { admit } of dropped) admit(() => {});
     },
+    isFree,
     queued: (id: RunId): boolean => waiting.some(({ run }) => run.id === id),
     running: (): RunId[] => [...admitted.keys()],
   };

@@ -6,40 +6,48 @@ import { readLedger } from './history.ts';
 import { createKeptWrites } from './kept.ts';
 import { createQueues } from './serial.ts';
 
+/** By store: when a library is closed and opened again, what the disk has not taken yet goes on waiting. */
+const keptWrites = new WeakMap<VaultStore['runs'], ReturnType<typeof createKeptWrites>>();
+
 /** The stored runs and conversations of a library, as they stand even while the disk refuses to take them. */
 export function createRecords(
   { runs, chats, effects, grants }: VaultStore,
   { clock, log }: Pick<BotPorts, 'clock' | 'log'>,
 ) {
-  const files = createKeptWrites(clock, log);
-  const transcripts = createKeptWrites(clock, log);
-  const chatGrants = createKeptWrites(clock, log);
+  const kept = keptWrites.get(runs) ?? createKeptWrites(clock, log);
+  keptWrites.set(runs, kept);
+  const runKey = (id: RunId) => `run ${id}`;
+  const transcriptKey = (chatId: string) => `transcript ${chatId}`;
+  const grantsKey = (chatId: string) => `grants ${chatId}`;
   const inTurn = createQueues();
 
   return {
-    get: async (id: RunId): Promise<RunFile | null> => files.get<RunFile>(id) ?? (await runs.get(id)),
+    get: async (id: RunId): Promise<RunFile | null> => kept.get<RunFile>(runKey(id)) ?? (await runs.get(id)),
     async list(filter: { botId?: BotId; status: RunStatus[] }): Promise<RunFile[]> {
       const { botId, status } = filter;
-      const kept = files.values<RunFile>();
+      const waiting = kept.values<RunFile>('run ');
       const isMeant = ({ run }: RunFile) => (!botId || run.botId === botId) && status.includes(run.status);
       const stored = await runs.list(filter);
-      return [...stored.filter(({ run }) => !kept.some((file) => file.run.id === run.id)), ...kept.filter(isMeant)];
+      return [
+        ...stored.filter(({ run }) => !waiting.some((file) => file.run.id === run.id)),
+        ...waiting.filter(isMeant),
+      ];
     },
     /** Rejects when it couldn't be stored. */
-    put: (file: RunFile): Promise<void> => files.supersede(file.run.id, () => runs.put(file)),
+    put: (file: RunFile): Promise<void> => kept.supersede(runKey(file.run.id), () => runs.put(file)),
     /** For what has already happened. */
-    keep: (file: RunFile): Promise<void> => files.keep(file.run.id, file, () => runs.put(file)),
+    keep: (file: RunFile): Promise<void> => kept.keep(runKey(file.run.id), file, () => runs.put(file)),
     remove: (id: RunId): Promise<void> => runs.remove(id),
 
     async transcript({ botId, chatId }: BotRun): Promise<Message[]> {
-      const saved = transcripts.get<Message[]>(chatId) ?? (await chats.transcript(botId, chatId));
+      const saved = kept.get<Message[]>(transcriptKey(chatId)) ?? (await chats.transcript(botId, chatId));
       return restoredMessages(saved ?? []);
     },
     saveTranscript: ({ botId, chatId }: BotRun, messages: Message[]): Promise<void> =>
-      transcripts.keep(chatId, messages, () => chats.saveTranscript(botId, chatId, messages)),
+      kept.keep(transcriptKey(chatId), messages, () => chats.saveTranscript(botId, chatId, messages)),
 
     grants: async (chatId: string): Promise<ChatGrants | null> =>
-      chatGrants.get<ChatGrants>(chatId) ?? (await grants.get(chatId)),
+      kept.get<ChatGrants>(grantsKey(chatId)) ?? (await grants.get(chatId)),
     /** Rejects when it couldn't be stored, unless what has changed is only what the chat has read: that must count anyway. */
     changeGrants: (
       chatId: string,
@@ -47,9 +55,9 @@ export function createRecords(
       always?: 'always',
     ): Promise<ChatGrants> =>
       inTurn(chatId, async () => {
-        const next = update(chatGrants.get<ChatGrants>(chatId) ?? (await grants.get(chatId)));
+        const next = update(kept.get<ChatGrants>(grantsKey(chatId)) ?? (await grants.get(chatId)));
         const write = () => grants.put(next);
-        await (always ? chatGrants.keep(chatId, next, write) : chatGrants.supersede(chatId, write));
+        await (always ? kept.keep(grantsKey(chatId), next, write) : kept.supersede(grantsKey(chatId), write));
         return next;
       }),
 

@@ -1,7 +1,7 @@
 import type { BotChatCard, BotEvent, BotRun, RunPause } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { toolCallsOf } from '../../messages/index.ts';
-import { isOpenCard } from '../lines/index.ts';
+import { isFinalRun, isOpenCard } from '../lines/index.ts';
 import type { RunFile } from '../ports/index.ts';
 import { withPause } from './answers.ts';
 import type { Engine } from './engine.ts';
@@ -41,7 +41,7 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
   const { store } = options;
 
   async function interrupted(file: RunFile): Promise<Settled> {
-    const { run, checkpoint, told, answer } = file;
+    const { run, checkpoint, joined, told, answer } = file;
     if (!checkpoint && !told) {
       await say(run, { t: 'line', text: tx('这一轮被打断了') });
       await engine.closeStored(file, 'failed', 'crash');
@@ -57,25 +57,29 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
       card = { kind: 'uncertain', id, runId: run.id, callId, tool, ...(target && { target }), status: 'pending' };
       next.pause = { kind: 'uncertain', cardId: id, callId, since: clock.now(), card } satisfies RunPause;
     }
+    const heard = joined && checkpoint && told;
+    const messages = [...(checkpoint?.messages ?? []), ...(heard ? told : [])];
+    const pendingCallId = doubt?.callId ?? checkpoint?.pendingCallId;
     const rested: RunFile = {
       run: next,
-      ...(checkpoint && { checkpoint: doubt ? { ...checkpoint, pendingCallId: doubt.callId } : checkpoint }),
-      ...(told && { told }),
+      ...(checkpoint && { checkpoint: { ...checkpoint, messages, ...(pendingCallId && { pendingCallId }) } }),
+      ...(joined && { joined }),
+      ...(told && !heard && { told }),
       ...(answer && !doubt && { answer }),
       reason: 'crash',
     };
     await engine.rest(rested);
-    await engine.shareConversation(rested);
     await say(run, { t: 'line', text: tx('这一轮被打断了') });
     return { run: next, ...(card && { card }) };
   }
 
   /** Adds what the chat lacks of a run. */
-  async function repairChat({ run, line, answer }: RunFile): Promise<void> {
+  async function repairChat({ run, line, answer, reason }: RunFile): Promise<void> {
     const lines = await store.chats.events(run.botId, run.chatId);
     const own = lines.filter(({ runId }) => runId === run.id);
     if (line && !own.some(({ t }) => t === line.t)) await say(run, line);
-    const card = run.pause?.card;
+    // What an ended run asked is open no more.
+    const card = isFinalRun(run.status) ? undefined : run.pause?.card;
     if (card && !own.some((other) => other.t === 'card' && other.card.id === card.id))
       await say(run, { t: 'card', card });
     for (const cardId of openCards(own)) {
@@ -83,18 +87,21 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
       const patch = answer?.cardId === cardId ? answer.patch : { status: 'cancelled' };
       await say(run, { t: 'card_update', cardId, patch });
     }
-    if (!['paused', 'interrupted'].includes(run.status)) return;
+    if (run.status === 'running' || run.status === 'queued') return;
     const shown = own.findLast((other) => other.t === 'run');
-    if (shown?.t !== 'run' || shown.status !== run.status) await say(run, { t: 'run', status: run.status });
+    if (shown?.t !== 'run' || shown.status !== run.status)
+      await say(run, { t: 'run', status: run.status, ...(reason && { reason }) });
   }
 
   async function recoverRun(file: RunFile): Promise<Settled | undefined> {
     const { run } = file;
     await repairChat(file);
     if (run.status === 'running' || run.status === 'queued') return interrupted(file);
-    await engine.shareConversation(file);
-    if (run.status === 'paused' || run.status === 'interrupted') return undefined;
-    await engine.conclude(file);
+    if (run.status === 'paused' || run.status === 'interrupted') {
+      await engine.share(file);
+      return undefined;
+    }
+    await engine.conclude(await engine.bequeath(file));
     return { run };
   }
 

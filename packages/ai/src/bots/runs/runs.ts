@@ -136,11 +136,8 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     await inTurn(id, async () => {
       await dones.get(id);
       const file = await records.get(id);
-      if (file && ['paused', 'interrupted', 'queued'].includes(file.run.status)) {
-        const { pause } = file.run;
-        if (pause) await say(file.run, { t: 'card_update', cardId: pause.cardId, patch: { status: 'cancelled' } });
+      if (file && ['paused', 'interrupted', 'queued'].includes(file.run.status))
         await engine.closeStored({ ...file, run: { ...file.run, fence: file.run.fence + 1 } }, 'cancelled');
-      }
       cancelled.delete(id);
     });
   }

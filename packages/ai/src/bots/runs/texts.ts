@@ -113,10 +113,10 @@ export const callTexts = {
 };
 
 /** Tells of a call's result after the conversation has moved on without it. */
-export const lateResult = (tool: string, text: string): string =>
+export const lateResult = (tool: string, args: string, text: string): string =>
   mt(
-    `［系统：先前等主人回答的 ${tool} 现在有了结果］\n${text}`,
-    `[System: ${tool}, which waited for your owner, now has its result]\n${text}`,
+    `［系统：先前等主人回答的 ${tool} ${args} 现在有了结果］\n${text}`,
+    `[System: ${tool} ${args}, which waited for your owner, now has its result]\n${text}`,
   );
 
 export const goOn = (): string =>

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { playDeaths } from './index.ts';
+import { playDeaths, playSeed } from './index.ts';
 
 const settle = () => new Promise<void>((done) => setImmediate(done));
 
@@ -7,4 +7,12 @@ it('loses and repeats nothing, wherever the application dies', async () => {
   const { faults, points } = await playDeaths([], settle);
   expect(faults).toEqual([]);
   for (let at = 1; at <= points; at++) expect([at, (await playDeaths([at], settle)).faults]).toEqual([at, []]);
+}, 60_000);
+
+/** Those that once found a fault are played besides the first 200. */
+const FAULTY = [313, 365, 617, 638, 701, 868, 1032, 2411];
+
+it('keeps its promises through a life of messages, answers, stops, clock changes, full disks and deaths', async () => {
+  for (const seed of [...Array(200).keys(), ...FAULTY])
+    expect([seed, await playSeed(seed, settle)]).toEqual([seed, []]);
 }, 60_000);

@@ -34,8 +34,11 @@ async function finish(world: World, settle: Settle, log?: LifeOptions['log']): P
   for (let round = 0; ; round++) {
     await settle();
     const cards = await openCards(world);
-    for (const card of cards)
-      if (!(await life.answer(card, yesTo(card)))) return [`a ${card.kind} card waits for nobody: ${card.id}`];
+    for (const card of cards) {
+      const isTaken = await life.answer(card, yesTo(card));
+      if (!isTaken && (await openCards(world)).some(({ id }) => id === card.id))
+        return [`a ${card.kind} card waits for nobody: ${card.id}`];
+    }
     const interrupted = await store.runs.list({ status: ['interrupted'] });
     for (const { run } of interrupted) await life.resume(run.id);
     if (cards.length + interrupted.length === 0) break;

@@ -56,9 +56,9 @@ export function stepsOf(messages: readonly Message[], claims?: World['claims']):
     if (message.role === 'user') {
       for (const [, step] of text.matchAll(/do (\d+)/g)) if (!steps.has(Number(step))) steps.set(Number(step), 'todo');
       // The late result of a call that waited while others went on.
-      const late = /现在有了结果］\n([\s\S]*)/.exec(text)?.[1];
-      const waiting = [...steps].find(([, state]) => state === 'waits')?.[0];
-      if (late === undefined || waiting === undefined) continue;
+      const [, step, late] = /"step":(\d+)} 现在有了结果］\n([\s\S]*)/.exec(text) ?? [];
+      if (late === undefined) continue;
+      const waiting = Number(step);
       steps.set(waiting, stateAfter(late));
       if (UNSURE.test(late)) claims?.set(`late ${waiting}`, { step: waiting, text: late });
     }
