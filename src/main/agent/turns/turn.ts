@@ -12,7 +12,7 @@ export interface Turn {
   signal: AbortSignal;
   /** To the prompting window, or to all when that is gone. Nothing gets through once the turn has ended. */
   emit(event: AgentEvent): void;
-  /** For a page that has missed the beginning of the answer. */
+  /** For a page that has missed the beginning of the answer, or what became of a question. */
   repeatAnswer(): void;
   stop(): void;
   /** For an engine that delivers its events itself: `finish` then only frees the conversation. */
@@ -44,6 +44,9 @@ function follow(answer: Answer, event: AgentEvent): Answer {
   }
 }
 
+/** The forms of MCP servers use the events of a shell's questions. */
+const QUESTION_EVENTS: string[] = ['ask_user', 'ask_done'];
+
 const turns = new Map<string, Turn>();
 
 export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
@@ -64,6 +67,7 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
   refuseWhileBusy(sid);
   const stopping = new AbortController();
   let answer = NO_ANSWER;
+  const questions: AgentEvent[] = [];
   let owesDone = true;
   const isCurrent = () => turns.get(sid) === turn;
   const release = () => isCurrent() && turns.delete(sid);
@@ -77,10 +81,12 @@ export function beginTurn(sid: string, window: AppWindow): Turn {
     signal: stopping.signal,
     emit(event) {
       answer = follow(answer, event);
+      if (QUESTION_EVENTS.includes(event.type)) questions.push(event);
       if (isCurrent()) send(event);
     },
     repeatAnswer() {
       if (answer.text || answer.thinking) turn.emit(answer);
+      if (isCurrent()) questions.forEach(send);
     },
     stop: () => stopping.abort(),
     leaveDoneToEngine() {

@@ -1,0 +1,23 @@
+import type { AgentEvent } from '@lumivane/core/channels';
+import type { AppWindow } from '@lumivane/runtime';
+import { expect, it, vi } from 'vitest';
+import { beginTurn } from './turn.ts';
+
+it('tells a reloaded page the answer so far, and what became of each form', () => {
+  const send = vi.fn();
+  const turn = beginTurn('chat', { isDestroyed: () => false, send } as unknown as AppWindow);
+  const form = (event: object) => turn.emit(event as AgentEvent);
+  turn.emit({ type: 'delta', text: 'I need ' });
+  form({ type: 'ask_user', id: 'a', questions: [] });
+  form({ type: 'ask_done', id: 'a', state: 'answered' });
+  form({ type: 'ask_user', id: 'b', questions: [] });
+  send.mockClear();
+  turn.repeatAnswer();
+  expect(send.mock.calls.map(([, , event]) => [event.type, event.text ?? event.id])).toEqual([
+    ['answer_so_far', 'I need '],
+    ['ask_user', 'a'],
+    ['ask_done', 'a'],
+    ['ask_user', 'b'],
+  ]);
+  turn.finish();
+});
