@@ -35,7 +35,7 @@ export async function timeToShelf(sandbox: Sandbox, shownText: string): Promise<
     const page = browser.contexts()[0]!.pages()[0]!;
     await page.locator('main').getByText(shownText, { exact: true }).first().waitFor();
     const painted = await page.waitForFunction(() => {
-      const [mark] = performance.getEntriesByName('frame painted');
+      const [mark] = performance.getEntriesByName('shelf painted');
       return mark && performance.timeOrigin + mark.startTime;
     });
     return ((await painted.jsonValue()) as number) - start;

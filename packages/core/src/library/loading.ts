@@ -7,23 +7,37 @@ import { inSources, listSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
 import type { Vault } from './vault.ts';
 
-/** Reads the whole library. */
-export async function load(vault: Vault): Promise<void> {
+/** Reads the whole library: all sets with the names of their sources, and once `outlined` is done their maps and cards. */
+export async function load(vault: Vault, outlined: () => Promise<unknown>): Promise<void> {
   const entries = await listWell(vault.fs, '');
-  const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.'));
-  await Promise.all(sets.map((entry) => reloadSet(vault, entry.name)));
+  const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.')).map(({ name }) => name);
+  await Promise.all(sets.map((set) => loadOutline(vault, set)));
+  await outlined();
+  const load = async (set: string) => reloadItems(vault, [...(await listItems(vault, set)), ...heldItems(vault, set)]);
+  await Promise.all(sets.filter((set) => vault.sets.has(set)).map(load));
 }
 
-/** Reads a set with all it holds. */
-export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise<void> {
+async function loadOutline(vault: Vault, set: string): Promise<void> {
+  const meta = await readSetMeta(vault, set);
+  if (meta) vault.sets.set(set, { id: set, meta, ...(await scanSources(vault.fs, set, meta)) });
+  else await dropIfGone(vault, set);
+}
+
+/** The set's maps and cards as they lie on disk. */
+async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {
   const list = async (folder: string) =>
     (await listWell(vault.fs, joinPath(set, folder))).flatMap(
       (entry) => itemAt(joinPath(set, folder, entry.name)) ?? [],
     );
-  const [found, maps, cards] = await Promise.all([scanSources(vault.fs, set, meta), list('maps'), list('cards')]);
+  return (await Promise.all([list('maps'), list('cards')])).flat();
+}
+
+/** Reads a set with all it holds. */
+export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise<void> {
+  const [found, items] = await Promise.all([scanSources(vault.fs, set, meta), listItems(vault, set)]);
   const held = vault.sets.has(set) ? heldItems(vault, set) : [];
   vault.sets.set(set, { id: set, meta, ...found });
-  await reloadItems(vault, [...maps, ...cards, ...held]);
+  await reloadItems(vault, [...items, ...held]);
 }
 
 /** The cards and maps that the engine holds of a set, also those whose files may be gone. */

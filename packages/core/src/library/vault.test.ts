@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Card, cardKey, cardToMarkdown, type MindMap, mapKey } from '../formats/index.ts';
 import { addChildNode, createCard, deleteNode, type EditOverlay, MemoryFS, Vault } from './index.ts';
 
@@ -44,6 +44,21 @@ describe('edits', () => {
     expect([fs.files, vault.canUndo, vault.canRedo]).toEqual([before, false, true]);
     await vault.redo();
     expect([fs.files, vault.card(cardKey(card))]).toEqual([after, card]);
+  });
+
+  test('wait for cards that are still being read, and lose none of them', async () => {
+    await vault.edit('Add', hangUp('a'));
+    const other = new Vault(fs, true);
+    const shown = Promise.withResolvers<void>();
+    const outlined = vi.fn(() => shown.promise);
+    const loaded = other.load(outlined);
+    const added = other.edit('Add', hangUp('b'));
+    await vi.waitFor(() => expect(outlined).toHaveBeenCalled());
+    expect([[...other.sets.keys()], other.cards.size, other.maps.size]).toEqual([['Reading'], 0, 0]);
+    shown.resolve();
+    await Promise.all([loaded, added]);
+    expect(nodesIn(other)).toHaveLength(2);
+    expect(nodesIn(await openAgain())).toEqual(nodesIn(other));
   });
 
   test('write nothing when the mutator throws or puts back what it read', async () => {

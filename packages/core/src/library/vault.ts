@@ -154,11 +154,16 @@ export class Vault {
     return this.reader.read(path);
   }
 
-  /** Reads the whole library. */
-  async load(): Promise<void> {
-    await load(this);
-    await this.takeTurn(() => finishRelocations(this));
-    this.announce();
+  /**
+   * Reads the whole library; edits and `settled` wait for all of it. `outlined` is called when the sets and the names of
+   * their sources are there, and maps and cards are read when it is done.
+   */
+  load(outlined: () => Promise<unknown> = async () => {}): Promise<void> {
+    return this.takeTurn(async () => {
+      await load(this, outlined);
+      await finishRelocations(this);
+      this.announce();
+    });
   }
 
   /** Reads a set with all it holds. */

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ActionSheet, ErrorBoundary } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
@@ -9,6 +9,7 @@ import { Inspector } from './Inspector.tsx';
 import { ImageMenu } from './image-menu.tsx';
 import { LoadErrorScreen } from './LoadErrorScreen.tsx';
 import { MainArea } from './MainArea.tsx';
+import { useOutline } from './outline.ts';
 import { Sidebar } from './Sidebar.tsx';
 import { useSettingsPages } from './settings/registry.ts';
 import { SettingsPage } from './settings/SettingsPage.tsx';
@@ -26,8 +27,12 @@ export function App({ platform }: { platform: Platform }) {
   useLayoutEffect(() => startFrame(platform, (onShown) => setOnShown(() => onShown)), [platform]);
   useEffect(() => onShown?.(), [onShown]);
   const loadError = useAppStore((app) => app.loadError);
+  const opening = useOutline(({ outline }) => outline !== null);
+  // From then on the frame stays, also in the moment before the start is over.
+  const outlined = useRef(false);
+  outlined.current ||= opening;
   if (loadError !== null) return <LoadErrorScreen error={loadError} />;
-  if (!onShown) return <Opening />;
+  if (!onShown && !outlined.current) return <Opening />;
   return (
     <>
       <ErrorBoundary label={tx('窗口')}>
@@ -64,7 +69,7 @@ function Frame() {
   const [settings] = useSettingsPages();
   const feet = useViews('foot');
   const layers = useViews('layer');
-  useEffect(() => void requestAnimationFrame(() => setTimeout(() => performance.mark('frame painted'))), []);
+  const open = useOutline(({ outline }) => outline === null);
   return (
     <div className={immersive ? 'app immersive' : 'app'} data-app-mode={mode}>
       <TitleBar />
@@ -78,10 +83,8 @@ function Frame() {
           ))}
         </footer>
       )}
-      {searchOpen && search && <Boundary view={search} />}
-      {layers.map((view) => (
-        <Boundary key={view.id} view={view} />
-      ))}
+      {open && searchOpen && search && <Boundary view={search} />}
+      {open && layers.map((view) => <Boundary key={view.id} view={view} />)}
       {settingsOpen && settings && <SettingsPage />}
       <ImageMenu />
       <UndoConflictDialog />

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { FolderOpen, Library } from 'lucide-react';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { useOutline } from './outline.ts';
 import { useViews } from './views.ts';
 
 /** What the window is about: the first view that fits its mode and screen. */
@@ -14,11 +15,13 @@ export function MainArea() {
 function LibrarySummary() {
   useAppStore((app) => app.rev);
   const vault = useAppStore((app) => app.vault);
+  const opening = useOutline(({ outline }) => outline !== null);
   const name = useAppStore((app) => app.vaultName);
   const platform = useAppStore((app) => app.platform);
   const chooseVault = useAppStore((app) => app.chooseVault);
   const sets = vault?.sets.size ?? 0;
   const cards = vault?.cards.size ?? 0;
+  if (opening) return null;
   return (
     <div className="empty">
       <Library size={36} strokeWidth={1.4} aria-hidden />

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { AppActions, AppState } from './app-state.ts';
 import { cleanErrorText } from './error-text.ts';
 import { openLibrary } from './open-library.ts';
+import { useOutline } from './outline.ts';
 import { answerConflict } from './undo/conflict.ts';
 import { requireSaved } from './unsaved.ts';
 
@@ -13,6 +14,7 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
       const folder = await path;
       if (typeof folder === 'string') await openLibrary(folder);
     } catch (error) {
+      useOutline.setState({ outline: null });
       set({ loadError: cleanErrorText(error) });
     }
   };

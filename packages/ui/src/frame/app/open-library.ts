@@ -3,6 +3,7 @@ import { Vault } from '@lumivane/core/library';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
+import { beginsWithOverview, showOutline, useOutline } from './outline.ts';
 import { startsInFeed } from './phone-start.ts';
 import { nowhere } from './place-actions.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
@@ -14,8 +15,8 @@ const loads = new WeakMap<Vault, Promise<void>>();
 let dropSubscriptions: () => void = () => {};
 
 /** Loads an engine once, however often it is asked for. */
-function load(vault: Vault): Promise<void> {
-  const running = loads.get(vault) ?? vault.load();
+function load(vault: Vault, outlined?: () => Promise<unknown>): Promise<void> {
+  const running = loads.get(vault) ?? vault.load(outlined);
   loads.set(vault, running);
   return running;
 }
@@ -59,16 +60,19 @@ export async function openLibrary(path: string): Promise<void> {
   const vault = new Vault(platform.fs, platform.bots !== undefined);
   const phoneNavigates = platform.viaRemote?.phoneNav !== undefined;
   const deferred = !phoneNavigates && defersLibrary(platform);
-  const loading = phoneNavigates || deferred ? undefined : load(vault);
+  const vaultName = libraryName(path);
+  const outlined = beginsWithOverview(platform) ? showOutline(vault, vaultName) : undefined;
+  const loading = phoneNavigates || deferred ? undefined : load(vault, outlined);
   // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
   await loading;
+  useOutline.setState({ outline: null });
   useAppStore.setState({
     ...nowhere,
     practice: null,
     ocrPending: [],
     vault,
-    vaultName: libraryName(path),
+    vaultName,
     rev: vault.rev,
     localReadingDeferred: deferred,
     loadError: null,

@@ -2,7 +2,9 @@ import './shelf.css';
 import { LIB_FILE } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
+  knownLibrary,
   onFilesChanged,
+  readWithOutline,
   registerSettingsSection,
   registerStartStep,
   registerView,
@@ -12,7 +14,8 @@ import { lazy } from '../../kit/controls/index.ts';
 import { ShelfDialogs } from './dialogs/ShelfDialogs.tsx';
 import { FileDrop } from './file-drop/FileDrop.tsx';
 import { ShelfScreen } from './grid/ShelfScreen.tsx';
-import { loadLibFile } from './lib-file/load.ts';
+import { held } from './lib-file/held.ts';
+import { loadLibFile, loadLibFileEarly } from './lib-file/load.ts';
 import { MoveAskedSource } from './orphans/MoveAskedSource.tsx';
 import { rememberOpened } from './remember-opened.ts';
 import { ShelfItemMenu } from './tree/ShelfItemMenu.tsx';
@@ -22,13 +25,13 @@ registerView('main', {
   id: 'shelf',
   label: () => tx('集合库'),
   component: ShelfScreen,
-  when: ({ mode, screen, vault }) => mode === 'reading' && screen === 'library' && vault !== null,
+  when: ({ mode, screen }) => mode === 'reading' && screen === 'library' && knownLibrary() !== null,
 });
 registerView('sidebar', {
   id: 'shelf',
   label: () => tx('集合库'),
   component: ShelfSidebar,
-  when: ({ mode, screen, vault }) => mode === 'reading' && screen === 'library' && !!vault && vault.sets.size > 0,
+  when: ({ mode, screen }) => mode === 'reading' && screen === 'library' && (knownLibrary()?.sets.size ?? 0) > 0,
 });
 registerView('layer', { id: 'shelf-menu', label: () => tx('集合库'), component: ShelfItemMenu });
 registerView('layer', { id: 'shelf-dialogs', label: () => tx('集合库'), component: ShelfDialogs });
@@ -39,6 +42,7 @@ registerView('layer', {
   component: FileDrop,
   when: ({ mode, vault }) => mode === 'reading' && vault !== null,
 });
+readWithOutline(loadLibFileEarly);
 registerStartStep('start', () => {
   const ends = [
     rememberOpened(),
@@ -47,6 +51,7 @@ registerStartStep('start', () => {
       () => {
         const { vault } = useAppStore.getState();
         if (vault) void loadLibFile(vault);
+        else if (held.vault) void loadLibFileEarly(held.vault);
       },
     ),
   ];

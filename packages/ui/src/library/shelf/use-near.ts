@@ -14,9 +14,9 @@ const watch = (): IntersectionObserver => {
   return observer;
 };
 
-/** Whether the element has ever been near the window's visible part. */
-export function useNear(ref: RefObject<Element | null>): boolean {
-  const [near, setNear] = useState(typeof IntersectionObserver === 'undefined');
+/** Whether the element has ever been near the window's visible part; `surely` spares the question. */
+export function useNear(ref: RefObject<Element | null>, surely = false): boolean {
+  const [near, setNear] = useState(surely || typeof IntersectionObserver === 'undefined');
   useEffect(() => {
     const element = ref.current;
     if (near || !element) return;

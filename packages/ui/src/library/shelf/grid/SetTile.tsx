@@ -18,13 +18,15 @@ interface SetTileProps {
   stop: boolean;
   /** Picked together with others. */
   picked: boolean;
+  /** Stands where it shows without scrolling. */
+  first: boolean;
 }
 
 /** A set on the shelf: its cover with the printed figures, its name, and what is in it. */
 export const SetTile = memo(function SetTile(props: SetTileProps) {
   const { id } = props.set;
   const box = useRef<HTMLElement>(null);
-  const near = useNear(box);
+  const near = useNear(box, props.first);
   return (
     <article ref={box} className="tile" data-drop-set={id} {...draggedKey(id)} onContextMenu={itemMenuAtPointer(id)}>
       {near && <TileFace {...props} />}

@@ -1,5 +1,5 @@
 import type { SetKey } from '@lumivane/core/formats';
-import { type KeyboardEvent, type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { moveFocus } from '../../sources/index.ts';
 import type { SetRow } from '../set-list.ts';
 import { useShelfStore } from '../shelf-store.ts';
@@ -8,6 +8,9 @@ import type { Shelf } from '../tree/use-shelf.ts';
 import { GroupCard } from './GroupCard.tsx';
 import { PickedBar } from './PickedBar.tsx';
 import { SetTile } from './SetTile.tsx';
+
+/** So many tiles are drawn with the frame; the others as soon as it is known where they lie. */
+const FIRST = 24;
 
 const pick = (picked: readonly SetKey[]): void => useShelfStore.setState({ picked });
 
@@ -21,6 +24,7 @@ export function ShelfGrid({ shelf, rows }: { shelf: Shelf; rows: readonly Pick<S
   const keys = rows.map(({ key }) => key);
   const stop = focused !== undefined && keys.includes(focused) ? focused : keys[0];
 
+  useEffect(() => void requestAnimationFrame(() => setTimeout(() => performance.mark('shelf painted'))), []);
   const onClick = (event: MouseEvent) => {
     const key = keyAt(event);
     const last = picked.at(-1);
@@ -50,10 +54,10 @@ export function ShelfGrid({ shelf, rows }: { shelf: Shelf; rows: readonly Pick<S
       onFocus={(event) => setFocused(keyAt(event) ?? focused)}
       onKeyDown={onKeyDown}
     >
-      {rows.map(({ key, pick: leaf, info }) => {
+      {rows.map(({ key, pick: leaf, info }, place) => {
         const tile = { stop: key === stop, picked: picked.includes(key) };
         return leaf && info ? (
-          <SetTile key={key} set={info} {...tile} />
+          <SetTile key={key} set={info} first={place < FIRST} {...tile} />
         ) : (
           <GroupCard key={key} shelf={shelf} at={key} {...tile} />
         );

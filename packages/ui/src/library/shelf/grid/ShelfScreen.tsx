@@ -9,6 +9,7 @@ import { useSetList } from '../set-list.ts';
 import { useShelfStore } from '../shelf-store.ts';
 import { hasKids, isGroup } from '../tree/questions.ts';
 import { useShelf } from '../tree/use-shelf.ts';
+import { useWaitForCards } from '../wait-for-cards.ts';
 import { ShelfGrid } from './ShelfGrid.tsx';
 import { ShelfHeader } from './ShelfHeader.tsx';
 
@@ -26,6 +27,7 @@ export function ShelfScreen() {
   const here = useSetList(at);
   const unreadable = useUnreadable(() => true);
   const box = useRef<HTMLDivElement>(null);
+  const waits = useWaitForCards();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another place is looked at anew
   useEffect(() => setFilter(''), [at]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is found begins at the top
@@ -42,7 +44,7 @@ export function ShelfScreen() {
   const empty = wanted ? [] : (shelf.tree.children.get(at) ?? []).filter((key) => isGroup(shelf.tree, key));
   const tiles = [...rows, ...empty.filter((key) => !hasKids(shelf.tree, key)).map((key) => ({ key, pick: false }))];
   return (
-    <div className="shelf" ref={box}>
+    <div className="shelf" ref={box} {...waits}>
       <ShelfHeader shelf={shelf} at={at} filter={filter} onFilter={setFilter} />
       <UnreadableFiles paths={unreadable} />
       {at !== null && !wanted && <OrphanFilesButton set={at} />}

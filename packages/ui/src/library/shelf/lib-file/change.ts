@@ -9,12 +9,14 @@ import {
   unreadableCopy,
 } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type Vault, VaultError } from '@lumivane/core/library';
+import { type SetEntry, type Vault, VaultError } from '@lumivane/core/library';
 import { holdWritten } from './held.ts';
 
-/** The ids of all sets, the oldest first. */
-export const setsByAge = (vault: Vault): string[] =>
-  [...vault.sets.values()].sort((a, b) => (a.meta.created < b.meta.created ? -1 : 1)).map(({ id }) => id);
+/** The ids of all sets, the oldest first, and in the same order at every start. */
+export function setsByAge(vault: Vault): string[] {
+  const age = ({ id, meta }: SetEntry) => `${meta.created} ${id}`;
+  return [...vault.sets.values()].sort((a, b) => (age(a) < age(b) ? -1 : 1)).map(({ id }) => id);
+}
 
 /** Fails when the file is there but can't be read: then nothing may be written over it. */
 async function readForChange(vault: Vault): Promise<string | null> {

@@ -5,6 +5,7 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { moveFocus } from '../../sources/index.ts';
 import { useCoverUrl } from '../covers/cover-url.ts';
 import { showInShelf, useShelfStore } from '../shelf-store.ts';
+import { useWaitForCards } from '../wait-for-cards.ts';
 import { draggedKey, useSetDrop } from './drag-sets.ts';
 import { takeItemKey } from './item-keys.ts';
 import { itemMenuAtPointer } from './item-menu.ts';
@@ -28,10 +29,12 @@ export function ShelfSidebar() {
   const shelf = useShelf();
   const at = useShelfStore((state) => state.at);
   const { over, drop } = useSetDrop(null);
+  const waits = useWaitForCards();
   if (!shelf) return null;
   return (
     <nav
       className="shelf-side"
+      {...waits}
       aria-label={tx('集合库')}
       onKeyDown={(event) => {
         if (!moveFocus(event, '.shelf-row-open')) takeItemKey(event, true);

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react';
+import { whenOpen } from '../../../frame/app/index.ts';
 import { dissolveGroup } from '../commands.ts';
 import { askInShelf } from '../open-dialog.ts';
 import { toggleOpen, useShelfStore } from '../shelf-store.ts';
@@ -8,8 +9,12 @@ import { currentShelf } from './use-shelf.ts';
 /** F2 and Delete on the focused set or group; in the tree, right and left also open and close it. */
 export function takeItemKey(event: KeyboardEvent, inTree = false): void {
   const key = (event.target as HTMLElement).dataset.key;
+  if (key === undefined || event.defaultPrevented) return;
   const tree = currentShelf()?.tree;
-  if (key === undefined || !tree || event.defaultPrevented) return;
+  if (!tree) {
+    whenOpen(() => takeItemKey(event, inTree));
+    return;
+  }
   const open = useShelfStore.getState().open.has(key);
   if (event.key === 'F2') askInShelf({ kind: 'rename', key });
   else if (event.key === 'Delete' || (event.key === 'Backspace' && event.metaKey)) {

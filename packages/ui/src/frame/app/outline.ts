@@ -1,0 +1,67 @@
+import type { Vault } from '@lumivane/core/library';
+import { create } from 'zustand';
+import type { Platform } from '../../kit/platform/index.ts';
+import { useAppStore } from './app-store.ts';
+import { lastScreen } from './last-screen.ts';
+
+/** Milliseconds that the cards wait at most for the overview. */
+const LONGEST_FRAME = 300;
+
+/** The first library while its maps and cards are still being read: only its sets and their sources are there. */
+export const useOutline = create<{ outline: Vault | null }>()(() => ({ outline: null }));
+
+/** The open library, or its outline before that, for a view's `when`. */
+export const knownLibrary = (): Vault | null => useAppStore.getState().vault ?? useOutline.getState().outline;
+
+export function useKnownLibrary(): Vault | null {
+  const vault = useAppStore((app) => app.vault);
+  const outline = useOutline((state) => state.outline);
+  return vault ?? outline;
+}
+
+type Reading = (vault: Vault) => Promise<unknown>;
+const readings: Reading[] = [];
+
+/** Has something read beside the library's outline that its overview can't do without. */
+export function readWithOutline(reading: Reading): void {
+  readings.push(reading);
+}
+
+/** Whether the window begins with the library's overview, which needs no card. */
+export function beginsWithOverview({ shell }: Platform): boolean {
+  const { vault, mode } = useAppStore.getState();
+  return shell === 'desktop' && vault === null && mode === 'reading' && lastScreen.get().screen === 'library';
+}
+
+/** Resolves when what has just changed is on the screen. A window that is hidden paints nothing. */
+const painted = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve));
+    setTimeout(resolve, LONGEST_FRAME);
+  });
+
+/** Gives what shows the overview once the library's outline is read. */
+export function showOutline(vault: Vault, vaultName: string): () => Promise<void> {
+  const read = Promise.allSettled(readings.map((reading) => reading(vault)));
+  return async () => {
+    await read;
+    // Without sets, damaged files may be all that there is to show.
+    if (vault.sets.size === 0) return;
+    useOutline.setState({ outline: vault });
+    useAppStore.setState({ vaultName });
+    await painted();
+  };
+}
+
+/** Calls back once, when the whole library is open and the window is where it begins. */
+export function whenOpen(then: () => void): void {
+  if (useAppStore.getState().vault) {
+    then();
+    return;
+  }
+  const off = useAppStore.subscribe(({ vault }) => {
+    if (!vault) return;
+    off();
+    setTimeout(then);
+  });
+}
