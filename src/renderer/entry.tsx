@@ -1,16 +1,17 @@
 import './language.ts';
 import './failure.ts';
 import type { Api } from '@lumivane/core/capabilities';
-import { App, loadSearch, QuickOpen } from '@lumivane/ui';
+import { App, loadLibraryWindow, loadSearch, QuickOpen } from '@lumivane/ui';
 import { createRoot } from 'react-dom/client';
 import { platform } from './platform/index.ts';
 import { routeOf } from './route.ts';
 
 declare const kq: Api;
 
-const route = routeOf(location.hash);
+const route = routeOf(location.hash, location.search);
 const place = () => createRoot(document.getElementById('root') as HTMLElement);
 if (route.root === 'app') place().render(<App platform={platform} />);
 else if (route.root === 'quick-open') place().render(<QuickOpen platform={platform} id={route.id} />);
+else if (route.root === 'bots-library') void loadLibraryWindow().then(({ runUiHostCall }) => runUiHostCall(platform));
 // The hidden window that reads documents for the search shows nothing.
 else void loadSearch().then(({ startPdfService }) => startPdfService(kq));

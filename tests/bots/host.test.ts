@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
@@ -17,6 +18,7 @@ interface Line {
   t: string;
   text?: string;
   status?: string;
+  runId?: string;
   card?: { id: string; kind: string };
 }
 
@@ -62,4 +64,45 @@ it('a bot answers, asks before a command, and goes on after a kill with what it 
   await until(async () => (await linesOf(again.page, chatId)).find((line) => line.text === 'All done'));
   expect(readFileSync(`${config.workspace}/log.txt`, 'utf8')).toBe('done\n');
   expect(bot.id).toMatch(/^b_/);
+}, 120_000);
+
+it('writes cards into the library that the window shows, and takes them back', async () => {
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '{"decision":"allow"}';
+    if (last.includes('Make a collection')) return { tools: [{ name: 'app_create_set', args: { name: 'Herbs' } }] };
+    if (last.includes('Make a map'))
+      return { tools: [{ name: 'app_create_map', args: { set: 'Herbs', title: 'Kitchen' } }] };
+    if (last.includes('Add a card'))
+      return {
+        tools: [
+          { name: 'app_add_cards', args: { set: 'Herbs', map: 'Kitchen', cards: [{ title: 'Thyme', note: 'dry' }] } },
+        ],
+      };
+    return 'All done';
+  });
+  onTestFinished(model.close);
+  const { page, sandbox } = await startApplication({ language: 'en', env: model.env });
+  const { config } = await rpc<{ config: { primaryChat: string } }>(page, 'bots.create', { name: 'Ada' });
+  const chatId = config.primaryChat;
+  const runs: string[] = [];
+  for (const text of ['Make a collection', 'Make a map', 'Add a card']) {
+    await rpc(page, 'chat.send', { chatId, text });
+    const end = await until(async () => {
+      const last = (await linesOf(page, chatId)).at(-1);
+      return last?.status === 'done' && !runs.includes(last.runId!) ? last : undefined;
+    });
+    runs.push(end.runId!);
+  }
+  await page.getByText('Herbs').first().waitFor();
+  const holding = (text: string) =>
+    globSync(join(sandbox.library, '*/{cards,maps}/*')).filter((path) => readFileSync(path, 'utf8').includes(text));
+  expect(holding('Thyme')).toHaveLength(1);
+
+  const takeBack = (runId?: string) => rpc(page, 'activity.rewindLibrary', { runId });
+  expect(await takeBack(runs[2])).toMatchObject({ skipped: [] });
+  expect(holding('Thyme')).toEqual([]);
+  const map = holding('Kitchen').find((path) => path.endsWith('.json')) as string;
+  writeFileSync(map, readFileSync(map, 'utf8').replace('Kitchen', 'My kitchen'));
+  expect(await takeBack(runs[1])).toMatchObject({ skipped: [map.slice(sandbox.library.length + 1)] });
+  expect(holding('My kitchen')).toEqual([map]);
 }, 120_000);

@@ -8,6 +8,8 @@ export { QuickOpenRoot as QuickMd, QuickOpenRoot as QuickOpen } from './library/
 
 /** For the hidden window that reads documents for the search. */
 export const loadSearch = () => import('./library/search/index.ts');
+/** For the hidden window in which bots use the library. */
+export const loadLibraryWindow = () => import('./bots/library-window/index.ts');
 
 // At once, so that the first thing painted already has the chosen look.
 installAppearance();

@@ -93,7 +93,7 @@ export function registerBots(): void {
       waitFor(
         within(
           LONGEST_QUIT,
-          starting.then((host) => host?.quit()),
+          starting.then((host) => host?.quit()).finally(() => running.closeLibrary?.()),
         ),
       );
   });

@@ -7,10 +7,11 @@ import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
 import { decryptStored, encryptString, getFolder, KeychainRefused, showNotification } from '@lumivane/runtime';
 import { bringBack } from '../background/index.ts';
 import { sendTo } from '../channels/index.ts';
-import { resolvedVaultRoot } from '../library/index.ts';
+import { broadcastChanged, resolvedVaultRoot } from '../library/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { syncSoon } from '../sync/index.ts';
 import { realWindows } from '../window-list/index.ts';
+import { createWindow } from '../windows/index.ts';
 import {
   bindBot,
   botJobs,
@@ -21,6 +22,7 @@ import {
   unbindBot,
   workspaceOk,
 } from './computer/index.ts';
+import { registerUiHost } from './library-window/index.ts';
 import {
   createClock,
   createModelPort,
@@ -115,9 +117,19 @@ export async function startHost(running: Running, summaryChanged: () => void): P
   await makeFolder(folder);
   const me = await hostIdentity(folder, machineName());
   if (me.copied) log('host-id', 'the data folder was copied from another computer; new host id', me.id);
+  const store = createBotStore(folder);
+  const { uiHost, closeUiHost, clearUndo } = registerUiHost({
+    open: () => createWindow({ role: 'uihost' }),
+    vaultRoot: resolvedVaultRoot,
+    undoFolder: (root) => join(folder, 'vaults', vaultRef(root).key, 'library'),
+    dirty: (root) => store.vault(vaultRef(root)).libraryTaint.list(),
+    broadcast: broadcastChanged,
+  });
+  running.closeLibrary = closeUiHost;
   const ports: BotPorts = {
     host: { id: me.id, name: me.name },
-    store: createBotStore(folder),
+    store,
+    library: uiHost,
     defs: ({ root }) => createDefinitions(root, syncSoon),
     models: await createModelPort(),
     computer: () => localComputer,
@@ -161,7 +173,13 @@ export async function startHost(running: Running, summaryChanged: () => void): P
       for (const sid of chats) if (sid.startsWith(`bot:${event.id}:`)) botJobs.forget(sid);
     },
   });
-  running.openLibrary = () => host.mount(vaultRef(resolvedVaultRoot()));
+  running.openLibrary = async () => {
+    const vault = vaultRef(resolvedVaultRoot());
+    closeUiHost();
+    await host.mount(vault);
+    const { auditDays } = await store.settings();
+    clearUndo(vault.root, auditDays).catch((error) => log('undo', String(error)));
+  };
   await running.openLibrary();
   running.host = host;
   running.summary = host.summary();

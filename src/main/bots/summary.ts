@@ -7,6 +7,8 @@ export interface Running {
   /** Background commands at work. */
   jobs(): number;
   host?: BotHost;
+  /** Closes the hidden window in which bots use the library. */
+  closeLibrary?(): void;
   /** Moves the bots' host to the library that is open now. */
   openLibrary?(): Promise<void>;
 }

@@ -1,4 +1,5 @@
 import { botMethodNeed } from '../remote/index.ts';
+import type { ToolReply } from './agent.ts';
 import type { Rights } from './rights.ts';
 
 /** A request to the bots' host. Its parameters are the host's own business, which trusts nobody's. */
@@ -9,16 +10,32 @@ export interface BotCall {
 
 export type BotReply = { ok: true; result?: unknown } | { ok: false; error: { code: string; message: string } };
 
+/** A library file that a call of a bot read. */
+export interface LibraryItem {
+  path: string;
+  /** The kind of source that its content comes from. */
+  source: string | null;
+}
+
+/** The library window's answer. `items` is null when it can't say what the call read. */
+export type LibraryReply = ToolReply & { items: LibraryItem[] | null };
+
 export interface BotHostRequests {
   'bot:rpc': (call: BotCall) => BotReply;
+  /** The hidden library window listens. */
+  'bot:app-tool:ready': () => void;
+  'bot:app-tool:done': (call: number, reply: LibraryReply) => void;
 }
 
 export interface BotHostEvents {
   'bot:event': [event: unknown];
+  'bot:app-tool': [call: number, tool: string, args: Record<string, unknown>];
   /** A notification was clicked. */
   'bot:open': [notice: { botId: string; chatId?: string }];
 }
 
 export const rights: Rights<BotHostRequests> = {
   'bot:rpc': ({ method }) => botMethodNeed(method),
+  'bot:app-tool:ready': 'operate',
+  'bot:app-tool:done': 'operate',
 };

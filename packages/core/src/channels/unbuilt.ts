@@ -6,8 +6,6 @@ export type Loose = (...args: never[]) => unknown;
  * Until whoever builds one types its channels there, phones are refused.
  */
 export const rights = {
-  'bot:app-tool:done': 'operate',
-  'bot:app-tool:ready': 'operate',
   'bot:frame-ack': 'never',
   'bot:input': 'never',
   'bot:keepAlive': 'operate',
@@ -70,7 +68,6 @@ export interface UnbuiltRequests extends Record<keyof typeof rights, Loose> {}
 export interface UnbuiltEvents {
   'music:state': [status: unknown];
   'bot:frame': [frame: { botId: string; n: number }, jpeg: Uint8Array];
-  'bot:app-tool': [call: string, tool: string, args: Record<string, unknown>];
   'botc:changed': [];
   'botc:event': [message: { link: string; ev: unknown }];
   'botc:state': [message: { link: string; state: unknown }];

@@ -6,7 +6,16 @@ import { download } from './download.ts';
 import { botFiles } from './files.ts';
 
 export { botJobs, onBotJobs } from './commands.ts';
-export { bindBot, defaultWorkspace, extraReadOk, inBotRoots, rootsOf, unbindBot, workspaceOk } from './folders.ts';
+export {
+  bindBot,
+  defaultWorkspace,
+  extraReadOk,
+  inBotRoots,
+  outside,
+  rootsOf,
+  unbindBot,
+  workspaceOk,
+} from './folders.ts';
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'windows' };
 

@@ -1,3 +1,3 @@
 export { createBotStore, hostSettingsOf, machineName, vaultRef } from './bot-store.ts';
 export { createDefinitions } from './definitions.ts';
-export { readJson, updateJson } from './files.ts';
+export { readJson, readText, updateJson } from './files.ts';

@@ -1,0 +1,54 @@
+import { type FileHandle, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { IMPORT_EXT } from '@lumivane/ai/library-tools';
+import { mt } from '@lumivane/core/i18n';
+import { openRegular } from '../../regular-files/index.ts';
+import { inBotRoots, outside } from '../computer/index.ts';
+
+const MOST_FILES = 50;
+const MOST_FILE_BYTES = 300 * 2 ** 20;
+const MOST_BYTES = 600 * 2 ** 20;
+
+function fail(zh: string, en: string): never {
+  throw new Error(mt(zh, en));
+}
+
+/** The open file at a path, which a command of the bot may replace by a link at any moment. */
+async function openOwn(path: string): Promise<{ file: FileHandle; size: number; name: string }> {
+  const real = inBotRoots(path);
+  if (!real) throw outside(path);
+  const ext = /\.([^./\\]+)$/.exec(real)?.[1]?.toLowerCase() ?? '';
+  if (!IMPORT_EXT.has(ext))
+    fail(`不支持导入 .${ext} 文件：${path}`, `Importing .${ext} files is not supported: ${path}`);
+  const opened = await openRegular(real).catch(() => fail(`找不到文件：${path}`, `File not found: ${path}`));
+  const { file, size } = opened;
+  try {
+    const [there, here] = await Promise.all([stat(real).catch(() => null), file.stat()]);
+    if (inBotRoots(path) !== real || there?.ino !== here.ino || there.dev !== here.dev) throw outside(path);
+    if (size > MOST_FILE_BYTES) fail(`文件超过 300MB：${path}`, `File exceeds 300MB: ${path}`);
+    return { file, size, name: basename(real) };
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
+}
+
+/** The files that a bot wants in the library, whole. They must lie in the bots' folders. */
+export async function readImports(given: unknown): Promise<{ name: string; data: Uint8Array }[]> {
+  const paths = (Array.isArray(given) ? given : [])
+    .filter((path) => typeof path === 'string')
+    .map((path) => path.trim())
+    .filter(Boolean);
+  if (paths.length === 0) fail('需要 path 或 paths（要导入的文件）', 'path or paths (the files to import) is required');
+  if (paths.length > MOST_FILES)
+    fail('一次最多导入 50 份，分几次导入', 'At most 50 files can be imported at once; import in several batches');
+  const files: Awaited<ReturnType<typeof openOwn>>[] = [];
+  try {
+    for (const path of paths) files.push(await openOwn(path));
+    if (files.reduce((sum, { size }) => sum + size, 0) > MOST_BYTES)
+      fail('这一批加起来超过 600MB，分几次导入', 'This batch exceeds 600MB in total; import in several batches');
+    return await Promise.all(files.map(async ({ file, name }) => ({ name, data: await file.readFile() })));
+  } finally {
+    for (const { file } of files) await file.close();
+  }
+}

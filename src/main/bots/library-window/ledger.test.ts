@@ -1,0 +1,188 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { createUndoLedger } from './ledger.ts';
+
+let folder = '';
+const at = (...names: string[]) => join(folder, ...names);
+const inLibrary = (path: string) => at('library', path);
+const run = { runId: 'run-1', root: '' };
+const big = 'x'.repeat(300_000);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'undo-'));
+  run.root = at('library');
+  mkdirSync(run.root);
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+});
+
+const ledger = () => createUndoLedger(() => at('records'));
+const put = (path: string, text: string) => {
+  mkdirSync(dirname(inLibrary(path)), { recursive: true });
+  writeFileSync(inLibrary(path), text);
+};
+
+/** Everything in the library, without the time in the names of the trash. */
+function content(): Record<string, string> {
+  const files = readdirSync(run.root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return Object.fromEntries(
+    files.map(({ parentPath, name }) => {
+      const path = join(parentPath, name);
+      return [path.slice(run.root.length + 1).replace(/ \d{4}-[^/]*Z/, ''), readFileSync(path, 'utf8')];
+    }),
+  );
+}
+
+type Step = [kind: 'write' | 'user' | 'remove' | 'rename', path: string, more?: string];
+
+async function play(steps: Step[], undo = ledger()): Promise<void> {
+  for (const [kind, path, more = ''] of steps) {
+    if (kind === 'user') {
+      put(path, more);
+      continue;
+    }
+    const after = await undo.before(run, kind === 'rename' ? [path, more] : [path], kind === 'rename');
+    if (kind === 'write') put(path, more);
+    if (kind === 'remove') rmSync(inLibrary(path), { recursive: true });
+    if (kind === 'rename') {
+      mkdirSync(dirname(inLibrary(more)), { recursive: true });
+      renameSync(inLibrary(path), inLibrary(more));
+    }
+    await after();
+  }
+}
+
+const before = { 'a.md': 'a', 'b.md': 'b', 'set/big.md': big, 'set/one.md': '1' };
+
+it.each<[string, Step[], Record<string, string>, string[]]>([
+  [
+    'new files',
+    [
+      ['write', 'new.md', 'n'],
+      ['write', 'new.md', 'm'],
+    ],
+    before,
+    [],
+  ],
+  [
+    'changed files',
+    [
+      ['write', 'a.md', 'x'],
+      ['write', 'set/big.md', 'x'],
+      ['write', 'a.md', 'y'],
+    ],
+    before,
+    [],
+  ],
+  [
+    'a removed folder',
+    [
+      ['write', 'set/one.md', '2'],
+      ['remove', 'set'],
+    ],
+    before,
+    [],
+  ],
+  ['a set in the trash', [['rename', 'set', '.trash/set 1']], before, []],
+  ['a rename over a file', [['rename', 'a.md', 'b.md']], before, []],
+  [
+    'an edit after a rename',
+    [
+      ['rename', 'a.md', 'c.md'],
+      ['write', 'c.md', 'x'],
+    ],
+    { ...before, '.trash/c.md': 'x' },
+    [],
+  ],
+  [
+    'two renames',
+    [
+      ['rename', 'a.md', 'c.md'],
+      ['rename', 'c.md', 'd.md'],
+    ],
+    { ...before, '.trash/d.md': 'a' },
+    [],
+  ],
+  [
+    'a rename over an edit',
+    [
+      ['write', 'b.md', 'x'],
+      ['rename', 'a.md', 'b.md'],
+    ],
+    before,
+    [],
+  ],
+  [
+    'an edit, then a rename',
+    [
+      ['write', 'a.md', 'x'],
+      ['rename', 'a.md', 'c.md'],
+    ],
+    { ...before, '.trash/c.md': 'x' },
+    [],
+  ],
+  [
+    "the user's later edit",
+    [
+      ['write', 'a.md', 'x'],
+      ['user', 'a.md', 'mine'],
+    ],
+    { ...before, 'a.md': 'mine' },
+    ['a.md'],
+  ],
+  [
+    "the user's edit in between",
+    [
+      ['write', 'a.md', 'x'],
+      ['user', 'a.md', 'mine'],
+      ['write', 'a.md', 'mine x'],
+    ],
+    { ...before, 'a.md': 'mine x' },
+    ['a.md'],
+  ],
+  [
+    'a rename whose place is taken',
+    [
+      ['rename', 'a.md', 'c.md'],
+      ['user', 'a.md', 'new'],
+    ],
+    { ...before, 'a.md': 'new', 'c.md': 'a' },
+    ['a.md'],
+  ],
+])('takes back %s, and never what somebody else wrote', async (_name, steps, expected, skipped) => {
+  for (const [path, text] of Object.entries(before)) put(path, text);
+  await play(steps);
+  expect((await ledger().rewind(run, () => {})).skipped).toEqual(skipped);
+  expect(content()).toEqual(expected);
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped: [] });
+});
+
+it('keeps the copy of what could not be put back, for the next try', async () => {
+  put('set/big.md', big);
+  await play([['remove', 'set']]);
+  const copies = at('records', 'run-1', '0', 'set');
+  renameSync(copies, at('away'));
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped: ['set'] });
+  renameSync(at('away'), copies);
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: ['set'], skipped: [] });
+  expect(content()).toEqual({ 'set/big.md': big });
+  expect(existsSync(at('records', 'run-1'))).toBe(false);
+});
+
+it('refuses a write when the records of the run can not be read', async () => {
+  put('a.md', 'a');
+  await play([['write', 'a.md', 'x']]);
+  writeFileSync(at('records', 'run-1.json'), '{"entr');
+  await expect(play([['write', 'a.md', 'y']])).rejects.toThrow();
+  expect(content()).toEqual({ 'a.md': 'x' });
+});

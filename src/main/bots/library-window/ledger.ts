@@ -1,0 +1,234 @@
+import { readdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { toDiskPath } from '../../disk-names/index.ts';
+import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
+import { isInside } from '../../workspace/index.ts';
+import { readText } from '../store/index.ts';
+import { type Before, capture, fingerprint, restore, statusOf } from './states.ts';
+
+interface Entry {
+  /** Library path. */
+  rel: string;
+  before: Before;
+  /** The fingerprint that the run's latest write left. */
+  after: string;
+  /** The library path that a rename brought the content from. */
+  from?: string;
+  /** Somebody else changed it between two writes of the run. */
+  contested?: true;
+  /** A rewind has dealt with it. */
+  done?: true;
+}
+
+interface Ledger {
+  runId: string;
+  root: string;
+  /** In the order in which the run first touched the paths. */
+  entries: Entry[];
+  rewound?: number;
+}
+
+export interface Run {
+  runId: string;
+  /** The library's root. */
+  root: string;
+}
+
+export interface Rewound {
+  restored: string[];
+  skipped: string[];
+}
+
+const RUN_ID = /^[\w-]{1,100}$/;
+export const isRunId = (id: unknown): id is string => typeof id === 'string' && RUN_ID.test(id);
+
+const DAY = 24 * 60 * 60 * 1000;
+
+function placeIn(root: string, rel: string): string {
+  const place = resolve(root, toDiskPath(rel));
+  if (place === resolve(root) || !isInside(place, resolve(root))) throw new Error(`outside vault: ${rel}`);
+  return place;
+}
+
+/** What runs wrote in the library, so that it can be taken back. `folderOf` gives the folder of a library's records. */
+export function createUndoLedger(folderOf: (root: string) => string) {
+  let tail: Promise<unknown> = Promise.resolve();
+  function inLedger<Result>(step: () => Promise<Result>): Promise<Result> {
+    const result = tail.then(step);
+    tail = result.catch(() => {});
+    return result;
+  }
+
+  const copiesOf = ({ runId, root }: Run) => join(folderOf(root), runId);
+  const fileOf = (run: Run) => `${copiesOf(run)}.json`;
+
+  /** Null when the run has none. One that can't be read is never begun anew: new copies would replace the old ones. */
+  async function read(run: Run): Promise<Ledger | null> {
+    const text = await readText(fileOf(run));
+    return text === null ? null : (JSON.parse(text) as Ledger);
+  }
+
+  async function write(run: Run, ledger: Ledger): Promise<void> {
+    await makeFolder(folderOf(run.root));
+    await saveFile(fileOf(run), JSON.stringify(ledger));
+  }
+
+  const openAt = ({ entries }: Ledger, rel: string) => entries.find((entry) => !entry.done && entry.rel === rel);
+
+  /** Keeps what stands at each path that a write is about to change. */
+  async function record(run: Run, rels: string[], renames: boolean): Promise<void> {
+    const ledger = (await read(run)) ?? { ...run, entries: [] };
+    const { entries } = ledger;
+    let changed = false;
+    const keep = (place: string, rel: string, n: number) =>
+      capture(place, copiesOf(run), join(String(n), toDiskPath(rel)));
+    const [source, target] = rels;
+
+    for (const rel of rels) {
+      const place = placeIn(run.root, rel);
+      const present = await fingerprint(place);
+      const open = openAt(ledger, rel);
+      if (!open) {
+        // Content that the run moves aside needs no copy, as long as the run leaves it alone there.
+        const movesOn = renames && rel === source && present !== '' && !openAt(ledger, target!);
+        const before = movesOn ? { k: 'moved' as const, to: target! } : await keep(place, rel, entries.length);
+        entries.push({ rel, before, after: present, ...(renames && rel === target && { from: source }) });
+        changed = true;
+        continue;
+      }
+      if (!open.contested && present !== open.after) {
+        open.contested = true;
+        changed = true;
+      }
+      const origin = open.from === undefined ? undefined : openAt(ledger, open.from);
+      if (origin?.before.k === 'moved' && origin.before.to === rel) {
+        origin.before = await keep(place, rel, entries.indexOf(origin));
+        changed = true;
+      }
+    }
+    if (changed) await write(run, ledger);
+  }
+
+  async function noteWritten(run: Run, rels: string[]): Promise<void> {
+    const ledger = await read(run);
+    if (!ledger) return;
+    for (const rel of rels) {
+      const entry = openAt(ledger, rel);
+      if (entry) entry.after = await fingerprint(placeIn(run.root, rel));
+    }
+    await write(run, ledger);
+  }
+
+  /** Goes through what the run changed, the last first, and puts back what nobody else has changed since. */
+  async function undo(run: Run, ledger: Ledger, writing: Writing): Promise<Rewound & { changed: string[] }> {
+    const results = new Map<Entry, 'restored' | 'skipped'>();
+    const changed: string[] = [];
+    const place = (rel: string) => placeIn(run.root, rel);
+    const untouched = async ({ contested, rel, after }: Entry) =>
+      !contested && (await fingerprint(place(rel))) === after;
+
+    async function toTrash(rel: string): Promise<void> {
+      const trash = join(run.root, '.trash');
+      await makeFolder(trash);
+      const time = new Date().toISOString().replace(/[:.]/g, '-');
+      await rename(place(rel), join(trash, `${basename(place(rel))} ${time}`));
+    }
+    async function putBack({ rel, before, from }: Entry): Promise<void> {
+      if (before.k !== 'none') {
+        const clear = () => toTrash(rel);
+        await restore(before, { place: place(rel), copies: copiesOf(run), writing, clear });
+        return;
+      }
+      const status = await statusOf(place(rel));
+      if (!status) return;
+      if (status.isDirectory() || from !== undefined) await toTrash(rel);
+      else await rm(place(rel));
+    }
+    async function moveBack(source: Entry, target: Entry): Promise<boolean> {
+      if (!((await untouched(source)) && (await untouched(target)))) return false;
+      await makeFolder(dirname(place(source.rel)));
+      await rename(place(target.rel), place(source.rel));
+      changed.push(source.rel, target.rel);
+      // Should the rest fail, another try need only bring back what the move had replaced.
+      source.done = true;
+      delete target.from;
+      target.after = '';
+      if (target.before.k !== 'none') await putBack(target);
+      return true;
+    }
+
+    for (const entry of ledger.entries.toReversed()) {
+      if (entry.done) continue;
+      const source = entry.from === undefined ? undefined : openAt(ledger, entry.from);
+      const isMove = source?.before.k === 'moved' && source.before.to === entry.rel;
+      const [told, both] = isMove ? [source, [source, entry]] : [entry, [entry]];
+      try {
+        let restored = false;
+        if (isMove) restored = await moveBack(source, entry);
+        else if (entry.before.k !== 'moved' && (await untouched(entry))) {
+          await putBack(entry);
+          changed.push(entry.rel);
+          restored = true;
+        }
+        results.set(told, restored ? 'restored' : 'skipped');
+        for (const one of both) one.done = true;
+      } catch (error) {
+        // It stays open with its copy, for another try.
+        console.error('[bot] rewind', told.rel, error);
+        results.set(told, 'skipped');
+      }
+    }
+    const listed = (result: string) =>
+      ledger.entries.filter((entry) => results.get(entry) === result).map(({ rel }) => rel);
+    return { restored: listed('restored'), skipped: listed('skipped'), changed };
+  }
+
+  return {
+    /** Resolves once everything that was begun is in the records. */
+    settled: () => inLedger(async () => {}),
+
+    /** Before a write; what it returns notes how the write left the paths. */
+    async before(run: Run, rels: string[], renames: boolean): Promise<() => Promise<void>> {
+      await inLedger(() => record(run, rels, renames));
+      return () => inLedger(() => noteWritten(run, rels));
+    },
+
+    async rewind(run: Run, told: (changed: string[]) => void): Promise<Rewound> {
+      const nothing: Rewound = { restored: [], skipped: [] };
+      const open = async () => (await read(run))?.entries.filter(({ done }) => !done) ?? [];
+      const rels = isRunId(run.runId) ? (await open()).map(({ rel }) => rel) : [];
+      if (rels.length === 0) return nothing;
+      // The files' turns first: a write holds those while it waits for the ledger.
+      return inOrder(
+        rels.map((rel) => placeIn(run.root, rel)),
+        (writing) =>
+          inLedger(async () => {
+            const ledger = await read(run);
+            if (!ledger) return nothing;
+            const { changed, ...result } = await undo(run, ledger, writing);
+            ledger.rewound = Date.now();
+            await write(run, ledger).catch((error) => console.error('[bot] rewind', error));
+            if (ledger.entries.every(({ done }) => done))
+              await rm(copiesOf(run), { recursive: true, force: true }).catch(() => {});
+            if (changed.length > 0) told(changed);
+            return result;
+          }),
+      );
+    },
+
+    /** Forgets what was last written so many days ago. */
+    async clear(root: string, days: number): Promise<void> {
+      const folder = folderOf(root);
+      const names = await readdir(folder).catch(() => []);
+      for (const name of names.filter((one) => one.endsWith('.json'))) {
+        const file = join(folder, name);
+        const { mtimeMs } = await stat(file);
+        if (Date.now() - mtimeMs < days * DAY) continue;
+        await rm(file.slice(0, -'.json'.length), { recursive: true, force: true });
+        await rm(file, { force: true });
+      }
+    },
+  };
+}
+
+export type UndoLedger = ReturnType<typeof createUndoLedger>;
