@@ -2,7 +2,6 @@
 export { addCopy, COPIES, holdsWork, type Place, placeOf, removeCopy } from './copies.ts';
 export { findGit, type GitSearch, gitEnv, isFile, winGitCandidates } from './program.ts';
 export {
-  filterNames,
   type GitCtx,
   type GitRes,
   git,
@@ -13,3 +12,4 @@ export {
   splitZ,
   text,
 } from './run.ts';
+export { type GitSettings, settingsOf } from './settings.ts';

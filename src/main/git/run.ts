@@ -13,7 +13,9 @@ export interface GitCtx {
   objectDir?: string;
   /** An index file of our own. Without one, run only commands that do not write the index. */
   index?: string;
-  /** What `filterNames` gave for this same folder. Without it, they are read anew for every command. */
+  /** The index is not written, not even with what git finds unchanged. */
+  onlyReads?: boolean;
+  /** What `settingsOf` gave for this same folder. Without it, they are read anew for every command. */
   filters?: string[];
   /** Lets the user's `core.autocrlf` apply, as in a git command of their own. */
   convertsLineEnds?: boolean;
@@ -74,11 +76,11 @@ const overrides = (filters: string[]): string[] => [
   ]),
 ];
 
-const environmentOf = ({ gitDir, workTree, commonDir, objectDir, index }: GitCtx): NodeJS.ProcessEnv => ({
+const environmentOf = ({ gitDir, workTree, commonDir, objectDir, index, onlyReads }: GitCtx): NodeJS.ProcessEnv => ({
   ...gitEnv(),
   ...FIXED_VARIABLES,
   // Only in an index of our own may git note what it has found unchanged.
-  GIT_OPTIONAL_LOCKS: index ? '1' : '0',
+  GIT_OPTIONAL_LOCKS: index && !onlyReads ? '1' : '0',
   GIT_DIR: gitDir,
   GIT_WORK_TREE: workTree,
   GIT_COMMON_DIR: commonDir,
@@ -118,24 +120,26 @@ export const joinZ = (paths: string[]): string => paths.map((path) => `${path}\0
 const errorOf = (cmd: string, { code, err }: GitRes) =>
   new Error(tx('git {cmd} 失败（{code}）：{err}', { cmd, code, err: err.trim().slice(0, 300) }));
 
-async function readFilters(ctx: GitCtx, options: GitOptions): Promise<string[] | GitRes> {
-  const listing = await start(ctx, [], ['config', '--list', '--name-only', '-z'], options);
-  if (listing.code !== 0) return listing;
-  const named = splitZ(text(listing)).flatMap((key) => {
+/** The names under which these settings define filters, or hooks. */
+export function programNames(keys: string[]): string[] {
+  const named = keys.flatMap((key) => {
     const match = NAMED_PROGRAM.exec(key);
     return match ? [{ key, name: match[1] ?? match[2]! }] : [];
   });
   // A name that is no UTF-8 cannot be handed back to git.
   const unsafe = named.find(({ name }) => name.includes('\uFFFD'));
-  if (unsafe) return failure(1, tx('这个仓库的 git 设置没法安全地使用：{key}', { key: unsafe.key }));
+  if (unsafe) throw new Error(tx('这个仓库的 git 设置没法安全地使用：{key}', { key: unsafe.key }));
   return [...new Set(named.map(({ name }) => name))];
 }
 
-/** The names under which the settings seen from this folder define filters, or hooks. */
-export async function filterNames(ctx: GitCtx): Promise<string[]> {
-  const filters = await readFilters(ctx, {});
-  if (!Array.isArray(filters)) throw errorOf('config', filters);
-  return filters;
+async function readFilters(ctx: GitCtx, options: GitOptions): Promise<string[] | GitRes> {
+  const listing = await start(ctx, [], ['config', '--list', '--name-only', '-z'], options);
+  if (listing.code !== 0) return listing;
+  try {
+    return programNames(splitZ(text(listing)));
+  } catch (error) {
+    return failure(1, (error as Error).message);
+  }
 }
 
 /** Never rejects. */

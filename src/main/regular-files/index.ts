@@ -44,6 +44,12 @@ export async function readRegular(place: string): Promise<Buffer> {
 /** Another one after each change of the file, also where its size stays. */
 export const versionOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino}-${size}-${mtimeNs}`;
 
+/** The same of a path; empty while nothing is there. */
+export function versionAt(path: string): string {
+  const info = statSync(path, { bigint: true, throwIfNoEntry: false });
+  return info ? versionOf(info) : '';
+}
+
 /** Follows links. Nothing for a path that is missing or can't be examined. */
 export function statOf(path: string): Stats | undefined {
   try {

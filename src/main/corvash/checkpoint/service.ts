@@ -5,11 +5,12 @@ import { tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import { filesBetween } from './restore/turn-files.ts';
 import { createRestores } from './restore/two-step.ts';
+import { forgetBase } from './snapshots/base.ts';
 import { type CaptureFail, type CaptureRes, capture, DEFAULT_LIMITS, type Limits } from './snapshots/capture.ts';
 import { copyUnheld } from './snapshots/moves.ts';
 import { copyCps, lastTurn, listCps, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
 import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
-import { unheldFile } from './snapshots/temp-index.ts';
+import { tempIndex, unheldFile } from './snapshots/temp-index.ts';
 import { ownsWorktree } from './worktree.ts';
 
 export interface CpDeps {
@@ -96,7 +97,8 @@ export function createCheckpoints(deps: CpDeps) {
     if (result.ok) {
       turn.name = name;
       lastNumbers.set(sid, Number(name));
-      void trim(repo.ctx, sid, keep).catch(() => {});
+      // A turn has two at most.
+      if (2 * Number(name) > keep) void trim(repo.ctx, sid, keep).catch(() => {});
     } else if (result.reason === 'too-many' && result.count === undefined) {
       log(`skip: scan over ${limits.scanMs}ms`);
     }
@@ -167,6 +169,7 @@ export function createCheckpoints(deps: CpDeps) {
     turns.delete(sid);
     if (!repo) return 0;
     await rm(unheldFile(repo, sid), { force: true });
+    forgetBase(await tempIndex(repo, sid));
     return pruneSid(repo.ctx, sid);
   }
 

@@ -1,10 +1,12 @@
 import { constants, existsSync, type Stats } from 'node:fs';
 import { access, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { filterNames, type GitCtx, gitLine } from '../../../git/index.ts';
+import { type GitCtx, gitLine, settingsOf } from '../../../git/index.ts';
 import { isNeverPath, isSecretPath, skipPath } from '../../protected/index.ts';
+import { baseOf, completeIndex, copyBase, forgetBase, keepBase, keepWhole, tracksAsTheUser } from './base.ts';
 import { followMoves, listFiles, type Moves, marksOf, readUnheld, saveUnheld, type Taken } from './moves.ts';
-import { safeSid, unlockRef } from './refs.ts';
+import { scanSince, storeSince } from './quick.ts';
+import { resolveRef, safeSid, unlockRef } from './refs.ts';
 import type { Repo } from './repo.ts';
 import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
 import { inBatches, serial } from './serial.ts';
@@ -66,6 +68,9 @@ const INDEX_SETTINGS = ['core.ignoreStat=false', 'index.sparse=false'];
 const PACK_FROM = 200;
 /** Their names stand on a command line. */
 const MAX_SECRETS = 50;
+/** Where one of these is off, only git knows what it would store. */
+const NEEDS_INDEX = ['core.symlinks', 'core.filemode'];
+const SLOW_SCAN_MS = 300;
 
 const isReadable = async (file: string, { uid, mode }: Stats): Promise<boolean> =>
   (uid === process.getuid?.() && (mode & 0o400) !== 0) ||
@@ -127,25 +132,11 @@ async function scanWith(
   return present.length > 0 ? scanProject(repo, ctx, scanMs) : scan;
 }
 
-async function takeSnapshot(repo: Repo, sid: string, ref: string, options: CaptureOptions): Promise<CaptureRes> {
-  const { limits = DEFAULT_LIMITS, signal, written = [] } = options;
-  const index = await tempIndex(repo, sid);
-  // A git that was killed leaves its lock. The queue makes sure that no other is at work on this index.
-  await rm(`${index}.lock`, { force: true });
-  const settings = [...INDEX_SETTINGS, ...(repo.ctx.settings ?? [])];
-  const ctx = { ...repo.ctx, index, signal, settings, filters: await filterNames({ ...repo.ctx, signal }) };
-  const tracked = repo.shadow || existsSync(index) ? [] : await seedIndex(repo, ctx, index);
-
-  const layout = layoutOf(ctx);
-  layout.catch(() => {});
-  const scan = await scanWith(repo, ctx, layout, limits, [...tracked, ...written]);
-  if (!scan) return { ok: false, reason: 'too-many' };
-  const count = scan.changed.length + scan.deleted.length;
-  if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
-
+/** What goes into the snapshot, and what its message says of the rest. Remembers the files that no snapshot holds. */
+async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits: Limits) {
   const { taken, oversize, unreadable, special, skipped } = await sortChanges(repo.real, scan, limits);
   const gone = [...scan.deleted.filter((path) => !skipPath(path)), ...special];
-  for (const path of await dirtySubmodules(repo.real, scan.submodules, signal)) {
+  for (const path of await dirtySubmodules(repo.real, scan.submodules, ctx.signal)) {
     skipped.push({ kind: 'nested', path: `${path}/` });
   }
   const nested = [...skipped.flatMap(({ kind, path }) => (kind === 'nested' ? path : [])), ...scan.submodules];
@@ -170,19 +161,96 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
   for (const path of deletedSecrets) files.set(path, { size: 0, time: 0 });
   await saveUnheld(unheldFile(repo, sid), { files, moves });
 
-  await updateIndex(ctx, ['--force-remove'], [...oversize, ...unreadable, ...gone]);
   const added = taken.map(({ path }) => path);
+  return {
+    added,
+    removed: [...oversize, ...unreadable, ...gone],
+    message: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten }),
+    report: {
+      changed: added.length,
+      deleted: gone.length,
+      skipped,
+      shadow: repo.shadow,
+      neverPaths: [...scan.changed, ...scan.ignored].filter(isNeverPath),
+      moves,
+    },
+  };
+}
+
+/** Null when only the long way leads to a snapshot. */
+async function takeQuickly(
+  repo: Repo,
+  sid: string,
+  ref: string,
+  ctx: GitCtx & { index: string },
+  limits: Limits,
+): Promise<CaptureOk | null> {
+  const { index } = ctx;
+  const isNew = !existsSync(index);
+  const base = isNew ? await copyBase(repo, index) : await baseOf(index);
+  if (!base || base.isSlow) return null;
+  const reading = { ...ctx, onlyReads: true };
+  const started = performance.now();
+  const [since, kept, fits] = await Promise.all([
+    scanSince(repo, reading, base, limits.scanMs),
+    resolveRef(reading, base.ref),
+    !isNew || tracksAsTheUser(repo, reading),
+  ]);
+  const scanMs = performance.now() - started;
+  if (since && fits && kept === base.commit && since.changed.length + since.deleted.length <= limits.maxFiles) {
+    const found = await inspect(repo, sid, reading, since, limits);
+    const stored = await storeSince(repo, reading, ref, base, since, found);
+    if (stored) {
+      // Git reads files again that were merely touched, until an index tells it not to.
+      keepBase(index, { ...stored, isSlow: scanMs > SLOW_SCAN_MS && scanMs > 3 * base.scanMs });
+      const { commit, tree } = stored;
+      return { ok: true, ref, commit, tree, ...found.report };
+    }
+  }
+  // The user's own index is the better beginning.
+  if (isNew) {
+    forgetBase(index);
+    await rm(index, { force: true });
+  }
+  return null;
+}
+
+async function takeSnapshot(repo: Repo, sid: string, ref: string, options: CaptureOptions): Promise<CaptureRes> {
+  const { limits = DEFAULT_LIMITS, signal, written = [] } = options;
+  const index = await tempIndex(repo, sid);
+  // A git that was killed leaves its lock. The queue makes sure that no other is at work on this index.
+  await rm(`${index}.lock`, { force: true });
+  const { filters, values } = await settingsOf({ ...repo.ctx, signal });
+  const settings = [...INDEX_SETTINGS, ...(repo.ctx.settings ?? [])];
+  const ctx = { ...repo.ctx, index, signal, settings, filters };
+  // What is to be flushed, or to be taken although git ignores it, needs the long way.
+  const isUsual = !repo.ctx.settings && written.length === 0;
+  if (isUsual && !NEEDS_INDEX.some((name) => /^(?:false|no|off|0|)$/i.test(values.get(name) ?? 'true'))) {
+    const quick = await takeQuickly(repo, sid, ref, ctx, limits).catch(() => null);
+    if (quick) return quick;
+  }
+
+  await completeIndex(ctx, repo);
+  const tracked = repo.shadow || existsSync(index) ? [] : await seedIndex(repo, ctx, index);
+  const layout = layoutOf(ctx);
+  layout.catch(() => {});
+  const started = performance.now();
+  const scan = await scanWith(repo, ctx, layout, limits, [...tracked, ...written]);
+  const scanMs = performance.now() - started;
+  if (!scan) return { ok: false, reason: 'too-many' };
+  const count = scan.changed.length + scan.deleted.length;
+  if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
+
+  const { added, removed, message, report } = await inspect(repo, sid, ctx, scan, limits);
+  await updateIndex(ctx, ['--force-remove'], removed);
   const adding = added.length < PACK_FROM ? ctx : { ...ctx, settings: [...settings, 'core.bigFileThreshold=1'] };
   await addVerbatim(adding, await layout, added);
-
   const tree = await gitLine(ctx, ['write-tree']);
-  const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], {
-    input: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten }),
-  });
+  const commit = await gitLine(ctx, ['commit-tree', tree, '-F', '-'], { input: message });
   await gitLine(ctx, ['update-ref', '--no-deref', ref, commit]);
-  const neverPaths = [...scan.changed, ...scan.ignored].filter(isNeverPath);
-  const counts = { changed: added.length, deleted: gone.length };
-  return { ok: true, ref, commit, tree, ...counts, skipped, shadow: repo.shadow, neverPaths, moves };
+  if (scan.hasFlags) forgetBase(index);
+  else keepWhole(index, { real: repo.real, ref, commit, tree, submodules: scan.submodules, scanMs });
+  return { ok: true, ref, commit, tree, ...report };
 }
 
 /** A damaged index, or the lock of a git that was killed at this ref, would make every later capture fail too. */

@@ -1,7 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { type GitCtx, git, text } from '../../../git/index.ts';
+import { versionAt } from '../../../regular-files/index.ts';
 import { saveFile } from '../../../save/index.ts';
 import { isInside, realOf, relativePath } from '../../../workspace/index.ts';
 import { refNames, sha1 } from './refs.ts';
@@ -57,6 +58,17 @@ async function isIgnored({ ctx, prefix, real }: Repo): Promise<boolean> {
   return (await git(ctx, ['check-ignore', '-q', '--no-index', '--', `../${basename(real)}`])).code === 0;
 }
 
+/** Another one when a repository has come, gone or been made anew. Git writes into its folder all the time. */
+function stateOf(real: string): string {
+  const own = join(real, '.git');
+  const info = lstatSync(own, { throwIfNoEntry: false });
+  if (!info?.isDirectory()) return versionAt(own);
+  return [info.ino, info.birthtimeMs, existsSync(join(own, 'HEAD')), versionAt(join(own, 'config'))].join(' ');
+}
+
+/** Repositories whose top is the project itself, by its path. */
+const known = new Map<string, { state: string; repo: Repo }>();
+
 /**
  * The project's own repository, or else a shadow repository; null when there is neither. The chat `sid` stays where it
  * has checkpoints, also after a `git init` in the project.
@@ -75,6 +87,10 @@ export async function openRepo(root: string, shadowDir: string, create: boolean,
   };
   if (hasShadow() && (await holdsChat(shadow))) return shadow;
 
+  const state = stateOf(real);
+  if (known.get(real)?.state === state) return known.get(real)!.repo;
+  known.delete(real);
+
   const ctx = { cwd: real };
   const questions = ['--is-inside-work-tree', '--absolute-git-dir', '--show-prefix'];
   const answer = await git(ctx, ['rev-parse', ...questions], { timeout: LOOKUP_TIMEOUT_MS });
@@ -83,6 +99,7 @@ export async function openRepo(root: string, shadowDir: string, create: boolean,
   // A line break in the path leaves no telling where one answer ends.
   if (answer.code === 0 && ownDir && !real.includes('\n')) {
     const own: Repo = { ctx, stateDir: join(ownDir, 'lumivane'), shadow: false, prefix, real };
+    if (!prefix && state) known.set(real, { state, repo: own });
     // Snapshots of a folder that its repository ignores would all be empty.
     if (!(await isIgnored(own)) || (await holdsChat(own))) return own;
   }

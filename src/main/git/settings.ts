@@ -1,0 +1,54 @@
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { versionAt } from '../regular-files/index.ts';
+import { type GitCtx, gitOk, programNames } from './run.ts';
+
+export interface GitSettings {
+  /** What `GitCtx.filters` wants. */
+  filters: string[];
+  /** By their names in lower case; the last value where there are several. */
+  values: ReadonlyMap<string, string>;
+}
+
+interface Known extends GitSettings {
+  /** The state of each settings file, also of those that are still missing. */
+  versions: Map<string, string>;
+}
+
+const known = new Map<string, Known>();
+
+/** Where git looks too, once there is a file. */
+const placesToWatch = (gitDir: string): string[] => [
+  '/etc/gitconfig',
+  join(homedir(), '.gitconfig'),
+  join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'git/config'),
+  join(gitDir, 'config'),
+  join(gitDir, 'config.worktree'),
+];
+
+/**
+ * The settings that hold in a folder. They are read again only when one of their files has changed, and always when one
+ * includes others.
+ */
+export async function settingsOf(ctx: GitCtx): Promise<GitSettings> {
+  const gitDir = ctx.gitDir ?? join(ctx.cwd, '.git');
+  const before = known.get(gitDir);
+  const files = before?.versions.keys() ?? placesToWatch(gitDir);
+  const versions = new Map(Array.from(files, (file) => [file, versionAt(file)]));
+  if (before && versions.entries().every(([file, version]) => before.versions.get(file) === version)) return before;
+
+  const parts = (await gitOk(ctx, ['config', '--list', '--show-origin', '-z'])).split('\0');
+  const values = new Map<string, string>();
+  for (let at = 0; at + 1 < parts.length; at += 2) {
+    const [origin, setting] = [parts[at]!, parts[at + 1]!];
+    const file = origin.startsWith('file:') && resolve(ctx.cwd, origin.slice('file:'.length));
+    // How it was before the reading is not known, so the next time reads once more.
+    if (file && !versions.has(file)) versions.set(file, 'unknown');
+    const end = setting.indexOf('\n');
+    values.set(end < 0 ? setting : setting.slice(0, end), end < 0 ? 'true' : setting.slice(end + 1));
+  }
+  const settings = { filters: programNames([...values.keys()]), values, versions };
+  if (values.keys().some((name) => /^include(?:if)?\./.test(name))) known.delete(gitDir);
+  else known.set(gitDir, settings);
+  return settings;
+}
