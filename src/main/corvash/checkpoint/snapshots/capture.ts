@@ -1,6 +1,7 @@
 import { constants, existsSync, type Stats } from 'node:fs';
 import { access, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { type GitCtx, gitLine, settingsOf } from '../../../git/index.ts';
 import { isNeverPath, isSecretPath, skipPath } from '../../protected/index.ts';
 import { baseOf, completeIndex, copyBase, forgetBase, keepBase, keepWhole, tracksAsTheUser } from './base.ts';
@@ -159,7 +160,8 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits:
   // A moved file may be moved once more.
   for (const { path, info } of taken) if (moves.has(path)) files.set(path, marksOf(info));
   for (const path of deletedSecrets) files.set(path, { size: 0, time: 0 });
-  await saveUnheld(unheldFile(repo, sid), { files, moves });
+  // Saving waits for the disk.
+  if (!isDeepStrictEqual(before, { files, moves })) await saveUnheld(unheldFile(repo, sid), { files, moves });
 
   const added = taken.map(({ path }) => path);
   return {
