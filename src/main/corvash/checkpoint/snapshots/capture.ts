@@ -201,7 +201,9 @@ async function takeQuickly(
   const scanMs = performance.now() - started;
   if (since && fits && kept === base.commit && since.changed.length + since.deleted.length <= limits.maxFiles) {
     const found = await inspect(repo, sid, reading, since, limits);
-    const stored = await storeSince(repo, reading, ref, base, since, found);
+    // The user's index may hold what is too large for ours.
+    const misses = isNew && found.report.skipped.some(({ kind }) => kind === 'big' || kind === 'total');
+    const stored = misses ? null : await storeSince(repo, reading, ref, base, since, found);
     if (stored) {
       // Git reads files again that were merely touched, until an index tells it not to.
       keepBase(index, { ...stored, isSlow: scanMs > SLOW_SCAN_MS && scanMs > 3 * base.scanMs });
@@ -212,7 +214,7 @@ async function takeQuickly(
   // The user's own index is the better beginning.
   if (isNew) {
     forgetBase(index);
-    await rm(index, { force: true });
+    for (const file of [index, unheldFile(repo, sid)]) await rm(file, { force: true });
   }
   return null;
 }
