@@ -6,7 +6,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
 import { readRegular, versionOf } from '../regular-files/index.ts';
-import { removeLeftovers, type Writing } from '../save/index.ts';
+import { removeLeftovers, type SaveOptions, type Writing } from '../save/index.ts';
 import { textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
 import type { PageLoad, Roots } from './roots.ts';
@@ -35,6 +35,18 @@ const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => 
 /** Null when there is no such file, undefined when it can't be read. */
 const textAt = (place: string): Promise<string | null | undefined> =>
   readRegular(place).then(String, (error) => (error.code === 'ENOENT' ? null : undefined));
+
+/** Another program wrote the file between the look at it and its replacement. */
+class WrittenMeanwhile extends Error {}
+
+const versionAt = (place: string): Promise<string | null> => orNull(stat(place, { bigint: true }).then(versionOf));
+
+/** For a save that may replace only this version of the file. */
+const onlyOver = (place: string, version: string | null): SaveOptions => ({
+  async beforeReplacing() {
+    if ((await versionAt(place)) !== version) throw new WrittenMeanwhile();
+  },
+});
 
 /** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
 export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
@@ -74,7 +86,12 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       await requireRoot(asker);
       if (!(await mayStart(places))) return false;
       const after = await ports.before(asker, paths, kind);
-      await job(writing, places);
+      try {
+        await job(writing, places);
+      } catch (error) {
+        if (error instanceof WrittenMeanwhile) return false;
+        throw error;
+      }
       await after?.();
       ports.changed(asker, paths);
       return true;
@@ -87,32 +104,43 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     if (bytes?.length && (!isUtf8(bytes) || isUnreadableFile(path, bytes.toString()))) ports.setAside(place);
   }
 
-  const put = (asker: A, path: string, content: string | Uint8Array, expected?: string | null) =>
-    change(
+  function put(asker: A, path: string, content: string | Uint8Array, expected?: string | null): Promise<boolean> {
+    let options: SaveOptions | undefined;
+    return change(
       { asker, kind: 'write', paths: [path] },
       async ({ save }, [target]) => {
         await makeFolder(dirname(target!));
         if (typeof content === 'string') await keepUnreadable(path, target!);
-        await save(target!, content);
+        await save(target!, content, options);
       },
-      async ([target]) => expected === undefined || (await textAt(target!)) === expected,
+      async ([target]) => {
+        if (expected === undefined) return true;
+        options = onlyOver(target!, await versionAt(target!));
+        return (await textAt(target!)) === expected;
+      },
     );
+  }
 
   return {
     readText,
 
-    /** Writes what `compose` makes once the file's turn has come, and gives its version. Null leaves the file alone. */
+    /**
+     * Writes what `compose` makes once the file's turn has come, and gives its version. Null leaves the file alone, and
+     * comes back also where another program wrote it meanwhile.
+     */
     async write(asker: A, path: string, compose: (place: string) => Promise<Uint8Array[] | null>) {
       let content: Uint8Array[] | null;
+      let options: SaveOptions;
       let version: string | null = null;
       await change(
         { asker, kind: 'write', paths: [path] },
         async ({ save }, [target]) => {
           await makeFolder(dirname(target!));
-          await save(target!, content!);
+          await save(target!, content!, options);
           version = versionOf(await stat(target!, { bigint: true }));
         },
         async ([target]) => {
+          options = onlyOver(target!, await versionAt(target!));
           content = await compose(target!);
           return content !== null;
         },

@@ -15,7 +15,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { inOrder, makeFolder, setAside } from '../save/index.ts';
+import { disk, diskNow } from '../save/disk.ts';
+import { makeFolder, setAside } from '../save/index.ts';
+import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
 import { libraryFiles } from './files.ts';
 import { createRoots } from './roots.ts';
@@ -32,7 +34,8 @@ const [a, b] = [
 ];
 const phone = { page: 3, load: 1 };
 
-function library() {
+/** With `duringSave`, something else happens while a save waits for the disk. */
+function library(duringSave = () => {}) {
   let chosen: string | undefined;
   const standard = join(folder, 'Library');
   mkdirSync(standard);
@@ -40,9 +43,13 @@ function library() {
   const staysInside = (page: number) => page === phone.page;
   const roots = createRoots({ chosen: () => chosen, standard: () => standard, toDiskPath, staysInside });
   const steps: string[] = [];
+  async function flush(file: number): Promise<void> {
+    await disk.flush(file);
+    duringSave();
+  }
   const files = libraryFiles({
     roots,
-    inOrder,
+    inOrder: createSaving({ ...disk, flush }, diskNow).inOrder,
     makeFolder,
     fromDiskName: (name) => name,
     markOwn: () => {},
@@ -200,6 +207,19 @@ describe('library files', () => {
     expect(await write('three', 'one')).toBe(false);
     expect(readFileSync(join(standard, 'x'), 'utf8')).toBe('two');
     expect(steps.filter((step) => step.startsWith('changed')).length).toBe(2);
+  });
+
+  it('never replaces what another program wrote while the save was under way', async () => {
+    const theirs = () => writeFileSync(join(folder, 'Library/x'), 'theirs');
+    let duringSave = () => {};
+    const { roots, files } = library(() => duringSave());
+    roots.open(a);
+    await files.writeText(a, 'x', 'one');
+    duringSave = theirs;
+    expect(await files.writeText(a, 'x', 'two', 'one')).toBe(false);
+    expect(await files.write(a, 'x', async () => [Buffer.from('three')])).toBeNull();
+    expect(readdirSync(join(folder, 'Library'))).toEqual(['x']);
+    expect(await files.readText(a, 'x')).toBe('theirs');
   });
 
   it('saves what a window still held into the library it came from', async () => {

@@ -11,6 +11,8 @@ export interface SaveOptions {
   mode?: number | null;
   /** Writes into the file itself, so that it keeps its owner and its hard links. */
   inPlace?: boolean;
+  /** Runs once everything is written. When it fails, the target stays as it is. */
+  beforeReplacing?: () => Promise<void>;
 }
 
 const pauses = [20, 60, 150, 400];
@@ -97,11 +99,12 @@ export function* replace(
   disk: Disk,
   target: string,
   content: Content,
-  { mode, inPlace }: SaveOptions = {},
+  { mode, inPlace, beforeReplacing }: SaveOptions = {},
 ): Steps<void> {
   const temporary = temporaryName(target);
   try {
     yield* fill(disk, temporary, content, mode === undefined ? yield* take(disk.mode(target)) : mode);
+    if (beforeReplacing) yield* take(beforeReplacing());
     if (!inPlace && (yield* renameOver(disk, temporary, target))) return yield* take(disk.flushFolder(dirname(target)));
     if ('copyOf' in content) throw new Error(tx('{target} 正被别的程序占用', { target }));
     yield* writeInto(disk, target, content, temporary);

@@ -72,7 +72,8 @@ async function write(key: string, session: ChatSession, keepHistory: boolean, ma
   const changed = messages.findIndex((message, index) => message !== stored?.messages[index]);
   const count = changed < 0 ? messages.length : changed;
   const rest = { fields: JSON.stringify(shortFields(session)), question: openQuestion(session), keepHistory };
-  for (const kept of stored && count > 0 ? [{ count, version: stored.version }, undefined] : [undefined]) {
+  const whole = [undefined, undefined];
+  for (const kept of stored && count > 0 ? [{ count, version: stored.version }, ...whole] : whole) {
     // Something else may have written the file meanwhile.
     if (!kept) await setAside(key);
     const json = await encodeList(messages.slice(kept?.count));
@@ -80,7 +81,7 @@ async function write(key: string, session: ChatSession, keepHistory: boolean, ma
     const version = await platform().agent.saveChat(key, chatPath(key), { ...rest, kept, messages: json });
     if (version) return version;
   }
-  return null;
+  throw new Error(tx('这个文件正在被别处不断改动'));
 }
 
 async function saveChatFile(key: string): Promise<boolean> {
