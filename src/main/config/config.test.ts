@@ -19,6 +19,10 @@ it('keeps what other versions wrote', () => {
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ vaultPath: '/b', later: { x: 1 } });
 });
 
+it('takes only text for the place of the library', () => {
+  expect(readConfig(configFile('{"vaultPath":7,"lightsY":3}').path)).toEqual({ lightsY: 3 });
+});
+
 it.each(['{"vaultPath":"/a","sy', '[]', ''])('keeps a copy of an unreadable file: %j', (broken) => {
   const { folder, path, write } = configFile(broken);
   expect(readConfig(path)).toEqual({});

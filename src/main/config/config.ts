@@ -24,7 +24,10 @@ function read(path: string): Config | null | 'unreadable' {
 
 export const readConfig = (path: string): Config => {
   const record = read(path);
-  return record === null || record === 'unreadable' ? {} : record;
+  if (record === null || record === 'unreadable') return {};
+  // Nothing would open without the library.
+  if (typeof record.vaultPath !== 'string') delete record.vaultPath;
+  return record;
 };
 
 export function writeConfig(path: string, record: Config, { saveFileNow, setAside }: Saving): void {

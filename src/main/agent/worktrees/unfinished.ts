@@ -1,6 +1,7 @@
 // The working copies whose subagents are at work. Kept in a file, since nobody else knows of them after a kill.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
 import { type GitCtx, holdsWork, removeCopy } from '../../git/index.ts';
 import { saveFileNow } from '../../save/index.ts';
@@ -17,7 +18,8 @@ const file = () => join(getFolder('userData'), 'unfinished-copies.json');
 
 function readList(): UnfinishedCopy[] {
   try {
-    return JSON.parse(readFileSync(file(), 'utf8'));
+    const stored: unknown = JSON.parse(readFileSync(file(), 'utf8'));
+    return Array.isArray(stored) ? stored.filter((copy) => isRecord(copy) && isRecord(copy.top)) : [];
   } catch {
     return [];
   }

@@ -17,7 +17,8 @@ import { folderWith } from '../../../../tests/harness/folder.ts';
 import { repositoryWith, shell } from '../../../../tests/subagents/repository.ts';
 import { gitFingerprints, makeWorktree } from './index.ts';
 
-setFolder('userData', folderWith());
+// A damaged list of earlier copies hinders no new one.
+setFolder('userData', folderWith({ 'unfinished-copies.json': '{"copies":[null]}' }));
 
 const copyOf = async (root: string, id = 'a') => (await makeWorktree(root, id))!;
 const branches = (root: string) => shell(root, "git branch --format='%(refname:short)'").split('\n');

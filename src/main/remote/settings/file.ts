@@ -53,13 +53,16 @@ export const isHostName = (name: unknown): name is string =>
 
 const isTailnetHost = (name: unknown): name is string => typeof name === 'string' && /^[a-z\d.-]{1,253}$/.test(name);
 
+const isObject = <T>(value: T | null): value is T => isRecord(value);
+const recordsIn = <T>(list: unknown): T[] => (Array.isArray(list) ? list.filter(isObject<T>) : []);
+
 function settingsOf(stored: unknown, newHostId: string): RemoteConfig {
   const record = isRecord(stored) ? stored : {};
   const { hosts, tsHost, hostId, authMigrated, devices, revoked } = record;
   return {
     enabled: Boolean(record.enabled),
     port: Number(record.port) || DEFAULT_PORT,
-    devices: Array.isArray(devices) ? devices : [],
+    devices: recordsIn(devices),
     tunnel: record.tunnel !== false,
     phoneControl: record.phoneControl !== false,
     tailscale: record.tailscale === true,
@@ -67,7 +70,7 @@ function settingsOf(stored: unknown, newHostId: string): RemoteConfig {
     ...(isTailnetHost(tsHost) && { tsHost }),
     hostId: typeof hostId === 'string' && hostId ? hostId : newHostId,
     ...(typeof authMigrated === 'number' && { authMigrated }),
-    revoked: Array.isArray(revoked) ? revoked : [],
+    revoked: recordsIn(revoked),
   };
 }
 

@@ -40,7 +40,18 @@ it('reads each field by its own rule, and keeps one identity from before the fir
     revoked: [],
   });
   const names = ['a.b', 'UP.x', 'dot.', '-x', ...Array.from({ length: 9 }, (_, index) => `host-${index}`)];
-  writeFileSync(path, JSON.stringify({ enabled: 1, port: 'x', tailscale: 'yes', hosts: names, hostId: 'mine' }));
+  writeFileSync(
+    path,
+    JSON.stringify({
+      enabled: 1,
+      port: 'x',
+      tailscale: 'yes',
+      hosts: names,
+      hostId: 'mine',
+      devices: [null, device('a')],
+    }),
+  );
+  expect(settings.loadCfg().devices).toEqual([device('a')]);
   expect(settings.loadCfg()).toMatchObject({ enabled: true, port: 47615, tailscale: false, hostId: 'mine' });
   expect(settings.loadCfg().hosts).toEqual(['a.b', ...names.slice(4, 11)]);
 });
