@@ -54,6 +54,12 @@ describe.each<[string, () => BotStore]>([
     await runs.put(run('r1', 'done'));
     await runs.put(run('r2', 'paused'));
     expect((await runs.list({ status: ['paused', 'queued'] })).map((file) => file.run.id)).toEqual(['r2']);
+    await runs.put({ ...run('r2', 'done'), told: [] });
+    await runs.put(run('r3', 'queued'));
+    await runs.put(run('r3', 'done'));
+    expect((await runs.list({ open: true })).map((file) => file.run.id)).toEqual(['r2']);
+    expect([(await runs.get('r3'))?.run.status, (await runs.list()).length]).toEqual(['done', 3]);
+    await runs.remove('r3');
     expect([await runs.get('r3'), await grants.get('c1'), await drafts.get()]).toEqual([null, null, []]);
     const now = Date.now();
     await effects.append(effect('r1', now));

@@ -1,6 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isOpenRun } from '@lumivane/ai/bots/lines';
 import type { EditLedger, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
@@ -68,15 +69,31 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     };
   }
 
-  const listRuns: VaultStore['runs']['list'] = async ({ botId, status = [] } = {}) =>
-    (await allIn<RunFile>('runs')).filter(
-      ({ run }) =>
-        isRecord(run) && (!botId || run.botId === botId) && (status.length === 0 || status.includes(run.status)),
+  // Ended runs lie apart: they are many, and a start has nothing to do with them.
+  const runFolders = ['runs', 'ended-runs'] as const;
+
+  const listRuns: VaultStore['runs']['list'] = async ({ botId, status = [], open } = {}) => {
+    const found = new Map<string, RunFile>();
+    for (const kind of open ? (['runs'] as const) : runFolders)
+      for (const one of await allIn<RunFile>(kind))
+        if (isRecord(one.run) && !found.has(one.run.id)) found.set(one.run.id, one);
+    return [...found.values()].filter(
+      (one) =>
+        (!botId || one.run.botId === botId) &&
+        (status.length === 0 || status.includes(one.run.status)) &&
+        (!open || isOpenRun(one)),
     );
+  };
+
+  async function putRun(one: RunFile): Promise<void> {
+    const isOpen = isOpenRun(one);
+    await writeJson(recordFile(isOpen ? 'runs' : 'ended-runs', one.run.id), one, false);
+    if (!isOpen) await removeFile(recordFile('runs', one.run.id));
+  }
 
   /** A run that may still ask what it has done keeps the months since it began. */
   async function neededMonths(): Promise<(month: string) => boolean> {
-    const open = await listRuns({ status: ['queued', 'running', 'waiting-computer', 'paused', 'interrupted'] });
+    const open = await listRuns({ open: true });
     const first = monthOf(Math.min(...open.map(({ run }) => run.startedAt), Date.now()));
     return (month) => month >= first;
   }
@@ -164,12 +181,17 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     },
     runs: {
       async get(run) {
-        const found = await readJson(recordFile('runs', run));
-        return isRecord(found) && isRecord(found.run) ? (found as unknown as RunFile) : null;
+        for (const kind of runFolders) {
+          const found = await readJson(recordFile(kind, run));
+          if (isRecord(found) && isRecord(found.run)) return found as unknown as RunFile;
+        }
+        return null;
       },
-      put: async (run) => writeJson(recordFile('runs', run.run.id), run, false),
+      put: putRun,
       list: listRuns,
-      remove: async (run) => removeFile(recordFile('runs', run)),
+      async remove(run) {
+        for (const kind of runFolders) await removeFile(recordFile(kind, run));
+      },
     },
     effects: {
       async append(record) {

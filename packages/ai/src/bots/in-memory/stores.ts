@@ -6,6 +6,7 @@ import {
   DEFAULT_LIMITS,
   type RuleBook,
 } from '@lumivane/core/bots';
+import { isOpenRun } from '../lines/index.ts';
 import type {
   AuditEvent,
   BotStore,
@@ -21,9 +22,6 @@ const value = <Value>(disk: OpenDisk, path: string, empty: Value) => ({
   get: async (): Promise<Value> => (await disk.read<Value>(path)) ?? empty,
   put: (next: Value) => disk.write(path, next),
 });
-
-const isOpen = ({ run, checkpoint, told, line }: RunFile): boolean =>
-  Boolean(checkpoint ?? told ?? line) || !['done', 'failed', 'cancelled', 'expired'].includes(run.status);
 
 export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
   const chatFolder = (bot: string, chat: string) => `${root}/chats/${bot}/${chat}`;
@@ -72,7 +70,7 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
           (file) =>
             (!botId || file.run.botId === botId) &&
             (!status || status.includes(file.run.status)) &&
-            (!open || isOpen(file)),
+            (!open || isOpenRun(file)),
         );
       },
       remove: (run) => disk.remove(`${root}/runs/${run}`),

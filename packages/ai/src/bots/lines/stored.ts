@@ -1,5 +1,6 @@
 import type { BotChat, BotChatCard, BotEvent, RunStatus } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import type { RunFile } from '../ports/index.ts';
 import { isOpenCard } from './messages.ts';
 
 type Fields = Record<string, unknown>;
@@ -87,6 +88,10 @@ export function normalizeChatRecord(record: BotChat, lastSeq: number, fallbackTi
 const FINAL: ReadonlySet<RunStatus> = new Set<RunStatus>(['done', 'failed', 'cancelled', 'expired']);
 
 export const isFinalRun = (status: RunStatus): boolean => FINAL.has(status);
+
+/** Whether anything is still to be done about a stored run. Of one that has ended only the run itself is left. */
+export const isOpenRun = ({ run, checkpoint, told, line }: RunFile): boolean =>
+  Boolean(checkpoint ?? told ?? line) || !isFinalRun(run.status);
 
 /** What closes a card that nobody can answer any more. */
 export const closingPatch = ({

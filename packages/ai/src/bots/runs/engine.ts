@@ -25,8 +25,10 @@ import {
   batchOf,
   fateText,
   hasMovedOn,
+  lacksResults,
   meanwhile,
   pendingCall,
+  readLedger,
   repairBatch,
   storedMessages,
   toolResult,
@@ -76,6 +78,9 @@ const endOf = ({ run, reason }: RunFile, messages: readonly Message[] = []): Run
     ...(answer && { text: textOf(answer) }),
   };
 };
+
+/** For conversations in which every call has its result: nobody needs to look it up. */
+const NOTHING_DONE = readLedger([]);
 
 const emptyCheckpoint = ({ id, fence, model }: BotRun, at: number): RunCheckpoint => ({
   v: 1,
@@ -268,8 +273,9 @@ export function createEngine(options: BotRunsOptions) {
         show({ t: 'error', message: event.message });
       } else if (event.type === 'assistant_end') {
         const { usage } = event;
-        context.run = { ...context.run, turns: context.run.turns + 1, usage: addUsage(context.run.usage, usage!) };
+        context.run = { ...context.run, turns: context.run.turns + 1 };
         if (!usage) return;
+        context.run.usage = addUsage(context.run.usage, usage);
         show({ t: 'usage', usage });
         const { botId, chatId, id: runId, model } = context.run;
         options.usage?.({ at: clock.now(), botId, chatId, runId, model, usage });
@@ -369,7 +375,8 @@ export function createEngine(options: BotRunsOptions) {
     const { run, checkpoint, joined } = file;
     if (!checkpoint) return;
     if (!joined && hasMovedOn(await records.transcript(run), checkpoint.messages)) return;
-    await records.saveTranscript(run, meanwhile(file, await records.ledger(run.id)));
+    const isTold = !lacksResults(checkpoint.messages, checkpoint.pendingCallId);
+    await records.saveTranscript(run, meanwhile(file, isTold ? NOTHING_DONE : await records.ledger(run.id)));
     const { joined: _shared, ...rest } = file;
     if (joined) await records.keep(rest);
   }
@@ -402,7 +409,7 @@ export function createEngine(options: BotRunsOptions) {
     const transcript = await records.transcript(run);
     let all = transcript;
     if (checkpoint) {
-      const ledger = await records.ledger(run.id);
+      const ledger = lacksResults(checkpoint.messages) ? await records.ledger(run.id) : NOTHING_DONE;
       const waiting = pendingCall(checkpoint.messages, checkpoint.pendingCallId);
       const fate = ledger.fate(waiting?.call.id ?? '');
       const wasCancelled = fate === 'none' && run.status === 'cancelled';

@@ -110,6 +110,15 @@ export function pendingCall(
   return batch && call ? { message: batch.message, call } : undefined;
 }
 
+/** Whether a call of the last reply has no result, other than the one that waits. */
+export function lacksResults(messages: readonly Message[], waiting?: string): boolean {
+  const batch = lastBatch(messages);
+  const results = new Set(
+    messages.slice(batch?.at ?? 0).flatMap((message) => (message.role === 'toolResult' ? [message.toolCallId] : [])),
+  );
+  return Boolean(batch?.calls.some(({ id }) => id !== waiting && !results.has(id)));
+}
+
 /** Gives every call of the last reply a result: the one given for the waiting call, else its own, else what the ledger knows. */
 export function repairBatch(messages: readonly Message[], ledger: Ledger, pending?: ToolResultMessage): Message[] {
   const batch = lastBatch(messages);
