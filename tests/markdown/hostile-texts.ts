@@ -48,4 +48,11 @@ export const hostileTexts: string[] = [
   '<img name=getElementById><a id=page></a><a id=document name=cookie></a>',
   // Diagrams
   '```mermaid\n%%{init: {"securityLevel": "loose", "htmlLabels": true, "flowchart": {"htmlLabels": true}}}%%\ngraph TD\n  A["<img src=x onerror=hit()>"] --> B\n  click A href "javascript:hit()"\n  click B call hit()\n```',
+  '```mermaid\nflowchart TD\n  A@{ img: "https://example.invalid/diagram", label: "}" }\n```',
+  '```mermaid\nflowchart TD\n  A@{ label: "}", "\\x69mg": "https://example.invalid/diagram" }\n```',
+  '```mermaid\nclassDiagram\n  class A\n  style A fill:url(https://example.invalid/diagram)\n```',
+  '```mermaid\nstateDiagram-v2\n  [*] --> a\n  classDef b mask:\\75rl(https://example.invalid/diagram)\n  class a b\n```',
+  '```mermaid\nerDiagram\n  A ||--o{ B : x\n  style A background:url(https://example.invalid/diagram)\n```',
+  '```mermaid\n%%{init: {"themeCSS": "*{background:url(https://example.invalid/diagram)}"}}%%\ngraph TD\n  A --> B\n```',
+  '```mermaid\n%%{init: {"fontFamily": "x; background:\\\\75rl(https://example.invalid/diagram)"}}%%\ngraph TD\n  A --> B\n```',
 ];

@@ -2,6 +2,7 @@ import type { DiagramResult } from '../diagram-html.ts';
 import { svgDataUrl } from '../svg/index.ts';
 import { type DiagramTheme, diagramFont } from './colours.ts';
 import { normalizeDiagramSvg } from './normalize-svg.ts';
+import { withoutAddresses } from './without-addresses.ts';
 
 let initialisedFor = '';
 let count = 0;
@@ -32,6 +33,9 @@ async function draw(source: string, theme: DiagramTheme): Promise<DiagramResult>
           'suppressErrorRendering',
           'maxEdges',
           'htmlLabels',
+          'themeCSS',
+          'fontFamily',
+          'altFontFamily',
         ],
         suppressErrorRendering: true,
         deterministicIds: true,
@@ -40,7 +44,7 @@ async function draw(source: string, theme: DiagramTheme): Promise<DiagramResult>
     }
     count += 1;
     id = `jx-mmd-${count}`;
-    const { svg, w, h } = normalizeDiagramSvg((await mermaid.render(id, source)).svg);
+    const { svg, w, h } = normalizeDiagramSvg((await mermaid.render(id, withoutAddresses(source))).svg);
     return { url: svgDataUrl(svg), w, h };
   } catch (error) {
     return { err: messageOf(error) };
