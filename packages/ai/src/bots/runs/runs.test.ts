@@ -1,0 +1,252 @@
+import type { AgentTool, StreamFn } from '@earendil-works/pi-agent-core';
+import { createAssistantMessageEventStream } from '@earendil-works/pi-ai';
+import type { BotCard, BotChatCard, BotConfig, BotRun, NewBotLine } from '@lumivane/core/bots';
+import { expect, it } from 'vitest';
+import type { PermAction } from '../../guard/index.ts';
+import { type AssistantMessage, type Message, textOf } from '../../messages/index.ts';
+import { createMemoryDisk, createMemoryPorts, createMemoryVault } from '../in-memory/index.ts';
+import type { BotPorts, Gateway, GatewayDecision } from '../ports/index.ts';
+import { withUniqueCallIds } from './call-ids.ts';
+import { createBotRuns, type OwnerAnswer, type RunRequest } from './index.ts';
+import { type JudgeRequest, judgeApproval } from './judge.ts';
+import { createRunQueue } from './queue.ts';
+
+const settle = () => new Promise<void>((done) => setImmediate(done));
+
+const bot = { id: 'b_one', name: 'One', instructions: 'Help.' } as BotCard;
+const config = { botId: 'b_one', model: { provider: 'p', model: 'm' }, perm: 'auto' } as BotConfig;
+
+type Reply = { text: string } | { calls: [name: string, args: object, id?: string][] };
+
+/** A bot whose model gives these replies, with a tool `act` that the gateway decides on. */
+function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => Partial<GatewayDecision> = () => ({})) {
+  const heard: string[][] = [];
+  const acted: unknown[] = [];
+  const lines: NewBotLine[] = [];
+  const stream: StreamFn = (_model, { messages }) => {
+    heard.push((messages as Message[]).filter(({ role }) => role !== 'system').map((message) => textOf(message)));
+    const reply = replies.shift() ?? { text: 'end' };
+    const events = createAssistantMessageEventStream();
+    const content =
+      'text' in reply
+        ? [{ type: 'text' as const, text: reply.text }]
+        : reply.calls.map(([name, args, id = name]) => ({
+            type: 'toolCall' as const,
+            id,
+            name,
+            arguments: { ...args },
+          }));
+    const message = { role: 'assistant', content, stopReason: 'text' in reply ? 'stop' : 'toolUse', timestamp: 1 };
+    events.push({ type: 'done', reason: 'stop', message: message as unknown as AssistantMessage });
+    return events;
+  };
+  const models = {
+    pick: () => null,
+    resolve: async ({ model }: { model: string }) => (model ? { id: 'm', provider: 'p' } : null),
+    effort: () => 'off',
+    streamFn: stream,
+    isSubscription: () => false,
+  } as unknown as BotPorts['models'];
+  const disk = createMemoryDisk();
+  const ports = createMemoryPorts({ disk, models });
+  const store = createMemoryVault(disk.open(), 'v');
+  const card: BotChatCard = {
+    kind: 'approval',
+    id: 'c1',
+    title: '',
+    detail: '',
+    status: 'pending',
+    choices: ['once', 'deny'],
+  };
+  const gateway: Gateway = async ({ args }) =>
+    ({ verdict: 'allow', why: 'test', card, ...decide(args) }) as GatewayDecision;
+  const tool = (name: string, execute: (args: unknown) => unknown) =>
+    ({
+      name,
+      label: name,
+      description: name,
+      parameters: { type: 'object' },
+      execute: async (_id: string, args: unknown) => execute(args),
+    }) as unknown as AgentTool;
+  const said = (text: string, details = {}) => ({ content: [{ type: 'text', text }], details });
+
+  const runs = createBotRuns({
+    ports,
+    store,
+    limits: () => ({ approvalExpiryMin: 30, routine: { maxRunsPerHour: 12, failStreakPause: 3, minEveryMin: 15 } }),
+    botOf: () => ({ bot, config }),
+    guard: 'off',
+    toolset: async () => ({
+      systemPrompt: '',
+      tools: [
+        tool('act', (args) => {
+          acted.push(args);
+          return said('acted');
+        }),
+        tool('ask_screen', () => said('', { pause: { kind: 'computer', why: 'login', task: 't', screenId: 's' } })),
+      ],
+      recordOf: (name, args) =>
+        name === 'act' || name === 'ask_screen'
+          ? ({
+              tool: name,
+              effect: name === 'act' ? 'write_workspace' : 'internal',
+              family: 'f',
+              key: JSON.stringify(args),
+            } as PermAction)
+          : undefined,
+    }),
+    decide: gateway,
+    rules: async () => ({ book: { v: 1, ask: [], allow: [], updated: 0 } }),
+    async emit(_bot, _chat, line) {
+      lines.push(line);
+      return true;
+    },
+    delta() {},
+    draft: async () => 'd',
+    propose: async () => ({ text: '' }),
+  });
+  const start = (request: Partial<RunRequest> = {}) =>
+    runs.start({ bot, config, chatId: 'c', trigger: 'owner', text: 'Hi', ...request });
+  const answer = (runId: string, choice: string, more: Partial<OwnerAnswer> = {}) =>
+    runs.answer({ runId, cardId: 'c1', choice, by: 'local', ...more });
+  return { runs, store, clock: ports.clock, heard, acted, lines, start, answer };
+}
+
+it('carries out only what was allowed, once, and asks no more after the first card', async () => {
+  const both: Reply = {
+    calls: [
+      ['act', { n: 1 }],
+      ['act', { n: 2 }, 'act'],
+    ],
+  };
+  const one = createBot([both, { text: 'done' }], ({ n }) => (n === 1 ? { verdict: 'ask' } : {}));
+  const { runId, done } = await one.start();
+  expect(await done).toMatchObject({ status: 'paused' });
+  expect(one.acted).toEqual([]);
+
+  const [first, second] = await Promise.all([one.answer(runId, 'once'), one.answer(runId, 'once')]);
+  expect([first.ok, second]).toEqual([true, { ok: false, why: 'answered' }]);
+  expect(await (first.ok && first.done)).toMatchObject({ status: 'done', text: 'done' });
+  expect(one.acted).toEqual([{ n: 1 }]);
+  expect(one.heard.at(-1)?.slice(-2)).toEqual(['acted', expect.stringContaining('没有执行')]);
+});
+
+it('lets a refused family stay refused, and forgets no call that nobody can judge', async () => {
+  const one = createBot([{ calls: [['act', {}]] }, { calls: [['nobody_knows', {}]] }], () => ({ verdict: 'ask' }));
+  const { runId, done } = await one.start();
+  await done;
+  const result = await one.answer(runId, 'deny');
+  expect(await (result.ok && result.done)).toMatchObject({ status: 'done' });
+  expect((await one.store.runs.get(runId))?.run.denied).toEqual(['f']);
+  expect(one.acted).toEqual([]);
+});
+
+it('ends the wait of a run that nobody watches, but not while a person has the screen', async () => {
+  const one = createBot([{ calls: [['ask_screen', {}]] }]);
+  const { runId, done } = await one.start({ trigger: 'routine' });
+  await done;
+  const pause = async () => (await one.store.runs.get(runId))?.run.pause;
+  const { cardId = '', expiresAt = 0 } = (await pause()) ?? {};
+  expect(expiresAt - one.clock.now()).toBe(30 * 60_000);
+
+  expect(await one.runs.keep(runId, cardId)).toBe(true);
+  one.clock.advance(31 * 60_000);
+  expect(await one.runs.expire(runId)).toBeUndefined();
+  expect(await one.runs.rearm(runId, cardId)).toBe(true);
+  expect((await pause())?.expiresAt).toBeGreaterThan(one.clock.now());
+
+  one.clock.advance(10 * 60_000);
+  expect(await one.runs.answer({ runId, cardId, choice: 'done', by: 'local' })).toEqual({ ok: false, why: 'expired' });
+  await settle();
+  expect(one.heard.at(-1)?.at(-1)).toContain('没有在期限内');
+  expect(one.lines).toContainEqual(expect.objectContaining({ t: 'card_update', cardId, patch: { status: 'expired' } }));
+});
+
+it('says why a run could not begin, and keeps what it was told', async () => {
+  const one = createBot([]);
+  const { done } = await one.start({ config: { ...config, model: { provider: '', model: '' } } });
+  expect(await done).toMatchObject({ status: 'failed', reason: 'no-model' });
+  expect((await one.store.chats.transcript('b_one', 'c'))?.map((message) => textOf(message))).toEqual(['Hi']);
+});
+
+it('lets one run of a chat work at a time, the owner’s first', async () => {
+  const queue = createRunQueue();
+  const order: string[] = [];
+  const enter = (id: string, chatId: string, origin: string) =>
+    queue.enter({ id, chatId, origin } as BotRun).then((release) => {
+      order.push(id);
+      return release;
+    });
+  const first = await enter('a', 'one', 'routine');
+  void enter('b', 'one', 'routine');
+  void enter('c', 'one', 'owner');
+  await enter('d', 'two', 'routine');
+  expect(order).toEqual(['a', 'd']);
+  queue.drop('b');
+  first();
+  first();
+  await settle();
+  expect([order.at(-1), queue.running()]).toEqual(['c', ['d', 'c']]);
+});
+
+it('gives each call an id of its own, also where the server counts anew or sends none', async () => {
+  const content = ['c0', '', 'c0', 'c1'].map((id) => ({ type: 'toolCall', id, name: 'act', arguments: {} }));
+  let count = 0;
+  const stream = withUniqueCallIds(
+    () => {
+      const events = createAssistantMessageEventStream();
+      events.push({ type: 'done', reason: 'toolUse', message: { content } as unknown as AssistantMessage });
+      return events;
+    },
+    new Set(['c1']),
+    () => `n${++count}`,
+  );
+  const ids = async () =>
+    (await (await stream({} as never, {} as never)).result()).content.map((block) => 'id' in block && block.id);
+  expect([...(await ids()), ...(await ids())]).toEqual([
+    'c0',
+    'call_n1',
+    'call_n2',
+    'call_n3',
+    'call_n4',
+    'call_n5',
+    'call_n6',
+    'call_n7',
+  ]);
+});
+
+const request: JudgeRequest = {
+  facts: { tool: 'act' } as PermAction,
+  args: {},
+  ownerSaid: [],
+  duty: '',
+  rules: { always_ask: [], allow: [] },
+  why: 'risk',
+  unattended: false,
+  taint: [],
+};
+
+it.each([
+  ['{"decision": "pass", "reason": " fits "}', { decision: 'pass', outcome: 'pass', reason: 'fits' }],
+  ['```json\n{"decision": "ask"}\n```', { decision: 'ask', outcome: 'ask' }],
+  ['Sure: {"decision": "pass"}', { decision: 'ask', outcome: 'invalid' }],
+  ['{"decision": "allow"}', { decision: 'ask', outcome: 'invalid' }],
+])('takes %j for the judge’s word', async (text, verdict) => {
+  const complete = async () => ({ text, stopReason: 'stop' }) as const;
+  expect(await judgeApproval(request, { complete, after: () => () => {} })).toEqual(verdict);
+});
+
+it('asks the owner when the judge is late, fails, or can’t see everything', async () => {
+  const late = {
+    complete: () => new Promise<never>(() => {}),
+    after(_ms: number, act: () => void) {
+      act();
+      return () => {};
+    },
+  };
+  expect(await judgeApproval(request, late)).toEqual({ decision: 'ask', outcome: 'timeout' });
+  const failing = { complete: () => Promise.reject(new Error()), after: () => () => {} };
+  expect(await judgeApproval(request, failing)).toEqual({ decision: 'ask', outcome: 'error' });
+  const long = { ...request, args: { text: 'x'.repeat(9000) } };
+  expect(await judgeApproval(long, failing)).toEqual({ decision: 'ask', outcome: 'too-long' });
+});
