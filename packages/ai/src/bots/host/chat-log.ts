@@ -31,7 +31,8 @@ export async function emitLine(
   if (!live || !belongs(library, live, botId, line.runId)) {
     log('bot-emit-no-chat', botId, chatId, line.t);
     if (strict) throw new Error(`No chat ${chatId} of ${botId}`);
-    return false;
+    // Nothing is missing that could be added later.
+    return true;
   }
   const speaker = live.chat.kind === 'group' && botId !== GROUP_OWNER ? { ...line, bot: botId } : line;
   try {

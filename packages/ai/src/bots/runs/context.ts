@@ -39,7 +39,11 @@ export interface RunContext {
   /** Blocked only because an earlier call of the same reply waits for the owner. */
   readonly skipped: Set<string>;
   readonly drafted: Set<string>;
+  /** Failed calls whose error is in the engine's own words, or may hide that they took effect. */
+  readonly remarks: Map<string, 'own' | 'unsure'>;
   readonly mcpUsed: Set<string>;
+  /** Addresses that were found on the web. */
+  readonly seen: Set<string>;
   /** Any sign of life. */
   active(): void;
 }

@@ -8,8 +8,9 @@ import {
   userMessage,
 } from '../../messages/index.ts';
 import type { PauseResolution, RunFile, StoredAnswer } from '../ports/index.ts';
+import type { Working } from './building.ts';
 import { emptyGrants, isEnding, type RunContext } from './context.ts';
-import type { Engine, Prepare, Working } from './engine.ts';
+import type { Engine, Prepare } from './engine.ts';
 import { asNews, fateText, hasMovedOn, pendingCall, repairBatch, toolResult } from './history.ts';
 import { showCall } from './lines.ts';
 import { callTexts, goOn } from './texts.ts';

@@ -20,6 +20,8 @@ export interface Ledger {
   fate(callId: string): CallFate;
   /** Calls that may or may not have taken effect, in the order of their start. */
   open: Extract<EffectRecord, { k: 'intent' }>[];
+  /** Of all calls that it tells of. */
+  callIds: string[];
   isReadable: boolean;
 }
 
@@ -32,6 +34,7 @@ export function readLedger(records: readonly EffectRecord[] | null): Ledger {
   }
   return {
     isReadable: records !== null,
+    callIds: [...intents.keys()],
     open: [...intents.values()].filter(({ callId, draft }) => !draft && !outcomes.has(callId)),
     fate(callId) {
       if (!records) return 'unknown';

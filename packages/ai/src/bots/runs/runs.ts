@@ -164,16 +164,16 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     isClosed = true;
     isStopped = true;
     let isLate = false;
-    const late = new Promise<void>((resolve) => {
-      clock.after(CLOSING_MS, () => {
-        isLate = true;
-        resolve();
-      });
+    const late = Promise.withResolvers<void>();
+    const cancelTimer = clock.after(CLOSING_MS, () => {
+      isLate = true;
+      late.resolve();
     });
     while (!isLate && atWork.size + dones.size > 0) {
       halt([...dones.keys()], 'closed');
-      await Promise.race([Promise.allSettled([...atWork, ...dones.values()]), late]);
+      await Promise.race([Promise.allSettled([...atWork, ...dones.values()]), late.promise]);
     }
+    cancelTimer();
     for (const context of live.values()) context.dead = true;
   }
 

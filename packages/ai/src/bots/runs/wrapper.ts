@@ -1,13 +1,7 @@
 import { type AgentTool, type AgentToolResult, runToolCall } from '@earendil-works/pi-agent-core';
 import type { BotChatCard, MemoryEntry, PauseKind, RunPause, TaintEntry } from '@lumivane/core/bots';
 import type { PermAction, PermEffect } from '../../guard/index.ts';
-import {
-  type AssistantMessage,
-  type Message,
-  type ToolCall,
-  type ToolResultMessage,
-  textOf,
-} from '../../messages/index.ts';
+import { type AssistantMessage, type ToolCall, type ToolResultMessage, textOf } from '../../messages/index.ts';
 import { approvalTarget } from '../cards/index.ts';
 import type {
   ActionFacts,
@@ -48,6 +42,8 @@ interface ToolDetails {
   library?: { provenance?: Provenance; touched?: string[] };
   /** Memories that the call has read. */
   memory?: MemoryEntry[];
+  /** What a search has found. */
+  urls?: string[];
 }
 
 export interface WrapperServices {
@@ -73,31 +69,29 @@ export interface ToolOutcome {
   details?: unknown;
 }
 
-const URL_END = /[\s"'<>()[\]{}|\\^`]|$/y;
-
 /**
- * Whether this very address stands in something that the bot has read. It can't carry a secret out then, as an address
- * that the bot composed could.
+ * The addresses that a bot has found on the web. One of these can't carry a secret out, as one of its own making could; so
+ * results that may repeat what the bot has written, such as a command's, don't count.
  */
-function hasSeen(messages: readonly Message[], url: string): boolean {
-  return messages.some((message) => {
-    const text = message.role === 'toolResult' ? textOf(message) : '';
-    for (let at = text.indexOf(url); at >= 0; at = text.indexOf(url, at + 1)) {
-      URL_END.lastIndex = at + url.length;
-      if (URL_END.test(text)) return true;
-    }
-    return false;
-  });
+export function addressesFound(
+  tool: string,
+  { content, details }: { content: ToolResultMessage['content']; details?: unknown },
+): string[] {
+  const { urls } = (details ?? {}) as ToolDetails;
+  if (urls) return urls;
+  if (tool !== 'web_fetch' && tool !== 'browser_read') return [];
+  const found = textOf({ content }).match(/https?:\/\/[^\s"'<>()[\]{}|\\^`]+/g) ?? [];
+  return found.flatMap((url) => [url, url.replace(/[.,;:!?]+$/, '')]);
 }
 
 /** Some tools go on after they were stopped. Nobody waits for them. */
 async function untilStopped<Result>(
   work: Promise<Result>,
   signal: AbortSignal | undefined,
-  why: () => string,
+  why: () => Error,
 ): Promise<Result> {
   const stopped = Promise.withResolvers<never>();
-  const stop = () => stopped.reject(new Error(why()));
+  const stop = () => stopped.reject(why());
   if (signal?.aborted) stop();
   signal?.addEventListener('abort', stop);
   try {
@@ -111,12 +105,11 @@ async function untilStopped<Result>(
 /** Every tool call of a run and of its subagents passes here: before, while and after it is carried out. */
 export function wrapBotTool(context: RunContext, services: WrapperServices) {
   const { now, log } = services;
-  const messages = () => context.loop.agent.state.messages as Message[];
 
   function factsFor(args: Record<string, unknown>, sub: boolean): ActionFacts {
     const { run, grants, mcpUsed } = context;
     const okHosts = new Set([...grants.okHosts, ...(run.routineAllow?.hosts ?? [])]);
-    if (typeof args.url === 'string' && URL.canParse(args.url) && hasSeen(messages(), args.url))
+    if (typeof args.url === 'string' && URL.canParse(args.url) && context.seen.has(args.url))
       okHosts.add(new URL(args.url).hostname);
     return {
       botId: run.botId,
@@ -178,6 +171,15 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     context.run = { ...context.run, toolCalls: context.run.toolCalls + 1 };
   }
 
+  /** A run that was only halted goes on later, and may then want the call again. */
+  const stopped = () => (context.halt ? callTexts.neverRan() : callTexts.stopped());
+
+  /** An error in the engine's own words, which are no outside content. */
+  function ownError(callId: string, text: string): Error {
+    context.remarks.set(callId, 'own');
+    return new Error(text);
+  }
+
   function pause(callId: string, card: BotChatCard): void {
     const expiresAt = services.expiresAt();
     const waiting: BotChatCard = {
@@ -217,11 +219,11 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       await services.append({ k: 'intent', runId, callId, key, tool, target, at: now(), ...(draft && { draft }) });
     } catch (error) {
       log('bot-ledger', callId, String(error).slice(0, 200));
-      throw new Error(callTexts.noRecord());
+      throw ownError(callId, callTexts.noRecord());
     }
     if (signal?.aborted || !isCurrent(context)) {
       await note(false);
-      throw new Error(callTexts.stopped());
+      throw ownError(callId, stopped());
     }
 
     async function note(ok: boolean): Promise<void> {
@@ -236,12 +238,12 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
         return result;
       } catch (error) {
         await note(false);
-        if (draft || action.reversible || !action.leavesComputer) throw error;
-        throw new Error(`${error instanceof Error ? error.message : String(error)}\n${callTexts.mayHaveActed()}`);
+        if (!draft && !action.reversible && action.leavesComputer) context.remarks.set(callId, 'unsure');
+        throw error;
       }
     }
     // The outcome is noted whenever it comes.
-    return untilStopped(work(), signal, callTexts.uncertain);
+    return untilStopped(work(), signal, () => ownError(callId, callTexts.uncertain()));
   }
 
   const guard = (tools: readonly AgentTool[], sub: boolean): AgentTool[] =>
@@ -250,13 +252,13 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       async execute(callId, args, signal, onUpdate) {
         const permitted = context.permits.get(callId);
         context.permits.delete(callId);
-        if (!isCurrent(context)) throw new Error(callTexts.stopped());
-        if (permitted === undefined) throw new Error(callTexts.notPermitted());
+        if (!isCurrent(context)) throw ownError(callId, stopped());
+        if (permitted === undefined) throw ownError(callId, callTexts.notPermitted());
         const action = await factsOf(tool.name, args, sub);
-        if (action?.key !== permitted) throw new Error(callTexts.changed());
+        if (action?.key !== permitted) throw ownError(callId, callTexts.changed());
 
         const act = () => tool.execute(callId, args, signal, onUpdate);
-        if (PURE_READS.has(action.effect)) return untilStopped(act(), signal, callTexts.stopped);
+        if (PURE_READS.has(action.effect)) return untilStopped(act(), signal, () => ownError(callId, stopped()));
         return recorded(callId, action, act, { succeeded: (result) => !result.isError, signal });
       },
     }));
@@ -281,12 +283,12 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       context.blocked.add(callId);
       return reason;
     };
-    if (!isCurrent(context)) return block(callTexts.stopped());
+    if (!isCurrent(context)) return block(stopped());
     if (context.pause && !sub) {
       context.skipped.add(callId);
       return block(callTexts.skipped());
     }
-    if (isEnding(context)) return block(callTexts.stopped());
+    if (isEnding(context)) return block(stopped());
 
     const action = await factsOf(tool, args, sub);
     if (!action) {
@@ -300,10 +302,10 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       log('bot-gateway', tool, String(error).slice(0, 200));
       decision = { verdict: 'refuse', why: 'error', reason: callTexts.failedDecision() };
     }
-    if (isEnding(context)) return block(callTexts.stopped());
+    if (isEnding(context)) return block(stopped());
     const asksFromSub = sub && decision.verdict === 'ask';
     await audit('before', callId, action, { ...decision, verdict: asksFromSub ? 'refuse' : decision.verdict });
-    if (!isCurrent(context)) return block(callTexts.stopped());
+    if (!isCurrent(context)) return block(stopped());
 
     switch (decision.verdict) {
       case 'allow':
@@ -342,7 +344,9 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     }
     const { provenance, touched = [] } = details.library ?? {};
     const wasTainted = readOutside(context.run.taint);
-    const entry = callTaint(action, now(), { provenance, memory: details.memory });
+    const remark = context.remarks.get(callId);
+    const entry = remark === 'own' ? null : callTaint(action, now(), { provenance, memory: details.memory });
+    for (const url of addressesFound(action.tool, result)) context.seen.add(url);
     if (entry) {
       await services.taint(entry);
       context.run = { ...context.run, taint: mergeTaint(context.run.taint, [entry]) };
@@ -350,6 +354,10 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       const text = textOf(result);
       const others = result.content.filter(({ type }) => type !== 'text');
       changed = { content: [{ type: 'text', text: outsideContent(source, text) }, ...others] };
+    }
+    if (remark === 'unsure') {
+      const note = { type: 'text' as const, text: callTexts.mayHaveActed() };
+      changed = { content: [...(changed?.content ?? result.content), note] };
     }
     if (touched.length > 0 && wasTainted && (action.effect === 'write_app' || action.effect === 'delete'))
       await services.libraryTaint(touched).catch((error) => log('bot-library-taint', String(error).slice(0, 200)));
@@ -383,11 +391,11 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const { result, isError } = await runToolCall(toolCall, {
       tools: context.loop.agent.state.tools,
       assistantMessage,
-      context: { messages: messages() },
+      context: { messages: context.loop.agent.state.messages },
       signal: context.signal,
       onUpdate: context.active,
       async beforeToolCall({ args }) {
-        if (!isCurrent(context)) return { block: true, reason: callTexts.stopped() };
+        if (!isCurrent(context)) return { block: true, reason: stopped() };
         const action = await factsOf(toolCall.name, args, false);
         if (!action || action.key !== key) return { block: true, reason: callTexts.changed() };
         context.facts.set(toolCall.id, action);

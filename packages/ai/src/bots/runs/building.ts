@@ -1,0 +1,272 @@
+import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
+import type { Api, Model } from '@earendil-works/pi-ai';
+import {
+  type BotCard,
+  type BotConfig,
+  type BotRun,
+  type BotUsage,
+  type NewBotLine,
+  sessionKey,
+} from '@lumivane/core/bots';
+import type { AgentEvent } from '@lumivane/core/channels';
+import { type Message, textOf, toolCallsOf } from '../../messages/index.ts';
+import { addUsage } from '../../metrics/index.ts';
+import { aiErrorEvent } from '../../model-errors/index.ts';
+import { createLoop } from '../../turn/index.ts';
+import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } from '../ports/index.ts';
+import { mergeTaint } from '../taint/index.ts';
+import { withUniqueCallIds } from './call-ids.ts';
+import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
+import { batchOf, storedMessages, withoutResult } from './history.ts';
+import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
+import { createSubLines, showProgress } from './lines.ts';
+import { createQueues } from './serial.ts';
+import type { RunState } from './state.ts';
+import { callTexts } from './texts.ts';
+import { addressesFound, type BotToolWrapper, wrapBotTool } from './wrapper.ts';
+
+const MINUTE = 60_000;
+/** How often the same call may have the same result, one time after the other. */
+const MAX_REPEATS = 6;
+
+export interface Owner {
+  bot: BotCard;
+  config: BotConfig;
+}
+
+export interface Working {
+  context: RunContext;
+  wrapper: BotToolWrapper;
+}
+
+/** Makes what a run works with: its agent, with the tools behind the gateway. */
+export function createBuilder({ options, records, say }: RunState) {
+  const { ports, store } = options;
+  const { clock, log, newId, models } = ports;
+  const saving = createQueues();
+
+  const conversation = ({ loop }: RunContext): Message[] => storedMessages(loop.agent.state.messages as Message[]);
+
+  function checkpointOf(context: RunContext, all = conversation(context)): RunCheckpoint {
+    const { run, loop, pause, answer, pendingKey, mcpUsed, skipped } = context;
+    const pendingCallId = pause?.callId ?? answer?.callId;
+    const messages = withoutResult(all, pendingCallId);
+    const { systemPrompt, thinkingLevel } = loop.agent.state;
+    return {
+      v: 1,
+      runId: run.id,
+      fence: run.fence,
+      systemPrompt,
+      model: run.model,
+      thinkingLevel,
+      messages,
+      ...(pendingCallId && { pendingCallId, ...(pendingKey && { pendingKey }) }),
+      batch: batchOf(messages, pendingCallId, skipped),
+      at: clock.now(),
+      mcpUsed: [...mcpUsed],
+    };
+  }
+
+  /** Stores a run at work as it stands when its turn comes. */
+  const save = (context: RunContext): Promise<void> =>
+    saving(context.run.id, async () => {
+      if (!isCurrent(context)) throw new Error(callTexts.stopped());
+      const { run, told, answer, isJoined } = context;
+      await records.put({
+        run,
+        checkpoint: checkpointOf(context),
+        ...(isJoined && { joined: true }),
+        ...(told.size > 0 && { told: [...told.values()] }),
+        ...(answer && { answer }),
+      });
+    });
+
+  async function judgeCall(context: RunContext, call: GatewayCall, why: AskReason): Promise<JudgeVerdict> {
+    const { run, bot, signal } = context;
+    const resolve = async (ref: BotRun['model'] | null) => (ref ? models.resolve(ref) : null);
+    const quick = await resolve(await models.pick('fast')).catch(() => null);
+    const model = quick ?? (await resolve(run.model).catch(() => null));
+    if (!model) return { decision: 'ask', outcome: 'no-model' };
+    const rules = await options.rules().then(
+      (view) => judgeRules(view, bot),
+      () => ({ always_ask: [], allow: [] }),
+    );
+    const { action: facts, args } = call;
+    const { ownerSaid, unattended } = run;
+    return judgeApproval(
+      { facts, args, ownerSaid, duty: judgeDuty(bot), rules, why, unattended, taint: outsideKinds(run) },
+      { complete: models.complete(model), after: clock.after, signal, model: `${model.provider}/${model.id}` },
+    );
+  }
+
+  /** Ends the run when the same call brings the same result again and again. */
+  function watchRepeats(context: RunContext): (event: LoopEvent) => void {
+    const args = new Map<string, unknown>();
+    let last = '';
+    let repeats = 0;
+    return (event) => {
+      if (event.type === 'tool_execution_start') args.set(event.toolCallId, event.args);
+      if (event.type !== 'tool_execution_end') return;
+      const call = JSON.stringify([event.toolName, args.get(event.toolCallId), textOf(event.result ?? {})]);
+      args.delete(event.toolCallId);
+      repeats = call === last ? repeats + 1 : 1;
+      last = call;
+      if (repeats >= MAX_REPEATS && !isEnding(context)) context.stop = 'loop';
+    };
+  }
+
+  const addTaint = ({ chatId, taint }: BotRun) =>
+    records.changeGrants(
+      chatId,
+      (old) => {
+        const grants = old ?? emptyGrants(chatId, clock.now());
+        return { ...grants, taint: mergeTaint(grants.taint, taint), at: clock.now() };
+      },
+      'always',
+    );
+
+  async function build(file: RunFile, { bot, config }: Owner, model: Model<Api>): Promise<Working> {
+    const { run, checkpoint } = file;
+    const session = sessionKey(run.botId, run.chatId);
+    const abort = new AbortController();
+    const history = [...(checkpoint?.messages ?? []), ...(await records.transcript(run))];
+    const known = history.flatMap((message) => toolCallsOf(message).map(({ id }) => id));
+    const recorded = checkpoint ? (await records.ledger(run.id)).callIds : [];
+    const callIds = new Set([...known, ...recorded]);
+    const stream = withUniqueCallIds(models.streamFn, callIds, newId);
+    const context: RunContext = {
+      run,
+      fence: run.fence,
+      bot,
+      config,
+      session,
+      signal: abort.signal,
+      abort: () => {
+        abort.abort();
+        context.loop?.stop();
+      },
+      grants: (await records.grants(run.chatId)) ?? emptyGrants(run.chatId, clock.now()),
+      dead: false,
+      isJoined: false,
+      pendingKey: checkpoint?.pendingKey,
+      answer: file.answer,
+      told: new Map(),
+      facts: new Map(),
+      permits: new Map(),
+      blocked: new Set(),
+      skipped: new Set(),
+      drafted: new Set(),
+      remarks: new Map(),
+      mcpUsed: new Set(checkpoint?.mcpUsed),
+      seen: new Set(
+        history.flatMap((message) => (message.role === 'toolResult' ? addressesFound(message.toolName, message) : [])),
+      ),
+      active() {},
+    } as Partial<RunContext> as RunContext;
+    const show = (line: NewBotLine) => void say(context.run, line);
+
+    const wrapper = wrapBotTool(context, {
+      now: clock.now,
+      newId,
+      log,
+      hostId: ports.host.id,
+      audit: (event) => store.audit.append(event),
+      append: (record) => store.effects.append(record),
+      save: () => save(context),
+      draft: options.draft,
+      decide: (call) =>
+        options.decide(call, {
+          run: context.run,
+          bot,
+          config,
+          grants: context.grants,
+          judge: (why) => judgeCall(context, call, why),
+        }),
+      expiresAt: () => (context.run.unattended ? clock.now() + options.limits().approvalExpiryMin * MINUTE : undefined),
+      async taint(entry) {
+        context.run = { ...context.run, taint: mergeTaint(context.run.taint, [entry]) };
+        context.grants = await addTaint(context.run);
+      },
+      libraryTaint: (paths) => store.libraryTaint.add(paths),
+    });
+
+    const reportSub = createSubLines(context, show);
+    context.toolset = await options.toolset({
+      run: () => context.run,
+      bot,
+      config,
+      session,
+      signal: abort.signal,
+      subagent: {
+        hooks: wrapper.hooks(true),
+        guard: (tools) => wrapper.guard(tools, true),
+        stream,
+        report(parent, event) {
+          if (event.t === 'usage') spend(event.usage);
+          reportSub(parent, event);
+        },
+      },
+    });
+
+    function spend(usage: BotUsage): void {
+      context.run = { ...context.run, usage: addUsage(context.run.usage, usage) };
+      const { botId, chatId, id: runId, model } = context.run;
+      options.usage?.({ at: clock.now(), botId, chatId, runId, model, usage });
+    }
+    function onEvent(event: AgentEvent): void {
+      if (!isCurrent(context)) return;
+      context.active();
+      if (event.type === 'delta') options.delta(run.botId, run.chatId, event.text);
+      else if (event.type === 'injected') context.told.delete(event.id);
+      else if (event.type === 'error') {
+        context.error = event.message;
+        show({ t: 'error', message: event.message });
+      } else if (event.type === 'assistant_end') {
+        const { usage } = event;
+        context.run = { ...context.run, turns: context.run.turns + 1 };
+        if (!usage) return;
+        spend(usage);
+        show({ t: 'usage', usage });
+      }
+    }
+    context.loop = createLoop(
+      {
+        model,
+        thinkingLevel: models.effort(model, config.effort),
+        systemPrompt: checkpoint?.systemPrompt || context.toolset.systemPrompt,
+        tools: wrapper.guard(context.toolset.tools, false),
+      },
+      {
+        sid: session,
+        stream,
+        guard: options.guard,
+        sequential: true,
+        compaction: { enabled: () => true },
+        ...wrapper.hooks(false),
+        finishTurn: [async () => (isEnding(context) ? { action: 'end' } : undefined)],
+        emit: onEvent,
+        errorEvent: (raw) => aiErrorEvent(raw, bot.name),
+        isSubscription: models.isSubscription,
+        log: (...parts) => log('bot-loop', run.id, ...parts),
+      },
+    );
+    const [progress, repeats] = [showProgress(context, show), watchRepeats(context)];
+    context.loop.agent.subscribe((event) => {
+      if (!isCurrent(context)) return;
+      context.active();
+      progress(event);
+      repeats(event);
+    });
+    return { context, wrapper };
+  }
+
+  return {
+    build,
+    save,
+    /** Resolves when no write of the run is on its way. */
+    saved: (run: BotRun): Promise<void> => saving(run.id, async () => {}),
+    conversation,
+    checkpointOf,
+    addTaint,
+  };
+}
