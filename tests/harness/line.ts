@@ -5,10 +5,15 @@ import { currentScope } from './scope.ts';
 export async function createLine(to: number) {
   const open = new Set<Socket>();
   const passed: Buffer[] = [];
+  /** What the phone has sent, by connection. */
+  const sent: Buffer[][] = [];
   let whole = true;
   const server = createServer((near) => {
     if (!whole) return near.destroy();
     const far = connect(to, '127.0.0.1');
+    const own: Buffer[] = [];
+    sent.push(own);
+    near.on('data', (data) => own.push(data));
     for (const [socket, other] of [
       [near, far],
       [far, near],
@@ -30,8 +35,19 @@ export async function createLine(to: number) {
   });
   return {
     port: (server.address() as { port: number }).port,
-    /** All bytes of both directions, in their order. */
+    /** All bytes of both directions. */
     record: () => Buffer.concat(passed),
+    /** Every request that the phone has sent, as it stood on the wire. */
+    requests: () =>
+      sent.flatMap((chunks) => {
+        const text = Buffer.concat(chunks).toString('latin1');
+        return [...text.matchAll(/(?:GET|POST) (\S+) HTTP\/1\.1\r\n[\s\S]*?\r\n\r\n/g)].map(
+          ({ 0: head, 1: path, index }) => {
+            const length = Number(/^content-length: (\d+)/im.exec(head)?.[1] ?? 0);
+            return { path: path!, bytes: Buffer.from(text.slice(index, index + head.length + length), 'latin1') };
+          },
+        );
+      }),
     cut(): void {
       whole = false;
       for (const socket of open) socket.destroy();

@@ -4,7 +4,7 @@ import { startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
-import { NO_RELAY, pairedPhone, startForPhones } from './steps.ts';
+import { pairedPhone, startForPhones } from './steps.ts';
 
 async function startWithPhones() {
   const model = await startFakeModel();
@@ -84,7 +84,7 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
 }, async () => {
   const { app, model, port, sandbox } = await startWithPhones();
   const line = await createLine(port);
-  const phone = await pairedPhone(app, port, 'operate', line.port);
+  const phone = await pairedPhone(app, line.port, 'operate');
   model.reply({ tools: [{ name: 'bash', args: { command: 'touch made.txt' } }] });
   model.always('Made.');
   await say(phone, 'Make a file');
@@ -98,7 +98,7 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
   await say(phone, 'Said in a tunnel');
   await phone.locator('.chat-thread').getByText('Said in a tunnel').waitFor();
   await app.close();
-  await startApplication({ sandbox, env: { ...model.env, ...NO_RELAY } });
+  await startApplication({ sandbox, env: model.env });
   line.mend();
   await phone.getByText('有一条消息没能送到电脑').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('Said in a tunnel');

@@ -1,21 +1,17 @@
 import type { DevicePerm } from '@lumivane/core/remote';
 import type { Page } from 'playwright-core';
 import { type Application, createSandbox, type Files, freePort, startApplication } from '../harness/index.ts';
-import { openPhone } from '../harness/phone.ts';
-
-/** The relay would be asked on the internet. */
-export const NO_RELAY = { KQ_RENDEZVOUS_URL: 'http://127.0.0.1:9' };
+import { openPhone, type PhoneNetwork } from '../harness/phone.ts';
 
 const LEVELS = { view: '只能看', operate: '能操作', approve: '能审批' };
 
 /** An application that phones can reach once it is switched on; `options` are those of the launcher. */
 export async function startForPhones(files: Files = {}, options: Parameters<typeof startApplication>[0] = {}) {
   const port = await freePort();
-  const { sandbox = createSandbox(), env, ...others } = options;
+  const { sandbox = createSandbox(), ...others } = options;
   const app = await startApplication({
     ...others,
     sandbox,
-    env: { ...env, ...NO_RELAY },
     files: { ...files, 'data/remote.json': JSON.stringify({ port, tunnel: false }) },
   });
   return { app, port, sandbox };
@@ -28,8 +24,13 @@ export async function typeCode(phone: Page, code: string): Promise<void> {
   await phone.locator('.composer, .composer-closed').first().waitFor();
 }
 
-/** Switches remote access on and pairs a phone by the code that the settings show. It connects at `place`. */
-export async function pairedPhone({ page }: Application, port: number, perm: DevicePerm, place = port) {
+/** Switches remote access on and pairs a phone by the code that the settings show. */
+export async function pairedPhone(
+  { page }: Application,
+  port: number,
+  perm: DevicePerm,
+  options: { network?: PhoneNetwork } = {},
+) {
   await page.keyboard.press('Control+Comma');
   const settings = page.getByRole('dialog', { name: '设置' });
   await settings.getByRole('button', { name: '手机远程' }).click();
@@ -40,7 +41,7 @@ export async function pairedPhone({ page }: Application, port: number, perm: Dev
   await settings.getByRole('button', { name: '生成配对码' }).click();
   const code = await settings.locator('.remote-code b').innerText();
   await page.keyboard.press('Escape');
-  const phone = await openPhone(place);
+  const phone = await openPhone(port, options);
   await typeCode(phone, code);
   return phone;
 }

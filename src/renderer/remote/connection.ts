@@ -47,7 +47,11 @@ function base64Of(bytes: Uint8Array): string {
   return btoa(text);
 }
 
-const bytesOf = (base64: string) => Uint8Array.from(atob(base64), (char) => char.charCodeAt(0));
+/** Older browsers lack the fast way. */
+const bytesOf = (base64: string): Uint8Array =>
+  'fromBase64' in Uint8Array
+    ? (Uint8Array as unknown as { fromBase64(text: string): Uint8Array }).fromBase64(base64)
+    : Uint8Array.from(atob(base64), (char) => char.charCodeAt(0));
 
 const mark = `bytes ${Math.random()} ${Math.random()}`;
 const encode = (frame: unknown): string =>

@@ -25,6 +25,11 @@ export interface PhoneWindowPorts {
   opened(window: AppWindow): void;
 }
 
+function bytesOf(base64: string): Uint8Array {
+  const { buffer, byteOffset, length } = Buffer.from(base64, 'base64');
+  return new Uint8Array(buffer, byteOffset, length);
+}
+
 const isCall = (frame: unknown): frame is CallFrame =>
   isRecord(frame) && typeof frame.id === 'number' && typeof frame.ch === 'string';
 
@@ -54,7 +59,7 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
   }
 
   function hear(virtual: VirtualWindow, text: string): void {
-    const frame = openFrame(text, (base64) => new Uint8Array(Buffer.from(base64, 'base64')));
+    const frame = openFrame(text, bytesOf);
     if (isRecord(frame) && typeof frame.ack === 'number') virtual.ack(frame.ack);
     else if (isCall(frame)) call(virtual, frame).catch((error) => console.error('[remote]', error));
   }

@@ -5,7 +5,7 @@ import type { WebSocket } from 'ws';
 const MOST_FRAMES = 50_000;
 const MOST_CHARACTERS = 64 * 1024 * 1024;
 /** Bytes of one fragment before base64: a multiple of three, and little enough that a ping soon gets its turn. */
-const FRAGMENT = 48 * 1024;
+const FRAGMENT = 192 * 1024;
 
 const mark = randomUUID();
 

@@ -1,5 +1,29 @@
 import { type ComponentType, useEffect, useReducer } from 'react';
 
+/** Milliseconds between the tries on a phone, whose line may break while code is on its way. */
+const PAUSES = [500, 1000, 2000, 4000, 8000];
+const UNREACHABLE = /dynamically imported module|module script failed|Unable to preload CSS/i;
+
+/** The build's loader takes a style sheet that did not arrive for one that it has. */
+function fetchMissingStyles(): void {
+  for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]'))
+    if (!link.sheet) link.replaceWith(link.cloneNode());
+}
+
+async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Module> {
+  const isPhone = document.documentElement.classList.contains('remote');
+  for (const pause of isPhone ? PAUSES : []) {
+    try {
+      return await load();
+    } catch (error) {
+      if (!UNREACHABLE.test(String(error))) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, pause));
+    fetchMissingStyles();
+  }
+  return load();
+}
+
 /**
  * A component whose code is fetched when it first shows; until then `Waiting` stands in its place. Unlike React's own
  * `lazy` it does not suspend, since React holds a suspended view back for 300 ms however soon its code is there.
@@ -14,7 +38,7 @@ export function lazy<P extends object>(
     const missing = !Loaded;
     useEffect(() => {
       if (!missing) return;
-      load().then(
+      loadPatiently(load).then(
         (module) => {
           Loaded = module.default;
           settle({});

@@ -1,0 +1,86 @@
+import { readFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, it, onTestFinished } from 'vitest';
+import { startFakeModel } from '../harness/fake-model.ts';
+import { startApplication } from '../harness/index.ts';
+import { createLine } from '../harness/line.ts';
+import { answered, say } from '../zarize/steps.ts';
+import { pairedPhone, startForPhones } from './steps.ts';
+
+/** Sends recorded bytes to the computer and gives the status of its answer. */
+async function replay(port: number, bytes: Buffer): Promise<number> {
+  const socket = connect(port, '127.0.0.1');
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  socket.on('error', reject);
+  socket.once('data', (data) => resolve(data.toString('latin1')));
+  socket.write(bytes);
+  const answer = await promise;
+  socket.destroy();
+  return Number(/^HTTP\/1\.1 (\d+)/.exec(answer)?.[1]);
+}
+
+it('opens nothing to whoever has recorded all that passed, the pairing included', { timeout: 180_000 }, async () => {
+  const { app, port, sandbox } = await startForPhones();
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'approve');
+  await phone.evaluate(() => window.kq.fs.writeText('note.md', 'Written on the phone'));
+  await phone.reload();
+  await phone.locator('.composer').first().waitFor();
+  await phone.context().close();
+
+  const { devices } = JSON.parse(readFileSync(sandbox.path('data/remote.json'), 'utf8'));
+  expect(devices).toHaveLength(1);
+  expect(line.record().includes(devices[0].rv)).toBe(false);
+  const recorded = new Map(line.requests().map(({ path, bytes }) => [path.split('?')[0]!, bytes]));
+  const expected = { '/pair': 403, '/ticket': 401, '/check': 401, '/ws': 401 };
+  const tryAll = async () => {
+    const answers: Record<string, number> = {};
+    for (const path of Object.keys(expected)) answers[path] = await replay(port, recorded.get(path)!);
+    return answers;
+  };
+  expect(await tryAll()).toEqual(expected);
+  // A new process remembers none of the requests.
+  await app.close();
+  await startApplication({ sandbox });
+  await expect.poll(tryAll, { timeout: 20_000, interval: 3000 }).toEqual(expected);
+});
+
+it('loses and repeats nothing on a line that breaks all the time', { timeout: 240_000 }, async () => {
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const { app, port, sandbox } = await startForPhones({}, { env: model.env });
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'approve');
+  const log = sandbox.path('home/log');
+  let state = 7;
+  /** The same moments in each run. */
+  const random = (most: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return (state / 2_147_483_647) * most;
+  };
+  let breaking = true;
+  const breaks = (async () => {
+    while (breaking) {
+      await sleep(300 + random(2500));
+      line.cut();
+      await sleep(random(700));
+      line.mend();
+    }
+  })();
+  const answers: string[] = [];
+  for (const turn of [1, 2, 3, 4]) {
+    const words = Array.from({ length: 60 }, (_, word) => `t${turn}w${word} `);
+    answers.push(words.join('').trim());
+    model.reply({ tools: [{ name: 'bash', args: { command: `echo ${turn} >> ${log}` } }] });
+    model.reply({ text: words, pace: 30 });
+    await say(phone, `Turn ${turn}`);
+    await phone.getByRole('button', { name: '允许', exact: true }).tap({ timeout: 60_000 });
+    await answered(phone, `t${turn}w59`);
+  }
+  breaking = false;
+  await breaks;
+  expect(readFileSync(log, 'utf8')).toBe('1\n2\n3\n4\n');
+  const thread = (await phone.locator('.chat-thread').innerText()).replaceAll(/\s+/g, ' ');
+  for (const answer of answers) expect(thread.split(answer)).toHaveLength(2);
+});
