@@ -2,7 +2,7 @@ import { BOT_MAX, type MemoryTier, SHARED_MEMORY } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { memoryProblem, numbered } from '../files/index.ts';
 import { dayKey } from '../usage/index.ts';
-import { claimBot } from './claims.ts';
+import { claimBot, takeBack } from './claims.ts';
 import { changedConfig, saveBotConfig } from './config.ts';
 import { checkBotCard, createBot, deleteBot, setPrimary, updateBot } from './creating.ts';
 import { confirmEdit } from './definitions.ts';
@@ -49,6 +49,11 @@ export const botRequests: Handlers = {
     const library = currentLibrary(host);
     if (pack !== undefined) throw new HostError('invalid', 'pack');
     return library.defQ(() => claimBot(library, botOf(library, idOf(id)), device));
+  },
+
+  'bots.unrelease'(host, { id, token }, { device }) {
+    const library = currentLibrary(host);
+    return library.defQ(() => takeBack(library, idOf(id), token, device));
   },
 
   'memory.get'(host, { botId }) {

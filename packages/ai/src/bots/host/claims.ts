@@ -4,9 +4,10 @@ import { isActiveRun } from '../lines/index.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { defaultConfig, saveBotConfig } from './config.ts';
-import { claimOf, hashOf } from './definitions.ts';
+import { claimOf, hashOf, loadBot } from './definitions.ts';
 import { type BotEntry, type VaultState, writeAudit } from './engine.ts';
 import { noticeOwner } from './notices.ts';
+import { HostError } from './params.ts';
 import { dropRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { resumeWork } from './stopping.ts';
@@ -114,4 +115,24 @@ export async function claimBot(library: VaultState, entry: BotEntry, by: string)
   botChanged(library, entry);
   resumeWork(library, id).catch((error) => host.ports.log('bot-stale', id, String(error).slice(0, 300)));
   return { bot: entry.bot };
+}
+
+/** Takes back a bot that another computer was to have and has not taken. Call it on the library's `defQ`. */
+export async function takeBack(library: VaultState, id: BotId, token: unknown, by: string): Promise<void> {
+  const { host, vs, released } = library;
+  const away = released[id];
+  if (!away) return;
+  const claim = await claimOf(library, id);
+  const isTaken = claim && (claim.epoch > away.epoch || claim.id !== host.ports.host.id);
+  if (isTaken || (typeof token === 'string' && token !== away.token))
+    throw new HostError('conflict', tx('这个 Bot 改到别的电脑上运行了'));
+  const { [id]: _, ...others } = released;
+  await vs.released.put(others);
+  library.released = others;
+  const epoch = library.bots.get(id)?.bot.host.epoch ?? 0;
+  await writeAudit(library, { by, k: 'claim', botId: id, to: { ...host.ports.host, epoch } });
+  const entry = await loadBot(library, id);
+  if (!entry) return;
+  await loadChats(library, id);
+  botChanged(library, entry);
 }

@@ -110,6 +110,22 @@ it('gives a bot to the computer whose claim is the newest, and takes it back', a
   expect((await linesOf(process, chatId)).at(-1)).toBe('run done');
 });
 
+it('takes back a bot that the other computer never took', async () => {
+  const before = await world.start();
+  const { botId } = await newBot(before);
+  const path = 'vaults/library/released';
+  const to = { id: 'host-2', name: 'Other' };
+  world.disk.files.set(path, JSON.stringify({ [botId]: { epoch: 1, to, at: 1, nonce: 'n', token: 'secret' } }));
+  before.die();
+  const process = await world.start();
+  const botNow = async () => ((await process.ask('host.snapshot')) as HostSnapshot).bots[0]!;
+  expect(await botNow()).toMatchObject({ mine: false, bot: { host: { ...to, epoch: 2 } } });
+  await expect(process.ask('bots.unrelease', { id: botId, token: 'other' })).rejects.toThrow('conflict');
+  await process.ask('bots.unrelease', { id: botId, token: 'secret' });
+  expect(await botNow()).toMatchObject({ mine: true });
+  expect(world.disk.files.get(path)).toBe('{}');
+});
+
 it('tells the owner once of several cards, and phones when nobody is at the computer', async () => {
   const pushes: unknown[] = [];
   let idle = 0;
