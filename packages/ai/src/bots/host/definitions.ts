@@ -48,7 +48,7 @@ export async function loadBot(library: VaultState, id: BotId, config?: BotConfig
   let settings = config ?? bots.get(id)?.config;
   if (mine && !settings) {
     settings = defaultConfig(host, def);
-    await vs.config.put(settings);
+    await vs.config.put(settings).catch((error) => host.ports.log('bot-config', id, String(error).slice(0, 300)));
   }
   const edit = library.edits.unconfirmed.find(({ botId }) => botId === id);
   const bot = {

@@ -122,7 +122,7 @@ export function createBotHost(options: HostOptions): BotHost {
     resumeAll: () => resumeAll(host, LOCAL_DEVICE),
     async quit() {
       await mounting(() => quitLibrary(host));
-      await store.releaseLock();
+      await store.releaseLock().catch((error) => log('bot-lock', String(error).slice(0, 300)));
     },
   };
 }
