@@ -19,7 +19,7 @@ import { withUniqueCallIds } from './call-ids.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
 import { batchOf, storedMessages, withoutResult } from './history.ts';
 import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
-import { createSubLines, showProgress } from './lines.ts';
+import { onAgentEvent, onSubEvent } from './lines.ts';
 import { createQueues } from './serial.ts';
 import type { RunState } from './state.ts';
 import { callTexts } from './texts.ts';
@@ -190,7 +190,7 @@ export function createBuilder({ options, records, say }: RunState) {
       libraryTaint: (paths) => store.libraryTaint.add(paths),
     });
 
-    const reportSub = createSubLines(context, show);
+    const reportSub = onSubEvent(context, show);
     context.toolset = await options.toolset({
       run: () => context.run,
       bot,
@@ -250,7 +250,7 @@ export function createBuilder({ options, records, say }: RunState) {
         log: (...parts) => log('bot-loop', run.id, ...parts),
       },
     );
-    const [progress, repeats] = [showProgress(context, show), watchRepeats(context)];
+    const [progress, repeats] = [onAgentEvent(context, show), watchRepeats(context)];
     context.loop.agent.subscribe((event) => {
       if (!isCurrent(context)) return;
       context.active();

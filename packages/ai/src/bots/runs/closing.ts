@@ -60,7 +60,7 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
   }
 
   /** Keeps a run that waits, and shows it. */
-  async function rest(file: RunFile): Promise<RunEnd> {
+  async function settlePaused(file: RunFile): Promise<RunEnd> {
     const { run, checkpoint, reason } = file;
     await records.keep(file);
     if (run.pause?.card) await say(run, { t: 'card', card: run.pause.card });
@@ -139,5 +139,9 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
     return endOf(file);
   }
 
-  return { share, rest, conclude, bequeath, closeStored };
+  /** Whatever still works on the run loses it. */
+  const cancelStored = (file: RunFile, patch?: Record<string, unknown>): Promise<RunEnd> =>
+    closeStored({ ...file, run: { ...file.run, fence: file.run.fence + 1 } }, 'cancelled', undefined, patch);
+
+  return { share, settlePaused, conclude, bequeath, closeStored, cancelStored };
 }

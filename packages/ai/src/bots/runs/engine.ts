@@ -27,7 +27,7 @@ export function createEngine(options: BotRunsOptions) {
   const { records, queue, live, dones, cancelled, halts, say, note } = state;
   const { clock, models, mcp } = options.ports;
   const closing = createClosing(state);
-  const { rest, closeStored } = closing;
+  const { settlePaused, closeStored } = closing;
   const { build, save, saved, conversation, checkpointOf, addTaint } = createBuilder(state);
 
   /** Ends a run that gives no sign of life. */
@@ -51,7 +51,7 @@ export function createEngine(options: BotRunsOptions) {
     return all;
   }
 
-  async function converse(context: RunContext, messages: Message[]): Promise<void> {
+  async function runBody(context: RunContext, messages: Message[]): Promise<void> {
     const stopWatching = watchActivity(context);
     try {
       let next = answerable(messages);
@@ -78,10 +78,10 @@ export function createEngine(options: BotRunsOptions) {
     return error || (last?.role === 'assistant' && last.stopReason === 'error') ? ['failed', 'error'] : ['done'];
   }
 
-  async function settle(context: RunContext): Promise<RunEnd> {
+  async function finishRun(context: RunContext): Promise<RunEnd> {
     const { session, loop } = context;
     live.delete(context.run.id);
-    await mcp.endTurn(session).catch((error) => note('bot-mcp-end', context.run, error));
+    void mcp.endTurn(session).catch((error) => note('bot-mcp-end', context.run, error));
     loop.dispose();
     // A write that is on its way would come after the last one.
     await saved(context.run);
@@ -102,7 +102,7 @@ export function createEngine(options: BotRunsOptions) {
       ...(answer && { answer }),
       ...(reason && { reason }),
     };
-    if (status === 'paused' || status === 'interrupted') return rest(file);
+    if (status === 'paused' || status === 'interrupted') return settlePaused(file);
     if (reason === 'loop') await say(run, { t: 'line', text: tx('在重复同一个操作，已停止') });
     if (reason === 'stuck') await say(run, { t: 'line', text: tx('卡住了，已停止') });
     return closeStored(file, status, reason);
@@ -118,7 +118,7 @@ export function createEngine(options: BotRunsOptions) {
   }
 
   /** Waits for the chat, works, and settles. Never rejects. */
-  async function work(file: RunFile, owner: Owner, prepare: Prepare): Promise<RunEnd> {
+  async function executeRun(file: RunFile, owner: Owner, prepare: Prepare): Promise<RunEnd> {
     const { run } = file;
     let release = () => {};
     let context: RunContext | undefined;
@@ -135,8 +135,8 @@ export function createEngine(options: BotRunsOptions) {
       context.halt ??= halts.get(run.id);
       const messages = await prepare(working);
       if (cancelled.has(run.id)) context.stop = 'cancel';
-      await converse(context, messages);
-      return await settle(context);
+      await runBody(context, messages);
+      return await finishRun(context);
     } catch (error) {
       note('bot-start-failed', run, error);
       if (context) context.dead = true;
@@ -157,7 +157,7 @@ export function createEngine(options: BotRunsOptions) {
 
   function launch(file: RunFile, owner: Owner, prepare: Prepare): StartedRun {
     const runId = file.run.id;
-    const done = work(file, owner, prepare).finally(() => dones.delete(runId));
+    const done = executeRun(file, owner, prepare).finally(() => dones.delete(runId));
     dones.set(runId, done);
     return { runId, done };
   }

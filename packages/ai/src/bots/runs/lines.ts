@@ -35,7 +35,7 @@ export function showCall(context: RunContext, emit: Emit, call: EndedCall): void
 }
 
 /** Shows what the agent does as lines of its chat. */
-export const showProgress =
+export const onAgentEvent =
   (context: RunContext, emit: Emit) =>
   (event: LoopEvent): void => {
     if (event.type === 'message_end' && event.message.role === 'assistant') {
@@ -53,20 +53,20 @@ export const showProgress =
   };
 
 /** Shows a subagent below the call that started it. Its words come in whole pieces, not as they stream. */
-export function createSubLines(context: RunContext, emit: Emit) {
-  const texts = new Map<string, string>();
+export function onSubEvent(context: RunContext, emit: Emit) {
+  const subText = new Map<string, string>();
 
   return (parent: string, event: SubEvent | { t: 'delta'; text: string }): void => {
     if (!isCurrent(context)) return;
     context.active();
     const show = (ev: SubEvent) => emit({ t: 'sub', parent, ev });
     function flush(): void {
-      const text = texts.get(parent);
-      texts.delete(parent);
+      const text = subText.get(parent);
+      subText.delete(parent);
       if (text) show({ t: 'text', text });
     }
     if (event.t === 'delta') {
-      texts.set(parent, (texts.get(parent) ?? '') + event.text);
+      subText.set(parent, (subText.get(parent) ?? '') + event.text);
       return;
     }
     const startsTool = event.t === 'tool' && event.status === 'run';

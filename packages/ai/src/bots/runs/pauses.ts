@@ -92,9 +92,7 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
       }
       const patch = answerPatch(pause.card, given);
       if (pause.kind === 'uncertain' && choice === 'drop') {
-        const dropped = { ...file, run: { ...run, fence: run.fence + 1 } };
-        const done = engine.closeStored(dropped, 'cancelled', undefined, { ...patch, status: 'dropped' });
-        return { ok: true, runId, done };
+        return { ok: true, runId, done: engine.cancelStored(file, { ...patch, status: 'dropped' }) };
       }
       const first = resolutionOf(pause.card, given);
       if (!first || !options.botOf(run.botId)) return refused('invalid');

@@ -68,7 +68,7 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
       ...(answer && !doubt && { answer }),
       reason: 'crash',
     };
-    await engine.rest(rested);
+    await engine.settlePaused(rested);
     await say(run, { t: 'line', text: tx('这一轮被打断了') });
     return { run: next, ...(card && { card }) };
   }

@@ -136,8 +136,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     await inTurn(id, async () => {
       await dones.get(id);
       const file = await records.get(id);
-      if (file && ['paused', 'interrupted', 'queued'].includes(file.run.status))
-        await engine.closeStored({ ...file, run: { ...file.run, fence: file.run.fence + 1 } }, 'cancelled');
+      if (file && ['paused', 'interrupted', 'queued'].includes(file.run.status)) await engine.cancelStored(file);
       cancelled.delete(id);
     });
   }
