@@ -1,4 +1,4 @@
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
@@ -34,10 +34,13 @@ async function until<Value>(look: () => Promise<Value | undefined>): Promise<Val
   }
 }
 
-it('a bot answers, asks before a command, and goes on after a kill with what it was allowed', async () => {
+it('a bot answers, asks before a command, and after a kill knows what it was allowed and may have done', async () => {
   const model = await startFakeModel(({ last, tools }) => {
     if (tools.length === 0) return '{"decision":"ask"}';
     if (last.includes('Hello')) return 'Hello owner';
+    if (last.includes('Build slowly'))
+      return { tools: [{ name: 'bash', args: { command: 'echo begun >> build.txt; sleep 60' } }] };
+    if (last.includes('Uncertain')) return 'Let me look first';
     return last.includes('Write the log')
       ? { tools: [{ name: 'bash', args: { command: 'echo done >> log.txt' } }] }
       : 'All done';
@@ -63,6 +66,22 @@ it('a bot answers, asks before a command, and goes on after a kill with what it 
   expect(await rpc(again.page, 'cards.answer', { cardId: card.id, choice: 'once' })).toMatchObject({ ok: true });
   await until(async () => (await linesOf(again.page, chatId)).find((line) => line.text === 'All done'));
   expect(readFileSync(`${config.workspace}/log.txt`, 'utf8')).toBe('done\n');
+
+  const openCard = async (at: Page, kind: string) =>
+    (await rpc<{ pending: { card: { id: string; kind: string } }[] }>(at, 'host.snapshot')).pending.find(
+      (one) => one.card.kind === kind,
+    )?.card.id;
+  await rpc(again.page, 'chat.send', { chatId, text: 'Build slowly' });
+  const asked = await until(() => openCard(again.page, 'approval'));
+  await rpc(again.page, 'cards.answer', { cardId: asked, choice: 'once' });
+  const build = `${config.workspace}/build.txt`;
+  await until(async () => existsSync(build) || undefined);
+  again.process.kill('SIGKILL');
+  const third = await again.restart({ env: model.env, language: 'en' });
+  const doubt = await until(() => openCard(third.page, 'uncertain'));
+  await rpc(third.page, 'cards.answer', { cardId: doubt, choice: 'continue' });
+  await until(async () => (await linesOf(third.page, chatId)).find((line) => line.text === 'Let me look first'));
+  expect(readFileSync(build, 'utf8')).toBe('begun\n');
   expect(bot.id).toMatch(/^b_/);
 }, 120_000);
 

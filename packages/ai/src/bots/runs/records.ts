@@ -23,11 +23,12 @@ export function createRecords(
 
   return {
     get: async (id: RunId): Promise<RunFile | null> => kept.get<RunFile>(runKey(id)) ?? (await runs.get(id)),
+    /** Of the runs that are not over. */
     async list(filter: { botId?: BotId; status: RunStatus[] }): Promise<RunFile[]> {
       const { botId, status } = filter;
       const waiting = kept.values<RunFile>('run ');
       const isMeant = ({ run }: RunFile) => (!botId || run.botId === botId) && status.includes(run.status);
-      const stored = await runs.list(filter);
+      const stored = await runs.list({ ...filter, open: true });
       return [
         ...stored.filter(({ run }) => !waiting.some((file) => file.run.id === run.id)),
         ...waiting.filter(isMeant),

@@ -1,4 +1,4 @@
-import type { BotChatCard, BotEvent, BotRun, RunPause } from '@lumivane/core/bots';
+import { type BotChatCard, type BotEvent, type BotRun, GROUP_OWNER, type RunPause } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { toolCallsOf } from '../../messages/index.ts';
 import { isFinalRun, isOpenCard } from '../lines/index.ts';
@@ -75,7 +75,8 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
 
   /** Adds what the chat lacks of a run. */
   async function repairChat({ run, line, answer, reason }: RunFile): Promise<void> {
-    const lines = await store.chats.events(run.botId, run.chatId);
+    const alone = await store.chats.events(run.botId, run.chatId);
+    const lines = alone.length > 0 ? alone : await store.chats.events(GROUP_OWNER, run.chatId);
     const own = lines.filter(({ runId }) => runId === run.id);
     if (line && !own.some(({ t }) => t === line.t)) await say(run, line);
     // What an ended run asked is open no more.
