@@ -59,5 +59,6 @@ export const featureNames: Record<string, () => string> = {
   'browser/agent': () => tx('智能体的浏览器操作'),
   'browser/web-source': () => tx('网页原文'),
   'library/search': () => tx('搜索'),
+  bots: () => 'Bot',
   'phone/remote': () => tx('手机远程'),
 };

@@ -57,6 +57,7 @@ import './browser/agent/register.ts';
 import './browser/web-source/register.ts';
 import './library/search/register.ts';
 import './phone/remote/register.ts';
+import './bots/register.ts';
 import { nameFeaturesWith } from './frame/app/index.ts';
 
 nameFeaturesWith(async () => (await import('./feature-names.ts')).featureNames);

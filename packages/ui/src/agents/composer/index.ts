@@ -1,6 +1,7 @@
 import './composer.css';
 
 export { focusComposer } from '../thread/index.ts';
+export { AttachmentStrip } from './AttachmentStrip.tsx';
 export { attachFiles, removeChatPictures, shrinkAttachedImage, storePictures, uploadFiles } from './attachments.ts';
 export { attempt, sendInOrder } from './attempt.ts';
 export { ChatViews } from './ChatViews.tsx';

@@ -1,10 +1,13 @@
 export { BgTaskBar, TaskLink } from './BgTaskBar.tsx';
 export { ChatMarkdown } from './ChatMarkdown.tsx';
 export { ChatThread, type ChatThreadProps } from './ChatThread.tsx';
+export { CardDetail, CardScroll } from './cards/CardDetail.tsx';
+export { CardBox } from './cards/CardFrame.tsx';
 export { CHAT_SIZES, type ChatText, type ChatWidth, chatText, smoothStream, useChatLayoutStyle } from './chat-text.ts';
 export { compareTexts, countChanges } from './diff/compare.ts';
 export { DiffCounts, DiffFileView, DiffHunks } from './diff/DiffView.tsx';
 export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
+export { ExactText } from './ExactText.tsx';
 export { Caret, Spinner } from './marks.tsx';
 export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
 export { MiniThumb } from './media/MiniThumb.tsx';
@@ -49,6 +52,7 @@ export {
   usePlaceOf,
 } from './place.ts';
 export { chatRunMetrics } from './run-metrics.ts';
+export { startScrolling, type ThreadScrolling } from './scrolling.ts';
 export {
   type MessageSlotProps,
   registerMessageButton,

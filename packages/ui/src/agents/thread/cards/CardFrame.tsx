@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import type { Icon } from '../../../frame/app/index.ts';
 import { type ApprovalCard, markCardSeen, usePhoneAnswers } from '../../chat/index.ts';
 import { ExactText } from '../ExactText.tsx';
@@ -33,25 +33,42 @@ const ignoreRepeatedClick = (event: MouseEvent) => {
   if (event.detail > 1 && (event.target as Element).closest('.card-actions, .card-options')) event.stopPropagation();
 };
 
-/** The box of a waiting card. In a thread it tells the dock whether it can be seen. */
-export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { icon: Icon; children: ReactNode }) {
+interface CardBoxProps {
+  id: number | string;
+  title: string;
+  icon: Icon;
+  tag?: string;
+  busy?: boolean;
+  error?: string;
+  /** Shown in a dock, not in its thread. */
+  docked?: boolean;
+  /** Hears whether the reader can see the card in its thread. */
+  onSeen: (element: Element, seen: boolean) => void;
+  children: ReactNode;
+}
+
+/** So much of a tall card is enough to notice it, in pixels. */
+const ENOUGH_SEEN = 120;
+
+/** The box of something that waits for the user. */
+export function CardBox({ id, title, icon: Mark, tag, busy, error, docked, onSeen, children }: CardBoxProps) {
   const box = useRef<HTMLElement>(null);
-  const { id, title, worker } = card;
-  const sent = usePhoneAnswers((answers) => answers[id]);
+  const report = useEffectEvent(onSeen);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another card begins unseen
   useEffect(() => {
     const element = box.current;
     if (docked || !element) return;
     const watcher = new IntersectionObserver(
       (entries) => {
-        const { isIntersecting, intersectionRatio } = entries.at(-1)!;
-        reportVisible(id, element, isIntersecting && intersectionRatio >= 0.5);
+        const { isIntersecting, intersectionRatio, intersectionRect } = entries.at(-1)!;
+        report(element, isIntersecting && (intersectionRatio >= 0.5 || intersectionRect.height >= ENOUGH_SEEN));
       },
-      { threshold: [0, 0.5, 1] },
+      { threshold: [0, 0.1, 0.25, 0.5, 1] },
     );
     watcher.observe(element);
     return () => {
       watcher.disconnect();
-      reportVisible(id, element, false);
+      report(element, false);
     };
   }, [id, docked]);
 
@@ -62,8 +79,8 @@ export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { 
       data-card={id}
       tabIndex={-1}
       aria-label={title}
-      aria-busy={sent?.busy}
-      inert={sent?.busy}
+      aria-busy={busy}
+      inert={busy}
       onMouseDownCapture={keepFocus}
       onClickCapture={ignoreRepeatedClick}
     >
@@ -72,14 +89,34 @@ export function CardFrame({ card, docked, icon: Mark, children }: CardProps & { 
         <span className="approval-title">
           <ExactText text={title} />
         </span>
-        {worker && <span className="chat-tag">{worker}</span>}
+        {tag && <span className="chat-tag">{tag}</span>}
       </header>
       {children}
-      {sent?.error && (
+      {error && (
         <p className="approval-note" role="alert">
-          {sent.error}
+          {error}
         </p>
       )}
     </section>
+  );
+}
+
+/** The box of a waiting approval. In a thread it tells the dock whether it can be seen. */
+export function CardFrame({ card, docked, icon, children }: CardProps & { icon: Icon; children: ReactNode }) {
+  const { id, title, worker } = card;
+  const sent = usePhoneAnswers((answers) => answers[id]);
+  return (
+    <CardBox
+      id={id}
+      title={title}
+      icon={icon}
+      tag={worker}
+      busy={sent?.busy}
+      error={sent?.error}
+      docked={docked}
+      onSeen={(element, seen) => reportVisible(id, element, seen)}
+    >
+      {children}
+    </CardBox>
   );
 }

@@ -1,0 +1,151 @@
+import type { BotListEntry } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { Archive, ChevronDown, MessageCircle, Plus, SquarePen, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
+import { useMayDo } from '../frame/app/index.ts';
+import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../kit/controls/index.ts';
+import { BotComposer, BotThread, isRunning } from './chat/index.ts';
+import { askForNewBot, BotAvatar } from './list/index.ts';
+import { chatsOf, newBotChat, selectBot, shownChat, tryBots, useBotsStore, viewChat } from './store/index.ts';
+import './list/bots.css';
+
+/** The chats of a bot, and what can be done with the open one. */
+function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
+  const [at, setAt] = useState<DOMRect | null>(null);
+  const [asking, setAsking] = useState<'rename' | 'remove' | null>(null);
+  const chats = useBotsStore((bots) => bots.chats);
+  const title = chats[chatId]?.title || tx('对话');
+  const own = chatsOf(chats, botId).slice(0, 12);
+  const items = (): MenuItem[] => [
+    ...own.map((chat) => ({
+      id: chat.id,
+      label: chat.title || tx('对话'),
+      icon: <MessageCircle size={15} />,
+      checked: chat.id === chatId,
+      run: () => selectBot(botId, chat.id),
+    })),
+    { separator: true },
+    { id: 'new', label: tx('新对话'), icon: <SquarePen size={15} />, run: () => void newBotChat(botId) },
+    { id: 'rename', label: tx('重命名…'), run: () => setAsking('rename') },
+    {
+      id: 'archive',
+      label: tx('归档'),
+      icon: <Archive size={15} />,
+      run: () => void tryBots('chats.update', { chatId, archived: true }),
+    },
+    {
+      id: 'remove',
+      label: tx('删除…'),
+      icon: <Trash2 size={15} />,
+      danger: true,
+      run: () => setAsking('remove'),
+    },
+  ];
+  return (
+    <>
+      <button
+        type="button"
+        className="vp-title"
+        aria-haspopup="menu"
+        aria-expanded={at !== null}
+        onClick={({ currentTarget }) => setAt(currentTarget.getBoundingClientRect())}
+      >
+        <span>{title}</span>
+        <ChevronDown size={14} aria-hidden />
+      </button>
+      {at && <PopupMenu x={at.left} y={at.bottom + 4} items={items()} onClose={() => setAt(null)} />}
+      {asking === 'rename' && (
+        <PromptDialog
+          title={tx('重命名对话')}
+          initial={title}
+          ok={tx('好')}
+          onDone={(text) => {
+            setAsking(null);
+            if (text && text !== title) void tryBots('chats.update', { chatId, title: text });
+          }}
+        />
+      )}
+      {asking === 'remove' && (
+        <ConfirmDialog
+          title={tx('删除「{name}」？', { name: title })}
+          message={tx('这段对话会被删除，不能恢复。')}
+          ok={tx('删除')}
+          danger
+          cancelFirst
+          onDone={(yes) => {
+            setAsking(null);
+            if (yes) void tryBots('chats.remove', { chatId });
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function Chat({ entry }: { entry: BotListEntry }) {
+  const { bot } = entry;
+  // Follows the chosen chat, and what there is to choose from.
+  const chatId = useBotsStore(() => shownChat(bot.id));
+  const view = useBotsStore(({ views }) => views[chatId ?? '']);
+  const noModel = useAiStatus()?.available.length === 0;
+  const mayWrite = useMayDo('operate');
+  useEffect(() => (chatId ? viewChat(chatId) : undefined), [chatId]);
+  const running = isRunning(view?.messages ?? []);
+  const welcome = noModel ? (
+    <NoModelWelcome className="vibe-welcome" text={tx('Bot 用你自己的模型干活：填一个 API 密钥，或者用订阅登录。')} />
+  ) : (
+    <div className="vibe-welcome">
+      <BotAvatar avatar={bot.avatar} size={64} />
+      <h2>{bot.name}</h2>
+      <p>{bot.label || tx('说说你想让它做什么。要紧的事它会先问你。')}</p>
+    </div>
+  );
+  return (
+    <section className="vibe-pane" aria-label={bot.name}>
+      <header className="vp-head">
+        <BotAvatar avatar={bot.avatar} size={22} working={running} />
+        <b>{bot.name}</b>
+        {chatId && <ChatMenu botId={bot.id} chatId={chatId} />}
+        <div className="vp-buttons">
+          {mayWrite && (
+            <IconButton label={tx('新对话')} onClick={() => void newBotChat(bot.id)}>
+              <SquarePen size={16} aria-hidden />
+            </IconButton>
+          )}
+        </div>
+      </header>
+      <BotThread key={chatId} botId={bot.id} chatId={chatId ?? ''} view={view} empty={welcome} />
+      <BotComposer botId={bot.id} chatId={chatId} name={bot.name} running={running} />
+    </section>
+  );
+}
+
+/** The mode's main area: the chosen bot's chat. */
+export function BotsScreen() {
+  const { bot, bots, ready, error } = useBotsStore();
+  const mayCreate = useMayDo('approve');
+  const entry = bots[bot ?? ''];
+  if (entry) return <Chat key={entry.bot.id} entry={entry} />;
+  const none = Object.keys(bots).length === 0;
+  return (
+    <div className="vibe-pane">
+      <div className="vibe-welcome">
+        <BotAvatar avatar={{ shape: 'pebble', color: 'blue' }} size={72} />
+        <h2>{none ? tx('给自己找个帮手') : tx('想找谁？')}</h2>
+        <p>
+          {error ??
+            (none
+              ? tx('Bot 记得你交代的事，能定时干活，也能读写书库里的卡片。每一步都留有记录，要紧的事先问你。')
+              : tx('从左边的列表里选一个。'))}
+        </p>
+        {none && mayCreate && (
+          <button type="button" className="btn p" disabled={!ready} onClick={askForNewBot}>
+            <Plus size={15} aria-hidden />
+            {tx('新 Bot')}
+          </button>
+        )}
+      </div>
+    </div>
+  );
+}

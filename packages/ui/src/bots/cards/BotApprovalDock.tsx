@@ -1,0 +1,58 @@
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useState } from 'react';
+import { useApprovalList } from '../../agents/chat/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { BotAvatar } from '../list/index.ts';
+import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
+import { useSeenCards } from './answering.ts';
+import { BotCard } from './BotCard.tsx';
+
+const DELAY_MS = 400;
+
+/** Brings a bot's waiting card before the owner, wherever in the window they are. */
+export function BotApprovalDock() {
+  const { pending, bots, chats } = useBotsStore();
+  const seen = useSeenCards();
+  const platform = useAppStore((app) => app.platform);
+  const mode = useAppStore((app) => app.mode);
+  const covered = useAppStore((app) => app.settingsOpen);
+  const mayAnswer = useMayDo('approve');
+  const agentsWait = useApprovalList(({ list, seen: shown }) => list.some(({ card }) => !shown[card.id]));
+  const [ready, setReady] = useState('');
+
+  useEffect(() => {
+    void connectBots();
+    return platform?.bots?.onOpen(({ botId, chatId }) => openBotChat(botId, chatId));
+  }, [platform]);
+  const waiting = pending.filter(({ card }) => covered || !seen[card.id]);
+  const [front, ...others] = waiting;
+  const id = front?.card.id ?? '';
+  useEffect(() => {
+    const timer = setTimeout(() => setReady(id), DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [id]);
+
+  // The agents' own cards have this place before the bots'.
+  if (!front || ready !== id || !mayAnswer || agentsWait) return null;
+  const { botId, chatId, card } = front;
+  const bot = bots[botId]?.bot;
+  // Its list shows who waits.
+  if (mode === 'bot' && !covered && card.kind === 'draft') return null;
+  return (
+    <div className="approval-dock" role="alertdialog" aria-label={tx('Bot 等你确认')}>
+      <div className="approval-dock-origin">
+        <button
+          type="button"
+          className="chat-link bot-line"
+          title={tx('回到这段对话')}
+          onClick={() => openBotChat(botId, chatId)}
+        >
+          <BotAvatar avatar={bot?.avatar} size={16} />
+          {bot?.name ?? 'Bot'} · {chats[chatId]?.title || tx('对话')}
+        </button>
+        {others.length > 0 && <span>{tx('还有 {v0} 个在等', { v0: others.length })}</span>}
+      </div>
+      <BotCard key={id} botId={botId} card={card} docked />
+    </div>
+  );
+}

@@ -1,0 +1,477 @@
+import { isOpenCard } from '@lumivane/ai/bots/lines';
+import { describeSchedule } from '@lumivane/ai/schedules';
+import type { BotChatCard, BotId, QuestionStep } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import {
+  CalendarClock,
+  Check,
+  CircleHelp,
+  FileText,
+  type LucideIcon,
+  Mail,
+  MessageCircleQuestion,
+  Pause,
+  ShieldQuestion,
+  Sparkles,
+  UserPen,
+} from 'lucide-react';
+import { type ReactNode, useId, useState } from 'react';
+import {
+  CardBox,
+  CardDetail,
+  CardScroll,
+  Caret,
+  compareTexts,
+  DiffHunks,
+  toolLabel,
+} from '../../agents/thread/index.ts';
+import { isSendKey, useMayDo } from '../../frame/app/index.ts';
+import { openBotChat, useBotsStore } from '../store/index.ts';
+import { noteSeen, useCardAnswer } from './answering.ts';
+import { closedCardStatus } from './closed.ts';
+import './cards.css';
+
+type Kind = BotChatCard['kind'];
+type CardOf<K extends Kind> = Extract<BotChatCard, { kind: K }>;
+
+interface ViewProps<K extends Kind> {
+  botId: BotId;
+  card: CardOf<K>;
+  docked?: boolean;
+}
+
+const ICONS: Partial<Record<Kind, LucideIcon>> = {
+  approval: ShieldQuestion,
+  question: MessageCircleQuestion,
+  'routine-proposal': CalendarClock,
+  'bot-update': UserPen,
+  'skill-proposal': Sparkles,
+  budget: Pause,
+  draft: Mail,
+  page: FileText,
+  routine: CalendarClock,
+};
+
+const FIELDS: Record<string, () => string> = {
+  instructions: () => tx('职责说明'),
+  name: () => tx('名字'),
+  label: () => tx('一句话介绍'),
+  avatar: () => tx('头像'),
+};
+const fieldName = (field: string): string => FIELDS[field]?.() ?? field;
+const useBotName = (id: BotId): string => useBotsStore(({ bots }) => bots[id]?.bot.name ?? 'Bot');
+
+interface WaitingProps {
+  card: BotChatCard;
+  title: string;
+  busy: boolean;
+  docked?: boolean;
+  error?: string;
+  children?: ReactNode;
+  actions: ReactNode;
+}
+
+function Waiting({ card, title, busy, docked, error, children, actions }: WaitingProps) {
+  const mayAnswer = useMayDo('approve');
+  return (
+    <CardBox
+      id={card.id}
+      title={title}
+      icon={ICONS[card.kind] ?? CircleHelp}
+      busy={busy}
+      error={error}
+      docked={docked}
+      onSeen={(element, seen) => noteSeen(card.id, element, seen)}
+    >
+      {children}
+      {mayAnswer ? (
+        <div className="card-actions end">{actions}</div>
+      ) : (
+        <p className="chat-note">{tx('这台设备不能批准：请在电脑上回答。')}</p>
+      )}
+    </CardBox>
+  );
+}
+
+const Plain = ({ label, run }: { label: string; run: () => unknown }) => (
+  <button type="button" className="btn s" onClick={run}>
+    {label}
+  </button>
+);
+const Main = ({ label, run, disabled }: { label: string; run: () => unknown; disabled?: boolean }) => (
+  <button type="button" className="btn p" disabled={disabled} onClick={run}>
+    {label}
+  </button>
+);
+
+function Approval({ botId, card, docked }: ViewProps<'approval'>) {
+  const [busy, answer] = useCardAnswer(card);
+  const [always, setAlways] = useState(false);
+  const [all, setAll] = useState(false);
+  const name = useBotName(botId);
+  const { title, detail, choices, rule, tags = [] } = card;
+  const may = (choice: (typeof choices)[number]) => choices.includes(choice);
+  if (always)
+    return (
+      <Waiting
+        card={card}
+        title={rule?.text ?? title}
+        busy={busy}
+        docked={docked}
+        actions={
+          <>
+            <Plain label={tx('取消')} run={() => setAlways(false)} />
+            <Main label={tx('总是允许')} run={() => answer('always', all ? { ruleBots: 'all' } : undefined)} />
+          </>
+        }
+      >
+        <div className="card-options">
+          {[false, true].map((value) => (
+            <label key={String(value)}>
+              <input type="radio" checked={all === value} onChange={() => setAll(value)} />
+              {value ? tx('所有 Bot') : tx('只有 {name}', { name })}
+            </label>
+          ))}
+        </div>
+      </Waiting>
+    );
+  return (
+    <Waiting
+      card={card}
+      title={title}
+      busy={busy}
+      docked={docked}
+      actions={
+        <>
+          {may('deny') && <Plain label={tx('拒绝')} run={() => answer('deny')} />}
+          {may('always') && <Plain label={tx('总是允许…')} run={() => setAlways(true)} />}
+          {may('chat') && <Plain label={tx('这段对话都允许')} run={() => answer('chat')} />}
+          {may('once') && <Main label={tx('允许一次')} run={() => answer('once')} />}
+        </>
+      }
+    >
+      {tags.length > 0 && (
+        <p className="bot-tags">
+          {tags.map((tag) => (
+            <span key={tag} className="chat-tag">
+              {tag}
+            </span>
+          ))}
+        </p>
+      )}
+      <CardDetail tool="" detail={detail} />
+    </Waiting>
+  );
+}
+
+interface StepProps {
+  step: QuestionStep;
+  given: string[];
+  onChange: (given: string[]) => void;
+  onSubmit: () => void;
+}
+
+function Step({ step: { text, options, multi }, given, onChange, onSubmit }: StepProps) {
+  const group = useId();
+  const own = given.find((one) => !options.includes(one)) ?? '';
+  const picked = given.filter((one) => options.includes(one));
+  const toggle = (option: string) => {
+    if (!multi) return onChange([option]);
+    const rest = given.filter((one) => one !== option);
+    onChange(picked.includes(option) ? rest : [...rest, option]);
+  };
+  return (
+    <fieldset className="ask-question">
+      <legend>{text}</legend>
+      {options.map((option) => (
+        <label key={option}>
+          <input
+            type={multi ? 'checkbox' : 'radio'}
+            name={group}
+            checked={picked.includes(option)}
+            onChange={() => toggle(option)}
+          />
+          <span>{option}</span>
+        </label>
+      ))}
+      <input
+        className="text-input"
+        aria-label={tx('你的回答')}
+        placeholder={options.length > 0 ? tx('其他回答') : tx('你的回答')}
+        value={own}
+        onChange={({ currentTarget: { value } }) => onChange([...(multi ? picked : []), ...(value ? [value] : [])])}
+        onKeyDown={(event) => isSendKey(event) && onSubmit()}
+      />
+    </fieldset>
+  );
+}
+
+function Question({ botId, card, docked }: ViewProps<'question'>) {
+  const [busy, answer] = useCardAnswer(card);
+  const [answers, setAnswers] = useState<string[][]>(() => card.steps.map(() => []));
+  const name = useBotName(botId);
+  const given = answers.map((texts) => texts.map((text) => text.trim()).filter(Boolean));
+  const isComplete = given.every((texts) => texts.length > 0);
+  const submit = () => isComplete && answer('answer', { answers: given });
+  return (
+    <Waiting
+      card={card}
+      title={tx('{name} 想问你', { name })}
+      busy={busy}
+      docked={docked}
+      actions={
+        <>
+          <Plain label={tx('不回答')} run={() => answer('skip')} />
+          <Main label={tx('提交')} disabled={!isComplete} run={submit} />
+        </>
+      }
+    >
+      {card.steps.map((step, at) => (
+        <Step
+          key={at}
+          step={step}
+          given={answers[at] ?? []}
+          onChange={(texts) => setAnswers(answers.with(at, texts))}
+          onSubmit={submit}
+        />
+      ))}
+    </Waiting>
+  );
+}
+
+function RoutineProposal({ botId, card, docked }: ViewProps<'routine-proposal'>) {
+  const [busy, answer] = useCardAnswer(card);
+  const { name: routine, prompt, spec } = card.draft;
+  return (
+    <Waiting
+      card={card}
+      title={tx('{name} 想定期做「{routine}」', { name: useBotName(botId), routine })}
+      busy={busy}
+      docked={docked}
+      actions={
+        <>
+          <Plain label={tx('不用')} run={() => answer('skip')} />
+          <Plain label={tx('创建，先试一次')} run={() => answer('create-test')} />
+          <Main label={tx('创建')} run={() => answer('create')} />
+        </>
+      }
+    >
+      <p className="bot-line">
+        <CalendarClock size={14} aria-hidden />
+        {describeSchedule(spec)}
+      </p>
+      <CardDetail tool="" detail={prompt} />
+    </Waiting>
+  );
+}
+
+const Change = ({ before, after }: { before: string; after: string }) => (
+  <CardScroll>
+    <DiffHunks hunks={compareTexts(before, after)} />
+  </CardScroll>
+);
+
+function Proposal({ botId, card, docked }: ViewProps<'bot-update' | 'skill-proposal'>) {
+  const [busy, answer] = useCardAnswer(card);
+  const name = useBotName(botId);
+  const title =
+    card.kind === 'bot-update'
+      ? tx('{name} 想改{field}', { name, field: fieldName(card.field) })
+      : tx('{name} 想存技能「{skill}」', { name, skill: card.name });
+  return (
+    <Waiting
+      card={card}
+      title={title}
+      busy={busy}
+      docked={docked}
+      actions={
+        <>
+          <Plain label={tx('不用')} run={() => answer('dismiss')} />
+          <Main label={tx('应用')} run={() => answer('apply')} />
+        </>
+      }
+    >
+      {card.kind === 'bot-update' ? (
+        <Change before={card.before} after={card.after} />
+      ) : (
+        <>
+          <p>{card.description}</p>
+          {card.before === undefined ? (
+            <CardDetail tool="" detail={card.body} />
+          ) : (
+            <Change before={card.before} after={card.body} />
+          )}
+        </>
+      )}
+    </Waiting>
+  );
+}
+
+function Uncertain({ card, docked }: ViewProps<'uncertain'>) {
+  const [busy, answer] = useCardAnswer(card);
+  return (
+    <Waiting
+      card={card}
+      title={tx('结果不确定')}
+      busy={busy}
+      docked={docked}
+      actions={
+        <>
+          <Plain label={tx('放弃')} run={() => answer('drop')} />
+          <Main label={tx('继续')} run={() => answer('continue')} />
+        </>
+      }
+    >
+      <p>
+        {toolLabel(card.tool)} {card.target && <code>{card.target}</code>}
+      </p>
+      <p className="chat-note">{tx('它做到一半断了，可能已经做完。先看一眼，再让它继续。')}</p>
+    </Waiting>
+  );
+}
+
+function Draft({ botId, card, docked }: ViewProps<'draft'>) {
+  const [busy, answer] = useCardAnswer(card);
+  const [edits, setEdits] = useState<{ to?: string; subject?: string; body?: string }>({});
+  const name = useBotName(botId);
+  const shown = { to: card.to.join(', '), subject: card.subject ?? '', body: card.body, ...edits };
+  const field = (key: keyof typeof shown, label: string) => {
+    const props = {
+      className: 'text-input',
+      'aria-label': label,
+      value: shown[key],
+      readOnly: !card.fields[key],
+      onChange: ({ currentTarget: { value } }: { currentTarget: { value: string } }) =>
+        setEdits({ ...edits, [key]: value }),
+    };
+    return (
+      <div className="bot-draft-field">
+        <span aria-hidden>{label}</span>
+        {key === 'body' ? <textarea rows={6} {...props} /> : <input {...props} />}
+      </div>
+    );
+  };
+  const isSending = card.status === 'sending';
+  return (
+    <Waiting
+      card={card}
+      title={tx('{name} 写好了一条消息，等你发', { name })}
+      busy={busy || isSending}
+      error={card.error}
+      docked={docked}
+      actions={
+        <>
+          <Plain label={tx('丢弃')} run={() => answer('discard')} />
+          <Main
+            label={isSending ? tx('正在发送…') : tx('发送')}
+            run={() => answer('send', Object.keys(edits).length > 0 ? { draft: edits } : undefined)}
+          />
+        </>
+      }
+    >
+      {field('to', tx('收件人'))}
+      {(card.subject !== undefined || card.fields.subject) && field('subject', tx('主题'))}
+      {field('body', tx('内容'))}
+      <details>
+        <summary>{tx('会发出去的全部内容')}</summary>
+        <CardDetail tool="" detail={`${card.server} · ${card.tool}\n${JSON.stringify(card.args, null, 2)}`} />
+      </details>
+    </Waiting>
+  );
+}
+
+function RoutineResult({ botId, card }: ViewProps<'routine'>) {
+  const routine = useBotsStore(({ routines }) => routines[card.routineId]);
+  const chatId = routine?.runs.findLast(({ runId }) => card.id === `c${runId}`)?.chatId;
+  return (
+    <section className="ask-card plan-block">
+      <header>
+        <CalendarClock size={16} aria-hidden />
+        <span className="approval-title">{routine?.name ?? tx('例行任务')}</span>
+      </header>
+      <p>{card.summary}</p>
+      {chatId && (
+        <div className="card-actions">
+          <Plain label={tx('查看这次运行')} run={() => openBotChat(botId, chatId)} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+function titleOf(card: BotChatCard): string {
+  switch (card.kind) {
+    case 'approval':
+      return card.title;
+    case 'question':
+      return card.steps[0]?.text ?? '';
+    case 'routine-proposal':
+      return card.draft.name;
+    case 'bot-update':
+      return fieldName(card.field);
+    case 'skill-proposal':
+      return card.name;
+    case 'uncertain':
+      return [toolLabel(card.tool), card.target].filter(Boolean).join(' · ');
+    case 'draft':
+      return [card.to.join(', '), card.subject].filter(Boolean).join(' · ');
+    default:
+      return '';
+  }
+}
+
+function detailsOf(card: BotChatCard): ReactNode {
+  if (card.kind === 'approval' && card.detail) return <CardDetail tool="" detail={card.detail} />;
+  if (card.kind === 'bot-update') return <Change before={card.before} after={card.after} />;
+  if (card.kind === 'skill-proposal') return <CardDetail tool="" detail={card.body} />;
+  if (card.kind === 'routine-proposal') return <CardDetail tool="" detail={card.draft.prompt} />;
+  return card.kind === 'draft' ? <CardDetail tool="" detail={card.body} /> : null;
+}
+
+function ClosedCard({ card }: { card: BotChatCard }) {
+  const [open, setOpen] = useState(false);
+  const details = detailsOf(card);
+  const Mark = ICONS[card.kind] ?? Check;
+  return (
+    <div className="chip">
+      <button
+        type="button"
+        className="chip-head"
+        disabled={!details}
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        <Mark size={14} aria-hidden />
+        <span className="chip-label">{closedCardStatus(card)}</span>
+        <span className="chip-detail">{titleOf(card)}</span>
+        {details && <Caret />}
+      </button>
+      {open && <div className="chip-nested">{details}</div>}
+    </div>
+  );
+}
+
+/** A card in a bot's chat, or over the window while it waits there. */
+export function BotCard({ botId, card, docked }: { botId: BotId; card: BotChatCard; docked?: boolean }) {
+  if (card.kind === 'routine') return <RoutineResult botId={botId} card={card} />;
+  if (card.kind === 'page') return null;
+  if (!isOpenCard(card)) return <ClosedCard card={card} />;
+  const props = { botId, docked };
+  switch (card.kind) {
+    case 'approval':
+      return <Approval {...props} card={card} />;
+    case 'question':
+      return <Question {...props} card={card} />;
+    case 'routine-proposal':
+      return <RoutineProposal {...props} card={card} />;
+    case 'bot-update':
+    case 'skill-proposal':
+      return <Proposal {...props} card={card} />;
+    case 'uncertain':
+      return <Uncertain {...props} card={card} />;
+    case 'draft':
+      return <Draft {...props} card={card} />;
+    default:
+      return null;
+  }
+}

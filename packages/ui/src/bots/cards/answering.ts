@@ -1,0 +1,39 @@
+import type { BotChatCard, CardAnswer } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { useState } from 'react';
+import { create } from 'zustand';
+import { useAppStore } from '../../frame/app/index.ts';
+import { tryBots } from '../store/index.ts';
+
+const REASONS: Record<string, () => string> = {
+  answered: () => tx('已经回答过了'),
+  expired: () => tx('已经过期了'),
+  'rules-full': () => tx('规则表满了，先在 Bot 的设置里删掉一条'),
+};
+
+/** The cards that a chat shows in view just now; the dock leaves those out. */
+export const useSeenCards = create<Record<string, number>>(() => ({}));
+
+const showing = new Map<string, Set<Element>>();
+
+export function noteSeen(id: string, element: Element, seen: boolean): void {
+  const elements = showing.get(id) ?? new Set();
+  if (seen) elements.add(element);
+  else elements.delete(element);
+  showing.set(id, elements);
+  useSeenCards.setState({ [id]: elements.size });
+}
+
+/** Answers a card once; a second press while the answer is on its way does nothing. */
+export function useCardAnswer({ id }: BotChatCard) {
+  const [busy, setBusy] = useState(false);
+  async function answer(choice: string, extra?: Record<string, unknown>): Promise<CardAnswer | undefined> {
+    if (busy) return undefined;
+    setBusy(true);
+    const result = await tryBots('cards.answer', { cardId: id, choice, ...(extra && { extra }) });
+    setBusy(false);
+    if (result && !result.ok) useAppStore.getState().showToast(REASONS[result.why]?.() ?? tx('现在答不了，再试一次'));
+    return result;
+  }
+  return [busy, answer] as const;
+}

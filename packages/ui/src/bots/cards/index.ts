@@ -1,0 +1,2 @@
+export { BotApprovalDock } from './BotApprovalDock.tsx';
+export { BotCard } from './BotCard.tsx';

@@ -1,0 +1,255 @@
+import type { BotAnswer, BotMessage } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import {
+  ArrowDown,
+  ArrowRightLeft,
+  BellRing,
+  CalendarClock,
+  ChevronRight,
+  Info,
+  type LucideIcon,
+  Monitor,
+  Paperclip,
+  Pencil,
+  RotateCcw,
+  Send,
+  Users,
+} from 'lucide-react';
+import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  Caret,
+  ChatPlaceContext,
+  chatImageUrl,
+  MessageBody,
+  releaseChatImage,
+  startScrolling,
+  type ThreadScrolling,
+  TodoList,
+  useChatLayoutStyle,
+} from '../../agents/thread/index.ts';
+import { useMayDo } from '../../frame/app/index.ts';
+import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
+import { CopyButton } from '../../text/markdown/index.ts';
+import { BotCard } from '../cards/index.ts';
+import { type ChatView, loadOlder, openBotChat, tryBots } from '../store/index.ts';
+import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, toolCall } from './lines.ts';
+
+const BLOCK = 40;
+
+const LINE_ICONS: Record<string, LucideIcon> = {
+  pencil: Pencil,
+  send: Send,
+  screen: Monitor,
+  handoff: ArrowRightLeft,
+  group: Users,
+  host: Monitor,
+};
+
+const AUTOMATIC: Record<string, [icon: LucideIcon, label: () => string]> = {
+  routine: [CalendarClock, () => tx('例行任务开始了')],
+  resume: [RotateCcw, () => tx('接着干')],
+  bot: [ArrowRightLeft, () => tx('别的 Bot 交来的')],
+};
+
+type Of<Role extends BotMessage['role']> = Extract<BotMessage, { role: Role }>;
+
+function BotLine({ message: { text, icon = '', open } }: { message: Of<'line'> }) {
+  const Mark = LINE_ICONS[icon] ?? Info;
+  const content = (
+    <>
+      <Mark size={14} aria-hidden />
+      <span>{text}</span>
+    </>
+  );
+  if (!open) return <p className="bot-line">{content}</p>;
+  return (
+    <button type="button" className="bot-line chat-link" onClick={() => openBotChat(open.botId, open.chatId)}>
+      {content}
+      <ChevronRight size={14} aria-hidden />
+    </button>
+  );
+}
+
+function AutoTurnLine({ auto, text }: { auto: string; text: string }) {
+  const [open, setOpen] = useState(false);
+  const [Mark, label] = AUTOMATIC[auto] ?? [BellRing, () => tx('自动消息')];
+  if (auto === 'resume' && isOnlyReports(text)) return null;
+  const handed = auto === 'bot' ? blocksOf(text).flatMap((block) => handoffHeader(block) ?? []) : [];
+  if (handed.length === 0)
+    return (
+      <p className="bot-line" title={auto === 'resume' ? undefined : text}>
+        <Mark size={14} aria-hidden />
+        <span>{label()}</span>
+      </p>
+    );
+  return (
+    <div className="chip automatic-message">
+      <button type="button" className="chip-head" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <Mark size={14} aria-hidden />
+        <span className="chip-label">{handed.map((one) => one.label).join(tx('、'))}</span>
+        <Caret />
+      </button>
+      {open &&
+        handed.map(({ body }, at) => (
+          <p key={at} className="chip-nested">
+            {body}
+          </p>
+        ))}
+    </div>
+  );
+}
+
+function BotImageThumb({ botId, path }: { botId: string; path: string }) {
+  const [url, setUrl] = useState<string>();
+  useEffect(() => {
+    let shown: string | undefined;
+    let gone = false;
+    chatImageUrl('', path, botId).then(
+      (loaded) => {
+        shown = loaded;
+        if (gone) releaseChatImage(loaded);
+        else setUrl(loaded);
+      },
+      () => {},
+    );
+    return () => {
+      gone = true;
+      releaseChatImage(shown);
+    };
+  }, [botId, path]);
+  return <span className="user-picture">{url && <img className="content-image" src={url} alt={tx('图片')} />}</span>;
+}
+
+function BotUserTurn({ botId, message }: { botId: string; message: Of<'user'> }) {
+  const { text, images = [], files = [] } = message;
+  return (
+    <article className="user-message">
+      <div className="user-attachments">
+        {images.map((path) => (
+          <BotImageThumb key={path} botId={botId} path={path} />
+        ))}
+        {files.map((path) => (
+          <span key={path} className="chat-pill" title={path}>
+            <Paperclip size={14} aria-hidden />
+            <span>{path.replace(/^uploads\//, '')}</span>
+          </span>
+        ))}
+      </div>
+      {text && (
+        <div className="user-bubble">
+          <p>{text}</p>
+        </div>
+      )}
+    </article>
+  );
+}
+
+function Answer({ botId, chatId, message }: { botId: string; chatId: string; message: BotAnswer }) {
+  const { text, tools, error, todos = [], cards = [], run, runId } = message;
+  const status = botRunStatus(message);
+  const mayOperate = useMayDo('operate');
+  const open = todos.some((todo) => todo.status !== 'completed');
+  return (
+    <article className="answer" aria-busy={status !== null}>
+      <MessageBody message={{ text, tools: tools.map(toolCall) }} live={message.live !== undefined} />
+      {open && <TodoList todos={todos as never} />}
+      {cards.map((card) => (
+        <BotCard key={card.id} botId={botId} card={card} />
+      ))}
+      {error && (
+        <p className="chat-note" role="alert">
+          {error}
+        </p>
+      )}
+      {run?.status === 'interrupted' && runId && mayOperate && (
+        <p className="chat-note">
+          {tx('这一轮被打断了。')}{' '}
+          <button type="button" className="chat-link" onClick={() => void tryBots('chat.resume', { chatId, runId })}>
+            {tx('继续')}
+          </button>
+        </p>
+      )}
+      {status && (
+        <footer className="message-progress">
+          <i />
+          {status}
+        </footer>
+      )}
+      {!status && text && (
+        <footer className="message-foot">
+          <CopyButton text={text} />
+        </footer>
+      )}
+    </article>
+  );
+}
+
+interface MessageProps {
+  botId: string;
+  chatId: string;
+  message: BotMessage;
+}
+
+const Message = memo(function Message({ botId, chatId, message }: MessageProps) {
+  if (message.role === 'line') return <BotLine message={message} />;
+  if (message.role === 'assistant') return <Answer botId={botId} chatId={chatId} message={message} />;
+  if (message.auto) return <AutoTurnLine auto={message.auto} text={message.text} />;
+  return <BotUserTurn botId={botId} message={message} />;
+});
+
+interface BotThreadProps {
+  botId: string;
+  chatId: string;
+  view: ChatView | undefined;
+  empty: ReactNode;
+}
+
+/** The messages of a bot's chat, the last ones first drawn. */
+export function BotThread({ botId, chatId, view, empty }: BotThreadProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const [scrolling, setScrolling] = useState<ThreadScrolling>();
+  const [away, setAway] = useState(false);
+  const [most, setMost] = useState(BLOCK);
+  const [place] = useState(() => ({ sessionKey: `bot:${botId}:${chatId}`, collection: '', botId, videos: new Map() }));
+  useLayoutEffect(() => {
+    const started = startScrolling(place.sessionKey, box.current!, setAway);
+    setScrolling(started);
+    return started.stop;
+  }, [place]);
+  const messages = view?.messages ?? [];
+  const first = Math.max(0, messages.length - most);
+  const showOlder = async () => {
+    if (first === 0) await loadOlder(chatId);
+    setMost(most + BLOCK);
+  };
+  return (
+    <div className="chat-thread" style={useChatLayoutStyle()}>
+      <div ref={box} className="chat-scroll" tabIndex={-1}>
+        <div className={messages.length > 0 ? 'chat-column' : 'chat-column without-messages'}>
+          {(first > 0 || view?.more) && (
+            <p className="bot-line">
+              <button type="button" className="chat-link" onClick={() => void showOlder()}>
+                {tx('更早的消息')}
+              </button>
+            </p>
+          )}
+          <ChatPlaceContext value={place}>
+            {messages.length === 0 && view && empty}
+            {messages.slice(first).map((message, at) => (
+              <div key={first + at} className="chat-row">
+                <ErrorBoundary label={tx('对话')}>
+                  <Message botId={botId} chatId={chatId} message={message} />
+                </ErrorBoundary>
+              </div>
+            ))}
+          </ChatPlaceContext>
+        </div>
+      </div>
+      {away && (
+        <IconButton className="chat-to-end" label={tx('回到最新')} onClick={scrolling?.follow}>
+          <ArrowDown size={16} aria-hidden />
+        </IconButton>
+      )}
+    </div>
+  );
+}

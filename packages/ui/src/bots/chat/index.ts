@@ -1,0 +1,3 @@
+export { BotComposer } from './BotComposer.tsx';
+export { BotThread } from './BotThread.tsx';
+export { isRunning } from './lines.ts';

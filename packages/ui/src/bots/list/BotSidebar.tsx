@@ -1,0 +1,219 @@
+import { tx } from '@lumivane/core/i18n';
+import { Ellipsis, EyeOff, Heart, Pencil, Pin, PinOff, Plus, Trash2 } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { create } from 'zustand';
+import { timeAgo, useMinute } from '../../agents/composer/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { ConfirmDialog, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
+import { connectBots, restoreSelection, selectBot, tryBots, useBotsStore } from '../store/index.ts';
+import { BotAvatar } from './BotAvatar.tsx';
+import { NewBotDialog } from './NewBotDialog.tsx';
+import { type BotRowModel, botListLayout, botRowModel } from './rows.ts';
+
+type Dialog = { kind: 'new' } | { kind: 'rename' | 'remove' | 'section'; row: BotRowModel };
+const useDialog = create<{ dialog: Dialog | null }>(() => ({ dialog: null }));
+const openDialog = (dialog: Dialog | null) => useDialog.setState({ dialog });
+export const askForNewBot = () => openDialog({ kind: 'new' });
+
+/** Keeps what the list knows of a bot, such as its place there. */
+function organize({ entry }: BotRowModel, change: object): void {
+  const { bot, config } = entry;
+  void tryBots('bots.config.set', { id: bot.id, patch: { organize: { ...config?.organize, ...change } } });
+}
+
+function rowItems(row: BotRowModel): MenuItem[] {
+  const { bot, config } = row.entry;
+  const { pinned, hidden } = config?.organize ?? {};
+  const setPrimary = (id: string | null) => void tryBots('bots.setPrimary', { id });
+  return [
+    pinned
+      ? {
+          id: 'pin',
+          label: tx('取消置顶'),
+          icon: <PinOff size={15} />,
+          run: () => organize(row, { pinned: undefined, pinnedAt: undefined }),
+        }
+      : {
+          id: 'pin',
+          label: tx('置顶'),
+          icon: <Pin size={15} />,
+          run: () => organize(row, { pinned: true, pinnedAt: Date.now() }),
+        },
+    {
+      id: 'primary',
+      label: bot.primary ? tx('取消主 Bot') : tx('设为主 Bot'),
+      icon: <Heart size={15} />,
+      disabled: row.away,
+      run: () => setPrimary(bot.primary ? null : bot.id),
+    },
+    { id: 'section', label: tx('移到分组…'), run: () => openDialog({ kind: 'section', row }) },
+    { id: 'rename', label: tx('重命名…'), icon: <Pencil size={15} />, run: () => openDialog({ kind: 'rename', row }) },
+    {
+      id: 'hide',
+      label: hidden ? tx('取消隐藏') : tx('隐藏'),
+      icon: <EyeOff size={15} />,
+      run: () => organize(row, { hidden: hidden ? undefined : true }),
+    },
+    { separator: true },
+    {
+      id: 'remove',
+      label: tx('删除…'),
+      icon: <Trash2 size={15} />,
+      danger: true,
+      run: () => openDialog({ kind: 'remove', row }),
+    },
+  ];
+}
+
+function BotRow({ row, selected, now }: { row: BotRowModel; selected: boolean; now: number }) {
+  const { bot } = row.entry;
+  const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
+  const mayChange = useMayDo('approve');
+  return (
+    <li className={selected ? 'vibe-row bot-row on' : 'vibe-row bot-row'}>
+      <button
+        type="button"
+        className="vibe-row-open"
+        aria-current={selected || undefined}
+        onClick={() => selectBot(bot.id)}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          if (mayChange) setMenuAt({ x: event.clientX, y: event.clientY });
+        }}
+      >
+        <BotAvatar avatar={bot.avatar} size={36} working={row.working} />
+        <span className="bot-row-text">
+          <span className="bot-row-name">
+            <b>{bot.name}</b>
+            {bot.primary && <Heart size={11} fill="currentColor" aria-label={tx('主 Bot')} />}
+            {row.away && <small className="chat-tag">{bot.host.name}</small>}
+            {row.at && <small>{timeAgo(row.at, now)}</small>}
+          </span>
+          <span className={row.needs ? 'bot-row-line needs' : 'bot-row-line'}>{row.phrase ?? row.preview}</span>
+        </span>
+        {(row.needs || row.unread) && <i className={row.needs ? 'bot-dot needs' : 'bot-dot'} aria-hidden />}
+      </button>
+      {mayChange && (
+        <button
+          type="button"
+          className="icon-btn vibe-row-more"
+          title={tx('更多')}
+          aria-label={tx('更多')}
+          onClick={({ currentTarget }) => {
+            const { left, bottom } = currentTarget.getBoundingClientRect();
+            setMenuAt({ x: left, y: bottom + 4 });
+          }}
+        >
+          <Ellipsis size={15} aria-hidden />
+        </button>
+      )}
+      {menuAt && <PopupMenu {...menuAt} items={rowItems(row)} onClose={() => setMenuAt(null)} />}
+    </li>
+  );
+}
+
+function Dialogs() {
+  const { dialog } = useDialog();
+  if (!dialog) return null;
+  const close = () => openDialog(null);
+  if (dialog.kind === 'new') return <NewBotDialog onClose={close} />;
+  const { row } = dialog;
+  const { bot, config } = row.entry;
+  if (dialog.kind === 'remove')
+    return (
+      <ConfirmDialog
+        title={tx('删除「{name}」？', { name: bot.name })}
+        message={tx('它的对话、记忆和例行任务会一起删除，不能恢复。它工作文件夹里的文件留在原处。')}
+        ok={tx('删除')}
+        danger
+        cancelFirst
+        onDone={(yes) => {
+          close();
+          if (yes) void tryBots('bots.remove', { id: bot.id });
+        }}
+      />
+    );
+  const renames = dialog.kind === 'rename';
+  return (
+    <PromptDialog
+      title={renames ? tx('重命名') : tx('移到分组')}
+      initial={renames ? bot.name : (config?.organize?.section ?? '')}
+      placeholder={renames ? undefined : tx('分组的名字')}
+      ok={tx('好')}
+      aside={
+        !renames && config?.organize?.section
+          ? {
+              label: tx('移出分组'),
+              run: () => {
+                close();
+                organize(row, { section: undefined });
+              },
+            }
+          : undefined
+      }
+      onDone={(text) => {
+        close();
+        if (text && renames) void tryBots('bots.update', { id: bot.id, patch: { name: text } });
+        else if (text) organize(row, { section: text });
+      }}
+    />
+  );
+}
+
+export function BotSidebar() {
+  const { bots, chats, pending, bot: selected, ready, error } = useBotsStore();
+  const vault = useAppStore((app) => app.vault);
+  const mayCreate = useMayDo('approve');
+  const now = useMinute();
+  const [showHidden, setShowHidden] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another library has other bots
+  useEffect(() => void connectBots(true).then(restoreSelection), [vault]);
+  const layout = useMemo(() => {
+    const all = Object.values(chats);
+    return botListLayout(Object.values(bots).map((entry) => botRowModel(entry, all, pending)));
+  }, [bots, chats, pending]);
+  const list = (rows: BotRowModel[]) => (
+    <ul>
+      {rows.map((row) => (
+        <BotRow key={row.entry.bot.id} row={row} selected={row.entry.bot.id === selected} now={now} />
+      ))}
+    </ul>
+  );
+  return (
+    <nav className="chat-sidebar">
+      <header>
+        {mayCreate && (
+          <button type="button" className="btn s" disabled={!ready} onClick={askForNewBot}>
+            <Plus size={15} aria-hidden />
+            {tx('新 Bot')}
+          </button>
+        )}
+      </header>
+      <div className="chat-groups">
+        {error && <p className="chat-none">{error}</p>}
+        {list(layout.pins)}
+        {layout.sections.map(([name, rows]) => (
+          <section key={name} aria-label={name}>
+            <h3 className="bot-section">{name}</h3>
+            {list(rows)}
+          </section>
+        ))}
+        {list(layout.loose)}
+        {layout.hidden.length > 0 && (
+          <>
+            <button
+              type="button"
+              className="chat-link bot-section"
+              aria-expanded={showHidden}
+              onClick={() => setShowHidden(!showHidden)}
+            >
+              {tx('隐藏的 {n} 个', { n: layout.hidden.length })}
+            </button>
+            {showHidden && list(layout.hidden)}
+          </>
+        )}
+      </div>
+      <Dialogs />
+    </nav>
+  );
+}

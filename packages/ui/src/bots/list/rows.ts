@@ -1,0 +1,75 @@
+import type { BotChat, BotListEntry, BotPhrase, PendingCard } from '@lumivane/core/bots';
+import { langTag, tx } from '@lumivane/core/i18n';
+
+const PHRASES: Record<BotPhrase, () => string> = {
+  'on-screen': () => tx('你在操作它的屏幕'),
+  'needs-you': () => tx('等你回答'),
+  'screen-busy': () => tx('等屏幕空出来'),
+  working: () => tx('在干活'),
+  queued: () => tx('排队中'),
+  'waiting-computer': () => tx('等电脑'),
+  paused: () => tx('暂停了'),
+};
+
+export interface BotRowModel {
+  entry: BotListEntry;
+  /** It runs on another computer. */
+  away: boolean;
+  working: boolean;
+  needs: boolean;
+  unread: boolean;
+  phrase?: string;
+  preview: string;
+  /** When it was last heard of. */
+  at?: string;
+}
+
+export function botRowModel(
+  entry: BotListEntry,
+  chats: readonly BotChat[],
+  pending: readonly PendingCard[],
+): BotRowModel {
+  const { bot, mine, state } = entry;
+  const own = chats.filter(({ botId, archived }) => botId === bot.id && !archived);
+  let latest: BotChat | undefined;
+  for (const chat of own) if (chat.kind !== 'routine-run' && (!latest || chat.updated > latest.updated)) latest = chat;
+  const onScreen = state.phrase === 'on-screen';
+  const waits = pending.some(({ botId }) => botId === bot.id) || own.some(({ attention }) => attention === 'needs-you');
+  const needs = !onScreen && (state.phrase === 'needs-you' || waits);
+  const working = state.phrase === 'working';
+  const shown = needs ? 'needs-you' : state.phrase;
+  const phrase = shown && ((working && !needs && state.detail) || PHRASES[shown]());
+  return {
+    entry,
+    away: !mine,
+    working,
+    needs,
+    unread: own.some(({ attention }) => attention === 'unread'),
+    ...(phrase && { phrase }),
+    preview: latest?.preview || bot.label || '',
+    ...(latest && { at: latest.updated }),
+  };
+}
+
+export interface BotListLayout {
+  pins: BotRowModel[];
+  sections: [name: string, rows: BotRowModel[]][];
+  loose: BotRowModel[];
+  hidden: BotRowModel[];
+}
+
+export function botListLayout(rows: readonly BotRowModel[]): BotListLayout {
+  const organized = ({ entry }: BotRowModel) => entry.config?.organize ?? {};
+  const visible = rows.filter((row) => !organized(row).hidden);
+  const rest = visible.filter((row) => !organized(row).pinned);
+  const named = Map.groupBy(rest, (row) => organized(row).section ?? '');
+  const compare = new Intl.Collator(langTag()).compare;
+  return {
+    pins: visible
+      .filter((row) => organized(row).pinned)
+      .sort((a, b) => (organized(a).pinnedAt ?? 0) - (organized(b).pinnedAt ?? 0)),
+    sections: [...named].filter(([name]) => name !== '').sort(([a], [b]) => compare(a, b)),
+    loose: named.get('') ?? [],
+    hidden: rows.filter((row) => organized(row).hidden),
+  };
+}

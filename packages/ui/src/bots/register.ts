@@ -1,0 +1,37 @@
+import { tx } from '@lumivane/core/i18n';
+import { Bot } from 'lucide-react';
+import { type AppState, onFilesChanged, registerMode, registerStartStep, registerView } from '../frame/app/index.ts';
+import { lazy, PaneWaiting } from '../kit/controls/index.ts';
+
+import { useBotsHere } from './presence.ts';
+
+const hasBots = ({ platform }: AppState) => platform?.bots !== undefined;
+const inBots = (app: AppState) => app.mode === 'bot' && app.vault !== null && hasBots(app);
+
+registerMode({ id: 'bot', label: () => 'Bot', icon: Bot, when: hasBots });
+registerView('main', {
+  id: 'bots',
+  label: () => 'Bot',
+  component: lazy(async () => ({ default: (await import('./BotsScreen.tsx')).BotsScreen }), PaneWaiting),
+  when: inBots,
+});
+registerView('sidebar', {
+  id: 'bots',
+  label: () => tx('Bot 列表'),
+  component: lazy(async () => ({ default: (await import('./list/index.ts')).BotSidebar })),
+  when: inBots,
+});
+registerView('layer', {
+  id: 'bots',
+  label: () => 'Bot',
+  component: lazy(() => import('./BotsLayer.tsx')),
+  when: hasBots,
+});
+
+/** Nothing of the bots loads in a library that has none. */
+registerStartStep('later', ({ bots, fs }) => {
+  if (!bots) return undefined;
+  const look = async () => (await fs.list('.bots')).length > 0 && useBotsHere.setState({ here: true });
+  void look();
+  return onFilesChanged((path) => path.startsWith('.bots/'), look);
+});

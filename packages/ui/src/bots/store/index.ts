@@ -1,0 +1,13 @@
+export {
+  askBots,
+  type BotPatch,
+  botErrorCode,
+  botErrorText,
+  connectBots,
+  loadOlder,
+  tryBots,
+  updatePendingCards,
+  viewChat,
+} from './connection.ts';
+export { chatsOf, newBotChat, openBotChat, restoreSelection, selectBot, shownChat } from './selection.ts';
+export { type BotsFields, botsState, type ChatView, useBotsStore } from './store.ts';

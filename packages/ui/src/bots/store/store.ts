@@ -1,0 +1,58 @@
+import type {
+  BotChat,
+  BotEvent,
+  BotId,
+  BotListEntry,
+  BotMessage,
+  BotRoutine,
+  HostStatus,
+  PendingCard,
+  RulesView,
+} from '@lumivane/core/bots';
+import { create } from 'zustand';
+
+/** The stored lines of a chat that a view shows, and what they say. */
+export interface ChatView {
+  lines: BotEvent[];
+  messages: BotMessage[];
+  /** There are older lines. */
+  more: boolean;
+}
+
+export interface BotsFields {
+  /** The bots' host has answered, and the fields below hold. */
+  ready: boolean;
+  /** Why it has not. */
+  error: string | null;
+  /** What the host can do. */
+  caps: readonly string[];
+  status: HostStatus;
+  rulesBroken?: RulesView['broken'];
+  bots: Record<BotId, BotListEntry>;
+  chats: Record<string, BotChat>;
+  routines: Record<string, BotRoutine>;
+  /** The cards that wait for the owner, the oldest first. */
+  pending: PendingCard[];
+  /** By chat, while a view shows it. */
+  views: Record<string, ChatView>;
+  /** The bot whose chat shows. */
+  bot: BotId | null;
+  /** By bot, the chat that showed last. */
+  open: Record<BotId, string>;
+}
+
+export const useBotsStore = create<BotsFields>(() => ({
+  ready: false,
+  error: null,
+  caps: [],
+  status: 'ok',
+  bots: {},
+  chats: {},
+  routines: {},
+  pending: [],
+  views: {},
+  bot: null,
+  open: {},
+}));
+
+export const botsState = useBotsStore.getState;
