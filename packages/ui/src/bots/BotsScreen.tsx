@@ -1,14 +1,15 @@
+import '../agents/chat-frame/index.ts';
 import type { BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { Archive, ChevronDown, MessageCircle, Plus, SquarePen, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
+import { useChatLayoutStyle } from '../agents/thread/index.ts';
 import { useMayDo } from '../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../kit/controls/index.ts';
 import { BotComposer, BotThread, isRunning } from './chat/index.ts';
 import { askForNewBot, BotAvatar } from './list/index.ts';
 import { chatsOf, newBotChat, selectBot, shownChat, tryBots, useBotsStore, viewChat } from './store/index.ts';
-import './list/bots.css';
 
 /** The chats of a bot, and what can be done with the open one. */
 function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
@@ -103,7 +104,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
   );
   return (
     <section className="vibe-pane" aria-label={bot.name}>
-      <header className="vp-head">
+      <header className="vp-head bot-head">
         <BotAvatar avatar={bot.avatar} size={22} working={running} />
         <b>{bot.name}</b>
         {chatId && <ChatMenu botId={bot.id} chatId={chatId} />}
@@ -121,24 +122,19 @@ function Chat({ entry }: { entry: BotListEntry }) {
   );
 }
 
-/** The mode's main area: the chosen bot's chat. */
-export function BotsScreen() {
-  const { bot, bots, ready, error } = useBotsStore();
+function Nobody() {
+  const { bots, ready, error } = useBotsStore();
   const mayCreate = useMayDo('approve');
-  const entry = bots[bot ?? ''];
-  if (entry) return <Chat key={entry.bot.id} entry={entry} />;
   const none = Object.keys(bots).length === 0;
+  const text = none
+    ? tx('Bot 记得你交代的事，能定时干活，也能读写书库里的卡片。每一步都留有记录，要紧的事先问你。')
+    : tx('从左边的列表里选一个。');
   return (
-    <div className="vibe-pane">
+    <div className="vibe-pane without-bot">
       <div className="vibe-welcome">
         <BotAvatar avatar={{ shape: 'pebble', color: 'blue' }} size={72} />
         <h2>{none ? tx('给自己找个帮手') : tx('想找谁？')}</h2>
-        <p>
-          {error ??
-            (none
-              ? tx('Bot 记得你交代的事，能定时干活，也能读写书库里的卡片。每一步都留有记录，要紧的事先问你。')
-              : tx('从左边的列表里选一个。'))}
-        </p>
+        <p>{error ?? text}</p>
         {none && mayCreate && (
           <button type="button" className="btn p" disabled={!ready} onClick={askForNewBot}>
             <Plus size={15} aria-hidden />
@@ -146,6 +142,16 @@ export function BotsScreen() {
           </button>
         )}
       </div>
+    </div>
+  );
+}
+
+/** The mode's main area: the chosen bot's chat. */
+export function BotsScreen() {
+  const entry = useBotsStore(({ bot, bots }) => bots[bot ?? '']);
+  return (
+    <div className="zarize" style={useChatLayoutStyle()}>
+      {entry ? <Chat key={entry.bot.id} entry={entry} /> : <Nobody />}
     </div>
   );
 }

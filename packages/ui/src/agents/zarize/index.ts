@@ -1,4 +1,4 @@
-import './zarize.css';
+import '../chat-frame/index.ts';
 
 export { activeChat, chooseProjectFolder, forgetProject, showChat, startChat } from './actions.ts';
 export { ChatSidebar } from './list/ChatSidebar.tsx';

@@ -58,6 +58,16 @@ const FIELDS: Record<string, () => string> = {
   label: () => tx('一句话介绍'),
   avatar: () => tx('头像'),
 };
+/** What a card warns of. */
+const TAGS: Record<string, () => string> = {
+  money: () => tx('要花钱'),
+  security: () => tx('改安全设置'),
+  'after-web': () => tx('读过网上的内容'),
+  'new-site': () => tx('新网站'),
+  'leaves-computer': () => tx('会离开这台电脑'),
+  irreversible: () => tx('不能撤销'),
+  unattended: () => tx('你不在场'),
+};
 const fieldName = (field: string): string => FIELDS[field]?.() ?? field;
 const useBotName = (id: BotId): string => useBotsStore(({ bots }) => bots[id]?.bot.name ?? 'Bot');
 
@@ -154,7 +164,7 @@ function Approval({ botId, card, docked }: ViewProps<'approval'>) {
         <p className="bot-tags">
           {tags.map((tag) => (
             <span key={tag} className="chat-tag">
-              {tag}
+              {TAGS[tag]?.() ?? tag}
             </span>
           ))}
         </p>

@@ -1,3 +1,4 @@
+import '../../agents/chat-frame/index.ts';
 import { tx } from '@lumivane/core/i18n';
 import { Ellipsis, EyeOff, Heart, Pencil, Pin, PinOff, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';

@@ -1,4 +1,3 @@
-import './list.css';
 import { tx } from '@lumivane/core/i18n';
 import {
   Archive,

@@ -1,0 +1,36 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { startFakeModel } from '../harness/fake-model.ts';
+import { startApplication } from '../harness/index.ts';
+
+it('a person makes a bot, talks with it and answers its card', async () => {
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '{"decision":"ask"}';
+    if (last.includes('Hello')) return 'Hello owner, **nice** to meet you. ![Chart](https://pictures.example/a.png)';
+    return last.includes('Write the log') ? { tools: [{ name: 'bash', args: { command: 'echo done' } }] } : 'All done';
+  });
+  onTestFinished(model.close);
+  const { page } = await startApplication({ language: 'en', env: model.env });
+  const mode = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+  await mode('Bot');
+  await page.getByRole('button', { name: 'New bot' }).last().click();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Ada');
+  await page.getByRole('textbox', { name: 'Duties' }).fill('Keep the log.');
+  await page.getByRole('button', { name: 'Create' }).click();
+
+  const composer = page.getByRole('textbox', { name: 'Message' });
+  const say = async (text: string) => {
+    await composer.fill(text);
+    await composer.press('Enter');
+  };
+  await say('Hello');
+  // An address can carry words out, so that a picture loads only on a press.
+  await page.getByRole('button', { name: /pictures\.example/ }).waitFor();
+  expect(await page.locator('.answer img[src]').count()).toBe(0);
+  await say('Write the log');
+  await page.getByRole('button', { name: 'Allow once' }).waitFor();
+
+  await mode('Reading');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Allow once' }).click();
+  await mode('Bot');
+  await page.getByText('All done').last().waitFor();
+}, 120_000);
