@@ -1,5 +1,5 @@
 export { normalizeCardRef, resolveCard, resolveNodeRef } from './card-lookups.ts';
-export { type Args, library } from './library.ts';
+export { type Args, holdPictures, library } from './library.ts';
 export { readingSourceRef, resolveColor, resolveMapRef, resolveSetRef } from './lookups.ts';
 export {
   applyPartExcerpts,

@@ -1,7 +1,8 @@
-import type { Card, MindMap } from '@lumivane/core/formats';
+import type { Card, CardPart, MindMap } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { EditOverlay, SetEntry, UndoStep, Vault } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { withPicturesOnClick } from '../../text/markdown/index.ts';
 
 /** A tool's arguments. They come from a model, and may be anything. */
 export type Args = Record<string, unknown>;
@@ -47,12 +48,26 @@ async function rollBack(vault: Vault, step: UndoStep): Promise<void> {
   if (vault.lastChange === step) vault.skipStep();
 }
 
+/** What an agent has read must not leave in the address of a picture that a card shows. */
+export function holdPictures(card: Card, before?: Card): Card {
+  const held = { ...card };
+  for (const field of ['title', 'excerpt', 'note'] as const) {
+    const text = card[field];
+    if (text) held[field] = withPicturesOnClick(text, before?.[field]);
+  }
+  const old = before?.parts?.map(({ excerpt }) => excerpt).join('\n\n');
+  const hold = (part: CardPart) => (part.excerpt ? { ...part, excerpt: withPicturesOnClick(part.excerpt, old) } : part);
+  if (card.parts) held.parts = card.parts.map(hold);
+  return held;
+}
+
 /** One step to undo, made by an agent. When the disk refuses a part of it, none of it stays. */
 export async function editLibrary<Result>(label: string, mutate: (overlay: EditOverlay) => Result): Promise<Result> {
   const vault = library();
   let writing: { after: UndoStep | undefined } | undefined;
   const plan = (overlay: EditOverlay) => {
     const result = mutate(overlay);
+    for (const [key, card] of overlay.cards) if (card) overlay.cards.set(key, holdPictures(card, vault.card(key)));
     writing = { after: vault.lastChange };
     return result;
   };

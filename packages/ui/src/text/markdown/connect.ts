@@ -4,6 +4,7 @@ import { copyText } from '../../kit/controls/index.ts';
 import { colourCode } from '../../kit/typeset/index.ts';
 import { isWholeAddress, writtenAssetUrl } from './cards/asset-url.ts';
 import { tagHanLang } from './cards/han-lang.ts';
+import { loadsOnClick } from './cards/web-pictures.ts';
 import { decodeAddress } from './chat/addresses.ts';
 import { confirmedFor } from './copy-button.tsx';
 import { copyImage } from './copy-image.ts';
@@ -41,7 +42,8 @@ function holdBack(image: HTMLImageElement, source: string): void {
 export function loadImages(root: ParentNode, { set, askForImages }: MarkdownPlace): void {
   for (const image of root.querySelectorAll<HTMLImageElement>('img[data-src]')) {
     const source = image.dataset.src as string;
-    if (askForImages && /^http/i.test(source) && !askedFor.has(source)) holdBack(image, source);
+    const mustAsk = askForImages ? /^http/i.test(source) : loadsOnClick(source);
+    if (mustAsk && !askedFor.has(source)) holdBack(image, source);
     else if (isWholeAddress(source)) image.src = source;
     else if (set) {
       void writtenAssetUrl(set, source).then((url) => {

@@ -10,6 +10,7 @@ export {
   MarkdownCard,
   type MarkdownCardProps,
 } from './cards/markdown-card.tsx';
+export { loadsOnClick, withPicturesOnClick } from './cards/web-pictures.ts';
 export { decodeAddress, isLocalPath, looksLikeFile, shortUrl } from './chat/addresses.ts';
 export { cleanHtml } from './clean.ts';
 export { codeSpan, fencedCode } from './code.ts';

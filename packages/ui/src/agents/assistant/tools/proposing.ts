@@ -20,6 +20,7 @@ import {
   changedFields,
   countArg,
   excerptOf,
+  holdPictures,
   library,
   normalizeCardRef,
   parsePlace,
@@ -87,7 +88,8 @@ export async function createCard(call: CardToolCall): Promise<string> {
     const more = await placeMoreQuotes(set, spec === top ? args.more_quotes : [], placement?.source);
     const kind = fields.excerpt || placement?.anchor ? 'excerpt' : 'topic';
     const excerpt = excerptOf(place, placement) ?? fields.excerpt;
-    const card = { ...fields, excerpt, ...placedFields(placement), parts: more.parts, id, set, kind, created: '' };
+    const made = { ...fields, excerpt, ...placedFields(placement), parts: more.parts, id, set, kind, created: '' };
+    const card = holdPictures(made);
     const change: AddCard = { kind: 'add', card, node: newId(), map, ...at };
     added.push(proposal(change, addEntry(card, above ?? cardAt(draft, change))));
     replies.push(
@@ -128,7 +130,7 @@ export async function updateCard(call: CardToolCall): Promise<string> {
     const parts = [...(applyPartExcerpts(card.parts, args.part_excerpts) ?? []), ...more.parts];
     const next = { ...card, ...fields, ...placedFields(placement), parts: parts.length > 0 ? parts : undefined };
     if (!next.excerpt && place?.quote) next.excerpt = excerptOf(place, placement);
-    return { ...next, note: [next.note, appended].filter(Boolean).join('\n\n') };
+    return holdPictures({ ...next, note: [next.note, appended].filter(Boolean).join('\n\n') }, card);
   };
 
   // The user may have reviewed the list while the quotes were looked for.

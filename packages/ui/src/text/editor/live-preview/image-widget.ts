@@ -1,5 +1,6 @@
 import { type EditorView, WidgetType } from '@codemirror/view';
-import { isWholeAddress, writtenAssetUrl } from '../../markdown/index.ts';
+import { tx } from '@lumivane/core/i18n';
+import { isWholeAddress, loadsOnClick, writtenAssetUrl } from '../../markdown/index.ts';
 import { notePlace } from './note-place.ts';
 
 export class ImageWidget extends WidgetType {
@@ -24,7 +25,13 @@ export class ImageWidget extends WidgetType {
     image.alt = this.alt;
     image.draggable = false;
     image.addEventListener('load', () => view.requestMeasure());
-    if (isWholeAddress(this.source)) image.src = this.source;
+    const load = () => {
+      image.src = this.source;
+    };
+    if (loadsOnClick(this.source)) {
+      image.alt = tx('加载来自 {host} 的图片', { host: URL.parse(this.source)?.host ?? this.source });
+      image.addEventListener('click', load, { once: true });
+    } else if (isWholeAddress(this.source)) load();
     else {
       const find = view.state.facet(notePlace).imageAddress;
       const address = find ? find(this.source) : this.set ? writtenAssetUrl(this.set, this.source) : null;
