@@ -5,7 +5,7 @@ import { type Card, type CardAnchor, type CardPart, isRecord, newId } from '@lum
 import { mt, tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { cleanErrorText } from '../../frame/app/index.ts';
-import { escapeMarkdown } from '../../text/markdown/index.ts';
+import { escapeMarkdown, linkWebPictures } from '../../text/markdown/index.ts';
 import { type Args, library, setOf } from './library.ts';
 import { readingSourceRef, resolveSourceRef } from './lookups.ts';
 import { ANCHOR_QUOTE, noSuchPage, type SourceText, sourceOf, withSourceText } from './source-text.ts';
@@ -184,7 +184,7 @@ export function applyPartExcerpts(parts: CardPart[] | undefined, changes: unknow
         tx('没有合并段 {index}（这张卡片有 {length} 个合并段）', { index: String(index), length: changed.length }),
       );
     if (typeof excerpt !== 'string') throw new Error(tx('part_excerpts 每项要有 excerpt'));
-    changed[at] = { ...changed[at], excerpt };
+    changed[at] = { ...changed[at], excerpt: linkWebPictures(excerpt, changed[at].excerpt) };
   }
   return changed;
 }

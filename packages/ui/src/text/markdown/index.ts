@@ -28,3 +28,4 @@ export { propertiesLength } from './properties.ts';
 export { type MarkdownOptions, mdToHtml } from './render.ts';
 export { closeOpenBlocks, cutOpenMath, repairLastLine, splitStreamBlocks, streamMarkdown } from './streaming/index.ts';
 export { svgImageHtml } from './svg/index.ts';
+export { linkWebPictures } from './web-pictures.ts';

@@ -12,6 +12,7 @@ import {
 import { type Card, cardKey, type MapNode, type MindMap, newId } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { type EditOverlay, findNode, isInSubtree } from '@lumivane/core/library';
+import { linkWebPictures } from '../../../text/markdown/index.ts';
 import { dropProposalPictures, proposalsOf, proposalsSettled, setProposals } from '../../chat/index.ts';
 import {
   applyPartExcerpts,
@@ -120,9 +121,10 @@ function cardToUpdate({ key, set, args }: CardToolCall): string {
 export async function updateCard(call: CardToolCall): Promise<string> {
   const { key, args } = call;
   const target = cardToUpdate(call);
-  const fields = changedFields(args);
-  const [place, appended] = [parsePlace(args), textArg(args.append_note)];
-  const { set, source } = draftFor(key).card(target)!;
+  const former = draftFor(key).card(target)!;
+  const { set, source } = former;
+  const fields = changedFields(args, former);
+  const [place, appended] = [parsePlace(args), linkWebPictures(textArg(args.append_note))];
   // A cut-out gets a name of its own: the card's present picture stays until the change is applied.
   const placement = place && (await placeQuote(set, { source, ...place }, newId()));
   const more = await placeMoreQuotes(set, args.more_quotes, placement?.source ?? source);

@@ -9,6 +9,7 @@ import {
   moveNode as moveNodeIn,
   topmostNodes,
 } from '@lumivane/core/library';
+import { linkWebPictures } from '../../../text/markdown/index.ts';
 import { cardMention, resolveCard, resolveNodeRef } from '../card-lookups.ts';
 import { type Args, cardOf, editLibrary, library, mapOf } from '../library.ts';
 import { givenSet, resolveColor, resolveMapRef } from '../lookups.ts';
@@ -61,8 +62,8 @@ export function parseSpecs(cards: unknown[], source: string, path = 'cards', dep
     const place = own && source ? { source, ...own } : own;
     const fields = {
       title: titleArg(args.title),
-      excerpt: textArg(args.excerpt) || place?.quote,
-      note: textArg(args.note),
+      excerpt: linkWebPictures(textArg(args.excerpt)) || place?.quote,
+      note: linkWebPictures(textArg(args.note)),
       color: resolveColor(args.color),
       tags: tagsArg(args.tags),
     };
@@ -153,13 +154,13 @@ export async function addCards(args: Args): Promise<string> {
   );
 }
 
-/** The fields that the arguments replace. */
-export function changedFields(args: Args): Partial<Card> {
+/** The fields of a card that the arguments replace. */
+export function changedFields(args: Args, { excerpt = '', note }: Card): Partial<Card> {
   const isGiven = (name: string) => args[name] !== undefined && args[name] !== null;
   return {
     ...(isGiven('title') && { title: titleArg(args.title) }),
-    ...(isGiven('excerpt') && { excerpt: textArg(args.excerpt) || undefined }),
-    ...(isGiven('note') && { note: textArg(args.note) }),
+    ...(isGiven('excerpt') && { excerpt: linkWebPictures(textArg(args.excerpt), excerpt) || undefined }),
+    ...(isGiven('note') && { note: linkWebPictures(textArg(args.note), note) }),
     ...(isGiven('color') && { color: resolveColor(args.color) }),
     ...(isGiven('tags') && { tags: tagsArg(args.tags) }),
   };
@@ -167,9 +168,10 @@ export function changedFields(args: Args): Partial<Card> {
 
 export async function updateCard(args: Args): Promise<string> {
   const key = resolveCard(args.card, givenSet(args.set, 'change'));
-  const { id, set, source, anchor } = cardOf(key);
-  const fields = changedFields(args);
-  const [place, appended] = [parsePlace(args), textArg(args.append_note)];
+  const former = cardOf(key);
+  const { id, set, source, anchor } = former;
+  const fields = changedFields(args, former);
+  const [place, appended] = [parsePlace(args), linkWebPictures(textArg(args.append_note))];
   const hasParts = listArg(args.more_quotes).length + listArg(args.part_excerpts).length > 0;
   if (Object.keys(fields).length === 0 && !place && !appended && !hasParts)
     throw new Error(mt('没有给要改的字段', 'No field to change was given'));

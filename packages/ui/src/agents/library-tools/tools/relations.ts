@@ -4,6 +4,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { createCard, type EditOverlay } from '@lumivane/core/library';
 import { addLink, flipLink, kinshipTitles, removeLink, replaceLink } from '@lumivane/core/relations';
 import { cleanErrorText } from '../../../frame/app/index.ts';
+import { linkWebPictures } from '../../../text/markdown/index.ts';
 import {
   cardMention,
   type RelationContext,
@@ -126,7 +127,7 @@ const OPERATIONS: Record<string, Operation> = {
       set: context.set,
       kind: 'topic',
       title,
-      note: textArg(op.note),
+      note: linkWebPictures(textArg(op.note)),
       relation: true,
     });
     if (textArg(op.from) || textArg(op.to)) join(overlay, context, op, cardKey(card));
