@@ -4,13 +4,13 @@ import { cardTitle, noticeOwner } from './notices.ts';
 import { followRun } from './run-ends.ts';
 import { summaryChanged } from './status.ts';
 
-/** When to look again at a wait that should have ended, such as after the clock was set back. */
+/** When to look again at a wait that should have ended. */
 const AGAIN = 60_000;
 
 /** Lets a paused run go on without its owner once the time for that has come. */
 export async function armExpiry(library: VaultState, runId: RunId, least = 0): Promise<void> {
   const { clock, log } = library.host.ports;
-  const run = (await library.vs.runs.get(runId))?.run;
+  const run = (await library.rt.get(runId))?.run;
   if (run?.status !== 'paused' || !run.pause) return;
   const { since, expiresAt } = run.pause;
   const { botId, chatId } = run;
@@ -23,13 +23,15 @@ export async function armExpiry(library: VaultState, runId: RunId, least = 0): P
   async function expire(): Promise<void> {
     library.timers.delete(runId);
     if (!isWorking(library)) return;
-    const going = await library.rt.expire(runId);
+    const going = await library.rt.expire(runId, true);
     if (going) followRun(library, chatId, going);
     else await armExpiry(library, runId, AGAIN);
     summaryChanged(library.host);
   }
   library.timers.get(runId)?.();
-  const cancel = clock.after(Math.max(least, expiresAt - clock.now()), () => {
+  // Never longer than the whole wait, should the clock have been set back since it began.
+  const left = Math.min(expiresAt - clock.now(), expiresAt - since);
+  const cancel = clock.after(Math.max(least, left), () => {
     expire().catch((error) => log('bot-expiry', runId, String(error).slice(0, 300)));
   });
   library.timers.set(runId, cancel);

@@ -142,13 +142,13 @@ async function cleanInbox(library: VaultState): Promise<void> {
   const bots = new Set(library.inbox.map((item) => (item.kind === 'wake' ? item.botId : item.to)));
   const taken = new Set<string>();
   for (const botId of bots)
-    for (const { run } of await library.vs.runs.list({ botId })) for (const id of run.inbox ?? []) taken.add(id);
+    for (const { run } of await library.rt.list({ botId })) for (const id of run.inbox ?? []) taken.add(id);
   if (taken.size > 0) await leaveInbox(library, taken);
 }
 
 /** Runs that wait, with their cards. */
 async function loadRuns(library: VaultState): Promise<void> {
-  for (const { run } of await library.vs.runs.list({ open: true, status: ['paused', 'interrupted'] })) {
+  for (const { run } of await library.rt.list({ open: true, status: ['paused', 'interrupted'] })) {
     const { id, botId, chatId, status, pause } = run;
     if (!library.chats.has(chatId)) continue;
     library.runs.set(id, { botId, chatId, status });

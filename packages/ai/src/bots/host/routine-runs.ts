@@ -122,7 +122,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const entry = routine?.runs.find((run) => run.chatId === chatId);
   if (!routine || !entry || entry.runId === end.runId) return;
 
-  const usage = (await vs.runs.get(end.runId))?.run.usage;
+  const usage = (await library.rt.get(end.runId))?.run.usage;
   const messages = (await vs.chats.transcript(botId, chatId)) ?? [];
   const report = routineReportOf(messages);
   const ended = routineStatus(end.status, report);
@@ -175,7 +175,7 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
       ({ status, hostId, chatId }) => status === 'running' && hostId === host.ports.host.id && !isBusy(library, chatId),
     );
     if (open.length === 0 || !bots.get(botId)?.mine) continue;
-    const runs = (await vs.runs.list({ botId })).map(({ run }) => run);
+    const runs = (await library.rt.list({ botId })).map(({ run }) => run);
     for (const { chatId, scheduledAt } of open) {
       const last = runs.filter((run) => run.chatId === chatId).sort((a, b) => b.startedAt - a.startedAt)[0];
       const live = chats.get(chatId);

@@ -45,16 +45,27 @@ it('runs when it is due, and puts its result before the owner and before the nex
 });
 
 it('is skipped while it still runs, and goes on by a clock that was set back by a day', async () => {
-  const process = await world.start({ replies: [calls('ask_owner'), says('Fine.')] });
+  const process = await world.start({ replies: [calls('ask_owner'), says('Nobody came.'), says('Fine.')] });
   const { botId } = await newBot(process);
+  await newRoutine(process, botId, { spec: { kind: 'every', minutes: 15 } });
+  await pass(31 * 60_000);
+  expect((await routineOf(process)).runs).toMatchObject([{ status: 'running' }, { status: 'skipped', why: 'busy' }]);
+  world.clock.set(world.clock.now() - 24 * HOUR);
+  await pass(20 * 60_000);
+  expect((await routineOf(process)).runs.map(({ status }) => status)).toEqual(['ok', 'skipped', 'ok']);
+});
+
+it('waits for its owner only as long as it may, whatever the clock says', async () => {
+  const process = await world.start({ replies: [calls('ask_owner'), says('Two mails.')] });
+  const { botId, chatId } = await newBot(process);
   await newRoutine(process, botId);
   await pass(HOUR + 60_000);
-  expect((await routineOf(process)).runs).toMatchObject([{ status: 'running' }]);
-  await pass(10 * 60_000);
   world.clock.set(world.clock.now() - 24 * HOUR);
-  await pass(HOUR + 10 * 60_000);
-  expect((await routineOf(process)).runs).toMatchObject([{ status: 'running' }, { status: 'skipped', why: 'busy' }]);
-  expect((await routineOf(process)).next).toBeLessThanOrEqual(world.clock.now() + HOUR);
+  await pass(20 * 60_000);
+  expect((await routineOf(process)).runs).toMatchObject([{ status: 'running' }]);
+  await pass(15 * 60_000);
+  expect((await routineOf(process)).runs).toMatchObject([{ status: 'ok' }]);
+  expect(await linesOf(process, chatId)).toEqual(['card routine']);
 });
 
 it.each([

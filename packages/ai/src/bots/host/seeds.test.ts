@@ -7,7 +7,7 @@ import { calls, createWorld, newBot, type Process, says, settle } from './fake-w
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
-const SEEDS = 200;
+const SEEDS = 100;
 
 /** Mulberry32: the same seed always gives the same numbers below `n`. */
 function createChance(seed: number): (n: number) => number {

@@ -70,7 +70,7 @@ export async function goOn(library: VaultState): Promise<void> {
 
 /** Picks up what was stopped from outside, for all bots or for one. */
 export async function resumeWork(library: VaultState, bot?: BotId): Promise<void> {
-  const { host, rt, vs, bots } = library;
+  const { host, rt, bots } = library;
   if (!isWorking(library)) return;
   const isMeant = (botId: BotId) => botId === (bot ?? botId);
   // A run that was told to stop may still be on its way there.
@@ -100,7 +100,7 @@ export async function resumeWork(library: VaultState, bot?: BotId): Promise<void
       host.ports.log('bot-resume-all', id, String(error).slice(0, 300));
     }
   }
-  const left = await vs.runs.list({ open: true, status: ['interrupted'], ...(bot !== undefined && { botId: bot }) });
+  const left = await rt.list({ open: true, status: ['interrupted'], ...(bot !== undefined && { botId: bot }) });
   for (const { run } of left) {
     const isPicked = picked.some(({ id }) => id === run.id);
     if (run.origin === 'owner' || run.pause || isPicked || !bots.get(run.botId)?.mine) continue;

@@ -66,7 +66,7 @@ async function startWake(library: VaultState, chatId: string, together: BotWake[
   const isMember = live?.chat.botId === botId || live?.chat.members?.includes(botId);
   if (!live || !entry?.mine || !entry.config || !isMember) throw new Error(`lost ${resumeOf}`);
 
-  const last = (await vs.runs.get(resumeOf))?.run;
+  const last = (await rt.get(resumeOf))?.run;
   if (last?.botId !== botId || last.chatId !== chatId || last.quarantined) throw new Error(`skip ${resumeOf}`);
 
   const taint = mergeTaint(wakes.flatMap((wake) => wake.taint ?? []));

@@ -136,12 +136,14 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
   return {
     answer,
 
-    expire: (id) =>
+    expire: (id, hasWaited = false) =>
       inTurn(id, async () => {
         if (isStopped()) return undefined;
         const file = await waitingRun(id);
         const pause = file?.run.pause;
-        if (file?.run.status !== 'paused' || !pause || !isDue(pause) || isStopped()) return undefined;
+        if (file?.run.status !== 'paused' || !pause || isStopped()) return undefined;
+        const isOver = hasWaited && pause.expiresAt !== undefined && !held.has(pause.cardId);
+        if (!isOver && !isDue(pause)) return undefined;
         return expireNow(file, pause);
       }),
 
@@ -182,7 +184,7 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
       }),
 
     async resumable(botId) {
-      const files = await records.list({ status: ['interrupted'], ...(botId !== undefined && { botId }) });
+      const files = await records.list({ open: true, status: ['interrupted'], ...(botId !== undefined && { botId }) });
       return files.filter((file) => !dones.has(file.run.id) && isResumable(file)).map(({ run }) => run);
     },
   };

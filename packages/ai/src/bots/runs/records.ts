@@ -23,12 +23,11 @@ export function createRecords(
 
   return {
     get: async (id: RunId): Promise<RunFile | null> => kept.get<RunFile>(runKey(id)) ?? (await runs.get(id)),
-    /** Of the runs that are not over. */
-    async list(filter: { botId?: BotId; status: RunStatus[] }): Promise<RunFile[]> {
+    async list(filter: { botId?: BotId; status?: RunStatus[]; open?: true }): Promise<RunFile[]> {
       const { botId, status } = filter;
       const waiting = kept.values<RunFile>('run ');
-      const isMeant = ({ run }: RunFile) => (!botId || run.botId === botId) && status.includes(run.status);
-      const stored = await runs.list({ ...filter, open: true });
+      const isMeant = ({ run }: RunFile) => (!botId || run.botId === botId) && (!status || status.includes(run.status));
+      const stored = await runs.list(filter);
       return [
         ...stored.filter(({ run }) => !waiting.some((file) => file.run.id === run.id)),
         ...waiting.filter(isMeant),

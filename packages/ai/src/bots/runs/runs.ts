@@ -184,6 +184,8 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     close,
     halt,
     running: queue.running,
+    get: records.get,
+    list: records.list,
     stopAll() {
       isStopped = true;
       halt([...dones.keys()], 'stop-all');

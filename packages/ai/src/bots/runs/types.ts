@@ -19,7 +19,7 @@ import type { ModelRef } from '@lumivane/core/channels';
 import type { PermAction } from '../../guard/index.ts';
 import type { ImageBlock } from '../../messages/index.ts';
 import type { LoopOptions } from '../../turn/index.ts';
-import type { BotPorts, Gateway, ToolsetPort, UsageRow, VaultStore } from '../ports/index.ts';
+import type { BotPorts, Gateway, RunFile, ToolsetPort, UsageRow, VaultStore } from '../ports/index.ts';
 
 export interface RunRequest {
   bot: BotCard;
@@ -115,6 +115,9 @@ export interface BotRuns {
   halt(runs: readonly RunId[], reason: string, gently?: boolean): void;
   /** Those that hold their chat. */
   running(): RunId[];
+  /** Stored runs as they stand, even while the disk refuses to take them. */
+  get(run: RunId): Promise<RunFile | null>;
+  list(filter: { botId?: BotId; status?: RunStatus[]; open?: true }): Promise<RunFile[]>;
   /** Halts everything, and from now on every run as it starts. */
   stopAll(): void;
   go(): void;
@@ -125,8 +128,8 @@ export interface BotRuns {
   close(): Promise<void>;
   grants(chatId: string, update: (old: ChatGrants | null) => ChatGrants): Promise<ChatGrants>;
   answer(answer: OwnerAnswer): Promise<AnswerResult>;
-  /** Nothing when the wait has not expired. */
-  expire(run: RunId): Promise<StartedRun | undefined>;
+  /** Nothing when the wait has not expired. Who has waited long enough by a timer need not ask the clock, which may be set back. */
+  expire(run: RunId, hasWaited?: boolean): Promise<StartedRun | undefined>;
   /** Holds a card's expiry back while a person has the bot's screen. */
   keep(run: RunId, cardId: string): Promise<boolean>;
   rearm(run: RunId, cardId: string): Promise<boolean>;
