@@ -1,4 +1,4 @@
-import type { DevicePerm } from '@lumivane/core/remote';
+import type { DevicePerm } from '@lumivane/core/device-rights';
 import type { Page } from 'playwright-core';
 import { type Application, createSandbox, type Files, freePort, startApplication } from '../harness/index.ts';
 import { openPhone, type PhoneNetwork } from '../harness/phone.ts';

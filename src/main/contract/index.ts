@@ -1,6 +1,6 @@
 import { loadRights } from '@lumivane/core/channels';
+import { DEFAULT_DEVICE_PERM, type DevicePerm, permAllows, permLabel } from '@lumivane/core/device-rights';
 import { tx } from '@lumivane/core/i18n';
-import { DEFAULT_DEVICE_PERM, type DevicePerm, permAllows, permLabel } from '@lumivane/core/remote';
 import { fitArguments } from './shapes.ts';
 
 export interface PhoneCall {

@@ -1,7 +1,7 @@
 import type { Ipc } from '@lumivane/core/capabilities';
+import type { DevicePerm } from '@lumivane/core/device-rights';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { DevicePerm } from '@lumivane/core/remote';
 import { framePieces, type HelloFrame, openFrame } from '@lumivane/core/remote';
 import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
 

@@ -1,4 +1,4 @@
-import { botMethods, type DevicePerm } from '../remote/index.ts';
+import { botMethods, type DevicePerm } from '../device-rights/index.ts';
 import type { BotChat, BotEvent } from './chats.ts';
 import type { BotAvatar, BotCard, BotConfig, BotId, BotMemory, MemoryEntry, RunId } from './files.ts';
 import type { BotLimits, BotListEntry, ClientInfo, HostRef, HostSettings, HostSnapshot, ScreenState } from './host.ts';

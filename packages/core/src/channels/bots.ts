@@ -1,4 +1,4 @@
-import { botMethodNeed } from '../remote/index.ts';
+import { botMethodNeed } from '../device-rights/index.ts';
 import type { ToolReply } from './agent.ts';
 import type { Rights } from './rights.ts';
 

@@ -1,4 +1,4 @@
-import type { DevicePerm } from '../remote/index.ts';
+import type { DevicePerm } from '../device-rights/index.ts';
 
 /**
  * What a phone needs for a request:

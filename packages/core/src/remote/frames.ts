@@ -1,4 +1,4 @@
-import type { DevicePerm } from './tiers.ts';
+import type { DevicePerm } from '../device-rights/index.ts';
 
 // What a phone's page and the computer say to each other on their socket.
 

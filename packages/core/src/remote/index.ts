@@ -1,4 +1,3 @@
-export { botMethodNeed, botMethods } from './bot-methods.ts';
 export {
   type ClientPorts,
   createHostClient,
@@ -39,4 +38,3 @@ export {
 } from './login.ts';
 export { answerSealer, type PairingKeys, pairingKeys, type SealedAnswer } from './pairing.ts';
 export { type Announcement, openAnnouncement, rendezvousTopic, sealAnnouncement } from './rendezvous.ts';
-export { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm, permAllows, permLabel } from './tiers.ts';

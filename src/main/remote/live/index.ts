@@ -1,8 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { type DevicePerm, permAllows } from '@lumivane/core/device-rights';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { inkHash, mergeableInk, mergeIncomingInk, mergeInkDelta } from '@lumivane/core/ink';
-import { BODY_SHA_HEADER, type DevicePerm, permAllows, sha256Hex } from '@lumivane/core/remote';
+import { BODY_SHA_HEADER, sha256Hex } from '@lumivane/core/remote';
 import { readBody, sendJson, TooLarge } from '../door/index.ts';
 import { createChangeLog } from './changes.ts';
 import type { InkMerge } from './library-ink.ts';

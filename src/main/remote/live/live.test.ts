@@ -1,7 +1,8 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { DevicePerm } from '@lumivane/core/device-rights';
 import { inkDelta, inkHash, inkText } from '@lumivane/core/ink';
-import { BODY_SHA_HEADER, type DevicePerm, sha256Hex } from '@lumivane/core/remote';
+import { BODY_SHA_HEADER, sha256Hex } from '@lumivane/core/remote';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { createLive } from './index.ts';
 

@@ -1,7 +1,7 @@
 import type { ChatToSave, SessionConfig } from '@lumivane/core/channels';
+import { type DevicePerm, permAllows } from '@lumivane/core/device-rights';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type DevicePerm, permAllows } from '@lumivane/core/remote';
 
 // What a right to a channel can't say: some arguments would widen what this computer's agents may do unasked.
 

@@ -1,5 +1,5 @@
 import type { McpRow, ServerRecord } from '@lumivane/core/channels';
-import { type DevicePerm, permAllows } from '@lumivane/core/remote';
+import { type DevicePerm, permAllows } from '@lumivane/core/device-rights';
 
 const blank = (record: Record<string, string> = {}): Record<string, string> =>
   Object.fromEntries(Object.keys(record).map((name) => [name, '']));

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm } from '@lumivane/core/remote';
+import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm } from '@lumivane/core/device-rights';
 
 const CODE_MS = 600_000;
 

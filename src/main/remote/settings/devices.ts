@@ -1,5 +1,6 @@
 import { Buffer } from 'node:buffer';
-import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm, kdOf } from '@lumivane/core/remote';
+import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm } from '@lumivane/core/device-rights';
+import { kdOf } from '@lumivane/core/remote';
 import { EXPIRED_PURGE_MS, idleExpired, TOKEN_IDLE_MS } from '../guards/index.ts';
 import type { Device, SettingsFile } from './file.ts';
 

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
+import type { DevicePerm } from '@lumivane/core/device-rights';
 import { isRecord } from '@lumivane/core/formats';
-import type { DevicePerm } from '@lumivane/core/remote';
 
 export const DEFAULT_PORT = 47615;
 

@@ -1,6 +1,7 @@
+import type { DevicePerm } from '@lumivane/core/device-rights';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { CallFrame, DevicePerm, ReplyFrame } from '@lumivane/core/remote';
+import type { CallFrame, ReplyFrame } from '@lumivane/core/remote';
 import type { RequestHandler, Sender } from '@lumivane/runtime';
 import type { PhoneCall, Verdict } from '../../contract/index.ts';
 import { type Device, permOfDevice } from '../settings/index.ts';

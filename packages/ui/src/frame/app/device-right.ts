@@ -1,4 +1,4 @@
-import { type DevicePerm, isDevicePerm, permAllows } from '@lumivane/core/remote';
+import { type DevicePerm, isDevicePerm, permAllows } from '@lumivane/core/device-rights';
 import { useSyncExternalStore } from 'react';
 import { useAppStore } from './app-store.ts';
 

@@ -1,6 +1,6 @@
 import type { RemoteStatus } from '@lumivane/core/channels';
+import type { DevicePerm } from '@lumivane/core/device-rights';
 import { tx } from '@lumivane/core/i18n';
-import type { DevicePerm } from '@lumivane/core/remote';
 import { useState } from 'react';
 import { QrView, Row, Section, Segments } from '../../kit/controls/index.ts';
 import { permChoices } from './perm-choices.ts';

@@ -1,5 +1,5 @@
+import { type DevicePerm, permLabel } from '@lumivane/core/device-rights';
 import { tx } from '@lumivane/core/i18n';
-import { type DevicePerm, permLabel } from '@lumivane/core/remote';
 
 const notes: Record<DevicePerm, () => string> = {
   view: () => tx('看书库和对话，什么也改不了'),
