@@ -127,7 +127,10 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
     const finish = async () => conclude(await bequeath(file));
     if (queue.running().includes(run.id)) return finish();
     const isFree = queue.isFree(run.chatId);
-    const finished = queue.enter({ ...run, origin: 'closing' }).then((release) => finish().finally(release));
+    // Under a name of its own: who cancels the run again takes only the run out of the queue.
+    const finished = queue
+      .enter({ id: `end of ${run.id}`, chatId: run.chatId, origin: 'closing' })
+      .then((release) => finish().finally(release));
     if (isFree) return finished;
     const done = finished
       .catch((error) => {

@@ -2,31 +2,42 @@ import type { Clock } from '../ports/index.ts';
 
 const RETRY_MS = 10_000;
 
+interface Write {
+  key: string;
+  value: unknown;
+  write(): Promise<void>;
+}
+
 /**
  * Values whose work is done, so that nothing is won by failing when the disk refuses them: they are read from here, and
- * written as soon as the disk takes them. They reach it in their order, as later ones build on earlier ones.
+ * written as soon as the disk takes them. All reach it in their order, since each builds on those before it.
  */
 export function createKeptWrites(clock: Clock, log: (tag: string, ...values: unknown[]) => void) {
-  const waiting = new Map<string, { value: unknown; write(): Promise<void> }>();
-  let flushing: Promise<void> | undefined;
+  const waiting: Write[] = [];
+  let flushing: Promise<unknown> | undefined;
   let isRetrying = false;
 
-  async function writeAll(): Promise<void> {
-    for (const [key, entry] of waiting) {
+  /** Answers with what stopped it. */
+  async function writeAll(): Promise<unknown> {
+    let stoppedBy: unknown;
+    for (let next = waiting[0]; next; next = waiting[0]) {
       try {
-        await entry.write();
-        if (waiting.get(key) === entry) waiting.delete(key);
+        await next.write();
+        waiting.shift();
       } catch (error) {
-        log('bot-write', key, String(error).slice(0, 200));
+        log('bot-write', next.key, String(error).slice(0, 200));
         retryLater();
-        return;
+        stoppedBy = error;
+        break;
       }
     }
+    // At once, so that whatever comes next is not taken for written.
+    flushing = undefined;
+    return stoppedBy;
   }
-  function flush(): Promise<void> {
-    flushing ??= writeAll().finally(() => {
-      flushing = undefined;
-    });
+  async function flush(): Promise<unknown> {
+    if (waiting.length === 0) return undefined;
+    flushing ??= writeAll();
     return flushing;
   }
   function retryLater(): void {
@@ -39,28 +50,22 @@ export function createKeptWrites(clock: Clock, log: (tag: string, ...values: unk
   }
 
   return {
-    get: <Value>(key: string): Value | undefined => waiting.get(key)?.value as Value | undefined,
-    values: <Value>(prefix: string): Value[] =>
-      [...waiting].flatMap(([key, { value }]) => (key.startsWith(prefix) ? [value as Value] : [])),
+    get: <Value>(key: string): Value | undefined =>
+      waiting.findLast((one) => one.key === key)?.value as Value | undefined,
+    /** The newest of each key. */
+    values: <Value>(prefix: string): Value[] => [
+      ...new Map(waiting.flatMap(({ key, value }) => (key.startsWith(prefix) ? [[key, value as Value]] : []))).values(),
+    ],
     /** Resolves once the value is safe from all but the end of this process. */
     async keep(key: string, value: unknown, write: () => Promise<void>): Promise<void> {
-      waiting.delete(key);
-      waiting.set(key, { value, write });
+      waiting.push({ key, value, write });
       await flush();
-      // It may have come after the last one that was being written.
-      if (waiting.has(key) && !isRetrying) await flush();
     },
-    /** Writes something newer. When that fails, what waited waits on. */
-    async supersede(key: string, write: () => Promise<void>): Promise<void> {
-      const old = waiting.get(key);
-      waiting.delete(key);
-      try {
-        await write();
-      } catch (error) {
-        if (old) waiting.set(key, old);
-        if (old) retryLater();
-        throw error;
-      }
+    /** For what may fail: it comes after all that waits, or not at all. */
+    async write(write: () => Promise<void>): Promise<void> {
+      const error = await flush();
+      if (error) throw error;
+      await write();
     },
   };
 }

@@ -34,7 +34,7 @@ export function createRecords(
       ];
     },
     /** Rejects when it couldn't be stored. */
-    put: (file: RunFile): Promise<void> => kept.supersede(runKey(file.run.id), () => runs.put(file)),
+    put: (file: RunFile): Promise<void> => kept.write(() => runs.put(file)),
     /** For what has already happened. */
     keep: (file: RunFile): Promise<void> => kept.keep(runKey(file.run.id), file, () => runs.put(file)),
     remove: (id: RunId): Promise<void> => runs.remove(id),
@@ -57,7 +57,7 @@ export function createRecords(
       inTurn(chatId, async () => {
         const next = update(kept.get<ChatGrants>(grantsKey(chatId)) ?? (await grants.get(chatId)));
         const write = () => grants.put(next);
-        await (always ? kept.keep(grantsKey(chatId), next, write) : kept.supersede(grantsKey(chatId), write));
+        await (always ? kept.keep(grantsKey(chatId), next, write) : kept.write(write));
         return next;
       }),
 

@@ -108,7 +108,9 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
 
   return async () => {
     const settled: Settled[] = [];
-    for (const file of await store.runs.list({ open: true })) {
+    // Whoever had a chat knows most of it; the others only add to that.
+    const files = (await store.runs.list({ open: true })).toSorted((a, b) => Number(!a.joined) - Number(!b.joined));
+    for (const file of files) {
       if (live.has(file.run.id) || dones.has(file.run.id)) continue;
       try {
         const one = await recoverRun(file);
