@@ -24,7 +24,7 @@ it('a person makes a bot, talks with it and answers its card', async () => {
   };
   await say('Hello');
   // An address can carry words out, so that a picture loads only on a press.
-  await page.getByRole('button', { name: /pictures\.example/ }).waitFor();
+  await page.getByRole('button', { name: 'Load picture from' }).waitFor();
   expect(await page.locator('.answer img[src]').count()).toBe(0);
   await say('Write the log');
   await page.getByRole('button', { name: 'Allow once' }).waitFor();

@@ -122,8 +122,9 @@ export interface BotRequests {
   'files.read': (params: {
     botId: BotId;
     path: string;
-    raw?: boolean;
-    range?: { offset: number; length: number };
+    /** Asks for bytes instead of text with numbered lines. */
+    raw?: { offset: number; length: number };
+    range?: { offset?: number; limit?: number };
   }) => unknown;
   'files.put': (params: { botId: BotId; bytes: Uint8Array; name?: string; upload?: string; done?: boolean }) => {
     upload: string;

@@ -1,7 +1,7 @@
 import '../agents/chat-frame/index.ts';
 import type { BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { Archive, ChevronDown, MessageCircle, Plus, SquarePen, Trash2 } from 'lucide-react';
+import { Archive, ChevronDown, MessageCircle, PanelRight, Plus, SquarePen, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
 import { useChatLayoutStyle } from '../agents/thread/index.ts';
@@ -9,6 +9,7 @@ import { useMayDo } from '../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../kit/controls/index.ts';
 import { BotComposer, BotThread, isRunning } from './chat/index.ts';
 import { askForNewBot, BotAvatar } from './list/index.ts';
+import { BotPanel, openPanel } from './panel/index.ts';
 import { chatsOf, newBotChat, selectBot, shownChat, tryBots, useBotsStore, viewChat } from './store/index.ts';
 
 /** The chats of a bot, and what can be done with the open one. */
@@ -114,10 +115,14 @@ function Chat({ entry }: { entry: BotListEntry }) {
               <SquarePen size={16} aria-hidden />
             </IconButton>
           )}
+          <IconButton label={tx('详情、例行任务和设置')} onClick={() => openPanel()}>
+            <PanelRight size={16} aria-hidden />
+          </IconButton>
         </div>
       </header>
       <BotThread key={chatId} botId={bot.id} chatId={chatId ?? ''} view={view} empty={welcome} />
       <BotComposer botId={bot.id} chatId={chatId} name={bot.name} running={running} />
+      <BotPanel entry={entry} />
     </section>
   );
 }

@@ -148,6 +148,9 @@ function apply(event: HostEvent): void {
     case 'routine.removed':
       useBotsStore.setState(({ routines }) => ({ routines: without(routines, event.id) }));
       break;
+    case 'memory':
+      useBotsStore.setState(({ memory }) => ({ memory: { ...memory, [event.memory.botId]: event.memory } }));
+      break;
     case 'rules':
       useBotsStore.setState({ rulesBroken: event.view.broken });
       break;

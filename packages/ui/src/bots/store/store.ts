@@ -3,6 +3,7 @@ import type {
   BotEvent,
   BotId,
   BotListEntry,
+  BotMemory,
   BotMessage,
   BotRoutine,
   HostStatus,
@@ -31,6 +32,8 @@ export interface BotsFields {
   bots: Record<BotId, BotListEntry>;
   chats: Record<string, BotChat>;
   routines: Record<string, BotRoutine>;
+  /** By bot, where a view has asked for it. */
+  memory: Record<string, BotMemory>;
   /** The cards that wait for the owner, the oldest first. */
   pending: PendingCard[];
   /** By chat, while a view shows it. */
@@ -49,6 +52,7 @@ export const useBotsStore = create<BotsFields>(() => ({
   bots: {},
   chats: {},
   routines: {},
+  memory: {},
   pending: [],
   views: {},
   bot: null,

@@ -1,0 +1,121 @@
+import type { AuditEvent } from '@lumivane/ai/bots/ports';
+import { dayAndTime } from '@lumivane/ai/schedules';
+import { tx } from '@lumivane/core/i18n';
+import { Undo2, X } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { toolLabel } from '../../agents/thread/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { askBots, botErrorText, tryBots } from '../store/index.ts';
+import { activityLabel, groupActivity, libraryPathLabel } from './activity.ts';
+
+const PAGE = 100;
+
+const VERDICTS: Record<string, () => string> = {
+  refuse: () => tx('没有允许'),
+  ask: () => tx('问过你'),
+};
+
+function RewindRows({ event }: { event: AuditEvent }) {
+  const vault = useAppStore((app) => app.vault);
+  const skipped = Array.isArray(event.skippedItems) ? (event.skippedItems as string[]) : [];
+  return (
+    <>
+      <li>
+        <Undo2 size={13} aria-hidden /> {activityLabel(event)} <small>{dayAndTime(event.at)}</small>
+      </li>
+      {skipped.map((path) => (
+        <li key={path}>
+          <X size={13} aria-hidden /> {libraryPathLabel(vault, path)} <small>{tx('之后被改过，没有撤回')}</small>
+        </li>
+      ))}
+    </>
+  );
+}
+
+/** What a call worked on, in a few words. */
+function targetOf({ target }: AuditEvent): string {
+  const { command, path, host, url } = (target ?? {}) as Record<string, unknown>;
+  return [command, path, host, url].find((one) => typeof one === 'string') as string;
+}
+
+/** Everything that was done in the bot's name, the latest first. */
+export function ActivityList({ botId }: { botId: string }) {
+  const [events, setEvents] = useState<AuditEvent[]>([]);
+  const [more, setMore] = useState(false);
+  const [note, setNote] = useState('');
+  const mayUndo = useMayDo('approve');
+  const load = useCallback(
+    async (before?: number) => {
+      try {
+        const answer = await askBots('activity.list', { botId, limit: PAGE, ...(before && { before }) });
+        const items = answer.items as AuditEvent[];
+        setEvents((known) => (before ? [...known, ...items] : items));
+        setMore(answer.more);
+        if (answer.broken) setNote(tx('这份记录在别处被改过，从 {file} 起不能全信', { file: answer.broken.file }));
+      } catch (error) {
+        setNote(botErrorText(error));
+      }
+    },
+    [botId],
+  );
+  useEffect(() => void load(), [load]);
+  const rewind = async (runId: string) => {
+    const result = await tryBots('activity.rewindLibrary', { runId });
+    if (!result) return;
+    const [done, left] = [result.restored.length, result.skipped.length];
+    useAppStore
+      .getState()
+      .showToast(
+        done + left === 0
+          ? tx('这次运行没有改过书库')
+          : tx('撤回了 {n} 处改动，{m} 处之后被改过，没有动', { n: done, m: left }),
+      );
+    void load();
+  };
+  const rows = groupActivity(events);
+  return (
+    <div className="bot-activity">
+      {note && <p className="approval-note">{note}</p>}
+      {rows.length === 0 && !note && <p className="note">{tx('还没有')}</p>}
+      {rows.map((row) =>
+        row.runId === undefined ? (
+          activityLabel(row.event) && (
+            <p key={`${row.event.at}${row.event.k}`}>
+              {activityLabel(row.event)} <small>{dayAndTime(row.event.at)}</small>
+            </p>
+          )
+        ) : (
+          <section key={row.runId}>
+            <header>
+              <small>{dayAndTime(row.at)}</small>
+              {mayUndo && row.calls.some(([first]) => String(first?.tool).startsWith('app_')) && (
+                <button type="button" className="chat-link" onClick={() => void rewind(row.runId)}>
+                  {tx('撤回书库改动')}
+                </button>
+              )}
+            </header>
+            <ul>
+              {row.calls.map((call) => {
+                const first = call[0]!;
+                const verdict = call.map((event) => VERDICTS[String(event.verdict)]?.()).find(Boolean);
+                return (
+                  <li key={String(first.callId)}>
+                    {toolLabel(String(first.tool))} <code>{targetOf(first)}</code> {verdict && <small>{verdict}</small>}
+                  </li>
+                );
+              })}
+              {row.rewinds.map((event) => (
+                <RewindRows key={event.at} event={event} />
+              ))}
+            </ul>
+          </section>
+        ),
+      )}
+      {more && (
+        <button type="button" className="chat-link" onClick={() => void load(events.at(-1)?.at)}>
+          {tx('更早的')}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import type { BotListEntry } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { X } from 'lucide-react';
+import { useRef } from 'react';
+import { IconButton, panelWidth, ResizableEdge, Segments, useLayer } from '../../kit/controls/index.ts';
+import { DetailTab } from './Detail.tsx';
+import { FilesTab } from './Files.tsx';
+import { closePanel, openPanel, type PanelState, usePanel } from './panel-state.ts';
+import { SettingsTab } from './Settings.tsx';
+import './panel.css';
+
+const INITIAL = 440;
+const LEAST = 320;
+
+/** Lies over the right part of the window: how a bot is steered, set up, and what it has made. */
+export function BotPanel({ entry }: { entry: BotListEntry }) {
+  const { open, tab, file } = usePanel();
+  return open ? <OpenPanel entry={entry} tab={tab} file={file} /> : null;
+}
+
+function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelState, 'open'>) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayer(box, false, closePanel);
+  const widest = Math.max(LEAST, window.innerWidth - 80);
+  const width = Math.min(panelWidth('bot-panel', INITIAL).use(), widest);
+  return (
+    <>
+      <button type="button" className="bot-veil" aria-label={tx('关闭')} tabIndex={-1} onClick={closePanel} />
+      <aside ref={box} className="bot-panel" style={{ width }} aria-label={entry.bot.name}>
+        <ResizableEdge name="bot-panel" side="left" initial={INITIAL} min={LEAST} max={widest} />
+        <header>
+          <Segments
+            label={entry.bot.name}
+            value={tab}
+            options={[
+              { value: 'detail', label: tx('详情') },
+              { value: 'settings', label: tx('设置') },
+              { value: 'files', label: tx('文件') },
+            ]}
+            onChange={(next) => openPanel(next)}
+          />
+          <IconButton label={tx('关闭')} onClick={closePanel}>
+            <X size={16} aria-hidden />
+          </IconButton>
+        </header>
+        <div className="bot-panel-body">
+          {tab === 'detail' && <DetailTab entry={entry} />}
+          {tab === 'settings' && <SettingsTab entry={entry} />}
+          {tab === 'files' && <FilesTab entry={entry} file={file} />}
+        </div>
+      </aside>
+    </>
+  );
+}

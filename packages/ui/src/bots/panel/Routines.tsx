@@ -1,0 +1,211 @@
+import { dayAndTime, describeSchedule } from '@lumivane/ai/schedules';
+import type { BotListEntry, BotRoutine, BotRoutineRun } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { Plus } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { specOf, WhenFields, whenOf } from '../../agents/schedules/index.ts';
+import { ConfirmDialog, IconButton } from '../../kit/controls/index.ts';
+import { askBots, botErrorText, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
+import { closePanel } from './panel-state.ts';
+
+export function routineRunStatus({ status, why }: Pick<BotRoutineRun, 'status' | 'why'>): string {
+  switch (status) {
+    case 'running':
+      return tx('在跑');
+    case 'ok':
+      return tx('完成');
+    case 'quiet':
+      return tx('没有新东西');
+    case 'error':
+      return tx('出错');
+    case 'expired':
+      return tx('等你太久，过期了');
+    case 'interrupted':
+      return tx('被打断');
+    default:
+      if (why === 'late') return tx('错过太久，跳过');
+      if (why === 'hourly') return tx('这一小时跑满了，跳过');
+      return why === 'busy' ? tx('上一次还没跑完，跳过') : tx('跳过');
+  }
+}
+
+interface RoutineFormProps {
+  botId: string;
+  routine?: BotRoutine;
+  onDone: () => void;
+}
+
+function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
+  const [name, setName] = useState(routine?.name ?? '');
+  const [prompt, setPrompt] = useState(routine?.prompt ?? '');
+  const [when, setWhen] = useState(() => whenOf(routine?.spec));
+  const [error, setError] = useState('');
+  const [busy, setBusy] = useState(false);
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    setBusy(true);
+    try {
+      const fields = { name: name.trim() || [...prompt.trim()].slice(0, 30).join(''), prompt, spec: specOf(when) };
+      if (routine) await askBots('routines.update', { id: routine.id, patch: fields });
+      else await askBots('routines.create', { ...fields, botId, enabled: true });
+      onDone();
+    } catch (failure) {
+      setError(botErrorText(failure));
+    }
+    setBusy(false);
+  }
+  return (
+    <form className="bot-form" onSubmit={save}>
+      <textarea
+        className="text-input"
+        rows={3}
+        required
+        aria-label={tx('每次做什么')}
+        placeholder={tx('每次做什么')}
+        value={prompt}
+        onChange={(event) => setPrompt(event.currentTarget.value)}
+      />
+      <input
+        className="text-input"
+        aria-label={tx('名字（可以不填）')}
+        placeholder={tx('名字（可以不填）')}
+        value={name}
+        onChange={(event) => setName(event.currentTarget.value)}
+      />
+      <WhenFields when={when} onChange={setWhen} />
+      {error && (
+        <p className="approval-note" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="card-actions end">
+        <button type="button" className="btn s" onClick={onDone}>
+          {tx('取消')}
+        </button>
+        <button type="submit" className="btn p" disabled={busy}>
+          {routine ? tx('保存') : tx('创建')}
+        </button>
+      </div>
+    </form>
+  );
+}
+
+function RoutineDetail({ routine, readOnly }: { routine: BotRoutine; readOnly: boolean }) {
+  const [editing, setEditing] = useState(false);
+  const [removing, setRemoving] = useState(false);
+  const { id, botId, runs, prompt } = routine;
+  if (editing) return <RoutineForm botId={botId} routine={routine} onDone={() => setEditing(false)} />;
+  const open = (chatId: string) => {
+    closePanel();
+    openBotChat(botId, chatId);
+  };
+  return (
+    <div className="bot-routine-detail">
+      <p>{prompt}</p>
+      {!readOnly && (
+        <div className="card-actions">
+          <button type="button" className="btn s" onClick={() => void tryBots('routines.runNow', { id, test: true })}>
+            {tx('现在跑一次')}
+          </button>
+          <button type="button" className="btn s" onClick={() => setEditing(true)}>
+            {tx('编辑')}
+          </button>
+          <button type="button" className="btn s red" onClick={() => setRemoving(true)}>
+            {tx('删除')}
+          </button>
+        </div>
+      )}
+      <ul>
+        {runs
+          .slice(-8)
+          .reverse()
+          .map((run) => (
+            <li key={run.at}>
+              <button
+                type="button"
+                className="chat-link"
+                disabled={run.status === 'skipped'}
+                onClick={() => open(run.chatId)}
+              >
+                {dayAndTime(run.at)}
+              </button>{' '}
+              {routineRunStatus(run)}
+              {run.error && <small>{run.error}</small>}
+            </li>
+          ))}
+      </ul>
+      {removing && (
+        <ConfirmDialog
+          title={tx('删除「{name}」？', { name: routine.name })}
+          message={tx('它不会再运行。以前的结果还留在对话里。')}
+          ok={tx('删除')}
+          danger
+          onDone={(yes) => {
+            setRemoving(false);
+            if (yes) void tryBots('routines.remove', { id });
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+export function RoutinesSection({ entry, readOnly }: { entry: BotListEntry; readOnly: boolean }) {
+  const botId = entry.bot.id;
+  const all = useBotsStore(({ routines }) => routines);
+  const [adding, setAdding] = useState(false);
+  const [open, setOpen] = useState<string | null>(null);
+  const own = Object.values(all)
+    .filter((routine) => routine.botId === botId)
+    .sort((a, b) => (a.created < b.created ? -1 : 1));
+  return (
+    <section className="bot-block">
+      <header>
+        <h3>{tx('例行任务')}</h3>
+        {!readOnly && (
+          <IconButton label={tx('新建例行任务')} aria-expanded={adding} onClick={() => setAdding(!adding)}>
+            <Plus size={16} aria-hidden />
+          </IconButton>
+        )}
+      </header>
+      {adding && <RoutineForm botId={botId} onDone={() => setAdding(false)} />}
+      {own.length === 0 && !adding && <p className="note">{tx('还没有')}</p>}
+      {own.map((routine) => {
+        const { id, name, spec, enabled, paused, next } = routine;
+        const state = paused ? paused.why : !enabled ? tx('已停用') : next > 0 ? dayAndTime(next) : tx('不会再跑');
+        return (
+          <div key={id} className="bot-routine">
+            <div>
+              <button
+                type="button"
+                className="vibe-row-open"
+                aria-expanded={open === id}
+                onClick={() => setOpen(open === id ? null : id)}
+              >
+                <span className="bot-row-text">
+                  <b>{name}</b>
+                  <span className="bot-row-line">
+                    {describeSchedule(spec)} · {state}
+                  </span>
+                </span>
+              </button>
+              <input
+                type="checkbox"
+                role="switch"
+                className="switch"
+                aria-label={tx('启用「{name}」', { name })}
+                checked={enabled && !paused}
+                aria-checked={enabled && !paused}
+                disabled={readOnly}
+                onChange={({ currentTarget }) =>
+                  void tryBots('routines.update', { id, patch: { enabled: currentTarget.checked } })
+                }
+              />
+            </div>
+            {open === id && <RoutineDetail routine={routine} readOnly={readOnly} />}
+          </div>
+        );
+      })}
+    </section>
+  );
+}

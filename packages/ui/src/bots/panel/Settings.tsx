@@ -1,0 +1,145 @@
+import { BOT_MAX, type BotConfig, type BotListEntry, type BotPermMode } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useState } from 'react';
+import { effortLabel, findModel, useAiStatus } from '../../agents/models/index.ts';
+import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { AvatarPicker } from '../list/index.ts';
+import { type BotPatch, tryBots } from '../store/index.ts';
+import { InlineTextInput } from './fields.tsx';
+
+const permNotes: Record<BotPermMode, () => string> = {
+  auto: () => tx('寻常的事由模型审，拿不准的问你'),
+  ask: () => tx('要紧的每一步都问你'),
+  bypass: () => tx('什么都不问。只有付款、密码和安全设置还会问'),
+};
+
+/** Null takes a setting away. */
+type ConfigPatch = { [Key in keyof BotConfig]?: BotConfig[Key] | null };
+
+export function SettingsTab({ entry }: { entry: BotListEntry }) {
+  const { bot, mine } = entry;
+  const [config, setConfig] = useState(entry.config);
+  const status = useAiStatus();
+  useEffect(() => {
+    if (entry.config) setConfig(entry.config);
+    else void tryBots('bots.config.get', { id: bot.id }).then((loaded) => loaded && setConfig(loaded));
+  }, [entry.config, bot.id]);
+  const update = (patch: BotPatch) => void tryBots('bots.update', { id: bot.id, patch });
+  const set = async (patch: ConfigPatch) => {
+    const next = await tryBots('bots.config.set', { id: bot.id, patch: patch as Partial<BotConfig> });
+    if (next) setConfig(next);
+  };
+  const refText = (ref: BotConfig['model']) => (ref ? JSON.stringify([ref.provider, ref.model]) : '');
+  const chosen = refText(config?.model);
+  const models = (status?.available ?? []).map(({ provider, id, name }) => ({
+    value: JSON.stringify([provider, id]),
+    label: name,
+  }));
+  if (chosen && !models.some(({ value }) => value === chosen))
+    models.push({ value: chosen, label: config!.model!.model });
+  const refOf = (value: string) => {
+    if (!value) return null;
+    const [provider, model] = JSON.parse(value) as [string, string];
+    return { provider, model };
+  };
+  const levels = (config?.model && findModel(status, config.model)?.levels) || [];
+  const tools = config?.tools ?? {};
+  return (
+    <fieldset className="bot-settings" disabled={!mine}>
+      <Section title={tx('名片')}>
+        <Row label={tx('名字')}>
+          <InlineTextInput
+            label={tx('名字')}
+            value={bot.name}
+            maxLength={BOT_MAX.name}
+            required
+            onSave={(name) => update({ name })}
+          />
+        </Row>
+        <Row label={tx('一句话介绍')}>
+          <InlineTextInput
+            label={tx('一句话介绍')}
+            value={bot.label ?? ''}
+            maxLength={100}
+            onSave={(label) => update({ label })}
+          />
+        </Row>
+        <AvatarPicker
+          {...bot.avatar}
+          size={28}
+          onShape={(shape) => update({ avatar: { ...bot.avatar, shape } })}
+          onColor={(color) => update({ avatar: { ...bot.avatar, color } })}
+        />
+      </Section>
+      {config && (
+        <>
+          <Section title={tx('权限')} note={permNotes[config.perm]()}>
+            <PickerRow
+              label={tx('什么时候问你')}
+              value={config.perm}
+              options={[
+                { value: 'auto', label: tx('自动审核') },
+                { value: 'ask', label: tx('手动审核') },
+                { value: 'bypass', label: tx('跳过权限确认') },
+              ]}
+              onChange={(perm) => void set({ perm })}
+            />
+            <SwitchRow
+              label={tx('可以看网页')}
+              checked={tools.web !== false}
+              onChange={(web) => void set({ tools: { ...tools, web } })}
+            />
+            <SwitchRow
+              label={tx('可以用连接器（MCP）')}
+              checked={tools.mcp !== 'none'}
+              onChange={(on) => {
+                const { mcp: _, ...rest } = tools;
+                void set({ tools: on ? rest : { ...rest, mcp: 'none' } });
+              }}
+            />
+          </Section>
+          <Section title={tx('模型')}>
+            <PickerRow
+              label={tx('模型')}
+              value={chosen}
+              options={[{ value: '', label: tx('自动') }, ...models]}
+              onChange={(value) => void set({ model: refOf(value), effort: null })}
+            />
+            {levels.length > 0 && (
+              <PickerRow
+                label={tx('推理强度')}
+                value={config.effort ?? ''}
+                options={[
+                  { value: '', label: tx('默认') },
+                  ...levels.map((level) => ({ value: level as string, label: effortLabel(level) })),
+                ]}
+                onChange={(effort) => void set({ effort: effort || null })}
+              />
+            )}
+            <PickerRow
+              label={tx('你不在时用')}
+              value={refText(config.unattendedModel)}
+              options={[{ value: '', label: tx('同一个') }, ...models]}
+              onChange={(value) => void set({ unattendedModel: refOf(value) })}
+            />
+          </Section>
+          <Section title={tx('通知')}>
+            <PickerRow
+              label={tx('什么时候通知你')}
+              value={config.notify}
+              options={[
+                { value: 'all', label: tx('有结果和要你回答时') },
+                { value: 'needs-you', label: tx('只在要你回答时') },
+                { value: 'off', label: tx('不通知') },
+              ]}
+              onChange={(notify) => void set({ notify })}
+            />
+          </Section>
+          <Section title={tx('工作文件夹')} note={tx('它在这里读写文件，不用问你。')}>
+            <Row label={<code className="bot-path">{config.workspace}</code>} />
+          </Section>
+        </>
+      )}
+    </fieldset>
+  );
+}

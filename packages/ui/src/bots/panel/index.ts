@@ -1,0 +1,2 @@
+export { BotPanel } from './BotPanel.tsx';
+export { openPanel } from './panel-state.ts';
