@@ -14,12 +14,17 @@ async function withEngine(sid: string) {
   return loaded;
 }
 
+/** By conversation, its latest configuration. */
+const configured = new Map<string, Promise<void>>();
+
 export function registerTurnRequests(): void {
   handle('agent:prompt', async ({ window }, sid, text, images, options) => {
     if (!window) throw new Error('A turn needs a window');
     // A command that comes again after a reconnect may find its own turn still running.
     const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window);
     try {
+      // The page sends both at once.
+      await configured.get(sid);
       const loaded = await withEngine(sid);
       if (loaded.isResent(sid, options?.cid)) return;
       if (!turn) throw busyError();
@@ -47,7 +52,11 @@ export function registerTurnRequests(): void {
   );
   handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
   handle('agent:isOwnLevel', async (_, sid, level) => (await import('../guard/index.ts')).isOwnLevel(sid, level));
-  handle('agent:configure', async (_, sid, config) => (await conversations()).configure(sid, config));
+  handle('agent:configure', (_, sid, config) => {
+    const done = conversations().then(({ configure }) => configure(sid, config));
+    configured.set(sid, done);
+    return done;
+  });
   handle('agent:switchEngine', async (_, sid, engine) => {
     refuseWhileBusy(sid);
     await (await conversations()).switchEngine(sid, engine);
@@ -73,6 +82,7 @@ export function registerTurnRequests(): void {
     // The turn ends here and now: what its agent still reports must not reach a turn that begins after this.
     turnOf(sid)?.stop();
     turnOf(sid)?.finish();
+    configured.delete(sid);
     await Promise.all([corvashReset(sid), conversations().then(({ reset }) => reset(sid))]);
   });
 }

@@ -9,6 +9,9 @@ import type { ModelService } from './service.ts';
 export { aiErrorEvent, cleanError, explainError as explainAiError } from '@lumivane/ai/model-errors';
 export type { ChatModel } from '@lumivane/ai/models';
 
+/** The conversation is to be drawn first. */
+const WARM_UP_MS = 500;
+
 let loading: Promise<ModelService> | undefined;
 /** There as soon as anybody holds a model, since models come from nowhere else. */
 let loaded: ModelService | undefined;
@@ -51,8 +54,12 @@ export const ultraConcurrency = (): number | undefined => settings().ultraConcur
 
 export function registerAi(): void {
   handle('ai:catalog', aiCatalog);
+  let isWarm = false;
   handle('ai:status', async () => {
     const [status, storage] = await Promise.all([aiStatus(), keyStorage()]);
+    // A page asks when it shows a conversation, in which the user is about to write.
+    if (!isWarm) setTimeout(async () => (await service()).warmUp().catch(() => {}), WARM_UP_MS).unref();
+    isWarm = true;
     return { ...status, keyStorage: storage };
   });
   handle('ai:setKey', async (_, provider, key) => (await service()).setKey(provider, key));

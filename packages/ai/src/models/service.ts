@@ -156,8 +156,15 @@ export function createAiCore(ports: AiPorts) {
     refresh.syncAgain().catch(() => {});
   }
 
+  /** Loads what a request to the agents' model needs, which takes long the first time. */
+  async function warmUp(): Promise<void> {
+    const model = await pick('agent');
+    if (model) await import(/* @vite-ignore */ `@earendil-works/pi-ai/api/${model.api}`);
+  }
+
   return {
     models,
+    warmUp,
     pick,
     effortFor,
     status,

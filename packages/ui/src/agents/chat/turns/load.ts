@@ -62,6 +62,8 @@ export async function handOverHistory(key: string): Promise<void> {
   }
 }
 
+export const hasHistoryToHandOver = (key: string): boolean => waiting.has(key);
+
 /** Hands a file's history over shortly, or as soon as it is needed. Only with `replace` does it displace a live one. */
 function restoreHistory(key: string, transcript: Waiting['transcript'], replace = false): void {
   waiting.set(key, { transcript, replace });

@@ -19,7 +19,7 @@ import {
 import { answerWithText } from './cards.ts';
 import { sendContexts } from './hooks.ts';
 import { openHubTurn, takeFromShell } from './hub.ts';
-import { handOverHistory, loadChat } from './load.ts';
+import { handOverHistory, hasHistoryToHandOver, loadChat } from './load.ts';
 import { publishChat, requestState, withoutPublishing } from './mirror.ts';
 import { sendConfig } from './options.ts';
 import {
@@ -80,6 +80,15 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   // Claimed before anything is awaited, so that a second Enter finds the conversation running.
   const turn = beginTurn(key);
   const isSent = keepUnsent(key, cp, auto ? '' : display);
+  const { agent, viaRemote } = platform();
+  const prompt = async () => agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
+  let prompted: Promise<void> | undefined;
+  // Before the question is drawn, which takes longer than the way to the model. If the first fails, so does the second.
+  if (!viaRemote && !isHubChat(session) && !hasHistoryToHandOver(key)) {
+    sendConfig(key).catch(() => {});
+    prompted = prompt();
+    prompted.catch(() => {});
+  }
   patchSession(key, {
     running: true,
     mapKey: useAppStore.getState().map ?? undefined,
@@ -87,13 +96,15 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     ...(!session.title && { autoTitle: true }),
   });
   try {
-    await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
-    if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw new Error(tx('已停止'));
-    const prompted = platform().agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
+    if (!prompted) {
+      await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
+      if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw new Error(tx('已停止'));
+      prompted = prompt();
+    }
     // Stopped so early, the question is only added to the model's history, since the chat goes on showing it.
-    if (turn.stopped) platform().agent.abort(key).catch(console.warn);
+    if (turn.stopped) agent.abort(key).catch(console.warn);
     // Of two windows that send at the same moment one is refused, which is answered before this. The other one writes.
-    await Promise.race([prompted, platform().agent.running(key).catch(console.warn)]);
+    await Promise.race([prompted, agent.running(key).catch(console.warn)]);
     isSent();
     publishChat(key);
     void saveChat(key);
