@@ -5,7 +5,9 @@ const PROPERTIES = /@\{(?:"[^"]*"|[^"}])*\}/g;
 const PICTURE = /((["']?)\bimg\2\s*:\s*)(?:"(?!data:)[^"]*"|'(?!data:)[^']*'|(?![\s"']|data:)[^,\n}]*)/gi;
 /** A letter, sign or digit by its number, as YAML and CSS let one write it. */
 const ESCAPED = /\\(?:x([\da-f]{2})|u([\da-f]{4})|U([\da-f]{8})|0{0,4}([2-7][\da-f])(?:\s|(?![\da-f])))/gi;
-const LOADING = /(u\\?r\\?l|s\\?r\\?c|i\\?m\\?a\\?g\\?e\\?-\\?s\\?e\\?t)\(/gi;
+/** A style's function that would load from another place. Nodes may well be called `src(Source)` or `url(Address)`. */
+const LOADING =
+  /(i\\?m\\?a\\?g\\?e\\?-\\?s\\?e\\?t|(?:u\\?r\\?l|s\\?r\\?c)(?=\([^)]*(?:h[\s\\]*t[\s\\]*t[\s\\]*p|[/\\][\s\\]*[/\\])))\(/gi;
 
 const unescaped = (text: string): string =>
   text.replace(ESCAPED, (found, ...codes: (string | undefined)[]) => {
