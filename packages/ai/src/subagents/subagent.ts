@@ -30,7 +30,11 @@ export interface ToolRequest {
 }
 
 /** What a conversation gives to the subagents that work for it. */
-export interface TaskCtx extends Pick<LoopOptions, 'stream' | 'guard' | 'errorEvent' | 'isSubscription' | 'log'> {
+export interface TaskCtx
+  extends Pick<
+    LoopOptions,
+    'stream' | 'guard' | 'errorEvent' | 'isSubscription' | 'log' | 'beforeToolCall' | 'afterToolCall'
+  > {
   /** The conversation's wire session id. */
   sessionId: string;
   agents: AgentDef[];
@@ -128,6 +132,8 @@ export async function createSubagent(ctx: TaskCtx, spec: SubagentSpec): Promise<
       guard: ctx.guard,
       errorEvent: ctx.errorEvent,
       isSubscription: ctx.isSubscription,
+      beforeToolCall: ctx.beforeToolCall,
+      afterToolCall: ctx.afterToolCall,
       compaction: { enabled: () => true },
       log: (...parts) => ctx.log(`sub=${spec.id}`, ...parts),
       emit(event) {

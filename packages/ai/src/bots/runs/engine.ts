@@ -7,6 +7,7 @@ import { createClosing, endOf } from './closing.ts';
 import { isCurrent, isEnding, type RunContext } from './context.ts';
 import { answerable } from './history.ts';
 import { createRunState } from './state.ts';
+import { failureText } from './texts.ts';
 import type { BotRunsOptions, RunEnd, StartedRun } from './types.ts';
 
 const MINUTE = 60_000;
@@ -142,7 +143,7 @@ export function createEngine(options: BotRunsOptions) {
       if (context) context.dead = true;
       live.delete(run.id);
       try {
-        await say(run, { t: 'error', message: String(error instanceof Error ? error.message : error) });
+        await say(run, { t: 'error', message: failureText(error) });
         return await closeStored((await records.get(run.id)) ?? file, 'failed', 'error');
       } catch (failure) {
         // The stored run still counts as working, so the next start settles it.

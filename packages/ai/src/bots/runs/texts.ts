@@ -1,4 +1,4 @@
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 
 /** What the model reads in place of a call's result. Each says plainly what happened to the call. */
 export const callTexts = {
@@ -121,3 +121,10 @@ export const lateResult = (tool: string, args: string, text: string): string =>
 
 export const goOn = (): string =>
   mt('［系统：你被中断了。从停下的地方接着做。］', '[System: you were interrupted. Carry on from where you stopped.]');
+
+/** Tells the owner why a run could not go on. */
+export function failureText(error: unknown): string {
+  const { code, message = String(error) } = (error ?? {}) as { code?: string; message?: string };
+  const isFull = code === 'ENOSPC' || code === 'EDQUOT';
+  return isFull ? tx('磁盘满了，这一轮停下了。腾出一些空间，再让它做一次。') : message;
+}

@@ -9,11 +9,12 @@ import { mcpTools } from './mcp.ts';
 import { type MemoryPort, memoryTools } from './memory.ts';
 import { askingTools, type OwnerContext, routineTools, todoTool } from './owner.ts';
 import { systemPrompt } from './prompt.ts';
+import { subagentTool } from './subagents.ts';
 import type { Args, BotTool } from './tool.ts';
 import { webTools } from './web.ts';
 
 export interface ToolsetOptions {
-  ports: Pick<BotPorts, 'computer' | 'library' | 'mcp' | 'web' | 'clock' | 'log'>;
+  ports: Pick<BotPorts, 'computer' | 'library' | 'mcp' | 'web' | 'clock' | 'log' | 'models'>;
   limits(): BotLimits;
   memory: MemoryPort;
   sets(): Promise<readonly { id: string; name: string }[]> | readonly { id: string; name: string }[];
@@ -52,12 +53,21 @@ export function createToolset({ ports, limits, memory, sets: readSets, skill, mo
     };
     const resolvePath = (path: string) => normalizeAbsPath(path, roots.own) ?? path;
     const place = { computer, bot: bot.id, run: run.id, session, sandboxed: info.caps.confineWrites };
-    const tools: BotTool[] = [
+    const ownWork: BotTool[] = [
       ...fileTools(place),
       ...commandTools(place),
       ...(config.tools.web === false ? [] : webTools(ports.web, computer, bot.id, run.unattended)),
       ...(ports.library ? libraryTools(ports.library, run.id, { findSet, resolvePath }) : []),
       ...mcpTools(ports.mcp, offered, session),
+    ];
+    const tools: BotTool[] = [
+      ...ownWork,
+      subagentTool(
+        context,
+        ports,
+        ownWork.map(({ tool }) => tool),
+        () => prompt,
+      ),
       ...memoryTools(memory, bot.id, now, tainted),
       // Nobody would answer a run that works alone.
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),
@@ -81,15 +91,16 @@ export function createToolset({ ports, limits, memory, sets: readSets, skill, mo
     }
 
     const remembered = memoryPrompt({ shared, own });
+    const prompt = systemPrompt({
+      bot,
+      run,
+      info,
+      workspace: roots.own,
+      today: dateOf(now()),
+      ...(remembered && { memory: remembered.text }),
+    });
     return {
-      systemPrompt: systemPrompt({
-        bot,
-        run,
-        info,
-        workspace: roots.own,
-        today: dateOf(now()),
-        ...(remembered && { memory: remembered.text }),
-      }),
+      systemPrompt: prompt,
       tools: tools.map(({ tool }) => tool),
       recordOf,
     };
