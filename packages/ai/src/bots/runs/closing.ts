@@ -5,6 +5,7 @@ import {
   asNews,
   fateText,
   hasMovedOn,
+  isBehind,
   lacksResults,
   meanwhile,
   pendingCall,
@@ -52,7 +53,7 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
   async function share(file: RunFile): Promise<void> {
     const { run, checkpoint, joined } = file;
     if (!checkpoint) return;
-    if (!joined && hasMovedOn(await records.transcript(run), checkpoint.messages)) return;
+    if (!joined && !isBehind(await records.transcript(run), checkpoint.messages)) return;
     const isTold = !lacksResults(checkpoint.messages, checkpoint.pendingCallId);
     await records.saveTranscript(run, meanwhile(file, isTold ? NOTHING_DONE : await records.ledger(run.id)));
     const { joined: _shared, ...rest } = file;
