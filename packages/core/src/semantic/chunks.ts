@@ -18,24 +18,6 @@ export function estimateTokens(text: string): number {
   return wide + Math.ceil((text.length - wide) / 4);
 }
 
-const UNSEEN = /!\[[^[\]]*\]\([^()]*\)|<!--(?:(?!<!--)[\s\S])*?-->/g;
-const WRAPPING = /\\(?:text\w*|math\w+|operatorname|boldsymbol|emph)\{([^{}]*)\}|\[([^[\]\n]*)\]\([^()\n]*\)/g;
-const MARKS = /\\(?:left|right|quad|qquad|displaystyle)\b|\\(?:begin|end)\{\w+\*?\}|<\/?[a-z][^<>\n]*>/g;
-
-/** Markdown without its markup, to judge how much real text it has. */
-export function plainText(markdown: string): string {
-  let text = markdown.replace(UNSEEN, ' ').replace(/\$\$|\\[[\]()]|(?<!\\)\$/g, ' ');
-  for (let pass = 0; pass < 3; pass++) text = text.replace(WRAPPING, '$1$2');
-  return text
-    .replace(MARKS, ' ')
-    .replace(/\\\\(?=\s|$)|\\[,;:! ]|&(?=\s)/g, ' ')
-    .replace(/^[ \t]*(?:#{1,6}|>+)[ \t]*/gm, '')
-    .replace(/\*\*|`+/g, '')
-    .replace(/[ \t]+/g, ' ')
-    .replace(/\n{2,}/g, '\n')
-    .trim();
-}
-
 /** Each line with its offset. */
 export function* linesOf(text: string): Generator<[line: string, at: number]> {
   for (let at = 0; at <= text.length; ) {

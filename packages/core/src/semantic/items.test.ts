@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Card } from '../formats/index.ts';
-import { chunksOf, plainText } from './chunks.ts';
+import { plainText } from '../text/index.ts';
+import { chunksOf } from './chunks.ts';
 import { cardItems, noteItems, noteText, pageItems } from './items.ts';
 
 const card = (fields: Partial<Card>): Card => ({

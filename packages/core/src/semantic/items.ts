@@ -1,7 +1,8 @@
 import { type Card, cardKey, isInnerPath } from '../formats/index.ts';
 import { joinPath, type SourceEntry, type SourceKind } from '../library/index.ts';
 import { parseCues } from '../media/index.ts';
-import { chunksOf, estimateTokens, isFence, LONGEST_CHUNK, linesOf, plainText } from './chunks.ts';
+import { plainText } from '../text/index.ts';
+import { chunksOf, estimateTokens, isFence, LONGEST_CHUNK, linesOf } from './chunks.ts';
 
 /** What a hit shows of an item, and where it leads. */
 export interface ItemPlace {

@@ -6,4 +6,5 @@ export { type DiffLine, lineDiff, lineHunks } from './line-diff.ts';
 export { withoutMentions } from './mentions.ts';
 export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
 export { mergeTexts, textChanges } from './merge-texts.ts';
+export { plainText } from './plain-text.ts';
 export { plainTerminalText, tailOf, withoutEscapes } from './terminal-text.ts';

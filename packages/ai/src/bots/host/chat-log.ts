@@ -1,5 +1,7 @@
 import { type BotEvent, type BotId, GROUP_OWNER, type NewBotLine } from '@lumivane/core/bots';
+import { plainText } from '@lumivane/core/text';
 import { isActiveRun } from '../lines/index.ts';
+import { oneLine } from '../texts/index.ts';
 import { noteCard } from './cards.ts';
 import { type LiveChat, saveChat, type VaultState } from './engine.ts';
 import { noteRun } from './run-ends.ts';
@@ -92,7 +94,7 @@ const textOf = (event: BotEvent): string =>
 
 function noteAttention(library: VaultState, live: LiveChat, event: BotEvent): void {
   const { chat } = live;
-  const preview = textOf(event).replace(/\s+/g, ' ').trim().slice(0, PREVIEW);
+  const preview = oneLine(plainText(textOf(event))).slice(0, PREVIEW);
   if (preview && preview !== chat.preview) {
     chat.preview = preview;
     live.isStale = true;

@@ -1,5 +1,6 @@
 import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import { plainText } from '@lumivane/core/text';
 import { type Message, textOf } from '../../messages/index.ts';
 import { nextRunAt } from '../../schedules/index.ts';
 import { isFinalRun } from '../lines/index.ts';
@@ -159,7 +160,8 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
     const body = notice.kind === 'paused' ? pauseText(name, notice.why) : tx('例行任务「{name}」这次没跑成', { name });
     noticeOwner(library, { kind: 'problem', ...about, body });
   }
-  if (status === 'ok') noticeOwner(library, { kind: 'result', ...about, body: oneLine(summary).slice(0, 200) || name });
+  if (status === 'ok')
+    noticeOwner(library, { kind: 'result', ...about, body: oneLine(plainText(summary)).slice(0, 200) || name });
 }
 
 const isBusy = ({ liveRun, runs }: VaultState, chatId: string): boolean =>
