@@ -147,6 +147,7 @@ export function createBuilder({ options, records, say }: RunState) {
       },
       grants: (await records.grants(run.chatId)) ?? emptyGrants(run.chatId, clock.now()),
       dead: false,
+      isSettling: false,
       isJoined: false,
       pendingKey: checkpoint?.pendingKey,
       answer: file.answer,

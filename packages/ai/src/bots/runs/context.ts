@@ -18,6 +18,8 @@ export interface RunContext {
   toolset: Toolset;
   grants: ChatGrants;
   dead: boolean;
+  /** Takes nothing more in. */
+  isSettling: boolean;
   /** Its conversation is the chat's newest. */
   isJoined: boolean;
   stop?: 'cancel' | 'loop' | 'stuck';

@@ -81,7 +81,7 @@ export function createEngine(options: BotRunsOptions) {
 
   async function finishRun(context: RunContext): Promise<RunEnd> {
     const { session, loop } = context;
-    live.delete(context.run.id);
+    context.isSettling = true;
     void mcp.endTurn(session).catch((error) => note('bot-mcp-end', context.run, error));
     loop.dispose();
     // A write that is on its way would come after the last one.
@@ -141,7 +141,6 @@ export function createEngine(options: BotRunsOptions) {
     } catch (error) {
       note('bot-start-failed', run, error);
       if (context) context.dead = true;
-      live.delete(run.id);
       try {
         await say(run, { t: 'error', message: failureText(error) });
         return await closeStored((await records.get(run.id)) ?? file, 'failed', 'error');
@@ -151,6 +150,7 @@ export function createEngine(options: BotRunsOptions) {
         return endOf({ run: { ...run, status: 'failed' }, reason: 'error' });
       }
     } finally {
+      live.delete(run.id);
       halts.delete(run.id);
       release();
     }

@@ -99,6 +99,7 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     rules: async () => ({ book: { v: 1, ask: [], allow: [], updated: 0 } }),
     async emit(_bot, _chat, line) {
       lines.push(line);
+      one.seen(line);
       return true;
     },
     delta() {},
@@ -109,7 +110,18 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     runs.start({ bot, config, chatId: 'c', trigger: 'owner', text: 'Hi', ...request });
   const answer = (runId: string, choice: string, more: Partial<OwnerAnswer> = {}) =>
     runs.answer({ runId, cardId: 'c1', choice, by: 'local', ...more });
-  return { runs, store, clock: ports.clock, heard, acted, lines, start, answer };
+  const one = {
+    runs,
+    store,
+    clock: ports.clock,
+    heard,
+    acted,
+    lines,
+    start,
+    answer,
+    seen: (_line: NewBotLine): unknown => null,
+  };
+  return one;
 }
 
 it('carries out only what was allowed, once, and asks no more after the first card', async () => {
@@ -129,6 +141,15 @@ it('carries out only what was allowed, once, and asks no more after the first ca
   expect(await (first.ok && first.done)).toMatchObject({ status: 'done', text: 'done' });
   expect(one.acted).toEqual([{ n: 1 }]);
   expect(one.heard.at(-1)?.slice(-2)).toEqual(['acted', expect.stringContaining('没有执行')]);
+});
+
+it('takes an answer that comes as soon as the card is seen', async () => {
+  const one = createBot([{ calls: [['act', { n: 1 }]] }], () => ({ verdict: 'ask' }));
+  const answered = new Promise((resolve) => {
+    one.seen = (line) => line.t === 'card' && resolve(one.answer(line.runId ?? '', 'once'));
+  });
+  await one.start();
+  expect(await answered).toMatchObject({ ok: true });
 });
 
 it('lets a refused family stay refused, and forgets no call that nobody can judge', async () => {

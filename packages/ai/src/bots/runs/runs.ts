@@ -3,6 +3,7 @@ import type { ModelRef } from '@lumivane/core/channels';
 import { userMessage } from '../../messages/index.ts';
 import type { RunFile } from '../ports/index.ts';
 import { runTaint } from '../taint/index.ts';
+import { isEnding } from './context.ts';
 import { begun } from './continuing.ts';
 import { createEngine } from './engine.ts';
 import { createPauses } from './pauses.ts';
@@ -97,7 +98,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
 
   async function steer(id: RunId, words: Interjection): Promise<boolean> {
     const context = live.get(id);
-    if (!context || context.dead || context.stop || context.halt || context.pause) return false;
+    if (!context || context.isSettling || isEnding(context)) return false;
     const message = userMessage(words.text, words.images);
     const key = newId();
     context.told.set(key, message);
