@@ -1,6 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import { Bot } from 'lucide-react';
-import { type AppState, onFilesChanged, registerMode, registerStartStep, registerView } from '../frame/app/index.ts';
+import {
+  type AppState,
+  onFilesChanged,
+  registerMode,
+  registerSettingsPage,
+  registerSettingsSection,
+  registerStartStep,
+  registerView,
+} from '../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../kit/controls/index.ts';
 
 import { useBotsHere } from './presence.ts';
@@ -27,6 +35,16 @@ registerView('layer', {
   component: lazy(() => import('./BotsLayer.tsx')),
   when: hasBots,
 });
+
+registerSettingsPage({ id: 'bots', label: () => 'Bot', icon: Bot, order: 15 });
+for (const [order, id] of (['BotRules', 'BotHostSettings'] as const).entries())
+  registerSettingsSection({
+    page: 'bots',
+    id,
+    order,
+    component: lazy(async () => ({ default: (await import('./settings/index.ts'))[id] })),
+    when: hasBots,
+  });
 
 /** Nothing of the bots loads in a library that has none. */
 registerStartStep('later', ({ bots, fs }) => {

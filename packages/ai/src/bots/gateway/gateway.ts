@@ -82,7 +82,8 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
 
     const outside = readOutside(run.taint);
     const reason: AskReason = outside && action.taintSensitive ? 'taint' : 'risk';
-    if (config.perm === 'auto') {
+    // Outside the sandbox a command can do whatever its owner can, so nobody else answers for it.
+    if (config.perm === 'auto' && action.effect !== 'exec_unsandboxed') {
       const opinion = await judge(reason);
       // What the judge has seen may have been written by an attacker, so alone it can't let anything final happen.
       if (opinion.decision === 'pass' && (action.reversible || !outside)) return { verdict: 'allow', why: 'judge' };

@@ -72,7 +72,8 @@ export default {
   什么时候问你: 'When to ask you',
   自动审核: 'Automatic review',
   手动审核: 'Manual review',
-  '寻常的事由模型审，拿不准的问你': 'A model reviews ordinary steps, and you are asked when it is not sure',
+  '寻常的事由模型审，拿不准的问你。沙箱外的命令每条都问':
+    'A model reviews ordinary steps, and you are asked when it is not sure and before each command outside a sandbox',
   要紧的每一步都问你: 'You are asked at every step that matters',
   '什么都不问。只有付款、密码和安全设置还会问':
     'Nothing is asked, except for payments, passwords and security settings',

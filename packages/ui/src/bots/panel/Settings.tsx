@@ -8,7 +8,7 @@ import { type BotPatch, tryBots } from '../store/index.ts';
 import { InlineTextInput } from './fields.tsx';
 
 const permNotes: Record<BotPermMode, () => string> = {
-  auto: () => tx('寻常的事由模型审，拿不准的问你'),
+  auto: () => tx('寻常的事由模型审，拿不准的问你。沙箱外的命令每条都问'),
   ask: () => tx('要紧的每一步都问你'),
   bypass: () => tx('什么都不问。只有付款、密码和安全设置还会问'),
 };

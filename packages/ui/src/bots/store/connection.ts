@@ -152,7 +152,7 @@ function apply(event: HostEvent): void {
       useBotsStore.setState(({ memory }) => ({ memory: { ...memory, [event.memory.botId]: event.memory } }));
       break;
     case 'rules':
-      useBotsStore.setState({ rulesBroken: event.view.broken });
+      useBotsStore.setState(({ rulesRev }) => ({ rulesBroken: event.view.broken, rulesRev: rulesRev + 1 }));
       break;
     case 'host':
       useBotsStore.setState({ status: event.state });

@@ -29,6 +29,8 @@ export interface BotsFields {
   caps: readonly string[];
   status: HostStatus;
   rulesBroken?: RulesView['broken'];
+  /** Rises whenever the rules have changed. */
+  rulesRev: number;
   bots: Record<BotId, BotListEntry>;
   chats: Record<string, BotChat>;
   routines: Record<string, BotRoutine>;
@@ -49,6 +51,7 @@ export const useBotsStore = create<BotsFields>(() => ({
   error: null,
   caps: [],
   status: 'ok',
+  rulesRev: 0,
   bots: {},
   chats: {},
   routines: {},

@@ -1,0 +1,113 @@
+import type { BotLimits, HostSettings } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useState } from 'react';
+import { fmtUsd } from '../../agents/thread/index.ts';
+import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { BotAvatar } from '../list/index.ts';
+import { askBots, botErrorText, connectBots, tryBots, useBotsStore } from '../store/index.ts';
+
+interface HostAnswer {
+  settings: HostSettings;
+  limits: BotLimits;
+}
+
+interface Usage {
+  today: { usd: number };
+  month: { usd: number };
+  byBot: Record<string, { today: { usd: number }; month: { usd: number } }>;
+}
+
+/** The usual choices together with the present one, in their order. */
+const choices = (usual: number[], present: number, label: (n: number) => string) =>
+  [...new Set([...usual, present])].sort((a, b) => a - b).map((n) => ({ value: String(n), label: label(n) }));
+
+const money = (usd = 0) => fmtUsd(usd) || '$0';
+
+function UsageSection() {
+  const bots = useBotsStore((state) => state.bots);
+  const [usage, setUsage] = useState<Usage>();
+  useEffect(() => {
+    askBots('usage.get', { days: 1 }).then(
+      (answer) => setUsage(answer as Usage),
+      () => {},
+    );
+  }, []);
+  const spent = Object.values(bots)
+    .map(({ bot }) => ({ bot, own: usage?.byBot[bot.id] }))
+    .filter(({ own }) => (own?.month.usd ?? 0) > 0)
+    .sort((a, b) => b.own!.month.usd - a.own!.month.usd);
+  return (
+    <Section title={tx('用量')}>
+      <Row label={tx('今天')}>{usage ? money(usage.today.usd) : '—'}</Row>
+      <Row label={tx('本月')}>{usage ? money(usage.month.usd) : '—'}</Row>
+      {spent.map(({ bot, own }) => (
+        <Row
+          key={bot.id}
+          label={
+            <span className="bot-line">
+              <BotAvatar avatar={bot.avatar} size={22} />
+              {bot.name}
+            </span>
+          }
+        >
+          {tx('今天 {a}', { a: money(own!.today.usd) })} · {tx('本月 {b}', { b: money(own!.month.usd) })}
+        </Row>
+      ))}
+    </Section>
+  );
+}
+
+/** How this computer runs its bots. */
+export function BotHostSettings() {
+  const [answer, setAnswer] = useState<HostAnswer>();
+  const [error, setError] = useState('');
+  useEffect(() => {
+    connectBots()
+      .then(() => askBots('host.settings.get'))
+      .then(setAnswer, (failure) => setError(botErrorText(failure)));
+  }, []);
+  if (!answer) return <p className="note">{error}</p>;
+  const { settings, limits } = answer;
+  const save = async (patch: { settings?: Partial<HostSettings>; limits?: Partial<BotLimits> }) => {
+    const next = await tryBots('host.settings.set', patch);
+    if (next) setAnswer(next);
+  };
+  const notify = (key: keyof HostSettings['notify'], label: string) => (
+    <SwitchRow
+      label={label}
+      checked={settings.notify[key]}
+      onChange={(on) => void save({ settings: { notify: { ...settings.notify, [key]: on } } })}
+    />
+  );
+  return (
+    <>
+      <Section title={tx('通知')}>
+        {notify('needsYou', tx('需要你'))}
+        {notify('result', tx('有新结果'))}
+        {notify('problem', tx('出问题'))}
+      </Section>
+      <Section
+        title={tx('这台电脑')}
+        note={tx(
+          'Linux 和 Windows 上没有命令沙箱：Bot 运行每条命令都先问你。你允许的命令能做你自己能做的一切，也能联网，能读你的文件。',
+        )}
+      >
+        <PickerRow
+          label={tx('你不在时的询问')}
+          value={String(limits.approvalExpiryMin)}
+          options={choices([10, 15, 30, 60, 120], limits.approvalExpiryMin, (n) => tx('{n} 分钟后作废', { n }))}
+          onChange={(value) => void save({ limits: { approvalExpiryMin: Number(value) } })}
+        />
+        <PickerRow
+          label={tx('活动记录保留')}
+          value={String(settings.auditDays)}
+          options={choices([7, 30, 90, 180, 365], settings.auditDays, (n) =>
+            n === 365 ? tx('1 年') : tx('{n} 天', { n }),
+          )}
+          onChange={(value) => void save({ settings: { auditDays: Number(value) } })}
+        />
+      </Section>
+      <UsageSection />
+    </>
+  );
+}

@@ -1,0 +1,328 @@
+import { dayAndTime } from '@lumivane/ai/schedules';
+import { BOT_MAX, type BotRule, type RulesView } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { Plus, TriangleAlert } from 'lucide-react';
+import { type FormEvent, useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { ConfirmDialog, Picker, Section } from '../../kit/controls/index.ts';
+import { askBots, botErrorText, connectBots, tryBots, useBotsStore } from '../store/index.ts';
+import { effectLabel, formOf, type MatchForm, matchOf, matchPills, type ObjectKind, RULE_EFFECTS } from './matches.ts';
+import './settings.css';
+
+type List = BotRule['list'];
+
+const REASONS = {
+  missing: () => tx('规则表不见了'),
+  mac: () => tx('规则表被改过'),
+  key: () => tx('规则表要重新确认'),
+};
+
+/** The rules as the host keeps them, read anew whenever they change. */
+function useRules(): [RulesView | undefined, string, () => void] {
+  const [view, setView] = useState<RulesView>();
+  const [error, setError] = useState('');
+  const changes = useBotsStore((bots) => bots.rulesRev);
+  const load = () =>
+    void connectBots()
+      .then(() => askBots('rules.get'))
+      .then(setView, (failure) => setError(botErrorText(failure)));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the host tells of each change
+  useEffect(load, [changes]);
+  return [view, error, load];
+}
+
+function BrokenRulesBanner({ view, reload }: { view: RulesView; reload: () => void }) {
+  const [asking, setAsking] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const { broken, book, rev } = view;
+  if (!broken) return null;
+  const resolve = async (trust: boolean) => {
+    setAsking(false);
+    setBusy(true);
+    // The owner confirms what stands here, not what somebody has written since.
+    await tryBots('rules.resolveSeal', { trust, ...(rev && { rev }) });
+    setBusy(false);
+    reload();
+  };
+  return (
+    <div className="vibe-warning" role="alert">
+      <TriangleAlert size={14} aria-hidden />
+      <span>
+        {REASONS[broken.why]()} · {dayAndTime(broken.at)}
+      </span>
+      <button
+        type="button"
+        className="dial"
+        disabled={busy}
+        onClick={() => (book.allow.length > 0 ? setAsking(true) : void resolve(false))}
+      >
+        {tx('清掉无需询问')}
+      </button>
+      <button type="button" className="dial" disabled={busy} onClick={() => void resolve(true)}>
+        {tx('认可现在的规则')}
+      </button>
+      {asking && (
+        <ConfirmDialog
+          title={tx('清掉「无需询问直接允许」的 {n} 条规则？', { n: book.allow.length })}
+          message={
+            <ul>
+              {book.allow.map(({ id, text }) => (
+                <li key={id}>{text}</li>
+              ))}
+            </ul>
+          }
+          ok={tx('清掉')}
+          danger
+          onDone={(yes) => (yes ? void resolve(false) : setAsking(false))}
+        />
+      )}
+    </div>
+  );
+}
+
+function MatchFields({ form, onChange }: { form: MatchForm; onChange: (form: MatchForm) => void }) {
+  const vault = useAppStore((app) => app.vault);
+  const sets = [...(vault?.sets.values() ?? [])].map(({ id, meta }) => ({ value: id, label: meta.name || id }));
+  const examples: Partial<Record<ObjectKind | '', string>> = {
+    hosts: 'example.com',
+    commandPrefixes: 'git status',
+    paths: 'notes/**',
+  };
+  return (
+    <div className="bot-rule-match">
+      <Picker
+        title={tx('动作')}
+        value={form.effect}
+        options={[
+          { value: '', label: tx('任何动作') },
+          ...[...new Set([...RULE_EFFECTS, ...(form.effect ? [form.effect] : [])])].map((effect) => ({
+            value: effect,
+            label: effectLabel(effect),
+          })),
+        ]}
+        onChange={(effect) => onChange({ ...form, effect })}
+      />
+      <Picker<ObjectKind | ''>
+        title={tx('对象')}
+        value={form.kind}
+        options={[
+          { value: '', label: tx('任何对象') },
+          { value: 'hosts', label: tx('网站') },
+          { value: 'commandPrefixes', label: tx('命令开头') },
+          { value: 'paths', label: tx('文件夹') },
+          { value: 'sets', label: tx('集合') },
+          { value: 'tools', label: tx('工具') },
+        ]}
+        onChange={(kind) => onChange({ ...form, kind, value: '' })}
+      />
+      {form.kind === 'sets' ? (
+        <Picker
+          title={tx('集合')}
+          value={form.value}
+          options={[{ value: '', label: '—' }, ...sets]}
+          onChange={(value) => onChange({ ...form, value })}
+        />
+      ) : (
+        form.kind && (
+          <input
+            className="text-input"
+            aria-label={tx('对象')}
+            placeholder={examples[form.kind]}
+            value={form.value}
+            onChange={(event) => onChange({ ...form, value: event.currentTarget.value })}
+          />
+        )
+      )}
+    </div>
+  );
+}
+
+function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone: () => void }) {
+  const bots = useBotsStore((state) => state.bots);
+  const [text, setText] = useState(rule?.text ?? '');
+  const [form, setForm] = useState(() => formOf(rule?.match ?? null));
+  const [chosen, setChosen] = useState(rule?.bots?.join() ?? '');
+  const [error, setError] = useState('');
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    try {
+      await askBots('rules.upsert', {
+        rule: {
+          ...(rule && { id: rule.id }),
+          list,
+          text: text.trim(),
+          match: form ? matchOf(form) : rule!.match,
+          ...(chosen && { bots: chosen.split(',') }),
+          source: 'editor',
+        },
+      });
+      onDone();
+    } catch (failure) {
+      setError(botErrorText(failure));
+    }
+  }
+  const several = rule?.bots && rule.bots.length > 1 ? rule.bots : null;
+  return (
+    <form className="bot-rule-editor" onSubmit={save}>
+      <input
+        className="text-input"
+        // biome-ignore lint/a11y/noAutofocus: the editor was asked for
+        autoFocus
+        required
+        maxLength={BOT_MAX.ruleText}
+        aria-label={tx('规则')}
+        placeholder={list === 'ask' ? tx('例如：发邮件之前都问我') : tx('例如：可以运行 git status')}
+        value={text}
+        onChange={(event) => setText(event.currentTarget.value)}
+      />
+      {form && <MatchFields form={form} onChange={setForm} />}
+      <Picker
+        title={tx('哪些 Bot')}
+        value={chosen}
+        options={[
+          ...(several
+            ? [{ value: several.join(), label: several.map((id) => bots[id]?.bot.name ?? id).join(tx('、')) }]
+            : []),
+          { value: '', label: tx('所有 Bot') },
+          ...Object.values(bots).map(({ bot }) => ({ value: bot.id, label: bot.name })),
+        ]}
+        onChange={setChosen}
+      />
+      {error && (
+        <p className="approval-note" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="card-actions end">
+        <button type="button" className="btn s" onClick={onDone}>
+          {tx('取消')}
+        </button>
+        <button type="submit" className="btn p">
+          {tx('保存')}
+        </button>
+      </div>
+    </form>
+  );
+}
+
+interface RuleRowProps {
+  rule: BotRule;
+  busy: boolean;
+  locked: boolean;
+  onEdit: () => void;
+}
+
+function RuleRow({ rule, busy, locked, onEdit }: RuleRowProps) {
+  const bots = useBotsStore((state) => state.bots);
+  const vault = useAppStore((app) => app.vault);
+  const { id, list, text, match, hits } = rule;
+  const own = Object.values(bots).filter(({ bot }) => !rule.bots || rule.bots.includes(bot.id));
+  const isReviewed = own.some(({ config }) => !config || config.perm === 'auto');
+  const byWords = list === 'ask' ? tx('按关键词') : isReviewed ? tx('自动审核') : tx('未生效');
+  return (
+    <div className={!match && list === 'allow' && !isReviewed ? 'bot-rule idle' : 'bot-rule'}>
+      <div>
+        <span>{text}</span>
+        <p className="bot-tags">
+          {matchPills(match, vault).map(({ text: pill, code }) => (
+            <span key={pill} className="chat-tag">
+              {code ? <code>{pill}</code> : pill}
+            </span>
+          ))}
+          {rule.bots && (
+            <span className="chat-tag">{rule.bots.map((bot) => bots[bot]?.bot.name ?? bot).join(tx('、'))}</span>
+          )}
+          {!match && <span className="chat-tag">{byWords}</span>}
+          {hits > 0 && <small>{tx('用过 {n} 次', { n: hits })}</small>}
+        </p>
+      </div>
+      <button type="button" className="btn s" disabled={busy || locked} onClick={onEdit}>
+        {tx('编辑')}
+      </button>
+      <button type="button" className="btn s" disabled={locked} onClick={() => void tryBots('rules.remove', { id })}>
+        {tx('删除')}
+      </button>
+    </div>
+  );
+}
+
+function RuleTable({ list, view }: { list: List; view: RulesView }) {
+  const [editing, setEditing] = useState<string | null>(null);
+  const rules = view.book[list];
+  const locked = view.broken !== undefined;
+  const full = rules.length >= BOT_MAX.rules;
+  const open = locked ? null : editing;
+  return (
+    <Section
+      title={list === 'ask' ? tx('始终询问') : tx('无需询问直接允许')}
+      note={
+        list === 'ask'
+          ? tx('说到的事每次都先问你，别的允许盖不过它。')
+          : tx('说到的事不再问你。付款、密码和安全设置仍然会问。')
+      }
+    >
+      {open === '' && <RuleEditor list={list} onDone={() => setEditing(null)} />}
+      {rules.map((rule) =>
+        open === rule.id ? (
+          <RuleEditor key={rule.id} list={list} rule={rule} onDone={() => setEditing(null)} />
+        ) : (
+          <RuleRow key={rule.id} rule={rule} busy={open !== null} locked={locked} onEdit={() => setEditing(rule.id)} />
+        ),
+      )}
+      <button
+        type="button"
+        className="row bot-add-rule"
+        disabled={full || locked || open !== null}
+        title={full ? tx('这张表满了：先删掉一条') : undefined}
+        onClick={() => setEditing('')}
+      >
+        <Plus size={15} aria-hidden />
+        {tx('添加规则')}
+      </button>
+    </Section>
+  );
+}
+
+function PendingRules({ view, reload }: { view: RulesView; reload: () => void }) {
+  const pending = view.book.pending ?? [];
+  if (pending.length === 0) return null;
+  const answer = async (accept: boolean) => {
+    await tryBots('rules.accept', { ids: pending.map(({ id }) => id), accept });
+    reload();
+  };
+  const locked = view.broken !== undefined;
+  return (
+    <Section title={tx('导入的规则')}>
+      {pending.map(({ id, text, list }) => (
+        <div key={id} className="bot-rule">
+          <div>
+            <span>{text}</span>
+            <small>{list === 'ask' ? tx('始终询问') : tx('无需询问直接允许')}</small>
+          </div>
+        </div>
+      ))}
+      <div className="card-actions end">
+        <button type="button" className="btn s" disabled={locked} onClick={() => void answer(false)}>
+          {tx('不要')}
+        </button>
+        <button type="button" className="btn p" disabled={locked} onClick={() => void answer(true)}>
+          {tx('接受')}
+        </button>
+      </div>
+    </Section>
+  );
+}
+
+/** What bots must ask for, and what they need not. */
+export function BotRules() {
+  const [view, error, reload] = useRules();
+  if (!view) return <p className="note">{error}</p>;
+  return (
+    <>
+      <BrokenRulesBanner view={view} reload={reload} />
+      <RuleTable list="ask" view={view} />
+      <RuleTable list="allow" view={view} />
+      <PendingRules view={view} reload={reload} />
+    </>
+  );
+}

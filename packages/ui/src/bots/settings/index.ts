@@ -1,0 +1,2 @@
+export { BotHostSettings } from './Host.tsx';
+export { BotRules } from './Rules.tsx';
