@@ -186,3 +186,97 @@ it('refuses a write when the records of the run can not be read', async () => {
   await expect(play([['write', 'a.md', 'y']])).rejects.toThrow();
   expect(content()).toEqual({ 'a.md': 'x' });
 });
+
+/** A map by its tree: "root a b/c" hangs a and b under the root, and c under b. */
+function map(tree: string): string {
+  const [root = '', ...rest] = tree.split(' ');
+  const node = (path: string[]): object => ({
+    node: `n-${path[0]}`,
+    card: path[0],
+    children: path.length > 1 ? [node(path.slice(1))] : [],
+  });
+  const all = { ...node([root]), children: rest.map((path) => node(path.split('/'))) };
+  return JSON.stringify({ id: 'm', title: 'Map', root: all });
+}
+const mapFile = 'S/maps/m.map.json';
+const card = (id: string, note = '') => `---\nid: ${id}\nkind: topic\ntitle: ${id}\n---\n\n${note}\n`;
+const cardFile = (id: string) => `S/cards/${id}.md`;
+const idsIn = (text = '') => [...text.matchAll(/"card": ?"(\w+)"/g)].map(([, id]) => id);
+
+it.each<[string, Step[], places: string[], cards: string[], skipped: string[]]>([
+  [
+    'deleted cards with their places, beside what was hung up since',
+    [
+      ['write', mapFile, map('root')],
+      ['remove', cardFile('old')],
+      ['user', mapFile, map('root mine')],
+      ['user', cardFile('mine'), card('mine')],
+    ],
+    ['root', 'mine', 'old'],
+    ['mine', 'old', 'root'],
+    [],
+  ],
+  [
+    'deleted cards although the map changed between two writes',
+    [
+      ['write', mapFile, map('root')],
+      ['remove', cardFile('old')],
+      ['user', mapFile, map('root mine')],
+      ['user', cardFile('mine'), card('mine')],
+      ['write', cardFile('new'), card('new')],
+      ['write', mapFile, map('root mine new')],
+    ],
+    ['root', 'mine', 'old'],
+    ['mine', 'old', 'root'],
+    [],
+  ],
+  [
+    'all but a new card in which somebody has written',
+    [
+      ['write', cardFile('new'), card('new')],
+      ['write', cardFile('other'), card('other')],
+      ['write', mapFile, map('root old new other')],
+      ['user', cardFile('new'), card('new', 'my words')],
+    ],
+    ['root', 'old', 'new'],
+    ['new', 'old', 'root'],
+    [cardFile('new')],
+  ],
+  [
+    'no new card that another map shows',
+    [
+      ['write', cardFile('new'), card('new')],
+      ['user', 'S/maps/b.map.json', map('new')],
+    ],
+    ['root', 'old'],
+    ['new', 'old', 'root'],
+    [cardFile('new')],
+  ],
+])('takes back %s', async (_name, steps, places, cards, skipped) => {
+  for (const id of ['root', 'old']) put(cardFile(id), card(id));
+  put(mapFile, map('root old'));
+  await play(steps);
+  expect((await ledger().rewind(run, () => {})).skipped).toEqual(skipped);
+  expect(idsIn(content()[mapFile]).sort()).toEqual(places.toSorted());
+  expect(readdirSync(inLibrary('S/cards')).sort()).toEqual(cards.map((id) => `${id}.md`));
+});
+
+it.each([
+  [true, []],
+  [false, ['S/.set.json']],
+])('takes a new collection back that was only looked at: %s', async (onlyOpened, skipped) => {
+  await play([
+    ['write', 'S/.set.json', '{"name":"S","opened":"1"}'],
+    ['user', 'S/.set.json', '{"name":"S","opened":"2"}'],
+  ]);
+  if (!onlyOpened) put(cardFile('mine'), card('mine'));
+  expect((await ledger().rewind(run, () => {})).skipped).toEqual(skipped);
+});
+
+it('never moves one file over another for a rename that failed', async () => {
+  put('a.md', 'a');
+  put('b.md', 'b');
+  await ledger().before(run, ['a.md', 'b.md'], true);
+  expect((await ledger().rewind(run, () => {})).restored).toEqual([]);
+  expect(content()).toEqual({ 'a.md': 'a', 'b.md': 'b' });
+});

@@ -1,10 +1,11 @@
-import { readdir, rename, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { toDiskPath } from '../../disk-names/index.ts';
 import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { readText } from '../store/index.ts';
-import { type Before, capture, fingerprint, restore, statusOf } from './states.ts';
+import { cardAt, cardsIn, isMap, isOnlyOpened, isSetFile, isShared, mergedRecord, withPlaces } from './records.ts';
+import { type Before, capture, contentOf, fingerprint, isAt, keepContent, restore, statusOf } from './states.ts';
 
 interface Entry {
   /** Library path. */
@@ -73,6 +74,35 @@ export function createUndoLedger(folderOf: (root: string) => string) {
     await saveFile(fileOf(run), JSON.stringify(ledger));
   }
 
+  /** The text that the run's latest write left in a file that others change as well. */
+  const leftFile = (run: Run, ledger: Ledger, entry: Entry) =>
+    join(copiesOf(run), `${ledger.entries.indexOf(entry)}.left`);
+
+  async function keepLeft(run: Run, ledger: Ledger, entry: Entry): Promise<void> {
+    if (!isShared(entry.rel) || !entry.after) return;
+    await makeFolder(copiesOf(run));
+    await saveFile(leftFile(run, ledger, entry), await readFile(placeIn(run.root, entry.rel)));
+  }
+
+  async function leftBy(run: Run, ledger: Ledger, entry: Entry): Promise<Buffer | null> {
+    const file = leftFile(run, ledger, entry);
+    return isShared(entry.rel) && entry.after && (await fingerprint(file)) === entry.after ? readFile(file) : null;
+  }
+
+  /** Puts what somebody else changed since the run's last write into what the undo is to bring back. */
+  async function rebase(run: Run, ledger: Ledger, entry: Entry, present: string): Promise<boolean> {
+    const left = await leftBy(run, ledger, entry);
+    const before = left && present ? await contentOf(entry.before, copiesOf(run)) : null;
+    if (!left || !before) return false;
+    const merged = mergedRecord(entry.rel, await readFile(placeIn(run.root, entry.rel)), before, left);
+    if (!merged) return false;
+    const copy = join(`${ledger.entries.indexOf(entry)}`, toDiskPath(entry.rel));
+    entry.before = await keepContent(merged.data, copiesOf(run), copy);
+    entry.after = present;
+    await keepLeft(run, ledger, entry);
+    return true;
+  }
+
   const openAt = ({ entries }: Ledger, rel: string) => entries.find((entry) => !entry.done && entry.rel === rel);
 
   /** Keeps what stands at each path that a write is about to change. */
@@ -92,12 +122,23 @@ export function createUndoLedger(folderOf: (root: string) => string) {
         // Content that the run moves aside needs no copy, as long as the run leaves it alone there.
         const movesOn = renames && rel === source && present !== '' && !openAt(ledger, target!);
         const before = movesOn ? { k: 'moved' as const, to: target! } : await keep(place, rel, entries.length);
-        entries.push({ rel, before, after: present, ...(renames && rel === target && { from: source }) });
+        entries.push({
+          rel,
+          before,
+          after: movesOn ? '' : present,
+          ...(renames && rel === target && { from: source }),
+        });
         changed = true;
         continue;
       }
+      if (open.before.k === 'moved' && present && !open.after && !(await statusOf(placeIn(run.root, open.before.to)))) {
+        // The rename has failed.
+        open.before = await keep(place, rel, entries.indexOf(open));
+        open.after = present;
+        changed = true;
+      }
       if (!open.contested && present !== open.after) {
-        open.contested = true;
+        if (!(await rebase(run, ledger, open, present))) open.contested = true;
         changed = true;
       }
       const origin = open.from === undefined ? undefined : openAt(ledger, open.from);
@@ -114,7 +155,9 @@ export function createUndoLedger(folderOf: (root: string) => string) {
     if (!ledger) return;
     for (const rel of rels) {
       const entry = openAt(ledger, rel);
-      if (entry) entry.after = await fingerprint(placeIn(run.root, rel));
+      if (!entry) continue;
+      entry.after = await fingerprint(placeIn(run.root, rel));
+      await keepLeft(run, ledger, entry);
     }
     await write(run, ledger);
   }
@@ -144,7 +187,61 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       if (status.isDirectory() || from !== undefined) await toTrash(rel);
       else await rm(place(rel));
     }
+    /** The run's new cards in which somebody else has written since. They keep their places. */
+    const kept = new Set<string>();
+    for (const entry of ledger.entries) {
+      const card = !entry.done && entry.before.k === 'none' && cardAt(entry.rel);
+      if (card && !(await untouched(entry)) && (await statusOf(place(entry.rel)))) kept.add(card);
+    }
+
+    /** Whether something that stays needs what the run made. */
+    async function isNeeded({ rel }: Entry): Promise<boolean> {
+      if (isMap(rel)) return !cardsIn(rel, await readFile(place(rel))).isDisjointFrom(kept);
+      const set = rel.slice(0, rel.indexOf('/'));
+      if (isSetFile(rel)) {
+        const found = await readdir(place(set), { recursive: true, withFileTypes: true });
+        return found.some((one) => !one.isDirectory() && !one.name.startsWith('.'));
+      }
+      const card = cardAt(rel);
+      const names = card ? await readdir(place(`${set}/maps`)).catch(() => []) : [];
+      for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap))
+        if (cardsIn(map, await readFile(place(map))).has(card!)) return true;
+      return false;
+    }
+
+    /** Takes only the run's changes out of a file that others may have changed since. */
+    async function takeOut(entry: Entry): Promise<boolean> {
+      const { rel } = entry;
+      const before = await contentOf(entry.before, copiesOf(run));
+      const alone = await untouched(entry);
+      const left = alone ? null : await leftBy(run, ledger, entry);
+      if (!before || entry.contested || !(alone || left) || !(await statusOf(place(rel)))) return false;
+      const present = await readFile(place(rel));
+      const merged = left ? mergedRecord(rel, present, before, left) : { data: before, whole: true };
+      if (!merged) return false;
+      await writing.save(place(rel), isMap(rel) ? withPlaces(rel, merged.data, present, kept) : merged.data);
+      changed.push(rel);
+      return merged.whole;
+    }
+
+    async function takeBack(entry: Entry): Promise<boolean> {
+      const { rel, before } = entry;
+      if (before.k === 'moved') return false;
+      // As after an undo that was cut short.
+      if (await isAt(before, place(rel), copiesOf(run))) return true;
+      if (before.k !== 'none' && isShared(rel) && entry.after) return takeOut(entry);
+      const left = isSetFile(rel) && !entry.contested ? await leftBy(run, ledger, entry) : null;
+      const same = (await untouched(entry)) || (left && isOnlyOpened(left, await readFile(place(rel))));
+      if (!same || (before.k === 'none' && (await isNeeded(entry)))) return false;
+      await putBack(entry);
+      changed.push(rel);
+      return true;
+    }
+
     async function moveBack(source: Entry, target: Entry): Promise<boolean> {
+      // As after an undo that was cut short.
+      const isBack = !(await statusOf(place(target.rel))) && (await fingerprint(place(source.rel))) === target.after;
+      if (isBack && target.after) return true;
       if (!((await untouched(source)) && (await untouched(target)))) return false;
       await makeFolder(dirname(place(source.rel)));
       await rename(place(target.rel), place(source.rel));
@@ -157,7 +254,10 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       return true;
     }
 
-    for (const entry of ledger.entries.toReversed()) {
+    // A new card goes after the maps that may still need it, and a collection's file after its cards.
+    const turnOf = ({ rel, before }: Entry) =>
+      before.k === 'none' ? Number(!!cardAt(rel)) + 2 * Number(isSetFile(rel)) : 0;
+    for (const entry of ledger.entries.toReversed().sort((one, other) => turnOf(one) - turnOf(other))) {
       if (entry.done) continue;
       const source = entry.from === undefined ? undefined : openAt(ledger, entry.from);
       const isMove = source?.before.k === 'moved' && source.before.to === entry.rel;
@@ -165,11 +265,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       try {
         let restored = false;
         if (isMove) restored = await moveBack(source, entry);
-        else if (entry.before.k !== 'moved' && (await untouched(entry))) {
-          await putBack(entry);
-          changed.push(entry.rel);
-          restored = true;
-        }
+        else restored = await takeBack(entry);
         results.set(told, restored ? 'restored' : 'skipped');
         for (const one of both) one.done = true;
       } catch (error) {

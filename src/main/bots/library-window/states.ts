@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { constants, createReadStream, type Stats } from 'node:fs';
 import { cp, lstat, readdir, readFile, readlink, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { makeFolder, type Writing } from '../../save/index.ts';
+import { makeFolder, saveFile, type Writing } from '../../save/index.ts';
 
 /** What a path looked like before a run first touched it. */
 export type Before =
@@ -75,6 +75,31 @@ export async function capture(place: string, copies: string, rel: string): Promi
   await makeFolder(dirname(copy));
   await copyWhole(place, copy);
   return { k: 'snap', rel };
+}
+
+/** Keeps content that lies nowhere as it is. */
+export async function keepContent(bytes: Uint8Array, copies: string, rel: string): Promise<Before> {
+  if (bytes.length <= INLINE_MAX) return { k: 'inline', b64: Buffer.from(bytes).toString('base64') };
+  await makeFolder(dirname(join(copies, rel)));
+  await saveFile(join(copies, rel), bytes);
+  return { k: 'snap', rel };
+}
+
+/** What a file held; null for anything else. */
+export async function contentOf(before: Before, copies: string): Promise<Buffer | null> {
+  if (before.k === 'inline') return Buffer.from(before.b64, 'base64');
+  if (before.k !== 'snap') return null;
+  const copy = join(copies, before.rel);
+  return (await statusOf(copy))?.isFile() ? readFile(copy) : null;
+}
+
+/** Whether a place looks as it did then. */
+export async function isAt(before: Before, place: string, copies: string): Promise<boolean> {
+  if (before.k === 'none') return !(await statusOf(place));
+  const present = await fingerprint(place);
+  if (before.k === 'inline')
+    return present === createHash('sha256').update(Buffer.from(before.b64, 'base64')).digest('hex');
+  return before.k === 'snap' && present !== '' && present === (await fingerprint(join(copies, before.rel)));
 }
 
 /** Brings a kept state back to its place; not for what never existed or was moved. What stands there goes through `clear`. */

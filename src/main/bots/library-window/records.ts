@@ -1,0 +1,52 @@
+import { isDeepStrictEqual } from 'node:util';
+import { LIB_FILE, mapToJson, parseMapJson, SET_FILE } from '@lumivane/core/formats';
+import { cardsShown, withNodesOf } from '@lumivane/core/library';
+import { mergeSyncedFile } from '@lumivane/core/sync';
+
+const CARD = /^([^/]+)\/cards\/([^/]+)\.md$/;
+const MAP = /^[^/]+\/maps\/[^/]+\.map\.json$/;
+
+export const isMap = (rel: string): boolean => MAP.test(rel);
+export const isSetFile = (rel: string): boolean => rel.endsWith(`/${SET_FILE}`);
+/** Many cards share these files, so that changes of both sides must stay. */
+export const isShared = (rel: string): boolean => isMap(rel) || isSetFile(rel) || rel === LIB_FILE;
+
+/** The card's key, by its file. */
+export function cardAt(rel: string): string | null {
+  const [, set, id] = CARD.exec(rel) ?? [];
+  return set ? `${set}/${id}` : null;
+}
+
+const mapIn = (rel: string, bytes: Uint8Array) =>
+  parseMapJson(Buffer.from(bytes).toString(), rel.slice(0, rel.indexOf('/')));
+
+export const cardsIn = (rel: string, bytes: Uint8Array): ReadonlySet<string> => {
+  const map = mapIn(rel, bytes);
+  return map ? cardsShown(map) : new Set();
+};
+
+/** One content with what either side changed since `base`; the first's where both changed the same. */
+export function mergedRecord(
+  rel: string,
+  first: Uint8Array,
+  second: Uint8Array,
+  base: Uint8Array,
+): { data: Uint8Array; whole: boolean } | null {
+  const merged = mergeSyncedFile(rel, first, second, false, base);
+  if (merged === null || merged instanceof Uint8Array) return merged && { data: merged, whole: true };
+  return isMap(rel) ? { data: merged.data, whole: false } : null;
+}
+
+/** The map with places for these cards where the present one has them. */
+export function withPlaces(rel: string, map: Uint8Array, present: Uint8Array, cards: ReadonlySet<string>): Uint8Array {
+  const [next, now] = [mapIn(rel, map), mapIn(rel, present)];
+  if (!next || !now) return map;
+  const whole = withNodesOf(now, next, ({ card }) => cards.has(card));
+  return whole === next ? map : Buffer.from(mapToJson(whole));
+}
+
+/** Whether a collection's file differs in nothing but when it was last looked at. */
+export function isOnlyOpened(one: Uint8Array, other: Uint8Array): boolean {
+  const [first, second] = [one, other].map((bytes) => ({ ...JSON.parse(Buffer.from(bytes).toString()), opened: '' }));
+  return isDeepStrictEqual(first, second);
+}
