@@ -149,6 +149,7 @@ export function registerLibrary(): void {
   handle('fs:readBinary', files.readBinary);
   handle('fs:writeBinary', files.writeBinary);
   handle('fs:list', files.list);
+  handle('fs:listMany', (sender, paths) => Promise.all(paths.map((path) => files.list(sender, path))));
   handle('fs:remove', files.remove);
   handle('fs:mkdir', files.makeFolder);
   handle('fs:rename', async (sender, from, to) => {

@@ -65,6 +65,20 @@ it('reports the language from the second launch on', () => {
   expect(platformOf('linux').channel.requests).toEqual([['i18n:set', 'zh']]);
 });
 
+it('lists the folders of one moment in one request', async () => {
+  const { platform, channel } = platformOf('linux');
+  const [first, second] = [[{ name: 'a.md', dir: false }], [{ name: 'b', dir: true }]];
+  channel.requests = [];
+  channel.replies = { 'fs:listMany': [first, second] };
+  const { fs } = platform;
+  expect(await Promise.all([fs.list('a'), fs.list('b')])).toEqual([first, second]);
+  expect(await fs.list('c')).toEqual(first);
+  expect(channel.requests).toEqual([
+    ['fs:listMany', ['a', 'b']],
+    ['fs:listMany', ['c']],
+  ]);
+});
+
 it('keeps the slashes of media addresses and lets the exporter be replaced', async () => {
   const { platform } = platformOf('linux');
   expect(await platform.mediaUrl?.('s1', 'assets/a b.png')).toBe('kq-media://vault/s1/assets/a%20b.png');

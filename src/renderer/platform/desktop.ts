@@ -20,14 +20,33 @@ const utf8 = new TextDecoder('utf-8', { ignoreBOM: true });
 /** In characters: sending such a text whole, twice over, would hold the page up. */
 const LARGE_TEXT = 200_000;
 
+/** Lets what is asked for at one moment share a request. */
+function together<Result>(ask: (paths: string[]) => Promise<Result[]>): (path: string) => Promise<Result> {
+  let asked: { paths: string[]; answer: Promise<Result[]> } | undefined;
+  return async (path) => {
+    if (!asked) {
+      const paths: string[] = [];
+      const answer = Promise.resolve().then(() => {
+        asked = undefined;
+        return ask(paths);
+      });
+      asked = { paths, answer };
+    }
+    const at = asked.paths.push(path) - 1;
+    return (await asked.answer)[at] as Result;
+  };
+}
+
 /**
  * A window reads many texts as one array of bytes, which travels much faster than as many strings. Of a large text it
  * writes only what has changed.
  */
-function libraryFiles({ readPacked, spliceText, linkTargets: _, ...fs }: Api['fs']): Platform['fs'] {
-  if (!readPacked || !spliceText) return fs;
+function libraryFiles({ readPacked, spliceText, listMany, linkTargets: _, ...fs }: Api['fs']): Platform['fs'] {
+  if (!readPacked || !spliceText || !listMany) return fs;
+  const list = together(listMany);
   return {
     ...fs,
+    list: (path, options) => (options ? fs.list(path, options) : list(path)),
     writeText(...args) {
       const [path, text, expected] = args;
       if (!expected || expected.length < LARGE_TEXT) return fs.writeText(...args);

@@ -153,6 +153,7 @@ export const capabilities = {
     replaceText: only(desktop, request('fs:replaceText')),
     spliceText: only(desktop, request('fs:spliceText')),
     readPacked: only(desktop, request('fs:readPacked')),
+    listMany: only(desktop, request('fs:listMany')),
   },
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),
   schedules: {

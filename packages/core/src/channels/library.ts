@@ -37,6 +37,7 @@ export interface LibraryRequests {
   'fs:readBinary': (path: string) => Uint8Array | null;
   'fs:writeBinary': (path: string, bytes: Uint8Array) => void;
   'fs:list': (path: string, options?: { times?: boolean }) => ListEntry[];
+  'fs:listMany': (paths: string[]) => ListEntry[][];
   'fs:remove': (path: string) => void;
   'fs:mkdir': (path: string) => void;
   'fs:rename': (from: string, to: string) => void;
@@ -61,6 +62,7 @@ export const rights: Rights<LibraryRequests> = {
   'fs:readBinary': 'view',
   'fs:writeBinary': 'operate',
   'fs:list': 'view',
+  'fs:listMany': 'view',
   'fs:remove': 'operate',
   'fs:mkdir': 'operate',
   'fs:rename': 'operate',
