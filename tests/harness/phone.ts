@@ -53,7 +53,7 @@ export function phoneNetwork(test: Pick<TestContext, 'skip'>): PhoneNetwork {
 /** A phone's browser at the computer's address: a small touch screen that reaches it over plain HTTP. */
 export async function openPhone(
   port: number,
-  { network, ...options }: BrowserContextOptions & { network?: PhoneNetwork } = {},
+  { network, host = HOST, ...options }: BrowserContextOptions & { network?: PhoneNetwork; host?: string } = {},
 ): Promise<Page> {
   const scope = currentScope();
   const sandbox = createSandbox();
@@ -68,6 +68,6 @@ export async function openPhone(
   const context = await browser.newContext({ ...devices['Pixel 7'], locale: 'zh-CN', ...options });
   await scope.watch(context);
   const page = await context.newPage();
-  await page.goto(`http://${network?.address ?? HOST}:${port}/`);
+  await page.goto(`http://${network?.address ?? host}:${port}/`);
   return page;
 }

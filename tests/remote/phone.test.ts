@@ -103,3 +103,31 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
   await phone.getByText('有一条消息没能送到电脑').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('Said in a tunnel');
 });
+
+it('shows its copy of a chat while the computer is out of reach, and then the chat itself', {
+  timeout: 180_000,
+}, async () => {
+  const { app, model, port } = await startWithPhones();
+  const line = await createLine(port);
+  // Copies are kept only where the browser knows whom it speaks to.
+  const phone = await pairedPhone(app, line.port, 'operate', { host: 'localhost' });
+  model.always('The first answer.');
+  await say(phone, 'The first chat');
+  await answered(phone, 'The first answer.');
+  await phone.getByRole('button', { name: '新聊天' }).last().tap();
+  await say(phone, 'The second chat');
+  await answered(phone, 'The first answer.');
+  // By then both have been copied.
+  await phone.waitForTimeout(5000);
+  await phone.reload();
+  await phone.locator('.chat-thread').getByText('The second chat').waitFor();
+  line.cut();
+  await phone.locator('.vp-head button').first().tap();
+  await phone.getByRole('menuitem', { name: 'The first chat' }).tap();
+  await phone.getByText('这是手机上存的副本').waitFor();
+  await phone.getByText('The first answer.').waitFor();
+  line.mend();
+  await composer(phone).first().waitFor();
+  await phone.locator('.chat-thread').getByText('The first chat').waitFor();
+  expect(await phone.getByText('这是手机上存的副本').count()).toBe(0);
+});

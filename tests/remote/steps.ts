@@ -29,7 +29,7 @@ export async function pairedPhone(
   { page }: Application,
   port: number,
   perm: DevicePerm,
-  options: { network?: PhoneNetwork } = {},
+  options: { network?: PhoneNetwork; host?: string } = {},
 ) {
   await page.keyboard.press('Control+Comma');
   const settings = page.getByRole('dialog', { name: '设置' });

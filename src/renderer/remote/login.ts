@@ -56,6 +56,8 @@ export const keepPairing = (pairing: Pairing): void => keep(PAIRING_KEY, JSON.st
 export const keepToken = (token: string): void => keep(TOKEN_KEY, token);
 
 export function forgetLogin(): void {
+  // The chats that the phone has copied go with the right to read them.
+  indexedDB.deleteDatabase('lumivane-phone');
   for (const key of [PAIRING_KEY, TOKEN_KEY]) {
     memory.delete(key);
     try {

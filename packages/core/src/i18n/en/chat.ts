@@ -29,6 +29,7 @@ export default {
     'This device may only look. Answer on the computer, or with a device that may operate.',
   '这台设备只能看。要在这里发消息，请在电脑上的「设置 → 手机远程」里把它改成「能操作」。':
     'This device may only look. To write here, let it operate: on the computer, under Settings → Phone remote.',
+  '这是手机上存的副本，正在从电脑读取最新的': 'This is the phone’s copy. The latest is on its way from the computer',
   看看电脑上的对话: 'See the computer’s chats',
   '从左上角的列表里选一段。': 'Choose one from the list at the top left.',
 };

@@ -37,6 +37,7 @@ export {
 export { handOverHistory, loadChat, readHistory } from './load.ts';
 export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
 export { chooseEngine, sendConfig, sessionConfigOf, setChatOptions, useStormInstall } from './options.ts';
+export { usePhoneCopies } from './phone-copies.ts';
 export {
   dropProposalPictures,
   proposalsOf,

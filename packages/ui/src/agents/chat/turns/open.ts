@@ -25,6 +25,7 @@ import {
 } from '../state/index.ts';
 import { sideChatHost } from './hooks.ts';
 import { loadChat, MissingChat, readHistory, replaceHistory } from './load.ts';
+import { dropPhoneCopy, showPhoneCopy } from './phone-copies.ts';
 import { saveChat } from './save.ts';
 
 /** The latest request to show a conversation, by collection. */
@@ -39,6 +40,8 @@ async function show(collection: string, key: string): Promise<void> {
   const token = {};
   openTokens.set(collection, token);
   const isLatest = () => openTokens.get(collection) === token;
+  const before = activeKey(collection);
+  void showPhoneCopy(key).then((found) => found && isLatest() && setActiveChat(collection, key));
   try {
     await loadChat(key);
     const { side, parent } = sessionOf(key);
@@ -46,6 +49,10 @@ async function show(collection: string, key: string): Promise<void> {
     if (!isLatest() || (side && !parent)) return;
     setActiveChat(collection, side && parent ? parent : key);
     if (side && parent) sideChatHost?.show(parent, key);
+  } catch (error) {
+    if (error instanceof MissingChat) dropPhoneCopy(key);
+    if (isLatest() && before && activeKey(collection) === key) setActiveChat(collection, before);
+    throw error;
   } finally {
     if (isLatest()) openTokens.delete(collection);
   }

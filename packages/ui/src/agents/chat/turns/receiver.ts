@@ -16,10 +16,11 @@ import { applyAgentEvent } from './apply.ts';
 import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
-import { noteChangedFiles, onChatLoaded, registerSendContext } from './hooks.ts';
+import { noteChangedFiles, onChatDeleted, onChatLoaded, registerSendContext } from './hooks.ts';
 import { adoptHubTurns, forkContext } from './hub.ts';
 import { followChatFiles, followLibrary, loadChat } from './load.ts';
 import { answerStateRequest, applyMirror, noteChanges, requestState, setWindowCount } from './mirror.ts';
+import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
 
@@ -106,6 +107,8 @@ export function startReceiver() {
   registerSendContext(forkContext);
   followDelegations();
   followMovedSources();
+  followForPhone();
+  onChatDeleted(dropPhoneCopy);
   useChatStore.subscribe(rememberShownChat);
   rememberShownChat();
 

@@ -4,6 +4,7 @@ import { useSession } from '../../chat/index.ts';
 import { useFileDrop } from '../../composer/index.ts';
 import { ChatThread } from '../../thread/index.ts';
 import { isEmptyChat } from '../side-chats/side-chats.ts';
+import { PhoneCopy } from './PhoneCopy.tsx';
 import { Starters, Welcome } from './Welcome.tsx';
 import { ZarizeComposer } from './ZarizeComposer.tsx';
 
@@ -20,7 +21,7 @@ export function VibeChatPane({ sessionKey, header, start }: VibeChatPaneProps) {
   const empty = useSession(sessionKey, isEmptyChat);
   const drop = useFileDrop(sessionKey);
   const mayWrite = useMayDo('operate');
-  if (!loaded) return <div className="vibe-pane" aria-busy="true" />;
+  if (!loaded) return <PhoneCopy sessionKey={sessionKey} />;
   const welcoming = empty && !start;
   return (
     <div className={welcoming ? 'vibe-pane welcoming' : 'vibe-pane'} data-chat={sessionKey} {...drop}>
