@@ -89,21 +89,24 @@ function afterAppend(library: VaultState, live: LiveChat, event: BotEvent): void
   noteAttention(library, live, event);
 }
 
-const textOf = (event: BotEvent): string =>
-  event.t === 'text' || event.t === 'line' || (event.t === 'user' && !event.auto) ? event.text : '';
+function wordsOf(event: BotEvent): string {
+  if (event.t === 'card') return event.card.kind === 'routine' ? event.card.summary : '';
+  return event.t === 'text' || event.t === 'line' || (event.t === 'user' && !event.auto) ? event.text : '';
+}
 
 function noteAttention(library: VaultState, live: LiveChat, event: BotEvent): void {
   const { chat } = live;
-  const preview = oneLine(plainText(textOf(event))).slice(0, PREVIEW);
+  const preview = oneLine(plainText(wordsOf(event))).slice(0, PREVIEW);
   if (preview && preview !== chat.preview) {
     chat.preview = preview;
     live.isStale = true;
   }
   const needsOwner = [...library.cards.values()].some(({ chatId }) => chatId === chat.id);
-  const isSeen = event.t === 'user' || library.host.clients.isWatched(chat.id);
+  // What a routine's run has to tell comes as a result into another chat.
+  const isSeen = event.t === 'user' || chat.kind === 'routine-run' || library.host.clients.isWatched(chat.id);
   const isUnread = !isSeen && (preview !== '' || chat.attention === 'unread');
   const attention = needsOwner ? 'needs-you' : isUnread ? 'unread' : undefined;
-  const hasSettled = event.t === 'user' || (event.t === 'run' && !isActiveRun(event.status));
+  const hasSettled = event.t === 'user' || event.t === 'card' || (event.t === 'run' && !isActiveRun(event.status));
   if (attention === chat.attention && !(live.isStale && hasSettled)) return;
   chat.attention = attention;
   noteChat(library, live);

@@ -73,6 +73,10 @@ it('shows a call as waiting while its card is open, also over a pause', () => {
   const ran = fold([{ t: 'card_update', cardId: 'c1', patch: { status: 'allowed' } }, tool('run'), tool('ok')], asked);
   expect(answerOf(ran).tools).toEqual([{ id: 't1', name: 'bash', status: 'ok' }]);
   expect(answerOf(fold([tool('run'), { t: 'run', status: 'done' }])).tools[0]?.status).toBe('err');
+  const question = { kind: 'budget', id: 'c2', callId: 't1', status: 'pending' } as const;
+  const answered = { t: 'card_update', cardId: 'c2', patch: { status: 'answered' } } as const;
+  const told = fold([tool('run'), tool('ok'), { t: 'card', card: question }, answered, { t: 'run', status: 'done' }]);
+  expect(answerOf(told).tools).toEqual([{ id: 't1', name: 'bash', status: 'ok' }]);
 });
 
 it('places a widget once, before the streamed rest, and keeps what it has stored', () => {

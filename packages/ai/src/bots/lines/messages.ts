@@ -109,8 +109,10 @@ function markWaiting(message: BotAnswer): BotAnswer {
     if (!card || card.kind === 'draft') return entry;
     const { wait, ...free } = entry;
     if (isOpenCard(card)) return { ...free, status: 'run' as const, wait: true as const };
-    const refused = wait && ['denied', 'expired', 'cancelled'].includes(card.status);
-    return refused ? { ...free, status: 'blocked' as const } : free;
+    if (!wait) return free;
+    if (['denied', 'expired', 'cancelled'].includes(card.status)) return { ...free, status: 'blocked' as const };
+    // What was only to be asked has been; an allowed call still has to run.
+    return card.kind === 'approval' || card.kind === 'uncertain' ? free : { ...free, status: 'ok' as const };
   });
   return { ...message, tools };
 }

@@ -23,6 +23,7 @@ import {
   Caret,
   compareTexts,
   DiffHunks,
+  MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
 import { isSendKey, useMayDo } from '../../frame/app/index.ts';
@@ -399,7 +400,7 @@ function RoutineResult({ botId, card }: ViewProps<'routine'>) {
         <CalendarClock size={16} aria-hidden />
         <span className="approval-title">{routine?.name ?? tx('例行任务')}</span>
       </header>
-      <p>{card.summary}</p>
+      <MessageBody message={{ text: card.summary, tools: [] }} live={false} />
       {chatId && (
         <div className="card-actions">
           <Plain label={tx('查看这次运行')} run={() => openBotChat(botId, chatId)} />
