@@ -1,6 +1,7 @@
 import { htmlOrSource } from '../html-or-source.ts';
 import { withPlainLineEnds } from '../line-ends.ts';
 import { type MarkdownOptions, mdToHtml } from '../render.ts';
+import { caretIn } from './caret.ts';
 import { closeOpenBlocks } from './close-open-blocks.ts';
 import { cutOpenMath } from './cut-open-math.ts';
 import { findDefinitions, withDefinitions } from './definitions.ts';
@@ -22,6 +23,11 @@ const empty: StreamState = { text: '', blocks: [], heads: [], frozen: 0, stableL
 /** Whether what follows an open `$$` or `\[` is no formula: whole paragraphs, which would stay hidden to the end. */
 const isProse = (text: string): boolean => text.length > 400 && /\S[ \t]*\n[ \t]*\n[ \t]*\S/.test(text);
 
+/** A line that begins so stays what it is, whatever follows in it: a paragraph, a heading, an item or a row. */
+const settledLine = /^[ >]*(?:(?:[-*+]|\d{1,9}[.)]) +|#{1,6} +|\| *)?(?:\*{1,3}|[~=_]{2}|`)?\p{L}/u;
+/** Markup and formulas can reach over several blocks. */
+const reachesFar = /[<\\]|\$\$/;
+
 /**
  * Renders a text that grows: call it with the whole text so far, and with `done` once nothing follows. Blocks that stay
  * as they were come back as the same objects.
@@ -31,28 +37,65 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   const renderCode = openCodeRenderer(render);
   let state = empty;
   let shown: StreamedBlock[] = [];
+  let definitions: ReadonlyMap<string, string> = new Map();
+  /** Whether all that follows in the last line belongs to the last block. */
+  let growsInLine = false;
+  let addAtCaret: ReturnType<typeof caretIn>;
 
-  const split = (text: string): StreamState => {
+  function split(text: string): StreamState {
     const stable = stablePart(text, state);
     const end = stable + cutOpenMath(text.slice(stable)).length;
     return splitStreamBlocks(isProse(text.slice(end)) ? text : text.slice(0, end), state);
-  };
+  }
+
+  function renderOpen(block: string, source: string): string {
+    addAtCaret = undefined;
+    const code = renderCode(block);
+    if (code) return code;
+    const closed = closeOpenBlocks(source);
+    const html = htmlOrSource(closed, render);
+    addAtCaret = caretIn(html, source, closed);
+    return html;
+  }
+
+  /** Looks at what has come since the last call alone. False when that may have changed more than the last block. */
+  function addToLine(text: string): boolean {
+    const last = shown.at(-1);
+    if (!growsInLine || !last || !text.startsWith(state.text)) return false;
+    const added = text.slice(state.text.length);
+    if (added.includes('\n') || reachesFar.test(text.slice(state.text.length - 1))) return false;
+    if (!added) return true;
+    const block = state.blocks.at(-1) + added;
+    state = { ...state, text, blocks: state.blocks.with(-1, block) };
+    const source = withDefinitions(`${state.heads.at(-1) ?? ''}${block}`, definitions);
+    shown = shown.with(-1, { ...last, source, html: addAtCaret?.(added) ?? renderOpen(block, source) });
+    return true;
+  }
 
   return (written, done = false) => {
     const text = withPlainLineEnds(written);
+    if (!done && addToLine(text)) return shown;
     state = done ? { ...empty, ...splitBlocks(text) } : split(text);
     const { blocks, heads } = state;
-    const definitions = findDefinitions(done ? blocks : blocks.slice(0, -1));
+    definitions = findDefinitions(done ? blocks : blocks.slice(0, -1));
     const former = shown;
+    addAtCaret = undefined;
     shown = blocks.map((block, at) => {
       const source = withDefinitions(`${heads[at] ?? ''}${block}`, definitions);
       const open = !done && at === blocks.length - 1;
       const goesOn = heads[at] !== undefined;
       const known = former[at]?.source === source ? former[at] : former.findLast((one) => one.source === source);
       if (known?.open === open && known.goesOn === goesOn) return known;
-      const html = (open && renderCode(block)) || htmlOrSource(open ? closeOpenBlocks(source) : source, render);
+      const html = open ? renderOpen(block, source) : htmlOrSource(source, render);
       return { html, source, open, goesOn };
     });
+    const lastLine = text.slice(text.lastIndexOf('\n') + 1);
+    growsInLine =
+      !done &&
+      state.text === text &&
+      text.endsWith(blocks.at(-1) ?? '\n') &&
+      settledLine.test(lastLine) &&
+      !reachesFar.test(text.slice(state.stableLen));
     return shown;
   };
 }

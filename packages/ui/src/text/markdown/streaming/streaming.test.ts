@@ -96,6 +96,29 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
   },
 );
 
+test('a text in small pieces shows at every step what its beginning alone would show', { timeout: 60_000 }, () => {
+  const words = [
+    'Open **Makefile words 中文** and README here, 1986 was',
+    'a_b and _em words_ on *c* d, see cart.js now',
+    '- item **with `code and',
+    '| a | b |\n| --- | --- |\n| some words | **bold words',
+  ];
+  const next = random(9);
+  for (let round = 0; round < 30; round++) {
+    const text = Array.from({ length: 4 }, () => [...parts, ...words][next(parts.length + words.length)]).join('\n\n');
+    const update = streamMarkdown({ chat: true });
+    const last = (blocks: { html: string }[]) =>
+      blocks
+        .at(-1)
+        ?.html.replace(/ +(?=(?:\s*<\/\w+>)+\s*$)/, '')
+        .trim();
+    for (let at = 1; at < text.length; at += 1 + next(6)) {
+      const alone = streamMarkdown({ chat: true })(text.slice(0, at));
+      expect(last(update(text.slice(0, at))), text.slice(0, at)).toBe(last(alone));
+    }
+  }
+});
+
 test.each([
   ['list', (at: number) => `${at + 1}. item **${at}**\n   - inner\n`, ''],
   ['loose list', (at: number) => `- item ${at}\n\n  more\n\n`, ''],
