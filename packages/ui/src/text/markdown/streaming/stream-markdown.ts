@@ -20,6 +20,10 @@ export interface StreamedBlock {
 
 const empty: StreamState = { text: '', blocks: [], heads: [], frozen: 0, stableLen: 0 };
 
+const nothingFixed = { blocks: 0, definitions: new Map() as ReadonlyMap<string, string> };
+/** A block that is finished was most likely shown a moment ago, one or two places further. */
+const RECENT = 4;
+
 /** Whether what follows an open `$$` or `\[` is no formula: whole paragraphs, which would stay hidden to the end. */
 const isProse = (text: string): boolean => text.length > 400 && /\S[ \t]*\n[ \t]*\n[ \t]*\S/.test(text);
 
@@ -37,7 +41,9 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   const renderCode = openCodeRenderer(render);
   let state = empty;
   let shown: StreamedBlock[] = [];
-  let definitions: ReadonlyMap<string, string> = new Map();
+  let definitions: ReadonlyMap<string, string> = nothingFixed.definitions;
+  /** The blocks that will not change any more, and the addresses in them. */
+  let fixed = nothingFixed;
   /** Whether all that follows in the last line belongs to the last block. */
   let growsInLine = false;
   let addAtCaret: ReturnType<typeof caretIn>;
@@ -75,20 +81,34 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   return (written, done = false) => {
     const text = withPlainLineEnds(written);
     if (!done && addToLine(text)) return shown;
+    // These are in the new text too, as they were.
+    const kept = !done && stablePart(text, state) > 0 ? state.frozen : 0;
+    const known = kept > 0 ? fixed : nothingFixed;
     state = done ? { ...empty, ...splitBlocks(text) } : split(text);
     const { blocks, heads } = state;
-    definitions = findDefinitions(done ? blocks : blocks.slice(0, -1));
+    const added = findDefinitions(done ? blocks : blocks.slice(known.blocks, -1));
     const former = shown;
+    const isSame = added.size === 0 && definitions.size === known.definitions.size;
+    definitions = added.size > 0 ? new Map([...added, ...known.definitions]) : known.definitions;
+    const first = isSame ? kept : 0;
+    const recent = done ? former : former.slice(-RECENT);
     addAtCaret = undefined;
-    shown = blocks.map((block, at) => {
+    const rest = blocks.slice(first).map((block, index) => {
+      const at = first + index;
       const source = withDefinitions(`${heads[at] ?? ''}${block}`, definitions);
       const open = !done && at === blocks.length - 1;
       const goesOn = heads[at] !== undefined;
-      const known = former[at]?.source === source ? former[at] : former.findLast((one) => one.source === source);
-      if (known?.open === open && known.goesOn === goesOn) return known;
+      const same = former[at]?.source === source ? former[at] : recent.findLast((one) => one.source === source);
+      if (same?.open === open && same.goesOn === goesOn) return same;
       const html = open ? renderOpen(block, source) : htmlOrSource(source, render);
       return { html, source, open, goesOn };
     });
+    shown = [...former.slice(0, first), ...rest];
+    const newlyFixed = findDefinitions(blocks.slice(known.blocks, state.frozen));
+    fixed = {
+      blocks: state.frozen,
+      definitions: newlyFixed.size > 0 ? new Map([...newlyFixed, ...known.definitions]) : known.definitions,
+    };
     const lastLine = text.slice(text.lastIndexOf('\n') + 1);
     growsInLine =
       !done &&

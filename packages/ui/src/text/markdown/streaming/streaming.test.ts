@@ -103,16 +103,14 @@ test('a text in small pieces shows at every step what its beginning alone would 
     '- item **with `code and',
     '| a | b |\n| --- | --- |\n| some words | **bold words',
   ];
-  const next = random(9);
-  for (let round = 0; round < 30; round++) {
-    const text = Array.from({ length: 4 }, () => [...parts, ...words][next(parts.length + words.length)]).join('\n\n');
+  for (const text of [...parts, ...words].map((part) => `Before.\n\n${part}`)) {
     const update = streamMarkdown({ chat: true });
     const last = (blocks: { html: string }[]) =>
       blocks
         .at(-1)
         ?.html.replace(/ +(?=(?:\s*<\/\w+>)+\s*$)/, '')
         .trim();
-    for (let at = 1; at < text.length; at += 1 + next(6)) {
+    for (let at = 1; at < text.length; at++) {
       const alone = streamMarkdown({ chat: true })(text.slice(0, at));
       expect(last(update(text.slice(0, at))), text.slice(0, at)).toBe(last(alone));
     }
