@@ -12,6 +12,7 @@ import {
   setDraftText,
   useDraft,
 } from '../../agents/composer/index.ts';
+import { isPhoneShell } from '../../agents/thread/index.ts';
 import { isSendKey, useMayDo } from '../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../kit/controls/index.ts';
 import { RunningBorder } from '../../kit/glass/index.ts';
@@ -85,7 +86,9 @@ function WritingBox({ botId, chatId, name, running }: BotComposerProps) {
   const send = (steer: boolean) => !blank && void sendFromComposer(botId, chatId, steer);
   const stop = () => chatId && void tryBots('chat.stop', { chatId });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat begins with the keyboard in its composer
-  useEffect(() => field.current?.focus({ preventScroll: true }), [key]);
+  useEffect(() => {
+    if (!isPhoneShell()) field.current?.focus({ preventScroll: true });
+  }, [key]);
   useEffect(() => {
     if (chatId && !running) void sendNextQueued(chatId);
   }, [chatId, running]);

@@ -1,5 +1,7 @@
 import type { BotChat, BotId } from '@lumivane/core/bots';
 import { switchMode, useAppStore } from '../../frame/app/index.ts';
+import { registerNavSource } from '../../frame/history/index.ts';
+import { isNarrow } from '../../kit/appearance/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { askBots } from './connection.ts';
 import { botsState, useBotsStore } from './store.ts';
@@ -22,6 +24,8 @@ export function shownChat(botId: BotId): string | undefined {
 export function selectBot(bot: BotId | null, chatId?: string): void {
   useBotsStore.setState(({ open }) => ({ bot, ...(bot && chatId && { open: { ...open, [bot]: chatId } }) }));
   lastBot.set(bot ?? '');
+  // The list lies over the chat there.
+  if (bot && isNarrow()) useAppStore.getState().patch({ sidebarOpen: false });
 }
 
 /** Goes back to the bot of the last visit. */
@@ -46,3 +50,10 @@ export async function newBotChat(botId: BotId): Promise<string> {
   selectBot(botId, chat.id);
   return chat.id;
 }
+
+registerNavSource('bot', {
+  current: () => botsState().bot,
+  exists: (bot) => bot in botsState().bots,
+  go: async (bot) => selectBot(bot),
+  subscribe: (listener) => useBotsStore.subscribe((now, before) => now.bot !== before.bot && listener()),
+});
