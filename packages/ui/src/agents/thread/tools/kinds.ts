@@ -95,6 +95,18 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['background_task', [undefined, () => tx('后台任务')]],
   ['plan_done', [undefined, () => tx('提交方案')]],
   ['AskUserQuestion', [undefined, () => tx('向你提问')]],
+  // Of bots.
+  ['ask_owner', [undefined, () => tx('向你提问')]],
+  ['propose_change', [undefined, () => tx('提议修改名片')]],
+  ['propose_routine', [undefined, () => tx('提议例行任务')]],
+  ['propose_skill', [undefined, () => tx('提议存成技能')]],
+  ['memory_write', [undefined, () => tx('记下来')]],
+  ['memory_forget', [undefined, () => tx('忘掉')]],
+  ['memory_search', [undefined, () => tx('查记忆')]],
+  ['routine_report', [undefined, () => tx('交例行任务的结果')]],
+  ['routine_no_update', [undefined, () => tx('这次没有新东西')]],
+  ['download', [undefined, () => tx('下载文件')]],
+  ['bot_create', [undefined, () => tx('新建 Bot')]],
   // Pi's own.
   ['read', ['read', () => tx('读取文件')]],
   ['write', ['write', () => tx('写入文件')]],
