@@ -18,7 +18,7 @@ it('serves phones elsewhere in the network, each as far as it may', { timeout: 3
   await phone.locator('.phone-modes button').first().tap();
   await phone.getByText('Book', { exact: true }).first().tap();
   await phone.locator('.pdf-sheet[data-drawn]').first().waitFor();
-  await phone.locator('.phone-modes button').last().tap();
+  await phone.locator('.phone-modes').getByRole('button', { name: 'Zarize' }).tap();
 
   const words = Array.from({ length: 80 }, (_, at) => `w${at} `);
   model.reply({ tools: [{ name: 'bash', args: { command: 'touch made.txt' } }] });
