@@ -42,7 +42,7 @@ export interface HostClaim {
 export interface BotCard extends BotDef {
   host: HostClaim;
   /** Its files were changed outside the application, and the owner has not confirmed that yet. */
-  externalEdit?: { file: string; at: number };
+  externalEdit?: { file: string; at: number; hash: string };
 }
 
 export type MemoryTier = 'core' | 'archive';

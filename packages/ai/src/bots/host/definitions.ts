@@ -1,4 +1,11 @@
-import { type BotConfig, type BotId, type HostClaim, isRealBot, SHARED_MEMORY } from '@lumivane/core/bots';
+import {
+  type BotCard,
+  type BotConfig,
+  type BotId,
+  type HostClaim,
+  isRealBot,
+  SHARED_MEMORY,
+} from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
@@ -34,6 +41,12 @@ export async function claimOf({ defs }: VaultState, botId: BotId): Promise<HostC
   return texts.flatMap((text) => claimIn(text) ?? []).sort((a, b) => b.epoch - a.epoch || (a.id < b.id ? -1 : 1))[0];
 }
 
+/** The oldest edit from elsewhere that waits for the owner, with the hash of what the file holds now. */
+async function editToShow({ edits, defs }: VaultState, id: BotId): Promise<BotCard['externalEdit']> {
+  const edit = edits.unconfirmed.find(({ botId }) => botId === id);
+  return edit && { file: edit.file, at: edit.at, hash: hashOf(await defs.read(keyOf(id, edit.file))) };
+}
+
 /** Reads a bot anew from its files. Nothing when it has none. */
 export async function loadBot(library: VaultState, id: BotId, config?: BotConfig): Promise<BotEntry | undefined> {
   const { host, defs, vs, bots, released } = library;
@@ -50,11 +63,11 @@ export async function loadBot(library: VaultState, id: BotId, config?: BotConfig
     settings = defaultConfig(host, def);
     await vs.config.put(settings).catch((error) => host.ports.log('bot-config', id, String(error).slice(0, 300)));
   }
-  const edit = library.edits.unconfirmed.find(({ botId }) => botId === id);
+  const externalEdit = await editToShow(library, id);
   const bot = {
     ...def,
     host: isAway ? { ...away.to, epoch: away.epoch + 1 } : claim,
-    ...(edit && { externalEdit: { file: edit.file, at: edit.at } }),
+    ...(externalEdit && { externalEdit }),
   };
   const entry: BotEntry = bots.get(id) ?? { bot, mine, state: { runs: 0 } };
   Object.assign(entry, { bot, mine }, settings && { config: settings });
@@ -87,14 +100,21 @@ export async function checkOutsideEdit(
   const key = keyOf(botId, file);
   const hash = hashOf(text);
   if (hash === (edits.hashes[key] ?? '') || wrote.get(key)?.has(hash)) return false;
-  if (edits.unconfirmed.some((edit) => edit.botId === botId && edit.file === file)) return true;
+  const shown = library.bots.get(botId);
+  if (edits.unconfirmed.some((edit) => edit.botId === botId && edit.file === file)) {
+    if (shown?.bot.externalEdit?.file === file) {
+      shown.bot = { ...shown.bot, externalEdit: { ...shown.bot.externalEdit, hash } };
+      botChanged(library, shown);
+    }
+    return true;
+  }
   const at = host.ports.clock.now();
   edits.unconfirmed.push({ botId, file, at });
   await vs.saveEdits(edits);
   await writeAudit(library, { by: 'host', k: 'external-edit', botId, file, op: 'detected' });
   const entry = library.bots.get(botId);
   if (!entry) return true;
-  entry.bot = { ...entry.bot, externalEdit: { file, at } };
+  entry.bot = { ...entry.bot, externalEdit: { file, at, hash } };
   const chatId = entry.config?.primaryChat ?? '';
   const note = file === 'bot.md' ? tx('职责说明在别处改过') : tx('记忆在别处改过');
   if (library.chats.has(chatId)) await emitLine(library, botId, chatId, { t: 'line', icon: 'pencil', text: note });
@@ -165,7 +185,7 @@ export async function confirmEdit(
   const entry = library.bots.get(botId);
   if (!entry) return;
   const { externalEdit: _, ...bot } = entry.bot;
-  const left = edits.unconfirmed.find((edit) => edit.botId === botId);
-  entry.bot = { ...bot, ...(left && { externalEdit: { file: left.file, at: left.at } }) };
+  const left = await editToShow(library, botId);
+  entry.bot = { ...bot, ...(left && { externalEdit: left }) };
   botChanged(library, entry);
 }

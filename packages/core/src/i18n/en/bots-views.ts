@@ -15,6 +15,9 @@ export default {
   好: 'OK',
   '它的对话、记忆和例行任务会一起删除，不能恢复。它工作文件夹里的文件留在原处。':
     'Its chats, memory and routines are deleted with it and can’t be restored. The files in its work folder stay.',
+  恢复: 'Resume',
+  'Bot 全部暂停中': 'All bots are paused',
+  '程序连续崩溃过，Bot 都停下了': 'Lumivane crashed several times, so all bots were stopped',
   你在操作它的屏幕: 'You are using its screen',
   等你回答: 'Waiting for you',
   等屏幕空出来: 'Waiting for the screen',

@@ -1,11 +1,11 @@
 import '../../agents/chat-frame/index.ts';
 import { tx } from '@lumivane/core/i18n';
-import { Ellipsis, EyeOff, Heart, Pencil, Pin, PinOff, Plus, Trash2 } from 'lucide-react';
+import { Ellipsis, EyeOff, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { create } from 'zustand';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
-import { ConfirmDialog, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
+import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
 import { connectBots, restoreSelection, selectBot, tryBots, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { NewBotDialog } from './NewBotDialog.tsx';
@@ -162,7 +162,7 @@ function Dialogs() {
 }
 
 export function BotSidebar() {
-  const { bots, chats, pending, bot: selected, ready, error } = useBotsStore();
+  const { bots, chats, pending, bot: selected, ready, error, status } = useBotsStore();
   const vault = useAppStore((app) => app.vault);
   const mayCreate = useMayDo('approve');
   const now = useMinute();
@@ -189,7 +189,20 @@ export function BotSidebar() {
             {tx('新 Bot')}
           </button>
         )}
+        {status === 'ok' && Object.keys(bots).length > 0 && (
+          <IconButton label={tx('全部暂停')} onClick={() => void tryBots('host.stopAll')}>
+            <Pause size={15} aria-hidden />
+          </IconButton>
+        )}
       </header>
+      {status !== 'ok' && (
+        <div className="vibe-warning bot-stopped" role="alert">
+          <span>{status === 'safe-mode' ? tx('程序连续崩溃过，Bot 都停下了') : tx('Bot 全部暂停中')}</span>
+          <button type="button" className="dial" onClick={() => void tryBots('host.resumeAll')}>
+            {tx('恢复')}
+          </button>
+        </div>
+      )}
       <div className="chat-groups">
         {error && <p className="chat-none">{error}</p>}
         {list(layout.pins)}

@@ -17,11 +17,16 @@ interface PartProps {
 /** Shown while an edit from outside the application waits for the owner. */
 export function EditedElsewhere({ entry: { bot } }: { entry: BotListEntry }) {
   if (!bot.externalEdit) return null;
+  const { file, hash } = bot.externalEdit;
   return (
     <div className="vibe-warning" role="alert">
       <TriangleAlert size={14} aria-hidden />
-      <span>{bot.externalEdit.file === 'bot.md' ? tx('职责说明在别处改过') : tx('记忆在别处改过')}</span>
-      <button type="button" className="dial" onClick={() => void tryBots('bots.confirmEdit', { id: bot.id })}>
+      <span>{file === 'bot.md' ? tx('职责说明在别处改过') : tx('记忆在别处改过')}</span>
+      <button
+        type="button"
+        className="dial"
+        onClick={() => void tryBots('bots.confirmEdit', { id: bot.id, seen: { [file]: hash } })}
+      >
         {tx('确认')}
       </button>
     </div>

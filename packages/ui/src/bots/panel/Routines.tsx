@@ -29,6 +29,14 @@ export function routineRunStatus({ status, why }: Pick<BotRoutineRun, 'status' |
   }
 }
 
+const PAUSES: Record<string, () => string> = {
+  'stop-all': () => tx('随「全部暂停」停下了'),
+  absent: () => tx('Bot 离开时停下了'),
+  crash: () => tx('让程序崩溃过，停下了'),
+  failures: () => tx('连着出错，停下了'),
+  'cost-spike': () => tx('花费突然变高，停下了'),
+};
+
 interface RoutineFormProps {
   botId: string;
   routine?: BotRoutine;
@@ -172,7 +180,13 @@ export function RoutinesSection({ entry, readOnly }: { entry: BotListEntry; read
       {own.length === 0 && !adding && <p className="note">{tx('还没有')}</p>}
       {own.map((routine) => {
         const { id, name, spec, enabled, paused, next } = routine;
-        const state = paused ? paused.why : !enabled ? tx('已停用') : next > 0 ? dayAndTime(next) : tx('不会再跑');
+        const state = paused
+          ? (PAUSES[paused.why]?.() ?? tx('暂停了'))
+          : !enabled
+            ? tx('已停用')
+            : next > 0
+              ? dayAndTime(next)
+              : tx('不会再跑');
         return (
           <div key={id} className="bot-routine">
             <div>
