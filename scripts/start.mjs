@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { programArguments } from './application.mjs';
+import { program, programArguments } from './application.mjs';
 import { writeLists } from './lists.mjs';
 import { buildOutputs, currentMain, neededAtStart } from './outputs.mjs';
 import { root } from './steps.mjs';
@@ -17,7 +17,8 @@ if (!process.env.NODE_COMPILE_CACHE) {
   writeLists();
 }
 console.log('Starting Lumivane…');
-process.argv = [...process.argv.slice(0, 2), ...programArguments()];
+// A restart and the login item run from source: nobody would see why a build has failed.
+process.argv = [process.execPath, program, ...programArguments()];
 
 /** Runs the main process; false when its modules can't be loaded. */
 async function run(main, launcherModule) {
