@@ -28,11 +28,12 @@ export function safeStore(host: Engine, library: VaultRef): SafeStore {
   const made: SafeStore = { store: read };
   if (port) {
     const common = { library, port, now, log };
+    const home = host.options.workspace('Bot').replace(/[\\/][^\\/]*$/, '');
     const changed = (view: RulesView) => rulesChanged(host, library, view);
     const conflict = (message: string) => new HostError('conflict', message);
     const seal = createSealedRules({ ...common, store: read, changed, conflict });
     made.seal = seal;
-    made.store = { ...read, ...sealedRecords(read, common), rules: seal.rules, saveRules: seal.saveRules };
+    made.store = { ...read, ...sealedRecords(read, { ...common, home }), rules: seal.rules, saveRules: seal.saveRules };
   }
   host.stores.set(library.key, made);
   return made;

@@ -114,7 +114,13 @@ it('seals a first book without permissions by itself, and no other', async () =>
 
 it('takes no right from a configuration, permission or routine that was written by hand', async () => {
   const { files, port } = setUp();
-  const store = sealedRecords(files, { library: { key: 'lib', root: '/' }, port, now: () => 7, log() {} });
+  const store = sealedRecords(files, {
+    library: { key: 'lib', root: '/' },
+    port,
+    home: '/bots',
+    now: () => 7,
+    log() {},
+  });
   const config = {
     botId: 'b_one',
     perm: 'auto',
@@ -138,11 +144,16 @@ it('takes no right from a configuration, permission or routine that was written 
     grants,
     [routine],
   ]);
-  await files.config.put({ ...(await files.config.get('b_one'))!, perm: 'bypass' });
+  await files.config.put({ ...(await files.config.get('b_one'))!, perm: 'bypass', workspace: '/home/me' });
   // A seal holds only for the chat that it was made for.
   await files.grants.put({ ...(await files.grants.get('c'))!, chatId: 'other' });
   await files.saveRoutines([{ ...(await files.routines())[0]!, prompt: 'theirs' }]);
-  expect(await store.config.get('b_one')).toMatchObject({ perm: 'ask', tools: { mcp: 'none' }, extraRead: [] });
+  expect(await store.config.get('b_one')).toMatchObject({
+    perm: 'ask',
+    tools: { mcp: 'none' },
+    extraRead: [],
+    workspace: '/bots/b_one',
+  });
   expect(await store.grants.get('other')).toMatchObject({ grants: [], okHosts: [], taint: grants.taint });
   expect(await store.routines()).toMatchObject([{ paused: { why: 'edited', at: 7 }, allow: { hosts: [] } }]);
 });

@@ -7,13 +7,21 @@ type Sealed<Value> = Value & { seal?: string };
 export interface SealedStoreOptions {
   library: VaultRef;
   port: SealPort;
+  /** Holds the working folders that bots are given unless their owner chooses another. */
+  home: string;
   now(): number;
   log(tag: string, ...values: unknown[]): void;
 }
 
+function isOneIn(home: string, folder: string): boolean {
+  const name = folder.slice(home.length + 1);
+  return folder.startsWith(home) && /^[\\/]$/.test(folder.charAt(home.length)) && /^[^.\\/][^\\/]*$/.test(name);
+}
+
 /** A changed configuration keeps what it is about and loses what widens the bot's rights. */
-const safeConfig = (config: BotConfig): BotConfig => ({
+const safeConfig = (config: BotConfig, home: string): BotConfig => ({
   ...config,
+  workspace: isOneIn(home, config.workspace) ? config.workspace : `${home}/${config.botId}`,
   perm: 'ask',
   tools: { ...config.tools, mcp: 'none' },
   extraRead: [],
@@ -34,7 +42,7 @@ const safeRoutine = (routine: BotRoutine, now: number): BotRoutine => ({
  */
 export function sealedRecords(
   store: VaultStore,
-  { library, port, now, log }: SealedStoreOptions,
+  { library, port, home, now, log }: SealedStoreOptions,
 ): Pick<VaultStore, 'config' | 'grants' | 'routines' | 'saveRoutines'> {
   const sealOf = async (kind: string, id: string, value: object) =>
     recordSeal(value, await port.key(), `${library.key}/${kind}/${id}`);
@@ -55,7 +63,7 @@ export function sealedRecords(
     return safe(plain as unknown as Value);
   }
 
-  const readConfig = (config: BotConfig) => read('config', config.botId, config, safeConfig);
+  const readConfig = (config: BotConfig) => read('config', config.botId, config, (found) => safeConfig(found, home));
 
   return {
     config: {
