@@ -11,11 +11,14 @@ it('a person makes a bot, talks with it and answers its card', async () => {
   onTestFinished(model.close);
   const { page } = await startApplication({ language: 'en', env: model.env });
   const mode = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+  // A narrow window hides the list.
+  await page.setViewportSize({ width: 500, height: 800 });
   await mode('Bot');
   await page.getByRole('button', { name: 'New bot' }).last().click();
   await page.getByRole('textbox', { name: 'Name' }).fill('Ada');
   await page.getByRole('textbox', { name: 'Duties' }).fill('Keep the log.');
   await page.getByRole('button', { name: 'Create' }).click();
+  await page.setViewportSize({ width: 1400, height: 900 });
 
   const composer = page.getByRole('textbox', { name: 'Message' });
   const say = async (text: string) => {

@@ -5,12 +5,22 @@ import { Archive, ChevronDown, MessageCircle, PanelRight, Plus, SquarePen, Trash
 import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
 import { useChatLayoutStyle } from '../agents/thread/index.ts';
-import { useMayDo } from '../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../kit/controls/index.ts';
 import { BotComposer, BotThread, isRunning } from './chat/index.ts';
-import { askForNewBot, BotAvatar } from './list/index.ts';
+import { askForNewBot, BotAvatar, BotDialogs } from './list/index.ts';
 import { BotPanel, openPanel } from './panel/index.ts';
-import { chatsOf, newBotChat, selectBot, shownChat, tryBots, useBotsStore, viewChat } from './store/index.ts';
+import {
+  chatsOf,
+  connectBots,
+  newBotChat,
+  restoreSelection,
+  selectBot,
+  shownChat,
+  tryBots,
+  useBotsStore,
+  viewChat,
+} from './store/index.ts';
 
 /** The chats of a bot, and what can be done with the open one. */
 function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
@@ -154,9 +164,13 @@ function Nobody() {
 /** The mode's main area: the chosen bot's chat. */
 export function BotsScreen() {
   const entry = useBotsStore(({ bot, bots }) => bots[bot ?? '']);
+  const vault = useAppStore((app) => app.vault);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another library has other bots
+  useEffect(() => void connectBots(true).then(restoreSelection), [vault]);
   return (
     <div className="zarize" style={useChatLayoutStyle()}>
       {entry ? <Chat key={entry.bot.id} entry={entry} /> : <Nobody />}
+      <BotDialogs />
     </div>
   );
 }

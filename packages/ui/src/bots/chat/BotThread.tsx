@@ -1,3 +1,4 @@
+import { isOpenCard } from '@lumivane/ai/bots/lines';
 import type { BotAnswer, BotMessage } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import {
@@ -161,7 +162,7 @@ function Answer({ botId, chatId, message }: { botId: string; chatId: string; mes
           {error}
         </p>
       )}
-      {run?.status === 'interrupted' && runId && mayOperate && (
+      {run?.status === 'interrupted' && runId && mayOperate && !cards.some(isOpenCard) && (
         <p className="chat-note">
           {tx('这一轮被打断了。')}{' '}
           <button type="button" className="chat-link" onClick={() => void tryBots('chat.resume', { chatId, runId })}>

@@ -1,12 +1,12 @@
 import '../../agents/chat-frame/index.ts';
 import { tx } from '@lumivane/core/i18n';
 import { Ellipsis, EyeOff, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2 } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { create } from 'zustand';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
-import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
-import { connectBots, restoreSelection, selectBot, tryBots, useBotsStore } from '../store/index.ts';
+import { selectBot, tryBots, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { NewBotDialog } from './NewBotDialog.tsx';
 import { type BotRowModel, botListLayout, botRowModel } from './rows.ts';
@@ -113,7 +113,8 @@ function BotRow({ row, selected, now }: { row: BotRowModel; selected: boolean; n
   );
 }
 
-function Dialogs() {
+/** What the list and the main area ask; also while the list is hidden. */
+export function BotDialogs() {
   const { dialog } = useDialog();
   if (!dialog) return null;
   const close = () => openDialog(null);
@@ -163,12 +164,9 @@ function Dialogs() {
 
 export function BotSidebar() {
   const { bots, chats, pending, bot: selected, ready, error, status } = useBotsStore();
-  const vault = useAppStore((app) => app.vault);
   const mayCreate = useMayDo('approve');
   const now = useMinute();
   const [showHidden, setShowHidden] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another library has other bots
-  useEffect(() => void connectBots(true).then(restoreSelection), [vault]);
   const layout = useMemo(() => {
     const all = Object.values(chats);
     return botListLayout(Object.values(bots).map((entry) => botRowModel(entry, all, pending)));
@@ -227,7 +225,6 @@ export function BotSidebar() {
           </>
         )}
       </div>
-      <Dialogs />
     </nav>
   );
 }

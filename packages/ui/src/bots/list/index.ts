@@ -1,2 +1,2 @@
 export { AvatarPicker, BotAvatar, botColor } from './BotAvatar.tsx';
-export { askForNewBot, BotSidebar } from './BotSidebar.tsx';
+export { askForNewBot, BotDialogs, BotSidebar } from './BotSidebar.tsx';
