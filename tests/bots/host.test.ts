@@ -122,6 +122,10 @@ it('writes cards into the library that the window shows, and takes them back', a
   expect(holding('Thyme')).toEqual([]);
   const map = holding('Kitchen').find((path) => path.endsWith('.json')) as string;
   writeFileSync(map, readFileSync(map, 'utf8').replace('Kitchen', 'My kitchen'));
-  expect(await takeBack(runs[1])).toMatchObject({ skipped: [map.slice(sandbox.library.length + 1)] });
+  const root = holding('Kitchen').find((path) => path.endsWith('.md')) as string;
+  const left = [map, root].map((path) => path.slice(sandbox.library.length + 1));
+  // A map that stays keeps its cards.
+  expect(await takeBack(runs[1])).toEqual({ restored: [], skipped: expect.arrayContaining(left) });
   expect(holding('My kitchen')).toEqual([map]);
+  expect(existsSync(root)).toBe(true);
 }, 120_000);
