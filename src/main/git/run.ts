@@ -100,13 +100,13 @@ function gitProgram(): string {
 const failure = (code: number, err: string): GitRes => ({ code, out: Buffer.alloc(0), err, truncated: false });
 
 async function start(ctx: GitCtx, filters: string[], args: string[], options: GitOptions): Promise<GitRes> {
-  const { signal = ctx.signal } = options;
+  const { signal = ctx.signal, timeout = TIMEOUT_MS } = options;
   if (signal?.aborted) return { ...failure(130, 'aborted'), killed: true };
   const settings = [...(ctx.convertsLineEnds ? [] : ['core.autocrlf=false']), ...(ctx.settings ?? [])];
   const all = [...overrides(filters), ...settings.flatMap((setting) => ['-c', setting]), ...args];
   try {
     const place = { cwd: ctx.cwd, env: environmentOf(ctx) };
-    return await run(gitProgram(), all, { timeout: TIMEOUT_MS, ...options, ...place, signal });
+    return await run(gitProgram(), all, { ...options, ...place, signal, timeout });
   } catch (error) {
     found = undefined;
     return failure(127, (error as Error).message);
