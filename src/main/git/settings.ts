@@ -1,6 +1,7 @@
+import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { versionAt } from '../regular-files/index.ts';
+import { statOf, versionOf } from '../regular-files/index.ts';
 import { type GitCtx, gitOk, programNames } from './run.ts';
 
 export interface GitSettings {
@@ -17,6 +18,12 @@ interface Known extends GitSettings {
 
 const known = new Map<string, Known>();
 
+/** Also another one when somebody has set the file's old date again. */
+function versionAt(file: string): string {
+  const info = statSync(file, { bigint: true, throwIfNoEntry: false });
+  return info ? `${versionOf(info)}-${info.ctimeNs}` : '';
+}
+
 /** Where git looks too, once there is a file. */
 const placesToWatch = (gitDir: string): string[] => [
   '/etc/gitconfig',
@@ -28,7 +35,7 @@ const placesToWatch = (gitDir: string): string[] => [
 
 /**
  * The settings that hold in a folder. They are read again only when one of their files has changed, and always when one
- * includes others.
+ * includes others, or when the repository's own folder lies elsewhere, as for a linked work tree.
  */
 export async function settingsOf(ctx: GitCtx): Promise<GitSettings> {
   const gitDir = ctx.gitDir ?? join(ctx.cwd, '.git');
@@ -49,6 +56,6 @@ export async function settingsOf(ctx: GitCtx): Promise<GitSettings> {
   }
   const settings = { filters: programNames([...values.keys()]), values, versions };
   if (values.keys().some((name) => /^include(?:if)?\./.test(name))) known.delete(gitDir);
-  else known.set(gitDir, settings);
+  else if (statOf(gitDir)?.isDirectory()) known.set(gitDir, settings);
   return settings;
 }

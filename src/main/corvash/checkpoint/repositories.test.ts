@@ -252,6 +252,27 @@ describe.concurrent('a turn is restored and brought back exactly', { timeout: 24
     expect(gitStateOf(root)).toBe(gitState);
   });
 
+  it.for(['.', 'app', '../linked'])(
+    'with programs that were set between checkpoints, in %s',
+    async (at, { expect }) => {
+      const marks = folderWith();
+      const top = projectWith(`init main; cd main; git config extensions.worktreeConfig true; put a.txt; put app/a.txt
+      commit; git worktree add -q ../linked`);
+      const root = join(top, 'main', at);
+      const checkpoints = service();
+      succeeded(await checkpoints.begin('chat', root));
+      succeeded(await checkpoints.end('chat', root));
+      sh(
+        root,
+        `git config --worktree filter.x.clean 'touch ${marks}/ran; cat'; put .gitattributes '* filter=x'; put a.txt 2`,
+      );
+      succeeded(await checkpoints.begin('chat', root));
+      expect(readdirSync(marks)).toEqual([]);
+      sh(root, 'git hash-object a.txt');
+      expect(readdirSync(marks)).toEqual(['ran']);
+    },
+  );
+
   it('in a hostile repository, which gets none of its programs run', async ({ expect }) => {
     const marks = folderWith();
     const root = projectWith(`init; init lib; (cd lib; put .gitattributes '* filter=inner'; put l.txt 1; commit)

@@ -163,6 +163,16 @@ describe('the checkpoints of a chat', () => {
     expect(existsSync(join(other, '.git/refs/lumivane'))).toBe(false);
   });
 
+  it('tell of a rewritten large file also beside many new bytes', async () => {
+    const root = projectWith('init; put a.txt; commit; head -c 11000000 /dev/zero > big');
+    const checkpoints = service();
+    succeeded(await checkpoints.begin('chat', root));
+    sh(root, 'head -c 12000000 /dev/zero > big; head -c 9000000 /dev/urandom > new');
+    succeeded(await checkpoints.end('chat', root));
+    const notes = sh(root, `git log -1 --format=%b ${refOf('cp', 'chat', '1-post')}`);
+    expect(JSON.parse(notes)).toMatchObject({ rewritten: ['big'] });
+  });
+
   it('are not taken of the home folder and what lies above it', () => {
     const broad = ['/Users/u', '/Users/u/', '/Users', '/', 'C:\\'];
     const all = [...broad, '/Users/u/proj', '/Users/u2', '/private/var/folders/x'];

@@ -133,7 +133,7 @@ async function scanWith(
   return present.length > 0 ? scanProject(repo, ctx, scanMs) : scan;
 }
 
-/** What goes into the snapshot, and what its message says of the rest. Remembers the files that no snapshot holds. */
+/** What goes into the snapshot, and what its message says of the rest. */
 async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits: Limits) {
   const { taken, oversize, unreadable, special, skipped } = await sortChanges(repo.real, scan, limits);
   const gone = [...scan.deleted.filter((path) => !skipPath(path)), ...special];
@@ -144,7 +144,6 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits:
   const unseen = new Set([...scan.ignored, ...unreadable, ...nested.map((path) => path.replace(/\/?$/, '/'))]);
   const secrets = skipped.flatMap(({ kind, path }) => (kind === 'protected' ? path : []));
 
-  // Before the index changes: when a capture breaks off in between, the next one finds no file new any more.
   const before = await readUnheld(unheldFile(repo, sid));
   const moved = before ? before.moves.keys() : [];
   const files = await listFiles(repo.real, [...oversize, ...secrets, ...unseen, ...moved]);
@@ -160,11 +159,14 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits:
   // A moved file may be moved once more.
   for (const { path, info } of taken) if (moves.has(path)) files.set(path, marksOf(info));
   for (const path of deletedSecrets) files.set(path, { size: 0, time: 0 });
-  // Saving waits for the disk.
-  if (!isDeepStrictEqual(before, { files, moves })) await saveUnheld(unheldFile(repo, sid), { files, moves });
 
   const added = taken.map(({ path }) => path);
   return {
+    /** Remembers the files that no snapshot holds. The next capture compares with them. */
+    async remember(): Promise<void> {
+      // Saving waits for the disk.
+      if (!isDeepStrictEqual(before, { files, moves })) await saveUnheld(unheldFile(repo, sid), { files, moves });
+    },
     added,
     removed: [...oversize, ...unreadable, ...gone],
     message: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten }),
@@ -205,6 +207,7 @@ async function takeQuickly(
     const misses = isNew && found.report.skipped.some(({ kind }) => kind === 'big' || kind === 'total');
     const stored = misses ? null : await storeSince(repo, reading, ref, base, since, found);
     if (stored) {
+      await found.remember();
       // Git reads files again that were merely touched, until an index tells it not to.
       keepBase(index, { ...stored, isSlow: scanMs > SLOW_SCAN_MS && scanMs > 3 * base.scanMs });
       const { commit, tree } = stored;
@@ -214,7 +217,7 @@ async function takeQuickly(
   // The user's own index is the better beginning.
   if (isNew) {
     forgetBase(index);
-    for (const file of [index, unheldFile(repo, sid)]) await rm(file, { force: true });
+    await rm(index, { force: true });
   }
   return null;
 }
@@ -245,7 +248,9 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
   const count = scan.changed.length + scan.deleted.length;
   if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
 
-  const { added, removed, message, report } = await inspect(repo, sid, ctx, scan, limits);
+  const { remember, added, removed, message, report } = await inspect(repo, sid, ctx, scan, limits);
+  // Before the index changes: when a capture breaks off in between, the next one finds no file new any more.
+  await remember();
   await updateIndex(ctx, ['--force-remove'], removed);
   const adding = added.length < PACK_FROM ? ctx : { ...ctx, settings: [...settings, 'core.bigFileThreshold=1'] };
   await addVerbatim(adding, await layout, added);
