@@ -105,9 +105,58 @@ export function createUndoLedger(folderOf: (root: string) => string) {
 
   const openAt = ({ entries }: Ledger, rel: string) => entries.find((entry) => !entry.done && entry.rel === rel);
 
+  /**
+   * Does the same for all writes that wait for it at one moment, with one reading and one saving of the records. Most
+   * edits write many files side by side.
+   */
+  function together<Item>(step: (run: Run, ledger: Ledger, item: Item) => Promise<boolean>) {
+    interface Job extends PromiseWithResolvers<void> {
+      run: Run;
+      item: Item;
+    }
+    let waiting: Job[] = [];
+
+    async function doAll(run: Run, jobs: Job[]): Promise<void> {
+      const ledger = (await read(run)) ?? { runId: run.runId, root: run.root, entries: [] };
+      const done: Job[] = [];
+      let changed = false;
+      for (const job of jobs) {
+        const { length } = ledger.entries;
+        try {
+          if (await step(run, ledger, job.item)) changed = true;
+          done.push(job);
+        } catch (error) {
+          ledger.entries.length = length;
+          job.reject(error);
+        }
+      }
+      if (changed) await write(run, ledger);
+      for (const job of done) job.resolve();
+    }
+
+    return (run: Run, item: Item): Promise<void> => {
+      const job = { run, item, ...Promise.withResolvers<void>() };
+      waiting.push(job);
+      if (waiting.length === 1)
+        void inLedger(async () => {
+          const jobs = waiting;
+          waiting = [];
+          for (const group of Map.groupBy(jobs, (one) => fileOf(one.run)).values())
+            await doAll(group[0]!.run, group).catch((error) => {
+              for (const { reject } of group) reject(error);
+            });
+        });
+      return job.promise;
+    };
+  }
+
+  interface Write {
+    rels: string[];
+    renames: boolean;
+  }
+
   /** Keeps what stands at each path that a write is about to change. */
-  async function record(run: Run, rels: string[], renames: boolean): Promise<void> {
-    const ledger = (await read(run)) ?? { ...run, entries: [] };
+  const record = together(async (run, ledger, { rels, renames }: Write) => {
     const { entries } = ledger;
     let changed = false;
     const keep = (place: string, rel: string, n: number) =>
@@ -147,20 +196,17 @@ export function createUndoLedger(folderOf: (root: string) => string) {
         changed = true;
       }
     }
-    if (changed) await write(run, ledger);
-  }
+    return changed;
+  });
 
-  async function noteWritten(run: Run, rels: string[]): Promise<void> {
-    const ledger = await read(run);
-    if (!ledger) return;
-    for (const rel of rels) {
-      const entry = openAt(ledger, rel);
-      if (!entry) continue;
-      entry.after = await fingerprint(placeIn(run.root, rel));
+  const noteWritten = together(async (run, ledger, { rels }: Write) => {
+    const entries = rels.flatMap((rel) => openAt(ledger, rel) ?? []);
+    for (const entry of entries) {
+      entry.after = await fingerprint(placeIn(run.root, entry.rel));
       await keepLeft(run, ledger, entry);
     }
-    await write(run, ledger);
-  }
+    return entries.length > 0;
+  });
 
   /** Goes through what the run changed, the last first, and puts back what nobody else has changed since. */
   async function undo(run: Run, ledger: Ledger, writing: Writing): Promise<Rewound & { changed: string[] }> {
@@ -285,8 +331,8 @@ export function createUndoLedger(folderOf: (root: string) => string) {
 
     /** Before a write; what it returns notes how the write left the paths. */
     async before(run: Run, rels: string[], renames: boolean): Promise<() => Promise<void>> {
-      await inLedger(() => record(run, rels, renames));
-      return () => inLedger(() => noteWritten(run, rels));
+      await record(run, { rels, renames });
+      return () => noteWritten(run, { rels, renames });
     },
 
     async rewind(run: Run, told: (changed: string[]) => void): Promise<Rewound> {
