@@ -16,16 +16,11 @@ interface Launcher {
   process: ChildProcessByStdio<Writable, Readable, null>;
   /** Hear the news of each program, by its number. */
   listeners: Map<number, Hear>;
-  dueAnswers: number;
-  /** Runs while any is due. */
-  patience?: NodeJS.Timeout;
 }
 
 const ENTRY = fileURLToPath(new URL('./program.ts', import.meta.url));
 const LOST = 'The launcher has ended';
 const TRIES = 3;
-/** Milliseconds for an answer. Starting a program in a folder on a dead network drive can hold the launcher for ever. */
-const PATIENCE = 20_000;
 /** Longer ones would be put together from many chunks. */
 const PIECE = 65_536;
 const NOTHING = Buffer.alloc(0);
@@ -36,7 +31,6 @@ let lastId = 0;
 /** What it has started is in its process group, and ends with it. */
 function lose(launcher: Launcher): void {
   if (running === launcher) running = undefined;
-  clearTimeout(launcher.patience);
   try {
     if (launcher.process.pid) process.kill(-launcher.process.pid, 'SIGKILL');
   } catch {}
@@ -46,15 +40,6 @@ function lose(launcher: Launcher): void {
     hear({ type: 'exit', code: null, signal: 'SIGKILL' }, NOTHING);
     hear({ type: 'close', code: null, signal: 'SIGKILL' }, NOTHING);
   }
-}
-
-/** Replaces a launcher that has hung up, and would neither start nor end anything. */
-function expectAnswer(launcher: Launcher): void {
-  launcher.dueAnswers++;
-  tell(launcher.process.stdin, 0, { do: 'answer' });
-  // This process may itself have stood still, and finds the answer only after its timers.
-  const end = () => setImmediate(() => launcher.patience && lose(launcher));
-  launcher.patience ??= setTimeout(end, PATIENCE).unref();
 }
 
 function startLauncher(): Launcher {
@@ -68,16 +53,8 @@ function startLauncher(): Launcher {
       stdio: ['pipe', 'pipe', 'inherit'],
     }),
   );
-  const launcher: Launcher = { process: child, listeners: new Map(), dueAnswers: 0 };
-  listen<News>(child.stdout, (id, news, bytes) => {
-    if (news.type === 'answer') launcher.dueAnswers--;
-    launcher.patience?.refresh();
-    if (launcher.dueAnswers === 0) {
-      clearTimeout(launcher.patience);
-      launcher.patience = undefined;
-    }
-    launcher.listeners.get(id)?.(news, bytes);
-  });
+  const launcher: Launcher = { process: child, listeners: new Map() };
+  listen<News>(child.stdout, (id, news, bytes) => launcher.listeners.get(id)?.(news, bytes));
   child.stdin.on('error', () => {});
   child.on('error', () => lose(launcher));
   // All that it had sent was heard.
@@ -153,10 +130,7 @@ function attempt(program: string, args: string[], options: ProgramOptions): Prom
   running ??= startLauncher();
   const launcher = running;
   const id = ++lastId;
-  function send(...[order, bytes, sent]: Parameters<Send>): void {
-    tell(launcher.process.stdin, id, order, bytes, sent);
-    if (order.do === 'start' || order.do === 'kill') expectAnswer(launcher);
-  }
+  const send: Send = (order, bytes, sent) => void tell(launcher.process.stdin, id, order, bytes, sent);
   return new Promise((resolve, reject) => {
     let hear: Hear | undefined;
     function forget(): void {

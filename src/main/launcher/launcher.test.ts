@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { isRunning } from '../../../tests/harness/processes.ts';
 import { launch, run } from './index.ts';
 
@@ -37,18 +37,6 @@ it('goes on after the launcher was killed, and leaves nothing of what that had s
   expect(await program.closed).toMatchObject({ code: null, signal: 'SIGKILL' });
   expect((await run('echo', ['again'], { env })).out.toString()).toBe('again\n');
   await vi.waitUntil(() => !isRunning(program.pid) && !isRunning(Number(line)), 10_000);
-});
-
-it('replaces a launcher that has hung up, also where a program is to be ended', async () => {
-  const program = await launch('sleep', ['60'], { env });
-  process.kill(parentOf(program.pid), 'SIGSTOP');
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  program.kill();
-  const next = run('echo', ['again'], { env });
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(await program.closed).toMatchObject({ signal: 'SIGKILL' });
-  expect((await next).out.toString()).toBe('again\n');
 });
 
 it('leaves nothing when the application is killed, and lets it end by itself', async () => {

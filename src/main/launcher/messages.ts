@@ -17,9 +17,7 @@ export type Order =
   | { do: 'write' }
   | { do: 'end' }
   | { do: 'kill'; signal: NodeJS.Signals }
-  | { do: 'close'; pipe: Pipe }
-  /** Wants an answer, whatever the programs do. */
-  | { do: 'answer' };
+  | { do: 'close'; pipe: Pipe };
 
 /** The code is null after a signal. */
 export interface Ending {
@@ -28,7 +26,6 @@ export interface Ending {
 }
 
 export type News =
-  | { type: 'answer' }
   | { type: 'started'; pid: number }
   | { type: 'failed'; message: string; code?: string }
   /** With bytes. */
