@@ -25,6 +25,9 @@ export interface Sandbox {
   remove(): Promise<void>;
 }
 
+/** The device's memory of the project folders that a person has chosen. */
+const CHOSEN_FOLDERS = 'chosen-folders.json';
+
 const standing = new Set<string>();
 const removeFolder = (root: string) => rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 process.on('exit', () => standing.forEach(removeFolder));
@@ -35,6 +38,8 @@ export function createSandbox(): Sandbox {
   const path = (...fromRoot: string[]) => join(root, ...fromRoot);
   const data = path('data');
   mkdirSync(data);
+  // The folders of a test's chats count as chosen by its user.
+  writeFileSync(join(data, CHOSEN_FOLDERS), JSON.stringify({ folders: [realpathSync(tmpdir())], earlier: [] }));
   standing.add(root);
   const sandbox: Sandbox = {
     root,

@@ -14,7 +14,9 @@ export function registerFolderRequests(): void {
   handle('agent:saveUpload', async (_, root, name, bytes) => (await folders()).saveUpload(root, name, bytes));
   handle('agent:chooseFolder', async ({ window }) => {
     const dialog = { title: tx('选择项目文件夹'), button: tx('选择文件夹'), folders: true, create: true };
-    return (await showOpenDialog(window, dialog))[0] ?? null;
+    const [folder] = await showOpenDialog(window, dialog);
+    if (folder) (await import('../guard/index.ts')).rememberFolder(folder);
+    return folder ?? null;
   });
   handle(
     'agent:captureRect',

@@ -8,6 +8,8 @@ let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
 /** One promise for all requests, so that they take effect in the order in which they came. */
 const conversations = () => (loading ??= import('./conversations/index.ts'));
 
+const settling = () => import('./settled-folder/index.ts');
+
 async function withEngine(sid: string) {
   const loaded = await conversations();
   await loaded.loadEngineOf(sid);
@@ -28,6 +30,7 @@ export function registerTurnRequests(): void {
       const loaded = await withEngine(sid);
       if (loaded.isResent(sid, options?.cid)) return;
       if (!turn) throw busyError();
+      await (await settling()).settleFolder(turn, text);
       await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} });
       turn.finish();
     } finally {
@@ -53,7 +56,10 @@ export function registerTurnRequests(): void {
   handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
   handle('agent:isOwnLevel', async (_, sid, level) => (await import('../guard/index.ts')).isOwnLevel(sid, level));
   handle('agent:configure', (_, sid, config) => {
-    const done = conversations().then(({ configure }) => configure(sid, config));
+    const isRunning = turnOf(sid) !== undefined;
+    const done = conversations().then(async ({ configure }) =>
+      configure(sid, isRunning ? await (await settling()).withSettledFolder(sid, config) : config),
+    );
     configured.set(sid, done);
     return done;
   });

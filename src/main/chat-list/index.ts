@@ -1,4 +1,4 @@
-import type { ChatToSave } from '@lumivane/core/channels';
+import type { ChatHead, ChatToSave } from '@lumivane/core/channels';
 import { handle } from '../channels/index.ts';
 import { resolveInVault } from '../library/index.ts';
 
@@ -15,6 +15,9 @@ export const composeChatFile = async (
   history: Uint8Array[] | null | undefined,
 ): Promise<Uint8Array[] | null> => (await import('./compose.ts')).composeChatFile(file, chat, history);
 
+export const readChatHeads = async (files: string[]): Promise<(ChatHead | 'damaged' | null)[]> =>
+  (await import('./heads.ts')).readChatHeads(files);
+
 /** Lets a page list and show conversations without their transcripts passing through it. */
 export function registerChatList(): void {
   handle('chat:front', async (sender, path) =>
@@ -22,6 +25,6 @@ export function registerChatList(): void {
   );
   handle('chat:heads', async (sender, paths) => {
     const files = paths.map((path) => resolveInVault(path, sender));
-    return (await import('./heads.ts')).readChatHeads(files);
+    return readChatHeads(files);
   });
 }

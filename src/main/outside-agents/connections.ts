@@ -137,6 +137,7 @@ export function createBridge(ports: BridgePorts) {
     try {
       const request = await cliRequest(args);
       await requireConsent(conn, client, request, signal);
+      (await import('../guard/index.ts')).rememberFolder(request.project);
       const window = await execWindow();
       stillAllowed(client);
       const text = await cliTurn(window, request, signal, {

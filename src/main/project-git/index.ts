@@ -8,6 +8,7 @@ import { checkPath, ensureDir, projectsRoot, setProjectsRoot, subfolders } from 
 const fromPhone = ({ window }: Sender) => window?.role === 'phone';
 /** Only an isolated instance may clone from this computer's own disk. */
 const allowFile = () => !!process.env.KQ_USER_DATA && process.env.KQ_GIT_ALLOW_FILE === '1';
+const rememberFolder = async (path: string) => (await import('../guard/index.ts')).rememberFolder(path);
 const detectGit = async (fresh = false) => (await import('./git.ts')).detectGit(fresh);
 
 async function loadCloner() {
@@ -44,16 +45,22 @@ export function registerProjectGit(): void {
     const made = await (await projects()).createProject(projectsRoot(), name);
     // A phone may then list it among the projects.
     allowProjectRoot(made.path);
+    await rememberFolder(made.path);
     return made;
   });
   handle('agent:gitLookup', async (_, { url }) => (await projects()).gitLookup(url, { allowFile: allowFile() }));
-  handle('agent:cloneStart', async (sender, { url, dest }) => (await cloner()).start(url, dest, fromPhone(sender)));
+  handle('agent:cloneStart', async (sender, { url, dest }) => {
+    const job = await (await cloner()).start(url, dest, fromPhone(sender));
+    await rememberFolder(job.path);
+    return job;
+  });
   handle('agent:cloneCancel', async (_, { id }) => (await cloner()).cancel(id));
   handle('agent:cloneDiscard', async (_, { id }) => (await cloner()).discard(id));
   handle('agent:cloneStatus', async (_, probe) => (loading || probe?.length ? (await cloner()).list(probe) : []));
   handle('agent:ensureDir', async (sender, folder) => {
     const path = checkPath(folder.path, fromPhone(sender));
     await ensureDir(path);
+    if (!fromPhone(sender)) await rememberFolder(path);
     return { path };
   });
   handle('agent:subfolders', (sender, folder) => subfolders(folder, fromPhone(sender)));

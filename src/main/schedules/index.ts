@@ -52,7 +52,12 @@ export function registerSchedules(): void {
   handle('schedules:save', (_, task) => scheduler.upsert(task));
   handle('schedules:remove', (_, id) => scheduler.remove(id));
   handle('schedules:runNow', (_, id) => scheduler.runNow(id));
-  handle('schedules:begin', ({ page }, id, chat) => runs.begin(id, page, chat));
+  handle('schedules:begin', async ({ page }, id, chat) => {
+    runs.begin(id, page, chat);
+    // Tasks lie in the data folder, so their projects were chosen here.
+    const project = (await scheduler.list()).find((task) => task.id === id)?.project;
+    if (project) (await import('../guard/index.ts')).rememberFolder(project);
+  });
   handle('schedules:done', ({ page }, id, outcome) =>
     scheduler.done(id, outcome).finally(() => runs.end(id, page, outcome.chat)),
   );

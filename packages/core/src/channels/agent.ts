@@ -183,6 +183,8 @@ export type AgentEvent =
   /** The turn ends without its message having entered the model's history. */
   | { type: 'unsent' }
   | { type: 'perm'; perm: PermMode }
+  /** The user has given the conversation another folder. */
+  | { type: 'project'; project: string }
   /** A background command has something to tell; the page sends `text` in as an automatic message. */
   | { type: 'bg_done'; title: string; text: string }
   | DelegationEvent

@@ -1,11 +1,11 @@
 // The permission guard, cards and run log of all conversations, as the hub uses them.
 import { APP_TOOL_DECLS, NOT_FOR_BOT } from '@lumivane/ai/library-tools';
-import { alog, askGate, askQuestion, configs, disk, permGuard } from '../../guard/index.ts';
+import { alog, askGate, askQuestion, configs, disk, isChosenFolder, permGuard } from '../../guard/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
 import { mirrorLog } from '../diag/index.ts';
 import { unqualifiedTool } from '../mcp-name/index.ts';
 
-export { askGate, askQuestion, disk };
+export { askGate, askQuestion, disk, isChosenFolder };
 
 export const delegatedReadOnly = (sid: string) => Boolean(configs.get(sid)?.botReadOnly);
 

@@ -54,6 +54,8 @@ export interface CoreDeps extends KvDeps {
   /** The cached detection, unless `refresh` is set. */
   shell(id: ShellId, refresh?: boolean): Promise<ShellInfo>;
   trust: TrustStore;
+  /** Whether a person has chosen the project's folder on this device. Without it every folder counts. */
+  isChosenFolder?(folder: string): Promise<boolean>;
   disk: Disk;
   /** Without it a shell's terms are shown at every request. */
   ack?: AckStore;

@@ -122,6 +122,9 @@ async function prepare(core: Core, live: Live, adapter: ShellAdapter, env: Recor
   live.caps = caps;
   const refusal = refusalOf(opts, adapter, caps);
   if (refusal) throw new Error(refusal);
+  // A message asks for it; a goal or a compaction can't.
+  if ((await deps.isChosenFolder?.(opts.root)) === false)
+    throw new Error(tx('这台设备上还没有人选过这个文件夹。先在这段对话里发一条消息，就会问你'));
 
   let trust: Run['trust'] | undefined;
   if (opts.follow) trust = untrustedFiles(deps, opts).length > 0 ? 'plain' : 'trusted';

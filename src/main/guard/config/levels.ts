@@ -17,7 +17,7 @@ const inData = (...names: string[]) => join(getFolder('userData'), ...names);
 const file = () => inData('chat-levels.json');
 const isFree = (level: PermMode) => level === 'auto' || level === 'bypass';
 /** As the folders of checkpoints are named. */
-const diskName = (sid: string) => sid.replace(/[^\w.-]+/g, '_');
+export const diskName = (sid: string) => sid.replace(/[^\w.-]+/g, '_');
 
 function orNothing<T>(read: () => T[]): T[] {
   try {
@@ -28,7 +28,7 @@ function orNothing<T>(read: () => T[]): T[] {
 }
 
 /** By what lies in the data folder, which no copied library brings along: checkpoints, and the log of all turns. */
-function earlierChats(): string[] {
+export function earlierChats(): string[] {
   const logged = orNothing(() => readFileSync(inData('logs', 'agent.log'), 'utf8').split('\n'));
   const sids = logged.flatMap((line) => line.split(' ')[1] ?? []).map(diskName);
   return [...new Set([...orNothing(() => readdirSync(inData('checkpoints'))), ...sids])];

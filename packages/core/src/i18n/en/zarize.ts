@@ -43,6 +43,14 @@ export default {
   '什么都不问，命令的后果无法撤销': 'Never asks; what commands do can’t be undone',
   '这段对话的文件要智能体不问就动手，可这台设备没有这样选过，所以按默认的权限来。可以在权限菜单里改':
     'This chat’s file wants the agent to act without asking, which was never chosen on this device. It now has your default permissions; the permission menu changes them',
+  '要用这个文件夹吗？': 'Use this folder?',
+  '这段对话的文件要在这个文件夹里工作，可这台设备上没有人选过它。智能体不用再问就能读里面的文件。':
+    'This chat’s file wants to work in this folder, which nobody has chosen on this device. The agent could read everything in it without asking again.',
+  使用这个文件夹: 'Use this folder',
+  '选择别的文件夹…': 'Choose another folder…',
+  '没有选定文件夹，所以消息没有发出': 'No folder was chosen, so the message was not sent',
+  '这台设备上还没有人选过这个文件夹。先在这段对话里发一条消息，就会问你':
+    'Nobody has chosen this folder on this device yet. Send a message in this chat first, and you will be asked',
   允许一切: 'Everything allowed',
   '你在一张卡片上允许了这次对话里的一切。选一个级别就结束':
     'You allowed everything in this chat on a card. Choosing a level ends that',

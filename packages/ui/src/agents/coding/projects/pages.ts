@@ -141,7 +141,7 @@ function browsePage(palette: Palette): PageView {
     const run = adding(() => chooseProjectFolder().then((chosen) => chosen && palette.newChat(chosen)));
     items.unshift({ key: 'dialog', icon: FolderOpen, title: tx('选择文件夹…'), run });
   }
-  const run = adding(async () => adopt(palette, exists ? path : (await agent().ensureDir({ path })).path));
+  const run = adding(async () => adopt(palette, (await agent().ensureDir({ path })).path));
   const main = { label: exists || !path ? tx('添加') : tx('创建并添加'), disabled: !path, run };
   return { title: tx('本地文件夹'), placeholder: '~/', items, terms: [begun.toLowerCase()], note: path, main };
 }

@@ -1,0 +1,102 @@
+// An agent reads its project's folder without a question. A chat file may have come from anybody, so the folder that it
+// names counts only where this device remembers that a person chose it.
+import { readFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getFolder } from '@lumivane/runtime';
+import { readChatHeads } from '../../chat-list/index.ts';
+import { currentVaultRoot } from '../../library/index.ts';
+import { saveFileNow, setAside } from '../../save/index.ts';
+import { isInside, realOf } from '../../workspace/index.ts';
+import { diskName, earlierChats } from './levels.ts';
+
+interface Memory {
+  /** Real paths. What lies in one is chosen too, such as a working copy. */
+  folders: string[];
+  /** The chats that had worked on this device before it began to remember, and whose folders are not known yet. */
+  earlier: string[];
+}
+
+const CHATS = join('.vibe', '.ai', 'chats');
+/** Where the application makes folders for chats without a project, and phones make projects. */
+const OWN_PLACES = [join('.vibe', 'files'), '.vibe-projects'];
+
+const file = () => join(getFolder('userData'), 'chosen-folders.json');
+const libraryRoot = () => currentVaultRoot() ?? getFolder('userData');
+const isTexts = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((each) => typeof each === 'string');
+
+let memory: Memory | undefined;
+
+function save(changed: Memory): void {
+  memory = changed;
+  try {
+    saveFileNow(file(), JSON.stringify(changed));
+  } catch (error) {
+    // The worst that follows is a question too many after the next start.
+    console.warn('[guard]', (error as Error).message);
+  }
+}
+
+function read(): Memory {
+  let text: string;
+  try {
+    text = readFileSync(file(), 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return { folders: [], earlier: [] };
+    const first = { folders: [], earlier: earlierChats() };
+    // At once, or chats that work from now on would count as earlier ones after the next start.
+    save(first);
+    return first;
+  }
+  try {
+    const { folders, earlier } = JSON.parse(text);
+    if (isTexts(folders) && isTexts(earlier)) return { folders, earlier };
+  } catch {}
+  setAside(file());
+  return { folders: [], earlier: [] };
+}
+
+const current = (): Memory => (memory ??= read());
+
+async function adoptEarlierFolders(library: string): Promise<void> {
+  const waiting = new Set(current().earlier);
+  if (waiting.size === 0) return;
+  const files = await readdir(join(library, CHATS)).catch(() => []);
+  const chats = files
+    .map((name) => ({ file: join(library, CHATS, name), sid: diskName(`.vibe::${name.replace(/\.json$/, '')}`) }))
+    .filter(({ sid }) => waiting.has(sid));
+  if (chats.length === 0) return;
+  const heads = await readChatHeads(chats.map((chat) => chat.file));
+  const found = heads.flatMap((head) => {
+    const project = head && head !== 'damaged' && head.project;
+    return typeof project === 'string' && project ? realOf(project) : [];
+  });
+  for (const { sid } of chats) waiting.delete(sid);
+  save({ folders: [...new Set([...current().folders, ...found])], earlier: [...waiting] });
+}
+
+const adoptions = new Map<string, Promise<void>>();
+
+/** Once for each library: who has worked in a folder before is not asked about it. */
+function adoptEarlier(library: string): Promise<void> {
+  const adoption = adoptions.get(library) ?? adoptEarlierFolders(library);
+  adoptions.set(library, adoption);
+  return adoption;
+}
+
+/** Links are followed, so that none leads out of a chosen folder or of the library's own. */
+export async function isChosenFolder(folder: string): Promise<boolean> {
+  const library = libraryRoot();
+  await adoptEarlier(library);
+  const real = realOf(folder);
+  const own = OWN_PLACES.map((place) => join(realOf(library), place));
+  return [...current().folders, ...own].some((chosen) => isInside(real, chosen));
+}
+
+/** Call it only with what a person has chosen on this device, never with what a file of the library says. */
+export function rememberFolder(folder: string): void {
+  const { folders, earlier } = current();
+  const real = realOf(folder);
+  if (!folders.some((chosen) => isInside(real, chosen))) save({ folders: [...folders, real], earlier });
+}
