@@ -97,8 +97,6 @@ function programOf(pid: number, send: Send) {
   async function close(ending: Ending): Promise<void> {
     const endOf = async (output: Readable) => {
       output.push(null);
-      // Nobody reads it, and unread it would never end.
-      if (output.readableFlowing === null && output.listenerCount('readable') === 0) output.resume();
       if (!output.closed) await once(output, 'close');
     };
     await Promise.all([stdout, stderr].map(endOf));
@@ -117,7 +115,7 @@ function programOf(pid: number, send: Send) {
     stdout,
     stderr,
     exited: exited.promise,
-    /** Settles when it has exited, and both outputs have ended. What nobody had begun to read by then is dropped. */
+    /** Settles when it has exited, and both outputs were read to their end or destroyed. */
     closed: closed.promise,
     kill: (signal: NodeJS.Signals = 'SIGTERM') => send({ do: 'kill', signal }),
   };

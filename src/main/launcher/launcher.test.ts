@@ -32,6 +32,7 @@ it('tells why a program can’t be started, and ends one that takes too long or 
 
 it('goes on after the launcher was killed, and leaves nothing of what that had started', async () => {
   const program = await launch('sh', ['-c', 'sleep 60 & echo $!; wait'], { env });
+  program.stderr.resume();
   const [line] = await once(program.stdout, 'data');
   process.kill(parentOf(program.pid), 'SIGKILL');
   expect(await program.closed).toMatchObject({ code: null, signal: 'SIGKILL' });
