@@ -7,6 +7,7 @@ import { gate, startFakeModel, textOf } from '../../../tests/harness/fake-model.
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { call, isSubagent, playParts, taskOf } from '../../../tests/subagents/parts.ts';
 import { repositoryWith, shell } from '../../../tests/subagents/repository.ts';
+import { rememberFolder } from '../guard/index.ts';
 import { registerGuard } from '../guard/register.ts';
 import { registerAgent } from './index.ts';
 
@@ -39,6 +40,7 @@ const never = { after: new Promise(() => {}) };
 
 async function openChat(config: Partial<SessionConfig> = {}) {
   const { root = folderWith() } = config;
+  rememberFolder(root);
   const sid = `.vibe::chat${windows.length}`;
   const events: AgentEvent[] = [];
   const cards: (Approval & { id: number })[] = [];

@@ -90,6 +90,15 @@ function emptyHome(): string {
   }
 }
 
+/** Settings that go before those of a repository. */
+function gitSettings(settings: Record<string, string>): Record<string, string> {
+  const pairs = Object.entries(settings).flatMap(([name, value], n) => [
+    [`GIT_CONFIG_KEY_${n}`, name],
+    [`GIT_CONFIG_VALUE_${n}`, value],
+  ]);
+  return { GIT_CONFIG_COUNT: String(pairs.length / 2), ...Object.fromEntries(pairs) };
+}
+
 /** What a bot may have planted in folders that it can write is not read by a command that the owner has allowed. */
 function hardened(): NodeJS.ProcessEnv {
   const empty = emptyConfig();
@@ -107,11 +116,7 @@ function hardened(): NodeJS.ProcessEnv {
     XDG_CONFIG_HOME: join(home, '.config'),
     CARGO_HOME: join(home, '.cargo'),
     GIT_PAGER: 'cat',
-    GIT_CONFIG_COUNT: '2',
-    GIT_CONFIG_KEY_0: 'core.fsmonitor',
-    GIT_CONFIG_VALUE_0: 'false',
-    GIT_CONFIG_KEY_1: 'core.hooksPath',
-    GIT_CONFIG_VALUE_1: '/dev/null',
+    ...gitSettings({ 'core.fsmonitor': 'false', 'core.hooksPath': '/dev/null' }),
   };
 }
 

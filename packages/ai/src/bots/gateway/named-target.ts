@@ -16,7 +16,7 @@ function names(text: string, name: string, least = 1): boolean {
 
 const under = (host: string, domain: string) => host === domain || host.endsWith(`.${domain}`);
 
-/** The address of "Eve <eve@x.example>", or whatever else names somebody. */
+/** The mail address that stands in angle brackets after a name, or whatever else names somebody. */
 const recipient = (text: string) => /<([^<>]+)>/.exec(text)?.[1] ?? text;
 
 /** Whether the owner's own words, or the routine's lists, name every target of a call. */
