@@ -7,6 +7,7 @@ import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrap
 import sharp from 'sharp';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import { gate, type Reply, startFakeModel, textOf } from '../../../tests/harness/fake-model.ts';
+import { rememberFolder } from '../guard/index.ts';
 import { registerAgent } from './index.ts';
 
 const setUp = vi.hoisted(() => ({ waitsFor: undefined as Promise<void> | undefined }));
@@ -51,6 +52,7 @@ let chats = 0;
 /** A new conversation in a window of its own, over an empty project. */
 async function openChat(config: Partial<SessionConfig> = {}, sid = `.vibe::对话${++chats}`) {
   const root = mkdtempSync(join(homedir(), 'project-'));
+  rememberFolder(root);
   const events: AgentEvent[] = [];
   let closed = false;
   const window = {
