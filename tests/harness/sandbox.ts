@@ -1,5 +1,5 @@
 import { lstatSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { findBrowser } from '../../packages/runtime/src/browser/find.ts';
@@ -39,7 +39,10 @@ export function createSandbox(): Sandbox {
   const data = path('data');
   mkdirSync(data);
   // The folders of a test's chats count as chosen by its user.
-  writeFileSync(join(data, CHOSEN_FOLDERS), JSON.stringify({ folders: [realpathSync(tmpdir())], earlier: [] }));
+  writeFileSync(
+    join(data, CHOSEN_FOLDERS),
+    JSON.stringify({ folders: [tmpdir(), homedir()].map((folder) => realpathSync(folder)), earlier: [] }),
+  );
   standing.add(root);
   const sandbox: Sandbox = {
     root,

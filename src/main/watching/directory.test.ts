@@ -72,3 +72,17 @@ it('reports a missing folder once, and not during the call', async () => {
   expect(failed).not.toHaveBeenCalled();
   await vi.waitFor(() => expect(failed).toHaveBeenCalledTimes(1), 5000);
 });
+
+it('tells what changed before the watch stood', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'lumivane-watch-'));
+  writeFileSync(join(root, 'old'), 'x');
+  await wait(50);
+  const seen = new Set<string>();
+  const watch = watchDirectory(root, (path) => seen.add(path), vi.fn());
+  onTestFinished(() => {
+    watch.close();
+    rmSync(root, { recursive: true });
+  });
+  writeFileSync(join(root, 'early'), 'x');
+  await vi.waitFor(() => expect([...seen]).toEqual(['early']), 5000);
+});

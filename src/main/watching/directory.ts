@@ -1,6 +1,9 @@
 import { Worker } from 'node:worker_threads';
 import type { Watched } from './worker.ts';
 
+/** Times of files run behind the clock by up to so many milliseconds. */
+const CLOCK_STEP = 10;
+
 export interface Watch {
   close(): void;
 }
@@ -16,7 +19,7 @@ export function watchDirectory(
   /** Where the system watches folder by folder, only those whose path matches. */
   folders?: RegExp,
 ): Watch {
-  const workerData: Watched = { root, folders };
+  const workerData: Watched = { root, folders, since: Date.now() - CLOCK_STEP };
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { workerData });
   worker.unref();
   let open = true;

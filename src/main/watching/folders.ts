@@ -3,11 +3,18 @@ import { basename, join } from 'node:path';
 
 /**
  * Watches a folder and all below it, one by one, for systems that can only watch single folders. Watching folders and
- * not files sees every way to save, also a new file renamed over the old one.
+ * not files sees every way to save, also a new file renamed over the old one. What has changed `since` a time before the
+ * watch stood is reported as well.
  */
-export function watchFolders(root: string, report: (path: string) => void, wanted?: RegExp): void {
+export function watchFolders(
+  root: string,
+  report: (path: string) => void,
+  wanted?: RegExp,
+  since = Number.POSITIVE_INFINITY,
+): void {
   const watchers = new Map<string, FSWatcher>();
 
+  const isChanged = (place: string) => (lstatSync(place, { throwIfNoEntry: false })?.mtimeMs ?? 0) >= since;
   const isFolder = (path: string) => lstatSync(join(root, path), { throwIfNoEntry: false })?.isDirectory();
 
   function drop(folder: string): void {
@@ -42,9 +49,10 @@ export function watchFolders(root: string, report: (path: string) => void, wante
     const watcher = watch(place, (kind, name) => name && happened(folder, kind, name));
     watcher.on('error', () => drop(folder));
     watchers.set(folder, watcher);
+    const hasNews = !isNew && isChanged(place);
     for (const entry of readdirSync(place, { withFileTypes: true })) {
       const path = join(folder, entry.name);
-      if (isNew) report(path);
+      if (isNew || (hasNews && isChanged(join(root, path)))) report(path);
       if (entry.isDirectory()) tryToAdd(path, isNew);
     }
   }

@@ -5,9 +5,11 @@ import { watchFolders } from './folders.ts';
 export interface Watched {
   root: string;
   folders?: RegExp;
+  /** When the watch was asked for. */
+  since: number;
 }
 
-const { root, folders }: Watched = workerData;
+const { root, folders, since }: Watched = workerData;
 const pending = new Set<string>();
 
 function report(path: string): void {
@@ -20,7 +22,7 @@ function report(path: string): void {
   pending.add(path);
 }
 
-if (process.platform === 'linux') watchFolders(root, report, folders);
+if (process.platform === 'linux') watchFolders(root, report, folders, since);
 else {
   watch(root, { recursive: true }, (_, name) => name && report(name)).on('error', (error) => {
     throw error;
