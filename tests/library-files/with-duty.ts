@@ -7,7 +7,6 @@ import { provideDuties } from '../../src/main/background/index.ts';
 import { createWindow } from '../../src/main/windows/index.ts';
 
 const own = (name: string) => join(process.env.KQ_USER_DATA as string, name);
-provideDuties({ botDuties: () => existsSync(own('duty')) });
 
 let held = false;
 onApp('beforeQuit', (event) => {
@@ -21,4 +20,6 @@ onApp('beforeQuit', (event) => {
 });
 
 await import('../../src/main/index.ts');
+// In place of the real bots' duties.
+provideDuties({ botDuties: () => existsSync(own('duty')) });
 if (existsSync(own('host'))) createWindow({ role: 'uihost' }).on('loaded', () => writeFileSync(own('at work'), ''));

@@ -112,6 +112,7 @@ it('keeps subagents on this computer too, whatever model they are asked for', as
   });
   await openZarize(page);
   await page.locator('.vibe-row-open', { hasText: 'Roses' }).click();
+  await page.locator('.vibe-row.on', { hasText: 'Roses' }).waitFor();
   const task = { name: 'task', args: { title: 'Count', prompt: 'Count the roses', model: 'medium' } };
   model.reply({ tools: [task] }, 'Twelve', 'There are twelve');
   await say(page, 'How many are there?');
