@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { useApprovalList } from '../../agents/chat/index.ts';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
@@ -11,7 +12,7 @@ const DELAY_MS = 400;
 
 /** Brings a bot's waiting card before the owner, wherever in the window they are. */
 export function BotApprovalDock() {
-  const { pending, bots, chats } = useBotsStore();
+  const { pending, bots, chats } = useBotsStore(useShallow(({ pending, bots, chats }) => ({ pending, bots, chats })));
   const seen = useSeenCards();
   const platform = useAppStore((app) => app.platform);
   const mode = useAppStore((app) => app.mode);

@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Ellipsis, EyeOff, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { create } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
@@ -163,7 +164,25 @@ export function BotDialogs() {
 }
 
 export function BotSidebar() {
-  const { bots, chats, pending, bot: selected, ready, error, status } = useBotsStore();
+  const {
+    bots,
+    chats,
+    pending,
+    bot: selected,
+    ready,
+    error,
+    status,
+  } = useBotsStore(
+    useShallow(({ bots, chats, pending, bot, ready, error, status }) => ({
+      bots,
+      chats,
+      pending,
+      bot,
+      ready,
+      error,
+      status,
+    })),
+  );
   const mayCreate = useMayDo('approve');
   const now = useMinute();
   const [showHidden, setShowHidden] = useState(false);

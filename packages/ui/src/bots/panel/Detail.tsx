@@ -1,10 +1,11 @@
+import type { UsageReport } from '@lumivane/ai/bots/usage';
 import { BOT_MAX, type BotListEntry, type MemoryEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { ChevronRight, Plus, TriangleAlert, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { fmtUsd } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../kit/controls/index.ts';
+import { money } from '../money.ts';
 import { askBots, botErrorText, tryBots, useBotsStore } from '../store/index.ts';
 import { ActivityList } from './Activity.tsx';
 import { RoutinesSection } from './Routines.tsx';
@@ -160,25 +161,20 @@ function MemorySection({ entry: { bot }, readOnly }: PartProps) {
   );
 }
 
-interface Spent {
-  byBot: Record<string, { today: { usd: number }; month: { usd: number } }>;
-}
-
 function BotSpend({ botId, runs }: { botId: string; runs: number }) {
-  const [spent, setSpent] = useState<Spent>();
+  const [spent, setSpent] = useState<UsageReport>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a run that ends has cost something
   useEffect(() => {
     askBots('usage.get', { botId, days: 1 }).then(
-      (answer) => setSpent(answer as Spent),
+      (answer) => setSpent(answer as UsageReport),
       () => {},
     );
   }, [botId, runs]);
   if (!spent) return null;
   const { today, month } = spent.byBot[botId] ?? {};
-  const shown = (usd = 0) => fmtUsd(usd) || '$0';
   return (
     <p className="note">
-      {tx('今天 {a}', { a: shown(today?.usd) })} · {tx('本月 {b}', { b: shown(month?.usd) })}
+      {tx('今天 {a}', { a: money(today?.usd) })} · {tx('本月 {b}', { b: money(month?.usd) })}
     </p>
   );
 }

@@ -1,9 +1,10 @@
+import type { UsageReport } from '@lumivane/ai/bots/usage';
 import type { BotLimits, HostSettings } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
-import { fmtUsd } from '../../agents/thread/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { BotAvatar } from '../list/index.ts';
+import { money } from '../money.ts';
 import { askBots, botErrorText, connectBots, tryBots, useBotsStore } from '../store/index.ts';
 
 interface HostAnswer {
@@ -11,24 +12,16 @@ interface HostAnswer {
   limits: BotLimits;
 }
 
-interface Usage {
-  today: { usd: number };
-  month: { usd: number };
-  byBot: Record<string, { today: { usd: number }; month: { usd: number } }>;
-}
-
 /** The usual choices together with the present one, in their order. */
 const choices = (usual: number[], present: number, label: (n: number) => string) =>
   [...new Set([...usual, present])].sort((a, b) => a - b).map((n) => ({ value: String(n), label: label(n) }));
 
-const money = (usd = 0) => fmtUsd(usd) || '$0';
-
 function UsageSection() {
   const bots = useBotsStore((state) => state.bots);
-  const [usage, setUsage] = useState<Usage>();
+  const [usage, setUsage] = useState<UsageReport>();
   useEffect(() => {
     askBots('usage.get', { days: 1 }).then(
-      (answer) => setUsage(answer as Usage),
+      (answer) => setUsage(answer as UsageReport),
       () => {},
     );
   }, []);

@@ -152,7 +152,7 @@ function apply(event: HostEvent): void {
       useBotsStore.setState(({ memory }) => ({ memory: { ...memory, [event.memory.botId]: event.memory } }));
       break;
     case 'rules':
-      useBotsStore.setState(({ rulesRev }) => ({ rulesBroken: event.view.broken, rulesRev: rulesRev + 1 }));
+      useBotsStore.setState(({ rulesRev }) => ({ rulesRev: rulesRev + 1 }));
       break;
     case 'host':
       useBotsStore.setState({ status: event.state });
@@ -196,7 +196,7 @@ async function hello(): Promise<void> {
   early = [];
   try {
     const kind = platform?.viaRemote ? 'remote' : 'window';
-    const { caps } = await askBots('host.hello', { proto: 1, client: { name: kind, kind, caps: ['cards-v2'] } });
+    await askBots('host.hello', { proto: 1, client: { name: kind, kind, caps: ['cards-v2'] } });
     const snapshot = await askBots('host.snapshot');
     const byId = <Item extends { id: string }>(items: Item[]) =>
       Object.fromEntries(items.map((item) => [item.id, item]));
@@ -204,9 +204,7 @@ async function hello(): Promise<void> {
     useBotsStore.setState({
       ready: true,
       error: null,
-      caps,
       status: snapshot.host,
-      rulesBroken: snapshot.rulesBroken,
       bots: Object.fromEntries(snapshot.bots.map((entry) => [entry.bot.id, entry])),
       chats: byId(snapshot.chats),
       routines: byId(snapshot.routines),

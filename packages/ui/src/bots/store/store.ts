@@ -8,7 +8,6 @@ import type {
   BotRoutine,
   HostStatus,
   PendingCard,
-  RulesView,
 } from '@lumivane/core/bots';
 import { create } from 'zustand';
 
@@ -25,10 +24,7 @@ export interface BotsFields {
   ready: boolean;
   /** Why it has not. */
   error: string | null;
-  /** What the host can do. */
-  caps: readonly string[];
   status: HostStatus;
-  rulesBroken?: RulesView['broken'];
   /** Rises whenever the rules have changed. */
   rulesRev: number;
   bots: Record<BotId, BotListEntry>;
@@ -49,7 +45,6 @@ export interface BotsFields {
 export const useBotsStore = create<BotsFields>(() => ({
   ready: false,
   error: null,
-  caps: [],
   status: 'ok',
   rulesRev: 0,
   bots: {},
