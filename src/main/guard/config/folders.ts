@@ -1,13 +1,12 @@
 // An agent reads its project's folder without a question. A chat file may have come from anybody, so the folder that it
 // names counts only where this device remembers that a person chose it.
-import { readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getFolder } from '@lumivane/runtime';
 import { readChatHeads } from '../../chat-list/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
-import { saveFileNow, setAside } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
+import { deviceMemory } from './device-memory.ts';
 import { diskName, earlierChats } from './levels.ts';
 
 interface Memory {
@@ -21,43 +20,16 @@ const CHATS = join('.vibe', '.ai', 'chats');
 /** Where the application makes folders for chats without a project, and phones make projects. */
 const OWN_PLACES = [join('.vibe', 'files'), '.vibe-projects'];
 
-const file = () => join(getFolder('userData'), 'chosen-folders.json');
 const libraryRoot = () => currentVaultRoot() ?? getFolder('userData');
 const isTexts = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((each) => typeof each === 'string');
 
-let memory: Memory | undefined;
-
-function save(changed: Memory): void {
-  memory = changed;
-  try {
-    saveFileNow(file(), JSON.stringify(changed));
-  } catch (error) {
-    // The worst that follows is a question too many after the next start.
-    console.warn('[guard]', (error as Error).message);
-  }
-}
-
-function read(): Memory {
-  let text: string;
-  try {
-    text = readFileSync(file(), 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return { folders: [], earlier: [] };
-    const first = { folders: [], earlier: earlierChats() };
-    // At once, or chats that work from now on would count as earlier ones after the next start.
-    save(first);
-    return first;
-  }
-  try {
-    const { folders, earlier } = JSON.parse(text);
-    if (isTexts(folders) && isTexts(earlier)) return { folders, earlier };
-  } catch {}
-  setAside(file());
-  return { folders: [], earlier: [] };
-}
-
-const current = (): Memory => (memory ??= read());
+const { current, save } = deviceMemory<Memory>({
+  file: 'chosen-folders.json',
+  read: ({ folders, earlier }) => (isTexts(folders) && isTexts(earlier) ? { folders, earlier } : null),
+  nothing: { folders: [], earlier: [] },
+  first: () => ({ folders: [], earlier: earlierChats() }),
+});
 
 async function adoptEarlierFolders(library: string): Promise<void> {
   const waiting = new Set(current().earlier);

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { PermMode } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
-import { saveFileNow, setAside } from '../../save/index.ts';
+import { deviceMemory } from './device-memory.ts';
 
 interface Memory {
   levels: Record<string, unknown>;
@@ -14,7 +14,6 @@ interface Memory {
 }
 
 const inData = (...names: string[]) => join(getFolder('userData'), ...names);
-const file = () => inData('chat-levels.json');
 const isFree = (level: PermMode) => level === 'auto' || level === 'bypass';
 /** As the folders of checkpoints are named. */
 export const diskName = (sid: string) => sid.replace(/[^\w.-]+/g, '_');
@@ -34,48 +33,25 @@ export function earlierChats(): string[] {
   return [...new Set([...orNothing(() => readdirSync(inData('checkpoints'))), ...sids])];
 }
 
-function save(memory: Memory): void {
-  try {
-    saveFileNow(file(), JSON.stringify(memory));
-  } catch (error) {
-    // The worst that follows is a question too many after the next start.
-    console.warn('[guard]', (error as Error).message);
-  }
-}
-
-function read(): Memory {
-  let text: string;
-  try {
-    text = readFileSync(file(), 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return { levels: {}, earlier: [] };
-    const memory = { levels: {}, earlier: earlierChats() };
-    save(memory);
-    return memory;
-  }
-  try {
-    const { levels, earlier } = JSON.parse(text);
-    if (isRecord(levels) && Array.isArray(earlier)) return { levels, earlier };
-  } catch {}
-  setAside(file());
-  return { levels: {}, earlier: [] };
-}
-
-let memory: Memory | undefined;
+const memory = deviceMemory<Memory>({
+  file: 'chat-levels.json',
+  read: ({ levels, earlier }) => (isRecord(levels) && Array.isArray(earlier) ? { levels, earlier } : null),
+  nothing: { levels: {}, earlier: [] },
+  first: () => ({ levels: {}, earlier: earlierChats() }),
+});
 
 /** Whether a chat's file may give it this level: the careful ones always, the others where they were chosen here. */
 export function isOwnLevel(sid: string, level: PermMode): boolean {
-  memory ??= read();
-  return !isFree(level) || memory.levels[sid] === level || memory.earlier.includes(diskName(sid));
+  const { levels, earlier } = memory.current();
+  return !isFree(level) || levels[sid] === level || earlier.includes(diskName(sid));
 }
 
 /** Call it with each level that a conversation is given. */
 export function rememberLevel(sid: string, level: PermMode): void {
-  memory ??= read();
-  const earlier = memory.earlier.filter((name) => name !== diskName(sid));
-  const { [sid]: before, ...others } = memory.levels;
+  const known = memory.current();
+  const earlier = known.earlier.filter((name) => name !== diskName(sid));
+  const { [sid]: before, ...others } = known.levels;
   const now = isFree(level) ? level : undefined;
-  if (before === now && earlier.length === memory.earlier.length) return;
-  memory = { levels: now ? { ...others, [sid]: now } : others, earlier };
-  save(memory);
+  if (before === now && earlier.length === known.earlier.length) return;
+  memory.save({ levels: now ? { ...others, [sid]: now } : others, earlier });
 }
