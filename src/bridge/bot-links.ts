@@ -1,4 +1,5 @@
-import type { BotFrame, BotLinks, Ipc, LinkBridge, LinkInfo, LinkState } from '@lumivane/core/capabilities';
+import type { BotFrame } from '@lumivane/core/bots';
+import type { BotLinks, Ipc, LinkBridge, LinkInfo, LinkState } from '@lumivane/core/capabilities';
 import { resultOf, sendOnly } from './bots.ts';
 import { subscribe } from './subscribe.ts';
 import { Subscribers } from './subscribers.ts';

@@ -1,4 +1,5 @@
-import type { BotFrame, Ipc, MadeMembers, MessageEvent } from '@lumivane/core/capabilities';
+import type { BotFrame } from '@lumivane/core/bots';
+import type { Ipc, MadeMembers, MessageEvent } from '@lumivane/core/capabilities';
 import type { Events } from '@lumivane/core/channels';
 import { Subscribers } from './subscribers.ts';
 

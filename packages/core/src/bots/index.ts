@@ -13,3 +13,4 @@ export {
 } from './requests.ts';
 export type * from './rules.ts';
 export type * from './runs.ts';
+export * from './wire/index.ts';

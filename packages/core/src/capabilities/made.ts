@@ -1,3 +1,4 @@
+import type { BotFrame } from '../bots/index.ts';
 import type { Events } from '../channels/index.ts';
 
 type Unsubscribe = () => void;
@@ -16,14 +17,6 @@ export interface LinkInfo {
   id: string;
   name: string;
   state: LinkState;
-}
-
-/** One picture of a bot's screen; `n` counts the frames. */
-export interface BotFrame {
-  botId: string;
-  n: number;
-  jpeg: Uint8Array;
-  [detail: string]: unknown;
 }
 
 type Secret = (botId: string, cardId: string, value: string, submit?: boolean) => Promise<unknown>;

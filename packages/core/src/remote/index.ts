@@ -1,3 +1,4 @@
+export { type BotSealing, botSealing, pushTopic } from './bots.ts';
 export {
   type ClientPorts,
   createHostClient,

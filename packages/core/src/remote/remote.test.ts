@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import type { InputEvent } from '../bots/index.ts';
 import {
   type Announcement,
   answerSealer,
+  botSealing,
   framePieces,
   jx2Header,
   kdOf,
@@ -78,4 +80,24 @@ test('an announcement opens for its own device only', () => {
   expect(openAnnouncement('rv', sealed)).toEqual(said);
   expect(openAnnouncement('other', sealed)).toBeNull();
   expect(openAnnouncement('rv', 'no base64!')).toBeNull();
+});
+
+test('opens what a person typed for a bot only where and when it was meant', () => {
+  const sent = botSealing('rv');
+  const host = botSealing('rv');
+  const events: InputEvent[] = [{ t: 'text', text: '密码' }];
+  const input = sent.sealInput('session', 1, 'b_one', events);
+  expect(host.openInput('session', 1, 'b_one', input)).toEqual(events);
+  const secret = sent.sealSecret('b_one', 'card', '密码');
+  expect(host.openSecret('b_one', 'card', secret)).toBe('密码');
+  for (const elsewhere of [
+    host.openInput('another', 1, 'b_one', input),
+    host.openInput('session', 2, 'b_one', input),
+    host.openInput('session', 1, 'b_two', input),
+    botSealing('other').openInput('session', 1, 'b_one', input),
+    host.openInput('session', 1, 'b_one', 'no text of ours!'),
+  ])
+    expect(elsewhere).toBeUndefined();
+  expect(host.openSecret('b_one', 'other card', secret)).toBeNull();
+  expect(host.openSecret('b_one', 'card', input)).toBeNull();
 });

@@ -1,9 +1,8 @@
-import { gcm } from '@noble/ciphers/aes.js';
 import { sha256 } from '@noble/hashes/sha2.js';
-import { randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { isRecord } from '../formats/index.ts';
-import { base64urlOf, bytesOfBase64url } from './base64url.ts';
 import { sha256Hex } from './login.ts';
+import { openText, sealText } from './sealing.ts';
 
 /** Where the computer can be reached, as it tells each of its devices through the push relay. */
 export interface Announcement {
@@ -22,21 +21,13 @@ export const rendezvousTopic = (rv: string): string =>
 
 const keyOf = (rv: string): Uint8Array => sha256(utf8ToBytes(`lumivane rendezvous key v1${rv}`));
 
-export function sealAnnouncement(rv: string, announcement: Announcement): string {
-  const nonce = randomBytes(12);
-  const sealed = gcm(keyOf(rv), nonce).encrypt(utf8ToBytes(JSON.stringify(announcement)));
-  const whole = new Uint8Array(nonce.length + sealed.length);
-  whole.set(nonce);
-  whole.set(sealed, nonce.length);
-  return base64urlOf(whole);
-}
+export const sealAnnouncement = (rv: string, announcement: Announcement): string =>
+  sealText(keyOf(rv), JSON.stringify(announcement));
 
 /** What a message of the relay says, or null when it was not sealed for this device. */
 export function openAnnouncement(rv: string, text: string): Announcement | null {
   try {
-    const whole = bytesOfBase64url(text);
-    const plain = gcm(keyOf(rv), whole.subarray(0, 12)).decrypt(whole.subarray(12));
-    const said: unknown = JSON.parse(new TextDecoder().decode(plain));
+    const said: unknown = JSON.parse(openText(keyOf(rv), text));
     if (!isRecord(said)) return null;
     return {
       u: typeof said.u === 'string' ? said.u : null,

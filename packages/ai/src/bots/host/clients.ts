@@ -1,14 +1,12 @@
-import { type BotId, type ClientInfo, type HostEvent, type HostEventBody, LOCAL_DEVICE } from '@lumivane/core/bots';
+import {
+  type BotFrame,
+  type BotId,
+  type ClientInfo,
+  type HostEvent,
+  type HostEventBody,
+  LOCAL_DEVICE,
+} from '@lumivane/core/bots';
 import type { BotPorts } from '../ports/index.ts';
-
-export interface BotFrame {
-  botId: BotId;
-  n: number;
-  at: number;
-  w: number;
-  h: number;
-  jpeg: Uint8Array;
-}
 
 export interface Subscription {
   since: number;

@@ -1,3 +1,3 @@
-export type { BotFrame, HostClient } from './clients.ts';
+export type { HostClient } from './clients.ts';
 export { type BotHost, createBotHost } from './host.ts';
 export type { DelegationReport, HostOptions, PendingDelegation, SavedSkill, SetRef } from './options.ts';
