@@ -6,6 +6,7 @@ import './remote/index.ts';
 import { mayRestart, registerBackground, trayRowsChanged } from './background/index.ts';
 import { reportUnanswered } from './capabilities/index.ts';
 import { registerLanguage, rereadLanguage } from './language/index.ts';
+import { keepAliveBoot } from './relaunch/index.ts';
 import { startUp } from './startup/index.ts';
 import { createWindow, registerWindows } from './windows/index.ts';
 
@@ -21,7 +22,7 @@ await startUp({
     { name: 'import dialog', load: async () => (await import('./media/index.ts')).registerImportDialog },
     { name: 'quick open', load: async () => (await import('./quick-open/index.ts')).registerQuickOpen },
     { name: 'language', load: async () => () => registerLanguage(trayRowsChanged, mayRestart) },
-    { name: 'keep-alive' },
+    { name: 'keep-alive', load: async () => keepAliveBoot },
   ],
   whenReady: [
     { name: 'language', load: async () => rereadLanguage },

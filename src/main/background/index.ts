@@ -18,7 +18,8 @@ import { trayMenu, trayState } from './tray-menu.ts';
 
 export type { BotTray, Duties } from './duties.ts';
 
-const hiddenLaunch = '--background';
+/** The argument of a launch that shall show no window. */
+export const hiddenLaunch = '--background';
 const duties: Duties = { ...noDuties };
 let openWindow = (): void => {
   throw new Error('registerBackground 没调');

@@ -7,6 +7,7 @@ export const featureNames = {
   'import dialog': () => tx('导入'),
   'quick open': () => tx('快速打开'),
   language: () => tx('语言'),
+  'keep-alive': () => tx('意外退出后自动重新打开'),
   'English texts': () => tx('英文界面'),
   'user guide': () => tx('使用指南'),
   'AI core': () => tx('模型'),

@@ -13,6 +13,7 @@ import {
 } from '@lumivane/runtime';
 import { bringBack, launchedInBackground, startInBackground } from '../background/index.ts';
 import { settleDataFolder } from '../data-folder/index.ts';
+import { keepAliveSecond, launchData } from '../relaunch/index.ts';
 import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createWindow } from '../windows/index.ts';
@@ -69,14 +70,16 @@ function tellFailures(failures: Map<string, unknown>): void {
 }
 
 export async function startUp({ early, whenReady }: StartUp): Promise<void> {
+  const ownLaunch = launchData();
   launcher.loaded();
   settleDataFolder();
   readSwitches();
-  if (!(await takeInstanceLock())) return exitNow(0);
+  if (!(await takeInstanceLock(ownLaunch))) return exitNow(0);
 
   const started = Promise.withResolvers<void>();
   onApp('secondLaunch', async (launch) => {
     await started.promise;
+    if (keepAliveSecond(launch.data)) return;
     await secondLaunch(launch, { openFiles: opener.later, realWindows, bringBack });
   });
   // A slow disk may take longer for the last words than the windows wait for their answer.

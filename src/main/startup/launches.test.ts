@@ -6,7 +6,6 @@ it.each([
   { args: ['lumivane'], windows: 'open', does: ['focus'] },
   { args: ['lumivane'], windows: 'minimised', does: ['restore', 'focus'] },
   { args: ['lumivane', 'note.md'], windows: 'hidden', does: [] },
-  { args: ['lumivane', '--background'], windows: 'hidden', does: [] },
 ])('a second launch with $args while the window is $windows: $does', async ({ args, windows, does }) => {
   const done: string[] = [];
   const step = (name: string) => async () => void done.push(name);

@@ -9,8 +9,7 @@ export interface LaunchPorts {
 
 /** The application was started again while it runs. */
 export async function secondLaunch({ args, folder }: SecondLaunch, ports: LaunchPorts): Promise<void> {
-  // The login item wants the application to run, and it does.
-  if (args.includes('--background') || ports.openFiles(args, folder)) return;
+  if (ports.openFiles(args, folder)) return;
   const visible = ports.realWindows().findLast((window) => window.isVisible());
   if (!visible) return ports.bringBack();
   if (visible.isMinimised()) await visible.restore();

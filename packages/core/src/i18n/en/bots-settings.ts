@@ -29,6 +29,8 @@ export default {
   清掉: 'Clear',
   你在对话里: 'You are in the chat',
 
+  系统没有接受这项更改: 'The system did not accept this change',
+
   // What bots do
   读文件: 'Read files',
   看网页: 'Read the web',

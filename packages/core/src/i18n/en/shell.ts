@@ -13,6 +13,7 @@ export default {
   书签导入: 'Bookmark import',
   '项目的 Git': 'Git in projects',
   语义搜索: 'Semantic search',
+  意外退出后自动重新打开: 'Reopen automatically after an unexpected quit',
   系统应用菜单里的图标: 'Icon in the system’s application menu',
   后台运行: 'Running in the background',
 

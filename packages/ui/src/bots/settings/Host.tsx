@@ -2,6 +2,7 @@ import type { UsageReport } from '@lumivane/ai/bots/usage';
 import type { BotLimits, HostSettings } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
@@ -50,6 +51,23 @@ function UsageSection() {
   );
 }
 
+/** Shown where the system can start the application again. */
+function KeepAliveRow() {
+  const keepAlive = useAppStore((app) => app.platform?.keepAlive);
+  const [on, setOn] = useState<boolean | null>(null);
+  useEffect(() => {
+    keepAlive?.get().then(setOn, () => {});
+  }, [keepAlive]);
+  if (!keepAlive || on === null) return null;
+  const change = async (wanted: boolean) => {
+    setOn(wanted);
+    const now = await keepAlive.set(wanted).catch(() => !wanted);
+    setOn(now);
+    if (now !== wanted) useAppStore.getState().showToast(tx('系统没有接受这项更改'));
+  };
+  return <SwitchRow label={tx('意外退出后自动重新打开')} checked={on} onChange={change} />;
+}
+
 /** How this computer runs its bots. */
 export function BotHostSettings() {
   const [answer, setAnswer] = useState<HostAnswer>();
@@ -85,6 +103,7 @@ export function BotHostSettings() {
           'Linux 和 Windows 上没有命令沙箱：Bot 运行每条命令都先问你。你允许的命令能做你自己能做的一切，也能联网，能读你的文件。',
         )}
       >
+        <KeepAliveRow />
         <PickerRow
           label={tx('你不在时的询问')}
           value={String(limits.approvalExpiryMin)}
