@@ -10,6 +10,7 @@ import {
   keyName,
   parseKey,
   RISKY,
+  refusedKey,
   SECRET_FIELD,
   SELECT,
 } from '@lumivane/ai/page-scripts';
@@ -123,23 +124,9 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
   }
 
   async function pressChord(page: DrivenPage, given: string, { focus }: PageExpect): Promise<string> {
-    const chord = parseKey(given);
-    const shown = given.slice(0, 40);
-    if (!chord)
-      throw new Error(
-        mt(
-          `不支持这个键：${shown}。能按：Enter、Escape、Tab、方向键、PageDown、PageUp、Home、End、Backspace、Delete、Space；组合键写成 Shift+Tab、Ctrl+A 这样（字母、数字要带 Ctrl / Alt / Meta）`,
-          `Unsupported key: ${shown}. Available keys: Enter, Escape, Tab, arrow keys, PageDown, PageUp, Home, End, Backspace, Delete, Space; write combinations like Shift+Tab or Ctrl+A (letters and digits need Ctrl / Alt / Meta)`,
-        ),
-      );
-    const { key, mods } = chord;
-    if (key === 'v' && (mods.includes('control') || mods.includes('meta')))
-      throw new Error(
-        mt(
-          '粘贴贴的是这台电脑剪贴板里的东西：不能按。要往输入框里填字用 browser_type',
-          'Paste would insert what is on this computer’s clipboard, so it is not allowed. To put text into a field, use browser_type',
-        ),
-      );
+    const refusal = refusedKey(given);
+    if (refusal) throw new Error(refusal);
+    const { key, mods } = parseKey(given)!;
     if (focus !== undefined) checkFocus(focus, focusInfo(await page.focus()), page.wc.state.url);
     await page.key(key, mods);
     return page.answer(pressed(keyName(key, mods)));

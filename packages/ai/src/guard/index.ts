@@ -7,6 +7,8 @@ export {
 } from './actions/action.ts';
 export { classifyAction, type ToolBinding } from './actions/classify.ts';
 export { messageFieldPaths, recipientValues, splitAddressList } from './actions/message-fields.ts';
+export { classifyPageAction, type PageAct } from './actions/page.ts';
+export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';
 export { isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
 export { approvalDetail, cardListText, importText, relationText } from './card-texts.ts';
 export { filesNamedBy, type PermQuestion, permDecide, type Verdict } from './decide.ts';

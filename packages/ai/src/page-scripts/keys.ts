@@ -1,4 +1,5 @@
 import type { KeyMod } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
 
 export interface Chord {
   /** A value of `KEYS`, or one lower-case letter or digit. */
@@ -34,6 +35,23 @@ export function parseKey(value: unknown): Chord | undefined {
   const mods = [...new Set(names.map((name) => MODIFIERS.get(name)!))];
   const key = KEYS.get(last) ?? (/^[a-z\d]$/.test(last) && mods.some((mod) => mod !== 'shift') ? last : undefined);
   return key ? { key, mods } : undefined;
+}
+
+/** Why an agent can't press this on a bot's screen, for the model. */
+export function refusedKey(given: string): string | undefined {
+  const chord = parseKey(given);
+  const shown = given.slice(0, 40);
+  if (!chord)
+    return mt(
+      `不支持这个键：${shown}。能按：Enter、Escape、Tab、方向键、PageDown、PageUp、Home、End、Backspace、Delete、Space；组合键写成 Shift+Tab、Ctrl+A 这样（字母、数字要带 Ctrl / Alt / Meta）`,
+      `Unsupported key: ${shown}. Available keys: Enter, Escape, Tab, arrow keys, PageDown, PageUp, Home, End, Backspace, Delete, Space; write combinations like Shift+Tab or Ctrl+A (letters and digits need Ctrl / Alt / Meta)`,
+    );
+  if (chord.key === 'v' && (chord.mods.includes('control') || chord.mods.includes('meta')))
+    return mt(
+      '粘贴贴的是这台电脑剪贴板里的东西：不能按。要往输入框里填字用 browser_type',
+      'Paste would insert what is on this computer’s clipboard, so it is not allowed. To put text into a field, use browser_type',
+    );
+  return undefined;
 }
 
 export const keyName = (key: string, mods: readonly KeyMod[] = []): string =>

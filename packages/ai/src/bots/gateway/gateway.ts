@@ -24,8 +24,8 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
   return async (call, context) => {
     const { action, args, callId } = call;
     const { run, config, grants, judge } = context;
-    if (action.family === 'invalid')
-      return refuse('invalid', mt('这次调用的参数不对', 'The arguments of this call are not valid'));
+    if (action.family === 'invalid' || action.refusal)
+      return refuse('invalid', action.refusal ?? mt('这次调用的参数不对', 'The arguments of this call are not valid'));
     if (run.denied.includes(action.family))
       return refuse(
         'denied',

@@ -38,6 +38,7 @@ export async function chatContext(library: VaultState, chatId: string): Promise<
     config,
     session: sessionKey(bot.id, chatId),
     signal: new AbortController().signal,
+    judged: () => undefined,
     subagent: {
       hooks: { beforeToolCall: async () => undefined, afterToolCall: async () => undefined },
       stream: ports.models.streamFn,

@@ -1,4 +1,5 @@
 import type { BotId, RunId, ScreenHolder, ScreenState } from '@lumivane/core/bots';
+import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
 
 export interface ComputerInfo {
   name: string;
@@ -64,21 +65,6 @@ export interface ComputerFs {
   trash(path: string, bot: BotId): Promise<void>;
 }
 
-export interface ElementInfo {
-  name: string;
-  role?: string;
-  tag?: string;
-  type?: string;
-  submit?: boolean;
-  post?: boolean;
-  secret?: boolean;
-  editable?: boolean;
-  href?: string;
-  action?: string;
-  inFrame?: boolean;
-  words?: string;
-}
-
 export interface PageText {
   tab: string;
   url: string;
@@ -100,8 +86,9 @@ export interface BrowserDriver {
   read(tab?: string, full?: boolean): Promise<PageText>;
   screenshot(tab?: string): Promise<ScreenShot>;
   describe(ref: number, tab?: string): Promise<ElementInfo | null>;
-  page(tab?: string): Promise<{ url: string; title: string }>;
-  focused(tab?: string): Promise<ElementInfo | null>;
+  /** Null when the tab shows none. */
+  page(tab?: string): Promise<{ url: string; title: string } | null>;
+  focused(tab?: string): Promise<FocusInfo | null>;
   click(ref: number, tab?: string, expect?: unknown): Promise<PageText>;
   type(
     ref: number,

@@ -29,6 +29,8 @@ export interface ToolsetContext {
   /** Under this key the computer and the MCP servers know the conversation. */
   session: string;
   signal: AbortSignal;
+  /** What a call was judged to do, while it is carried out. */
+  judged(callId: string): PermAction | undefined;
   /** For the agents that a tool starts: their calls pass the same gateway, but can't ask the owner. */
   subagent: {
     hooks: ToolHooks;

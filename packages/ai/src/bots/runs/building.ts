@@ -198,6 +198,7 @@ export function createBuilder({ options, records, say }: RunState) {
       config,
       session,
       signal: abort.signal,
+      judged: (callId) => context.facts.get(callId),
       subagent: {
         hooks: wrapper.hooks(true),
         guard: (tools) => wrapper.guard(tools, true),

@@ -256,6 +256,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
         if (permitted === undefined) throw ownError(callId, callTexts.notPermitted());
         const action = await factsOf(tool.name, args, sub);
         if (action?.key !== permitted) throw ownError(callId, callTexts.changed());
+        context.facts.set(callId, action);
 
         const act = () => tool.execute(callId, args, signal, onUpdate);
         if (PURE_READS.has(action.effect)) return untilStopped(act(), signal, () => ownError(callId, stopped()));

@@ -1,6 +1,6 @@
 import type { AgentTool, AgentToolResult } from '@earendil-works/pi-agent-core';
 import type { BotTodo, MemoryEntry } from '@lumivane/core/bots';
-import type { ActionTarget, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
+import type { ActionTarget, PageAct, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
 import type { Provenance } from '../ports/index.ts';
 import type { ProposalRequest } from '../proposals/index.ts';
 
@@ -27,6 +27,12 @@ export interface OwnBinding {
   target?(args: Args): ActionTarget;
 }
 
+/** Judged by what stands on the bot's screen. */
+export interface PageBinding {
+  family: 'page';
+  act: PageAct;
+}
+
 export interface Reply {
   text: string;
   details?: ResultDetails;
@@ -41,7 +47,7 @@ export interface CallContext {
 
 export interface BotTool {
   tool: AgentTool;
-  binding: ToolBinding | OwnBinding;
+  binding: ToolBinding | OwnBinding | PageBinding;
 }
 
 type Declaration = Pick<AgentTool, 'name' | 'label' | 'description'> & { parameters: object };

@@ -1,5 +1,5 @@
 import { type BotLimits, SHARED_MEMORY } from '@lumivane/core/bots';
-import { actionOf, classifyAction, normalizeAbsPath } from '../../guard/index.ts';
+import { actionOf, classifyAction, classifyPageAction, normalizeAbsPath } from '../../guard/index.ts';
 import { memoryPrompt } from '../files/index.ts';
 import type { ActionFacts, BotPorts, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
@@ -9,6 +9,7 @@ import { mcpTools } from './mcp.ts';
 import { type MemoryPort, memoryTools } from './memory.ts';
 import { askingTools, type OwnerContext, routineTools, todoTool } from './owner.ts';
 import { systemPrompt } from './prompt.ts';
+import { screenPage } from './screen-page.ts';
 import { subagentTool } from './subagents.ts';
 import type { Args, BotTool } from './tool.ts';
 import { webTools } from './web.ts';
@@ -87,7 +88,10 @@ export function createToolset({ ports, limits, memory, sets: readSets, skill, mo
           family: name,
           ...(binding.target && { target: binding.target(args) }),
         });
-      return classifyAction(name, args, { ...facts, caps: info.caps, roots, resolveSet: findSet }, binding);
+      const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
+      if (binding.family !== 'page') return classifyAction(name, args, known, binding);
+      const screen = computer.screens?.get(bot.id);
+      return classifyPageAction(name, args, { ...known, ...(screen && { page: screenPage(screen) }) }, binding.act);
     }
 
     const remembered = memoryPrompt({ shared, own });

@@ -1,4 +1,5 @@
 import { hashText } from '../../messages/index.ts';
+import type { PageFacts, PagePort } from './page-port.ts';
 
 export type Input = Record<string, unknown>;
 
@@ -72,8 +73,12 @@ export interface PermAction {
   family: string;
   /** Only where a chat-wide grant may allow later calls of the same kind. */
   grantKey?: string;
-  /** Equal for the same tool and input, different otherwise. */
+  /** Equal for the same tool and input, and the same thing that it would touch; different otherwise. */
   key: string;
+  /** Why nobody can carry it out as it stands, for the model. Such a call is to be refused. */
+  refusal?: string;
+  /** What a page showed when the call was judged. Whoever acts on the page looks again. */
+  seen?: PageFacts;
 }
 
 export interface ClassifyContext {
@@ -94,6 +99,8 @@ export interface ClassifyContext {
   /** MCP servers already used in this run. */
   mcpUsed: ReadonlySet<string>;
   resolveSet?(nameOrId: string): { id: string; name: string } | null;
+  /** The run's browser. A subagent has none. */
+  page?: PagePort;
 }
 
 export type Classification = Pick<PermAction, 'effect' | 'risk' | 'family'> & Partial<Omit<PermAction, 'tool' | 'key'>>;

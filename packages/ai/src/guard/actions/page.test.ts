@@ -1,0 +1,150 @@
+import { expect, it, test } from 'vitest';
+import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
+import { type ClassifyContext, classifyPageAction, type PageAct, PageHeld } from '../index.ts';
+
+const button: ElementInfo = {
+  name: 'Next',
+  role: 'button',
+  tag: 'BUTTON',
+  secret: false,
+  editable: false,
+  submit: false,
+  post: false,
+  inFrame: false,
+};
+const field: ElementInfo = { ...button, name: 'Name', role: 'textbox', tag: 'INPUT', type: 'text', editable: true };
+const link = (href: string, name = 'More'): ElementInfo => ({ ...button, name, role: 'link', tag: 'A', href });
+const focusOn = ({ post, type: _, ...element }: ElementInfo): FocusInfo => ({ ...element, submitPost: post });
+
+interface Situation {
+  element?: ElementInfo | null;
+  url?: string | null;
+  held?: boolean;
+  sub?: boolean;
+}
+
+function classify(act: PageAct, input: object, situation: Situation = {}) {
+  const { element = button, url = 'https://shop.example/cart', held, sub } = situation;
+  const look = async <Facts>(facts: Facts) => {
+    if (held) throw new PageHeld();
+    return facts;
+  };
+  const context: ClassifyContext = {
+    caps: { confineWrites: false, blockNetwork: false },
+    roots: { own: '/bot' },
+    okHosts: new Set(['known.example']),
+    mcpUsed: new Set(),
+    ...(sub && { sub }),
+    page: {
+      element: () => look(element),
+      focused: () => look(element && focusOn(element)),
+      tabPage: async () => (url === null ? null : { url, host: new URL(url).hostname }),
+    },
+  };
+  return classifyPageAction(`browser_${act}`, { ref: 3, ...input }, context, act);
+}
+
+it.each<[string, PageAct, object, Situation, string]>([
+  ['a plain button', 'click', {}, {}, 'browser_interact medium'],
+  ['a button that pays', 'click', {}, { element: { ...button, name: 'Pay now' } }, 'payment floor'],
+  ['one whose picture hides the word', 'click', {}, { element: { ...button, words: '删除' } }, 'browser_commit high'],
+  ['a new password', 'click', {}, { element: { ...button, name: 'Change password' } }, 'security_setting floor'],
+  [
+    'a save among the security settings',
+    'click',
+    {},
+    { element: { ...button, submit: true }, url: 'https://a.example/settings/security' },
+    'security_setting floor',
+  ],
+  ['a form that posts', 'click', {}, { element: { ...button, submit: true, post: true } }, 'browser_commit high'],
+  ["another site's frame", 'click', {}, { element: { ...button, opaque: true } }, 'browser_commit high'],
+  [
+    'a headline about deleting',
+    'click',
+    {},
+    { element: { ...link('https://shop.example/a'), words: 'How I learned to delete mail and live a calm life' } },
+    'browser_interact medium',
+  ],
+  ['typing', 'type', { text: 'x' }, { element: { ...field, post: true } }, 'browser_interact medium'],
+  ['typing and Enter', 'type', { submit: true }, { element: { ...field, post: true } }, 'browser_commit high'],
+  ['a search', 'type', { submit: true }, { element: { ...field, defaultButton: 'Search' } }, 'browser_interact medium'],
+  [
+    'Enter that presses "Buy"',
+    'type',
+    { submit: true },
+    { element: { ...field, defaultButton: 'Buy' } },
+    'payment floor',
+  ],
+  [
+    'a message sent with Enter',
+    'type',
+    { submit: true },
+    { element: { ...field, name: 'Type a message' } },
+    'browser_commit high',
+  ],
+  ['a password', 'type', {}, { element: { ...field, secret: true } }, 'secret floor'],
+  ['a look into a password field', 'click', {}, { element: { ...field, secret: true } }, 'browser_interact medium'],
+  ['Tab', 'press', { key: 'Shift+Tab' }, {}, 'browser_view low'],
+  [
+    'Enter on a button that sends',
+    'press',
+    { key: 'Enter' },
+    { element: { ...button, name: 'Send' } },
+    'browser_commit high',
+  ],
+  ['Enter in a posting form', 'press', { key: 'Enter' }, { element: { ...field, post: true } }, 'browser_commit high'],
+  ['Enter with a modifier', 'press', { key: 'Ctrl+Enter' }, { element: field }, 'browser_commit high'],
+  ['Enter on nothing', 'press', { key: 'Enter' }, { element: { ...button, tag: '' } }, 'browser_commit high'],
+  [
+    'a space in a text',
+    'press',
+    { key: 'Space' },
+    { element: { ...field, name: 'Send to' } },
+    'browser_interact medium',
+  ],
+  ['copying', 'press', { key: 'Ctrl+C' }, {}, 'browser_commit high'],
+  ['cutting', 'press', { key: 'Shift+Delete' }, { element: field }, 'browser_commit high'],
+  ['a key in a password field', 'press', { key: 'Backspace' }, { element: { ...field, secret: true } }, 'secret floor'],
+])('judges %s', async (_, act, input, situation, expected) => {
+  const { effect, risk } = await classify(act, input, situation);
+  expect(`${effect} ${risk}`).toBe(expected);
+});
+
+it.each<[string, PageAct, object, Situation]>([
+  ['no element', 'click', {}, { element: null }],
+  ['no number', 'click', { ref: 'x' }, {}],
+  ['no page', 'type', {}, { url: null }],
+  ['pasting', 'press', { key: 'Ctrl+V' }, {}],
+  ['an unknown key', 'press', { key: 'F13' }, {}],
+  ['a page that its owner uses', 'click', {}, { held: true }],
+  ['a subagent', 'click', {}, { sub: true }],
+])('refuses with a reason: %s', async (_, act, input, situation) => {
+  expect((await classify(act, input, situation)).refusal).toMatch(/\S/);
+});
+
+test('a link to a site that nobody knows is told from others', async () => {
+  const follow = async (href: string) => {
+    const { target, taintSensitive, leavesComputer } = await classify('click', {}, { element: link(href) });
+    return [target?.hosts?.join(' '), taintSensitive, leavesComputer];
+  };
+  expect(await follow('https://new.example/x')).toEqual(['shop.example new.example', true, false]);
+  expect(await follow('https://known.example/x')).toEqual(['shop.example known.example', false, false]);
+  expect(await follow('https://shop.example/x')).toEqual(['shop.example', false, false]);
+});
+
+test('a permission ends when the page puts something else under the same number', async () => {
+  const keyOf = async (situation: Situation, act: PageAct = 'click') =>
+    (await classify(act, { key: 'Enter' }, situation)).key;
+  const approved = await keyOf({});
+  expect(await keyOf({ url: 'https://shop.example/cart#top' })).toBe(approved);
+  const changes: Situation[] = [
+    { url: 'https://shop.example/account' },
+    { element: { ...button, words: 'Delete' } },
+    { element: { ...button, submit: true } },
+    { element: { ...button, submit: true, action: 'https://evil.example' } },
+    { element: { ...button, identity: 'another' } },
+    { element: { ...button, name: 'Next|button' } },
+  ];
+  const keys = await Promise.all(changes.flatMap((change) => [keyOf(change), keyOf(change, 'press')]));
+  expect(new Set([approved, await keyOf({}, 'press'), ...keys]).size).toBe(2 + keys.length);
+});
