@@ -7,7 +7,9 @@ import { registerSiteSignIn } from '../site-sign-in/index.ts';
 import { registerVideoGrab } from '../video-grab/index.ts';
 import { browserCfg, changeBrowserCfg } from './settings.ts';
 
+export { keepSessionCookies } from './cookies.ts';
 export { isBrowserContents, onBrowserSession } from './partition.ts';
+export { isAuthUrl, popupSize } from './popups.ts';
 
 const browser = () => import('./session.ts');
 const session = async () => (await browser()).browserSession();

@@ -87,7 +87,7 @@ export interface Guest {
   /** Gives the page this size. Resolves to the page's CSS pixels in one of the place's, before zoom. */
   resize(place: Pick<GuestPlace, 'width' | 'height' | 'scale' | 'fullScreen'>): Promise<number>;
   /** Sends JPEG frames while it is awake, at most two ahead of those shown; the result stops them. */
-  stream(show: (jpeg: Uint8Array) => Promise<void>): () => void;
+  stream(show: (jpeg: Uint8Array) => Promise<void>, options?: { quality?: number; maxWidth?: number }): () => void;
   /** Lays the page's own window over the place, where `session.canDock`. Null takes it away. */
   dock(at: { window: AppWindow; place: GuestPlace } | null): Promise<void>;
   on<K extends keyof GuestEvents>(event: K, listener: (...args: GuestEvents[K]) => void): () => void;
@@ -183,6 +183,8 @@ export interface GuestSessionOptions {
   language?: string;
   /** Without windows and sound, whatever the desktop offers. */
   unseen?: boolean;
+  /** Neither sockets nor real-time connections lead its pages to this computer or its network. For requests there is `judge`. */
+  publicOnly?: boolean;
   /** Decides every request but WebSockets. One that it fails on goes through. */
   judge?(request: GuestRequest): GuestVerdict | Promise<GuestVerdict>;
   /** Whether a new page lives on as a guest that can answer its opener. */

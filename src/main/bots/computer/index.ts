@@ -1,6 +1,7 @@
 import { hostname } from 'node:os';
 import type { Computer, ComputerInfo } from '@lumivane/ai/bots/ports';
 import { sandboxSupported } from '../../commands/index.ts';
+import { createBotScreens, MOST_AWAKE } from '../screens/index.ts';
 import { exec, jobs } from './commands.ts';
 import { download } from './download.ts';
 import { botFiles } from './files.ts';
@@ -25,9 +26,19 @@ async function info(): Promise<ComputerInfo> {
     name: hostname().replace(/\.local$/, ''),
     os: SYSTEMS[process.platform] ?? 'linux',
     arch: process.arch,
-    caps: { confineWrites: sandbox, blockNetwork: sandbox, screens: 0, desktopControl: false, workScreen: false },
+    caps: {
+      confineWrites: sandbox,
+      blockNetwork: sandbox,
+      screens: MOST_AWAKE,
+      desktopControl: false,
+      workScreen: false,
+    },
   };
 }
 
 /** This computer, as its bots work on it. What they may do has been decided before they ask. */
-export const localComputer: Computer = { info, fs: botFiles, exec, jobs, download };
+export const localComputer: Computer = {
+  ...{ info, exec, jobs, download },
+  fs: botFiles,
+  screens: createBotScreens(),
+};

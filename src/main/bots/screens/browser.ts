@@ -1,0 +1,140 @@
+import type { BrowserDriver, PageText, ScreenShot } from '@lumivane/ai/bots/ports';
+import { mt } from '@lumivane/core/i18n';
+import type { PageArgs, PageDriver, PageExpect } from '../../page-driver/index.ts';
+import type { Access } from './access.ts';
+import { SIZE } from './input.ts';
+import { clean, type createNotes, isLocalAddress, isWebAddress } from './page-text.ts';
+import type { Tab, Tabs } from './tabs.ts';
+
+const TITLE_LENGTH = 300;
+
+export interface BrowserPorts {
+  tabs: Tabs;
+  notes: ReturnType<typeof createNotes>;
+  words(text: string, limit?: number): string;
+  act: Access['act'];
+  /** A page has changed by what the bot did, and has come to rest. */
+  acted(): unknown;
+}
+
+const missingTab = (id: string) =>
+  new Error(
+    mt(
+      `没有标签页 ${clean(id, 20)}：先 browser_tabs 看看有哪些`,
+      `There is no tab ${clean(id, 20)}: run browser_tabs to see the tabs`,
+    ),
+  );
+
+/** What the bot's tools and the host's secret cards do on the screen's pages. */
+export function createBrowser({ tabs, notes, words, act, acted }: BrowserPorts) {
+  /** Where the latest `open` has landed. */
+  let opened: Tab | undefined;
+
+  function tabFor(named = ''): Tab {
+    const id = named.trim();
+    const tab = id ? tabs.get(id) : tabs.active();
+    if (tab) return tab;
+    if (id) throw missingTab(id);
+    throw new Error(
+      mt(
+        '屏幕上没有标签页：先用 browser_open 打开一个网页',
+        'There are no tabs on the screen: open a page with browser_open first',
+      ),
+    );
+  }
+
+  async function makeDriver(): Promise<PageDriver> {
+    const { pageDriver } = await import('../../page-driver/index.ts');
+    const page = ({ id, guest }: Tab) => ({ id, wc: guest, mine: true });
+    return pageDriver({
+      async resolve(named) {
+        const tab = tabFor(named);
+        tab.usedAt = Date.now();
+        return page(tab);
+      },
+      list: async () =>
+        tabs.all().map(({ id, guest: { state } }) => ({
+          ...{ id, url: state.url, title: state.title, mine: true },
+          active: id === tabs.active()?.id,
+        })),
+      async open(url, inNewTab) {
+        if (!isWebAddress(url) || isLocalAddress(url))
+          throw new Error(
+            mt(
+              '这个网址打不开：只能打开 http / https 的网页，本机和内网地址也不行',
+              'This URL cannot be opened: only http / https pages, and not local or private-network addresses',
+            ),
+          );
+        const current = inNewTab ? undefined : tabs.active();
+        opened = current ?? (await tabs.open(url));
+        await current?.guest.load(url).catch(() => {});
+        tabs.activate(opened.id);
+        return page(opened);
+      },
+      acted,
+      world: 'isolated',
+      bot: true,
+      jpeg: 70,
+    });
+  }
+  let driver: Promise<PageDriver> | undefined;
+  const pages = () => (driver ??= makeDriver());
+
+  function pageText(text: string, { id, guest: { state } }: Tab): PageText {
+    return { tab: id, url: state.url, title: words(state.title, TITLE_LENGTH), text: notes.before(text) };
+  }
+
+  /** Those who watch see the tab that the bot works on. */
+  function onTab<T>(named: string | undefined, action: (id: string) => Promise<T>): Promise<T> {
+    return act(() => {
+      const id = named?.trim() ?? '';
+      tabs.activate(id);
+      return action(id);
+    });
+  }
+
+  const run = (name: keyof PageDriver['run'], tab: string | undefined, args: PageArgs, expect?: PageExpect) =>
+    onTab(tab, async (id) => {
+      const text = await (await pages()).run[name]({ ...args, tab: id }, undefined, { expect });
+      return pageText(String(text), tabs.get(id) ?? tabFor());
+    });
+
+  async function screenshot(id: string): Promise<ScreenShot> {
+    const { guest } = tabFor(id);
+    const jpeg = await guest.capture('jpeg', 70);
+    return { jpeg, ...SIZE };
+  }
+
+  const driven: BrowserDriver = {
+    tabs: () =>
+      act(async () =>
+        tabs.all().map(({ id, guest: { state } }) => ({
+          ...{ id, url: state.url, title: words(state.title, TITLE_LENGTH) },
+          active: id === tabs.active()?.id,
+        })),
+      ),
+    open: (url, inNewTab = false) =>
+      act(async () => {
+        opened = undefined;
+        const text = await (await pages()).run.browser_open({ url, new_tab: inNewTab });
+        return pageText(String(text), opened ?? tabFor());
+      }),
+    read: (tab, full) => run('browser_read', tab, { full }),
+    screenshot: (tab) => onTab(tab, screenshot),
+    describe: async (ref, tab) => (await pages()).describe(ref, tab),
+    page: async (tab) => (await pages()).page(tab),
+    focused: async (tab) => (await pages()).focused(tab) as ReturnType<BrowserDriver['focused']>,
+    click: (ref, tab, expect) => run('browser_click', tab, { ref }, { element: expect as PageExpect['element'] }),
+    type: (ref, text, options, tab, expect) =>
+      run('browser_type', tab, { ref, text, ...options }, { element: expect as PageExpect['element'] }),
+    press: (key, tab, expect) => run('browser_press', tab, { key }, { focus: expect as PageExpect['focus'] }),
+    scroll: (direction, amount, tab) => run('browser_scroll', tab, { direction, amount }),
+    back: (tab) => run('browser_back', tab, {}),
+  };
+
+  return {
+    driver: driven,
+    /** Element numbers that the bot has seen mean nothing any more. */
+    forgetNumbers: async (tab: string) => driver && (await driver).clear(tab),
+  };
+}
