@@ -17,17 +17,19 @@ async function proAuth(model: ChatModel) {
 }
 
 /** All conversations share a route, as they share the file that holds its address. */
-const openRoute = (model: ChatModel, upstream = model.baseUrl, oat = false): Promise<Auth> =>
-  proxyRoute(`storm|${model.provider}|${upstream}`, {
+const SHARED = 'storm';
+
+const openRoute = (model: ChatModel, upstream = model.baseUrl, oat = false, scope = SHARED): Promise<Auth> =>
+  proxyRoute(`${scope}|${model.provider}|${upstream}`, {
     ...{ upstream, oat },
     auth: () => proAuth(model),
     prepare: model.provider === LOCAL_PROVIDER ? localPrepare(model.id) : undefined,
   });
 
-export async function piRoute(model: ChatModel): Promise<Auth> {
+export async function piRoute(model: ChatModel, scope?: string): Promise<Auth> {
   await prepareLocal(model);
   const { key, baseUrl } = await proAuth(model);
-  return openRoute(model, baseUrl || undefined, key.includes(SUBSCRIPTION_MARK));
+  return openRoute(model, baseUrl || undefined, key.includes(SUBSCRIPTION_MARK), scope);
 }
 
 /** Nothing is loaded or looked up before a request comes. Undefined for a model that is no longer there. */

@@ -22,5 +22,6 @@ export type { PiCall } from './dialogs.ts';
 export { proExtensions } from './extensions.ts';
 export type { PiBare, PiTool } from './launch.ts';
 export { piPath } from './paths.ts';
-export { proAvailable, proInstall, proInstalled, proMissing } from './runtime.ts';
+export { proAvailable, proInstall, proInstalled, proMissing, stormReads } from './runtime.ts';
 export type { ProHooks } from './turn.ts';
+export { type StormOptions, type StormResult, stormRun } from './worker.ts';

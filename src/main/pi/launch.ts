@@ -34,6 +34,15 @@ export interface PiTool {
   run(args: unknown, signal: AbortSignal): Promise<unknown[]>;
 }
 
+/** Keeps a Pi that works for a bot apart: folders of its own, the bot's environment and sandbox, no extensions. */
+export interface Box {
+  agent: string;
+  session: string;
+  env: Record<string, string | undefined>;
+  /** The sandbox's command up to the program that it runs, for the port of the model's proxy. */
+  enter(port: number): string[];
+}
+
 /** All that Pi takes at its start and never again. */
 export interface LaunchOptions {
   sid: string;
@@ -46,6 +55,7 @@ export interface LaunchOptions {
   /** The user's cap, where it is below the model's own window. */
   window?: number;
   tiered?: boolean;
+  box?: Box;
 }
 
 const ENV_KEEP = ['PATH', 'LANG', 'LC_ALL', 'TMPDIR', 'SHELL', 'USER', 'TERM'];
@@ -103,19 +113,26 @@ async function tieredExt(folder: string, log: (...parts: unknown[]) => void): Pr
   }
 }
 
+function keptEnvironment(): Record<string, string | undefined> {
+  const own = commandEnvironment();
+  const kept = [...ENV_KEEP, ...(isWindows ? ENV_KEEP_WIN : [])].filter((name) => own[name]);
+  return { ...Object.fromEntries(kept.map((name) => [name, own[name]])), HOME: homedir() };
+}
+
 /** Writes the files for one start, and gives its command. Nothing else of our environment reaches Pi. */
 export async function prepareLaunch(options: LaunchOptions, log: (...parts: unknown[]) => void) {
-  const { sid, cwd, model, auth, system, tools, bare, window } = options;
-  const [folder, session] = [agentFolder(), sessionFolder(sid)];
+  const { sid, cwd, model, auth, system, tools, bare, window, box } = options;
+  const folder = box?.agent ?? agentFolder();
+  const session = box?.session ?? sessionFolder(sid);
   const examples = join(agentPackage(), 'examples', 'extensions');
   const bridge = join(folder, 'extensions', 'lumivane-bridge.ts');
   const [toolsFile, systemFile] = [join(session, 'lumivane-tools.json'), join(session, 'lumivane-system.md')];
   const tiered = options.tiered ? await tieredExt(folder, log) : '';
   const [resumes] = await Promise.all([
-    continueIn(sid, cwd),
+    !box && continueIn(sid, cwd),
     writeModel(model, auth, folder),
     writeCompaction(model, folder, window, tiered !== ''),
-    offerSubagents(join(examples, 'subagent', 'agents'), folder),
+    !box && offerSubagents(join(examples, 'subagent', 'agents'), folder),
     readFile(join(root(), 'bridge.ts'), 'utf8').then((source) => writeChanged(bridge, source)),
     writeChanged(toolsFile, declarations(tools)),
     // As an argument a long text fails the start, and one that names a file stands for that file. None at all would
@@ -123,7 +140,7 @@ export async function prepareLaunch(options: LaunchOptions, log: (...parts: unkn
     writeChanged(systemFile, system.trim() ? system : ' '),
   ]);
 
-  const official = extensionPaths(bare?.extensions ?? enabled()).map((path) => join(examples, path));
+  const official = extensionPaths(box ? [] : (bare?.extensions ?? enabled())).map((path) => join(examples, path));
   const extensions = [
     ...official,
     ...(bare?.paths.filter((path) => existsSync(path)) ?? []),
@@ -136,15 +153,16 @@ export async function prepareLaunch(options: LaunchOptions, log: (...parts: unkn
     ...['--provider', model.provider, '--model', model.id],
   ];
   const sandbox = sandboxSettings();
-  const own = commandEnvironment();
-  const kept = [...ENV_KEEP, ...(isWindows ? ENV_KEEP_WIN : [])].filter((name) => own[name]);
   const env = {
-    ...Object.fromEntries(kept.map((name) => [name, own[name]])),
-    ...{ HOME: homedir(), PI_CODING_AGENT_DIR: folder, PI_OFFLINE: '1', PI_TELEMETRY: '0', PI_SKIP_VERSION_CHECK: '1' },
+    ...(box?.env ?? keptEnvironment()),
+    ...{ PI_CODING_AGENT_DIR: folder, PI_OFFLINE: '1', PI_TELEMETRY: '0', PI_SKIP_VERSION_CHECK: '1' },
     ...{ LUMIVANE_KEY: auth.key, LUMIVANE_TOOLS: toolsFile, LUMIVANE_PWSH: pwshFallback() },
-    ...(sandbox.on && { LUMIVANE_BOXED: '1' }),
+    ...((box || sandbox.on) && { LUMIVANE_BOXED: '1' }),
     ...(tiered && { LUMIVANE_TIERED_WINDOW: String(window ?? ''), LUMIVANE_LANG: getLang() }),
   };
-  const line = sandboxed([process.execPath, ...args], cwd, sandbox, [folder, dirname(session)].map(realOf));
+  const program = [process.execPath, ...args];
+  const line = box
+    ? [...box.enter(Number(new URL(auth.baseUrl).port)), ...program]
+    : sandboxed(program, cwd, sandbox, [folder, dirname(session)].map(realOf));
   return { command: { line, cwd, env } satisfies Command, tiered: tiered !== '' };
 }

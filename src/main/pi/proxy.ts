@@ -142,6 +142,15 @@ export async function proxyRoute(name: string, options: RouteOptions): Promise<{
   return { baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/${id}/${host}`, key: fake };
 }
 
+/** Forgets the routes whose names begin like this. */
+export function proxyDrop(scope: string): void {
+  for (const [name, id] of ids) {
+    if (!name.startsWith(`${scope}|`)) continue;
+    ids.delete(name);
+    routes.delete(id);
+  }
+}
+
 export async function proxyClose(): Promise<void> {
   const closing = listening;
   listening = undefined;

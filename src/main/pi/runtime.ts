@@ -1,9 +1,9 @@
 // Where Pi lies: among the installed packages in a clone, and in a downloaded pack for a packaged build.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
@@ -36,6 +36,12 @@ export const root = (): string => (usesPack() ? folderOf(packsFolder(), packHere
 
 export const agentPackage = (): string =>
   usesPack() ? join(root(), 'node_modules', AGENT) : fileURLToPath(new URL('..', import.meta.resolve(AGENT)));
+
+/** What a sandbox must let Pi read: its packages, and Node. */
+export const stormReads = (): [packages: string, node: string] => [
+  usesPack() ? root() : join(agentPackage(), '..', '..'),
+  dirname(realpathSync(process.execPath)),
+];
 
 export const cli = (): string => join(agentPackage(), 'dist', 'bundle', 'cli.js');
 

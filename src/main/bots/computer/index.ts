@@ -5,6 +5,7 @@ import { createBotScreens, MOST_AWAKE } from '../screens/index.ts';
 import { exec, jobs } from './commands.ts';
 import { download } from './download.ts';
 import { botFiles } from './files.ts';
+import { storm } from './storm.ts';
 
 export { botJobs, onBotJobs } from './commands.ts';
 export {
@@ -38,7 +39,7 @@ async function info(): Promise<ComputerInfo> {
 
 /** This computer, as its bots work on it. What they may do has been decided before they ask. */
 export const localComputer: Computer = {
-  ...{ info, exec, jobs, download },
+  ...{ info, exec, jobs, download, storm },
   fs: botFiles,
   screens: createBotScreens(),
 };

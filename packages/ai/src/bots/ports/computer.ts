@@ -1,4 +1,5 @@
-import type { BotId, RunId, ScreenHolder, ScreenState } from '@lumivane/core/bots';
+import type { BotId, BotUsage, RunId, ScreenHolder, ScreenState } from '@lumivane/core/bots';
+import type { ModelRef } from '@lumivane/core/channels';
 import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
 
 export interface ComputerInfo {
@@ -143,6 +144,15 @@ export interface ScreenProvider {
   openWindow?(bot: BotId, url?: string): Promise<void>;
 }
 
+export interface StormRequest {
+  botId: BotId;
+  cwd?: string;
+  env?: Record<string, string>;
+  model: ModelRef;
+  task: string;
+  timeoutMs: number;
+}
+
 /** The computer that a bot works on. */
 export interface Computer {
   info(): Promise<ComputerInfo>;
@@ -161,6 +171,15 @@ export interface Computer {
     request: { url: string; path: string },
     signal?: AbortSignal,
   ): Promise<{ path: string; size: number; mime: string; finalUrl: string }>;
+  /** Dudor as a worker, where there is a sandbox for it. */
+  storm?: {
+    available(): boolean;
+    run(
+      request: StormRequest,
+      charge: (usage: BotUsage) => void,
+      signal?: AbortSignal,
+    ): Promise<{ report: string; error?: string }>;
+  };
   screens?: ScreenProvider;
   phone?: unknown;
   desktop?: unknown;

@@ -4,6 +4,7 @@ import { memoryPrompt } from '../files/index.ts';
 import type { ActionFacts, BotPorts, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
 import { commandTools, fileTools } from './computer.ts';
+import { dudorTool } from './dudor.ts';
 import { libraryTools } from './library.ts';
 import { mcpTools } from './mcp.ts';
 import { type MemoryPort, memoryTools } from './memory.ts';
@@ -69,6 +70,7 @@ export function createToolset({ ports, limits, memory, sets: readSets, skill, mo
         ownWork.map(({ tool }) => tool),
         () => prompt,
       ),
+      ...(info.caps.confineWrites && computer.storm?.available() ? [dudorTool(computer.storm, context)] : []),
       ...memoryTools(memory, bot.id, now, tainted),
       // Nobody would answer a run that works alone.
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),

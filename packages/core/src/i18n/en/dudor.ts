@@ -1,6 +1,8 @@
 export default {
   'Pi 编程 agent 的做法，带分支和插件': 'The Pi coding agent’s way, with branches and extensions',
   'Dudor 内核意外退出了': 'The Dudor engine exited unexpectedly',
+  'Dudor 超时被停止了': 'Dudor timed out and was stopped',
+  'Dudor 出错了': 'Dudor failed',
   '不是有效的对话：{sid}': 'Not a valid conversation: {sid}',
   '项目文件夹不在了：{path}': 'The project folder is gone: {path}',
   '连不上本地模型的引擎：{e}': 'Can’t reach the local model’s engine: {e}',
