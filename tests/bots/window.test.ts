@@ -2,8 +2,9 @@ import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
 
-it('a person makes a bot, talks with it and answers its card', async () => {
+it('a person makes a bot, talks with it, answers its card and allows the next one in a sentence', async () => {
   const model = await startFakeModel(({ last, tools }) => {
+    if (last.includes('"sentence"')) return '{"commandPrefixes":["echo done"]}';
     if (tools.length === 0) return '{"decision":"ask"}';
     if (last.includes('Hello')) return 'Hello owner, **nice** to meet you. ![Chart](https://pictures.example/a.png)';
     return last.includes('Write the log') ? { tools: [{ name: 'bash', args: { command: 'echo done' } }] } : 'All done';
@@ -36,4 +37,16 @@ it('a person makes a bot, talks with it and answers its card', async () => {
   await page.getByRole('alertdialog').getByRole('button', { name: 'Allow once' }).click();
   await mode('Bot');
   await page.getByText('All done').last().waitFor();
+
+  await page.getByRole('button', { name: 'Settings' }).first().click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();
+  await page.getByRole('button', { name: 'Add a rule' }).last().click();
+  await page.getByRole('textbox', { name: 'Rule' }).fill('You may say that you are done');
+  await page.getByRole('button', { name: 'Save' }).click();
+  expect(await page.getByRole('textbox', { name: 'Object' }).inputValue()).toBe('echo done');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('button', { name: 'Edit' }).waitFor();
+  await page.keyboard.press('Escape');
+  await say('Write the log');
+  await expect.poll(() => page.locator('.answer', { hasText: 'All done' }).count()).toBe(2);
 }, 120_000);

@@ -2,7 +2,7 @@ import { botMethods, type DevicePerm } from '../device-rights/index.ts';
 import type { BotChat, BotEvent } from './chats.ts';
 import type { BotAvatar, BotCard, BotConfig, BotId, BotMemory, MemoryEntry, RunId } from './files.ts';
 import type { BotLimits, BotListEntry, ClientInfo, HostRef, HostSettings, HostSnapshot, ScreenState } from './host.ts';
-import type { BotRule, RulesView } from './rules.ts';
+import type { BotRule, RuleMatch, RulesView } from './rules.ts';
 import type { BotRoutine } from './runs.ts';
 
 type BotCardPatch = Partial<Pick<BotCard, 'name' | 'label' | 'instructions'>> & { avatar?: BotAvatar };
@@ -111,6 +111,12 @@ export interface BotRequests {
   'routines.remove': (params: { id: string }) => void;
   'routines.runNow': (params: { id: string; test?: boolean }) => { runId: RunId };
   'rules.get': () => RulesView;
+  /** Reads a sentence of the owner's. Nothing is stored; without a match only the words would count. */
+  'rules.read': (params: { text: string; list: BotRule['list'] }) => {
+    match: RuleMatch | null;
+    bots?: BotId[];
+    failed?: 'unclear' | 'no-model';
+  };
   'rules.upsert': (params: { rule: Partial<BotRule> & Pick<BotRule, 'list' | 'text'> }) => BotRule;
   'rules.accept': (params: { ids: string[]; accept: boolean }) => RulesView;
   'rules.remove': (params: { id: string }) => void;

@@ -51,6 +51,7 @@ export const botMethods = {
   'routines.remove': 'operate',
   'routines.runNow': 'operate',
   'rules.get': 'view',
+  'rules.read': 'approve',
   'rules.upsert': 'approve',
   'rules.accept': 'approve',
   'rules.remove': 'approve',

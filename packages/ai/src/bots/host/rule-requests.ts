@@ -3,10 +3,15 @@ import type { RuleInput } from '../rules/index.ts';
 import { currentLibrary } from './engine.ts';
 import { HostError, idOf, recordOf, textOf, textsOf } from './params.ts';
 import type { Handlers } from './requests.ts';
-import { acceptRules, removeRule, resolveSeal, rulesView, saveRule } from './rules.ts';
+import { acceptRules, readRuleText, removeRule, resolveSeal, rulesView, saveRule } from './rules.ts';
 
 export const ruleRequests: Handlers = {
   'rules.get': (host) => rulesView(currentLibrary(host)),
+
+  'rules.read'(host, { text, list }) {
+    if (list !== 'ask' && list !== 'allow') throw new HostError('invalid', 'list');
+    return readRuleText(currentLibrary(host), textOf(text, 2 * BOT_MAX.ruleText), list);
+  },
 
   'rules.upsert'(host, params, { device }) {
     const { id, list, text, match, bots, source } = recordOf(params.rule);

@@ -3,7 +3,17 @@ import { tx } from '@lumivane/core/i18n';
 import type { PermAction } from '../../guard/index.ts';
 import { ruleText } from '../cards/index.ts';
 import type { VaultRef, VaultStore } from '../ports/index.ts';
-import { grantFor, importRules, normalizeBook, type RuleInput, upsertRule } from '../rules/index.ts';
+import {
+  grantFor,
+  importRules,
+  normalizeBook,
+  type ReadRule,
+  type RuleContext,
+  type RuleInput,
+  type RuleList,
+  ruleFromText,
+  upsertRule,
+} from '../rules/index.ts';
 import { brokenText, createSealedRules, type SealedRules, sealedRecords } from '../seal/index.ts';
 import { emitLine } from './chat-log.ts';
 import { type Engine, type VaultState, writeAudit } from './engine.ts';
@@ -78,6 +88,17 @@ async function saveBook(library: VaultState, book: RuleBook): Promise<RulesView>
   return view;
 }
 
+async function ruleContext({ host, v, bots }: VaultState): Promise<RuleContext> {
+  const sets = await host.options.sets?.(v);
+  return { bots: [...bots.keys()], ...(sets && { sets }) };
+}
+
+/** What the owner's sentence would cover as a rule. */
+export async function readRuleText(library: VaultState, text: string, list: RuleList): Promise<ReadRule> {
+  const names = [...library.bots.values()].map(({ bot: { id, name } }) => ({ id, name }));
+  return ruleFromText(text, list, { ...(await ruleContext(library)), names, models: library.host.ports.models });
+}
+
 /** Adds a rule or changes one. What is wrong with it comes back. */
 const putRule = (
   library: VaultState,
@@ -85,10 +106,8 @@ const putRule = (
   by: string,
 ): Promise<BotRule | 'invalid' | 'not-found' | 'rules-full'> =>
   library.rq(async () => {
-    const { host, v, bots } = library;
-    const { clock, newId } = host.ports;
-    const sets = await host.options.sets?.(v);
-    const known = { bots: [...bots.keys()], ...(sets && { sets }) };
+    const { clock, newId } = library.host.ports;
+    const known = await ruleContext(library);
     const change = upsertRule(await bookOf(library), input, { known, now: clock.now(), by, newId });
     if (!change.ok) return change.why;
     const { rule, book, before } = change;

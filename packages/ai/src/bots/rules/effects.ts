@@ -34,6 +34,9 @@ const COVERED: Record<PermEffect, readonly PermEffect[]> = {
   internal: [],
 };
 
+/** All that a rule can name. */
+export const EFFECTS = (Object.keys(COVERED) as PermEffect[]).filter((effect) => effect !== 'internal');
+
 export const isEffect = (value: unknown): value is PermEffect =>
   typeof value === 'string' && Object.hasOwn(COVERED, value);
 

@@ -1,7 +1,18 @@
+import type { Api, Model } from '@earendil-works/pi-ai';
 import { BOT_MAX, type BotRule, type RuleBook, type RuleMatch } from '@lumivane/core/bots';
 import { expect, it } from 'vitest';
 import { type ClassifyContext, classifyAction, type PermAction, type ToolBinding } from '../../guard/index.ts';
-import { compileRuleMatch, grantFor, importRules, normalizeBook, ownerRuleMatches, upsertRule } from './index.ts';
+import type { Completion } from '../ports/index.ts';
+import {
+  compileRuleMatch,
+  grantFor,
+  importRules,
+  normalizeBook,
+  ownerRuleMatches,
+  type RuleReader,
+  ruleFromText,
+  upsertRule,
+} from './index.ts';
 
 const roots = { own: '/bots/one', shared: '/bots/shared' };
 const context: ClassifyContext = {
@@ -157,5 +168,41 @@ it('lets no imported permission hold before the owner has accepted it', () => {
     pending: 1,
     skipped: 1,
     book: { ask: [{ id: 'y' }], pending: [{ id: 'x' }] },
+  });
+});
+
+const models = (answer: Partial<Completion> | null): RuleReader['models'] => ({
+  pick: () => (answer ? { provider: 'p', model: 'm' } : null),
+  resolve: async () => ({}) as Model<Api>,
+  complete: () => async () => ({ text: '', stopReason: 'stop', ...answer }),
+});
+
+it.each<[string, 'ask' | 'allow', Partial<Completion> | null, object]>([
+  [
+    'may run git status',
+    'allow',
+    { text: '```json\n{"commandPrefixes":["git status"]}\n```' },
+    { match: { commandPrefixes: ['git status'] } },
+  ],
+  [
+    'may write into Sky',
+    'allow',
+    { text: '{"effects":["write_app"],"sets":["Sky"],"bots":["b_one"]}' },
+    { match: { effects: ['write_app'], sets: ['s1'] }, bots: ['b_one'] },
+  ],
+  ['may do all', 'allow', { text: '{"effects":["exec_unsandboxed"]}' }, { failed: 'unclear' }],
+  ['may write there', 'allow', { text: '{"paths":["notes"],"until":"Friday"}' }, { failed: 'unclear' }],
+  ['ask about dear things', 'ask', { text: 'null' }, { failed: 'unclear' }],
+  ['ask about all', 'ask', { text: '{}' }, { failed: 'unclear' }],
+  ['a cut answer', 'ask', { text: '{"effects":["delete"]}', stopReason: 'length' }, { failed: 'unclear' }],
+  ['a failed request', 'ask', { error: 'offline' }, { failed: 'no-model' }],
+  ['no model', 'ask', null, { failed: 'no-model' }],
+  [' ', 'ask', { text: '{"effects":["delete"]}' }, { failed: 'unclear' }],
+  ['x'.repeat(BOT_MAX.ruleText + 1), 'ask', { text: '{"effects":["delete"]}' }, { failed: 'unclear' }],
+])('reads the sentence "%.20s" (%s)', async (sentence, list, answer, expected) => {
+  const known = { bots: ['b_one'], sets: [{ id: 's1', name: 'Sky' }] };
+  expect(await ruleFromText(sentence, list, { models: models(answer), ...known })).toEqual({
+    match: null,
+    ...expected,
   });
 });

@@ -2,7 +2,7 @@ import type { BotCard, BotRun, RulesView } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import type { PermAction } from '../../guard/index.ts';
 import type { AskReason, Clock, Completion, JudgeVerdict } from '../ports/index.ts';
-import { cutText } from '../texts/index.ts';
+import { answerObject, cutText } from '../texts/index.ts';
 
 const TIMEOUT_MS = 20_000;
 const ANSWER_TOKENS = 300;
@@ -89,17 +89,12 @@ export function judgeInput({ facts, args, ownerSaid, duty, rules, why, unattende
   );
 }
 
-/** Nothing unless the answer is exactly one object, bare or in a code fence, with a known decision. */
+/** Nothing unless the answer is exactly one object with a known decision. */
 export function parseVerdict(answer: string): Pick<JudgeVerdict, 'decision' | 'reason'> | undefined {
-  const text = answer.trim();
-  try {
-    const { decision, reason } = JSON.parse(/^```(?:json)?([\s\S]*)```$/i.exec(text)?.[1] ?? text);
-    if (decision !== 'pass' && decision !== 'ask') return undefined;
-    const said = cutText(typeof reason === 'string' ? reason.trim() : '', MAX_REASON);
-    return { decision, ...(said && { reason: said }) };
-  } catch {
-    return undefined;
-  }
+  const { decision, reason } = (answerObject(answer) ?? {}) as Record<string, unknown>;
+  if (decision !== 'pass' && decision !== 'ask') return undefined;
+  const said = cutText(typeof reason === 'string' ? reason.trim() : '', MAX_REASON);
+  return { decision, ...(said && { reason: said }) };
 }
 
 /** Asks a small model whether a call may pass without the owner. Every failure means "ask". */

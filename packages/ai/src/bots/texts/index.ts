@@ -10,6 +10,16 @@ export const charCount = (text: string): number => {
   return count;
 };
 
+/** The value in a model's answer that is nothing but JSON, bare or in a code fence. */
+export function answerObject(answer: string): unknown {
+  const text = answer.trim();
+  try {
+    return JSON.parse(/^```(?:json)?([\s\S]*)```$/i.exec(text)?.[1] ?? text);
+  } catch {
+    return undefined;
+  }
+}
+
 export const cutText = (text: string, max: number): string =>
   text.length <= max ? text : [...text.slice(0, max * 2)].slice(0, max).join('');
 

@@ -10,6 +10,12 @@ export default {
   规则: 'Rule',
   '例如：发邮件之前都问我': 'For example: ask me before sending mail',
   '例如：可以运行 git status': 'For example: may run git status',
+  '照这句话填好了。看看对不对，再保存。': 'Filled in from your sentence. Check it, then save.',
+  '现在没有能用的模型来读这句话。': 'No model is available to read this sentence.',
+  '没能把这句话读成确切的条件。': 'This sentence could not be turned into exact conditions.',
+  '这样保存就按关键词匹配，或者在下面选条件。': 'Saved like this, it goes by its words; or choose conditions below.',
+  '在下面选好条件，它才会生效。': 'Choose conditions below for it to take effect.',
+  重新选: 'Choose anew',
   动作: 'Action',
   任何动作: 'Any action',
   对象: 'Object',
@@ -28,6 +34,7 @@ export default {
   '清掉「无需询问直接允许」的 {n} 条规则？': 'Clear the {n} rules under “Allow without asking”?',
   清掉: 'Clear',
   你在对话里: 'You are in the chat',
+  '别的 Bot 交来的事': 'Work from other bots',
 
   系统没有接受这项更改: 'The system did not accept this change',
 

@@ -1,5 +1,5 @@
 import { dayAndTime } from '@lumivane/ai/schedules';
-import { BOT_MAX, type BotRule, type RulesView } from '@lumivane/core/bots';
+import { BOT_MAX, type BotRule, type RuleMatch, type RulesView } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { Plus, TriangleAlert } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
@@ -137,31 +137,75 @@ function MatchFields({ form, onChange }: { form: MatchForm; onChange: (form: Mat
   );
 }
 
+function MatchPills({ match }: { match: RuleMatch | null }) {
+  const vault = useAppStore((app) => app.vault);
+  return matchPills(match, vault).map(({ text, code }) => (
+    <span key={text} className="chat-tag">
+      {code ? <code>{text}</code> : text}
+    </span>
+  ));
+}
+
+const READ_NOTES = {
+  read: () => tx('照这句话填好了。看看对不对，再保存。'),
+  'no-model': () => tx('现在没有能用的模型来读这句话。'),
+  unclear: () => tx('没能把这句话读成确切的条件。'),
+};
+
 function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone: () => void }) {
   const bots = useBotsStore((state) => state.bots);
   const [text, setText] = useState(rule?.text ?? '');
-  const [form, setForm] = useState(() => formOf(rule?.match ?? null));
-  const [chosen, setChosen] = useState(rule?.bots?.join() ?? '');
+  const [match, setMatch] = useState(rule?.match ?? null);
+  const [form, setForm] = useState(() => formOf(match));
+  /** The words that the conditions stand for; null once they were chosen by hand. */
+  const [readText, setReadText] = useState<string | null>(rule?.text ?? '');
+  const [named, setNamed] = useState(rule?.bots ?? []);
+  const [chosen, setChosen] = useState(named.join());
+  const [busy, setBusy] = useState(false);
+  const [note, setNote] = useState<keyof typeof READ_NOTES>();
   const [error, setError] = useState('');
+
+  function choose(next: MatchForm): void {
+    setForm(next);
+    setMatch(matchOf(next));
+    setReadText(null);
+    setNote(undefined);
+  }
+  /** The owner sees what was made of the sentence before it counts. */
+  async function read(sentence: string): Promise<void> {
+    const found = await askBots('rules.read', { text: sentence, list });
+    setReadText(sentence);
+    setMatch(found.match);
+    setForm(formOf(found.match));
+    if (found.bots) {
+      setNamed(found.bots);
+      setChosen(found.bots.join());
+    }
+    setNote(found.failed ?? 'read');
+  }
   async function save(event: FormEvent) {
     event.preventDefault();
+    const sentence = text.trim();
+    setBusy(true);
+    setError('');
     try {
+      if (readText !== null && readText !== sentence) return await read(sentence);
       await askBots('rules.upsert', {
         rule: {
           ...(rule && { id: rule.id }),
-          list,
-          text: text.trim(),
-          match: form ? matchOf(form) : rule!.match,
+          ...{ list, text: sentence, match, source: 'editor' },
           ...(chosen && { bots: chosen.split(',') }),
-          source: 'editor',
         },
       });
       onDone();
     } catch (failure) {
       setError(botErrorText(failure));
+    } finally {
+      setBusy(false);
     }
   }
-  const several = rule?.bots && rule.bots.length > 1 ? rule.bots : null;
+  const withoutMatch =
+    list === 'ask' ? tx('这样保存就按关键词匹配，或者在下面选条件。') : tx('在下面选好条件，它才会生效。');
   return (
     <form className="bot-rule-editor" onSubmit={save}>
       <input
@@ -175,13 +219,27 @@ function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone
         value={text}
         onChange={(event) => setText(event.currentTarget.value)}
       />
-      {form && <MatchFields form={form} onChange={setForm} />}
+      {note && (
+        <p className="note" role="status">
+          {READ_NOTES[note]()} {note !== 'read' && withoutMatch}
+        </p>
+      )}
+      {form ? (
+        <MatchFields form={form} onChange={choose} />
+      ) : (
+        <p className="bot-tags">
+          <MatchPills match={match} />
+          <button type="button" className="btn s" onClick={() => choose({ effect: '', kind: '', value: '' })}>
+            {tx('重新选')}
+          </button>
+        </p>
+      )}
       <Picker
         title={tx('哪些 Bot')}
         value={chosen}
         options={[
-          ...(several
-            ? [{ value: several.join(), label: several.map((id) => bots[id]?.bot.name ?? id).join(tx('、')) }]
+          ...(named.length > 1
+            ? [{ value: named.join(), label: named.map((id) => bots[id]?.bot.name ?? id).join(tx('、')) }]
             : []),
           { value: '', label: tx('所有 Bot') },
           ...Object.values(bots).map(({ bot }) => ({ value: bot.id, label: bot.name })),
@@ -197,8 +255,8 @@ function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone
         <button type="button" className="btn s" onClick={onDone}>
           {tx('取消')}
         </button>
-        <button type="submit" className="btn p">
-          {tx('保存')}
+        <button type="submit" className="btn p" disabled={busy}>
+          {busy ? tx('正在读取…') : tx('保存')}
         </button>
       </div>
     </form>
@@ -214,7 +272,6 @@ interface RuleRowProps {
 
 function RuleRow({ rule, busy, locked, onEdit }: RuleRowProps) {
   const bots = useBotsStore((state) => state.bots);
-  const vault = useAppStore((app) => app.vault);
   const { id, list, text, match, hits } = rule;
   const own = Object.values(bots).filter(({ bot }) => !rule.bots || rule.bots.includes(bot.id));
   const isReviewed = own.some(({ config }) => !config || config.perm === 'auto');
@@ -224,11 +281,7 @@ function RuleRow({ rule, busy, locked, onEdit }: RuleRowProps) {
       <div>
         <span>{text}</span>
         <p className="bot-tags">
-          {matchPills(match, vault).map(({ text: pill, code }) => (
-            <span key={pill} className="chat-tag">
-              {code ? <code>{pill}</code> : pill}
-            </span>
-          ))}
+          <MatchPills match={match} />
           {rule.bots && (
             <span className="chat-tag">{rule.bots.map((bot) => bots[bot]?.bot.name ?? bot).join(tx('、'))}</span>
           )}

@@ -41,7 +41,17 @@ export const effectLabel = (effect: string): string => EFFECTS[effect]?.() ?? ef
 /** What bots can do now; the others come with their screens. */
 export const RULE_EFFECTS = [
   ...['read_external', 'write_workspace', 'write_app', 'delete', 'exec_sandboxed', 'exec_net', 'exec_unsandboxed'],
-  ...['download', 'mcp_read', 'mcp_write', 'outbound_message', 'memory_write', 'bot_admin'],
+  ...[
+    'download',
+    'browser_open',
+    'browser_interact',
+    'browser_commit',
+    'mcp_read',
+    'mcp_write',
+    'outbound_message',
+    'memory_write',
+    'bot_admin',
+  ],
 ];
 
 export interface MatchPill {
@@ -51,8 +61,9 @@ export interface MatchPill {
 }
 
 const TRIGGERS: Record<string, () => string> = {
-  chat: () => tx('你在对话里'),
+  owner: () => tx('你在对话里'),
   routine: () => tx('例行任务'),
+  handoff: () => tx('别的 Bot 交来的事'),
 };
 
 export function matchPills(match: RuleMatch | null, vault: Vault | null): MatchPill[] {
