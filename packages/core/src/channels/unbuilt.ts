@@ -18,16 +18,6 @@ export const rights = {
   'botc:rpc': 'never',
   'botc:secret': 'never',
   'botc:wake': 'never',
-  'desktop:health': 'view',
-  'desktop:install-driver': 'never',
-  'desktop:live': 'never',
-  'desktop:live-source': 'never',
-  'desktop:move-back': 'never',
-  'desktop:permission': 'never',
-  'desktop:quick-status': 'view',
-  'desktop:screen': 'never',
-  'desktop:set': 'approve',
-  'desktop:status': 'view',
   'music:export-reveal': 'never',
   'music:forget': 'never',
   'music:lib-downloads': 'never',
@@ -71,10 +61,6 @@ export interface UnbuiltEvents {
   'botc:event': [message: { link: string; ev: unknown }];
   'botc:state': [message: { link: string; state: unknown }];
   'botc:frame': [message: { link: string; f: { botId: string; n: number } }, jpeg: Uint8Array];
-  'desktop:changed': [status: unknown];
-  'desktop:live-port': [];
-  'desktop:live-state': [state: unknown];
-  'desktop:activity': [activity: unknown];
   'tessik:port': [message: { gen?: number }];
   'tessik:state': [status: unknown];
 }
