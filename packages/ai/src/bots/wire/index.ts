@@ -1,0 +1,11 @@
+export { type BotClient, type BotClientOptions, createBotClient, type WsLike } from './client.ts';
+export { createDeviceHub, type DeviceHub, type OfferedDevice } from './device-hub.ts';
+export type { Base64, Credential } from './protocol.ts';
+export {
+  createWireServer,
+  type DeviceLogin,
+  type FrameFlow,
+  type ServedHost,
+  type WireServer,
+  type WireSink,
+} from './server.ts';
