@@ -2,6 +2,11 @@ import type { ScheduleSpec, Usage } from '../channels/index.ts';
 import type { BotId, RunId } from './files.ts';
 import type { RuleMatch } from './rules.ts';
 
+export interface ChatRef {
+  botId: BotId;
+  chatId: string;
+}
+
 export interface BotChat {
   id: string;
   botId: BotId;
@@ -15,6 +20,10 @@ export interface BotChat {
   attention?: 'unread' | 'needs-you';
   /** The bots of a group. */
   members?: BotId[];
+  /** The chat whose tasks another bot hands over here. */
+  asker?: ChatRef;
+  /** The chats in which other bots still work for this one. */
+  helpers?: ChatRef[];
   routineId?: string;
   /** A routine's run that had nothing new. */
   quiet?: true;
@@ -52,7 +61,16 @@ export type SubEvent =
   | { t: 'error'; message: string };
 
 export type BotLineBody =
-  | { t: 'user'; text: string; images?: string[]; files?: string[]; auto?: string; from?: string }
+  | {
+      t: 'user';
+      text: string;
+      images?: string[];
+      files?: string[];
+      auto?: string;
+      from?: string;
+      /** Where another bot wrote it. */
+      open?: ChatRef;
+    }
   | { t: 'text'; text: string }
   | { t: 'tool'; id: string; name: string; status: ToolStatus; detail?: string }
   | { t: 'usage'; usage: BotUsage }
@@ -63,7 +81,7 @@ export type BotLineBody =
       t: 'line';
       text: string;
       icon?: string;
-      open?: { botId: BotId; chatId: string };
+      open?: ChatRef;
       /** The delegated conversation that the line tells of. */
       zarize?: string;
       receipt?: string;
@@ -204,8 +222,9 @@ export type BotMessage =
       images?: string[];
       files?: string[];
       auto?: string;
+      open?: ChatRef;
     }
-  | { role: 'line'; text: string; at: number; icon?: string; zarize?: string; open?: { botId: BotId; chatId: string } }
+  | { role: 'line'; text: string; at: number; icon?: string; zarize?: string; open?: ChatRef }
   | BotAnswer;
 
 export interface BotAnswer {

@@ -42,8 +42,25 @@ export interface BotWake {
   at: number;
 }
 
+/** A member's turn to speak in a group. */
+export interface GroupTurn {
+  id: string;
+  kind: 'turn';
+  botId: BotId;
+  chatId: string;
+  /** What the owner has said to the member; nothing when another member has called on it. */
+  said: string[];
+  /** The owner's device. */
+  from?: string;
+  /** The member that called on this one. */
+  by?: BotId;
+  /** How many turns members had asked for since the owner last spoke, this one included. */
+  count: number;
+  at: number;
+}
+
 /** What waits for a chat until a run has taken it. */
-export type InboxItem = HandoffItem | BotWake;
+export type InboxItem = HandoffItem | BotWake | GroupTurn;
 
 export type HandoffKind = 'request' | 'reply' | 'note';
 
@@ -55,6 +72,8 @@ export interface HandoffItem {
   from: { botId: BotId; name: string; chatId: string; runId: RunId };
   chain: HandoffChain;
   kind: HandoffKind;
+  /** The run that a reply goes on with. */
+  resumeOf?: RunId;
   at: number;
 }
 

@@ -8,6 +8,7 @@ const roots = { own: '/bots/one' };
 const web: TaintEntry = { kind: 'web', ref: 'x.example', at: 1 };
 
 interface Situation {
+  origin?: string;
   perm?: BotConfig['perm'];
   rules?: Pick<BotRule, 'list' | 'match' | 'text'>[];
   said?: string;
@@ -28,7 +29,16 @@ const fetch = (url: string): Call => ['web_fetch', { url }, { family: 'address',
 const remove: Call = ['app_delete_nodes', { set: 's1' }, { family: 'app', kind: 'delete' }];
 
 async function decide([tool, args, binding]: Call, situation: Situation = {}) {
-  const { perm = 'auto', rules = [], said = '', taint = [], judge = 'ask', denied = [], grants = [] } = situation;
+  const {
+    perm = 'auto',
+    rules = [],
+    said = '',
+    taint = [],
+    judge = 'ask',
+    denied = [],
+    grants = [],
+    origin = 'owner',
+  } = situation;
   const context: ClassifyContext = {
     caps: { confineWrites: false, blockNetwork: false },
     roots,
@@ -55,7 +65,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     id: 'r',
     botId: 'b_one',
     chatId: 'c',
-    origin: 'owner',
+    origin,
     unattended: false,
     taint,
     denied,
@@ -95,6 +105,7 @@ it.each<[string, Call, Situation, string]>([
   ['the same where the owner is always asked', remove, { judge: 'pass', perm: 'ask' }, 'ask risk'],
   ['a mail', mail('send'), { judge: 'pass', said: 'Write to eve@x.example' }, 'draft message'],
   ['a mail without confirmation', mail('send'), { perm: 'bypass' }, 'allow bypass'],
+  ['the same for another bot', mail('send'), { perm: 'bypass', origin: 'handoff' }, 'draft message'],
   ['a page', fetch('https://a.example'), {}, 'allow low'],
   ['a new site after a web page', fetch('https://a.example'), { taint: [web] }, 'ask taint'],
   ['one that the owner named', fetch('https://www.a.example'), { taint: [web], said: 'see a.example' }, 'allow named'],

@@ -72,7 +72,9 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
     const allowing = book.allow.find(covers);
     if (allowing) return { verdict: 'allow', why: 'rule', ...decided(allowing) };
     if (action.grantKey && grants.grants.includes(action.grantKey)) return { verdict: 'allow', why: 'grant' };
-    if (config.perm === 'bypass') return { verdict: 'allow', why: 'bypass' };
+    // Its owner trusts this bot, not every other that may hand something to it.
+    const perm = config.perm === 'bypass' && run.origin === 'handoff' ? 'auto' : config.perm;
+    if (perm === 'bypass') return { verdict: 'allow', why: 'bypass' };
 
     const draft = action.effect === 'outbound_message' && outboundDraft(run, callId, action, args);
     if (draft) return { verdict: 'draft', why: 'message', draft };
@@ -83,7 +85,7 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
     const outside = readOutside(run.taint);
     const reason: AskReason = outside && action.taintSensitive ? 'taint' : 'risk';
     // Outside the sandbox a command can do whatever its owner can, so nobody else answers for it.
-    if (config.perm === 'auto' && action.effect !== 'exec_unsandboxed') {
+    if (perm === 'auto' && action.effect !== 'exec_unsandboxed') {
       const opinion = await judge(reason);
       // What the judge has seen may have been written by an attacker, so alone it can't let anything final happen.
       if (opinion.decision === 'pass' && (action.reversible || !outside)) return { verdict: 'allow', why: 'judge' };

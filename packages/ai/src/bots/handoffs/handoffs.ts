@@ -95,3 +95,20 @@ export function handoffReplyText(status: string, lastText: string, name: string)
   const words = cutText(last, LONGEST_LAST_WORDS);
   return words ? `${ended}\n${mt(`最后说的是：${words}`, `Its last words: ${words}`)}` : ended;
 }
+
+/** With which a bot goes on after it has had answers: no limit begins anew, and whom it answers itself stays. */
+export function chainAfterReplies(
+  replies: readonly [HandoffChain, ...HandoffChain[]],
+  own: HandoffChain | undefined,
+): HandoffChain {
+  const pairs: Record<string, number> = {};
+  for (const chain of replies)
+    for (const [pair, count] of Object.entries(chain.pairs)) pairs[pair] = Math.max(pairs[pair] ?? 0, count);
+  const { from: _answered, ...chain } = replies[0];
+  return {
+    ...chain,
+    hop: Math.max(...replies.map(({ hop }) => hop)),
+    pairs,
+    ...(own?.from && { from: own.from }),
+  };
+}

@@ -1,1 +1,1 @@
-export { checkHandoff, type HandoffCheck, handoffReplyText, handoffText } from './handoffs.ts';
+export { chainAfterReplies, checkHandoff, type HandoffCheck, handoffReplyText, handoffText } from './handoffs.ts';

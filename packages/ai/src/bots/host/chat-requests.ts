@@ -4,11 +4,13 @@ import { chatChanged } from './chat-log.ts';
 import { isUnused, newChat, removeChat } from './chats.ts';
 import { chatContext } from './context.ts';
 import { chatOf, currentLibrary, ownBotOf, saveChat } from './engine.ts';
+import { createGroup, updateGroup } from './groups.ts';
 import { sendMessage } from './messages.ts';
 import { HostError, idOf, numberOf, textOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { followRun } from './run-ends.ts';
 import { searchChats } from './search.ts';
+import { stopChat } from './stop-chat.ts';
 import { keepWidgetState } from './widget-states.ts';
 
 const TAIL = 200;
@@ -20,9 +22,7 @@ export const chatRequests: Handlers = {
 
   async 'chat.stop'(host, { chatId, runId }) {
     const library = currentLibrary(host);
-    const { id } = chatOf(library, idOf(chatId)).chat;
-    const runs = [...library.runs].filter(([run, { chatId: of }]) => of === id && (!runId || runId === run));
-    await Promise.all(runs.map(([run]) => library.rt.cancel(run)));
+    await stopChat(library, chatOf(library, idOf(chatId)).chat.id, idOf(runId) || undefined);
   },
 
   async 'chat.resume'(host, { chatId, runId }) {
@@ -73,6 +73,12 @@ export const chatRequests: Handlers = {
     const events = await library.vs.chats.events(chat.botId, chat.id, range);
     const more = events.length > limit;
     return { events: after === undefined ? events.slice(-limit) : events.slice(0, limit), more };
+  },
+
+  'groups.create': (host, params) => createGroup(currentLibrary(host), params),
+  'groups.update'(host, params) {
+    const library = currentLibrary(host);
+    return updateGroup(library, chatOf(library, idOf(params.chatId)), params);
   },
 
   'chats.remove': (host, { chatId }) => removeChat(currentLibrary(host), idOf(chatId)),

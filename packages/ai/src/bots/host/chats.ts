@@ -5,6 +5,7 @@ import { chatOf, type LiveChat, type VaultState } from './engine.ts';
 import { createQueue } from './queue.ts';
 import { dropRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
+import { stopChat } from './stop-chat.ts';
 
 const liveChat = (chat: BotChat): LiveChat => ({
   chat,
@@ -49,9 +50,12 @@ export async function removeChat(library: VaultState, chatId: string): Promise<v
   const live = chatOf(library, chatId);
   const { botId } = live.chat;
   host.options.stopZarize?.(v, botId, chatId);
+  await stopChat(library, chatId);
   const open = [...runs].filter(([, run]) => run.chatId === chatId).map(([id]) => id);
   await Promise.all(open.map((id) => dropRun(library, id)));
   await live.q(() => vs.chats.remove(botId, chatId));
+  // Members keep their own conversations of a group.
+  for (const member of live.chat.members ?? []) await vs.chats.remove(member, chatId).catch(() => {});
   chats.delete(chatId);
   library.texts.delete(chatId);
   for (const list of [cards, expired, drafts])

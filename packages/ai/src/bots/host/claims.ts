@@ -6,6 +6,7 @@ import { loadChats } from './chats.ts';
 import { defaultConfig, saveBotConfig } from './config.ts';
 import { claimOf, hashOf, loadBot } from './definitions.ts';
 import { type BotEntry, type VaultState, writeAudit } from './engine.ts';
+import { forgetBot } from './handoffs.ts';
 import { noticeOwner } from './notices.ts';
 import { HostError } from './params.ts';
 import { dropRun } from './run-ends.ts';
@@ -73,6 +74,7 @@ export async function removeBot(library: VaultState, id: BotId): Promise<void> {
   const { host, v, chats, cards, expired } = library;
   host.options.stopZarize?.(v, id);
   await dropRuns(library, runsOf(library, id));
+  await forgetBot(library, id).catch((error) => host.ports.log('bot-forget', id, String(error).slice(0, 300)));
   const own = [...chats.values()].filter(({ chat }) => chat.botId === id);
   await Promise.all(own.map((live) => live.q(() => {})));
   letGo(library, id);

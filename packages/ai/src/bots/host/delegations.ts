@@ -3,8 +3,9 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { outsideContent } from '../texts/index.ts';
 import { appendChatLine, emitLine } from './chat-log.ts';
 import type { LiveChat, VaultState } from './engine.ts';
+import { leaveInbox } from './inbox.ts';
 import type { DelegationReport } from './options.ts';
-import { leaveInbox, queueWake } from './wakes.ts';
+import { queueWake } from './wakes.ts';
 
 const ENDED =
   /^(Zarize 本轮已结束|Zarize turn finished|Zarize 任务失败|Zarize task failed|Zarize 任务已取消|Zarize task cancelled)(?=\s|$)/;

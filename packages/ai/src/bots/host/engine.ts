@@ -80,6 +80,9 @@ export interface LiveChat {
   titling: boolean;
   /** Its record has changed since it was last stored. */
   isStale: boolean;
+  /** In a group: who has answered last, and how often members have called on each other since the owner spoke. */
+  lastSpeaker?: BotId;
+  botTurns?: number;
 }
 
 export interface LiveRun {
@@ -101,6 +104,8 @@ export interface VaultState {
   v: VaultRef;
   /** False once another library is open: its late work then starts and tells nothing any more. */
   active: boolean;
+  /** What the last process left is settled: new work may begin. */
+  isMounted: boolean;
   vs: VaultStore;
   defs: DefinitionStore;
   rt: BotRuns;
@@ -127,6 +132,8 @@ export interface VaultState {
   /** Who last answered a run's card. */
   by: Map<RunId, string>;
   inbox: InboxItem[];
+  /** How often bots have handed something on, by chain. */
+  handed: Map<string, number>;
   edits: EditLedger;
   /** Hashes of the host's own writes that the watcher may still report. */
   wrote: Map<string, Set<string>>;

@@ -4,6 +4,9 @@ import type { ImageBlock } from '../../messages/index.ts';
 import { isActiveRun } from '../lines/index.ts';
 import type { HostClient } from './clients.ts';
 import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { groupSend } from './groups.ts';
+import { inboxNotes } from './handoffs.ts';
+import { leaveInbox } from './inbox.ts';
 import { ownerWords } from './owner-words.ts';
 import { HostError, type Params, textOf, textsOf } from './params.ts';
 import { routineResultsSince } from './routine-results.ts';
@@ -59,6 +62,7 @@ async function startOwnerRun(
     if (run.chatId === chat.id && run.status === 'interrupted') await library.rt.cancel(id);
 
   const results = await routineResultsSince(library, live);
+  const notes = await inboxNotes(library, bot.id, live);
   const run = await library.rt.start({
     bot,
     config,
@@ -66,13 +70,17 @@ async function startOwnerRun(
     trigger: 'owner',
     text,
     ...(pictures.length > 0 && { images: pictures }),
-    before: [...(results?.before ?? []), ...filesNote(files)],
+    before: [...notes.texts, ...(results?.before ?? []), ...filesNote(files)],
     from: device,
     shown: { ...(images.length > 0 && { images }), ...(files.length > 0 && { files }) },
     ownerSaid: [...(await ownerWords(library, live)), text].slice(-20),
     ...(results && { routineResults: results.routineResults }),
+    ...(notes.ids.length > 0 && { inbox: notes.ids }),
   });
   followRun(library, chat.id, run);
+  await leaveInbox(library, new Set(notes.ids)).catch((error) =>
+    library.host.ports.log('bot-inbox', chat.id, String(error).slice(0, 300)),
+  );
   if (results && results.seq > (chat.routineSeq ?? 0)) {
     chat.routineSeq = results.seq;
     await saveChat(library, live).catch((error) =>
@@ -109,8 +117,9 @@ export async function sendMessage(library: VaultState, client: HostClient, param
     files: textsOf(params.files, ATTACHMENTS, 1000),
   };
   if (!message.text) throw new HostError('invalid', tx('消息是空的'));
-  if (live.chat.kind === 'group') throw new HostError('invalid', 'group');
   const device = client.device || LOCAL_DEVICE;
+  if (live.chat.kind === 'group')
+    return groupSend(library, live, device, { text: message.text, replyTo: params.replyTo });
   const steered = params.mode === 'steer' ? await steer(library, live, device, message) : undefined;
   try {
     return { runId: steered ?? (await startOwnerRun(library, live, device, message)) };

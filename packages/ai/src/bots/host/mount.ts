@@ -8,6 +8,9 @@ import { checkAllEdits, loadBot, onDefinitionChanged } from './definitions.ts';
 import { reportDelegation } from './delegations.ts';
 import { createDraft, restoreDrafts } from './drafts.ts';
 import { type Engine, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
+import { restoreGroups } from './groups.ts';
+import { noteHelpers } from './handoffs.ts';
+import { leaveInbox } from './inbox.ts';
 import { propose } from './proposals.ts';
 import { createQueue } from './queue.ts';
 import { settleRoutineRuns } from './routine-runs.ts';
@@ -18,7 +21,6 @@ import { botChanged, summaryChanged } from './status.ts';
 import { countCrashes, goOn, quarantineRun } from './stopping.ts';
 import { keepTidy } from './tidying.ts';
 import { libraryToolset } from './toolset.ts';
-import { leaveInbox } from './wakes.ts';
 
 /** Ends all that works in a library, so that a later mount can go on with it. */
 async function closeLibrary(library: VaultState): Promise<void> {
@@ -53,6 +55,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: Definition
     host,
     v,
     active: true,
+    isMounted: false,
     vs,
     defs,
     rt: createBotRuns({
@@ -97,6 +100,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: Definition
     sends: new Map(),
     by: new Map(),
     inbox: [],
+    handed: new Map(),
     edits: { hashes: {}, unconfirmed: [] },
     wrote: new Map(),
     released: {},
@@ -139,7 +143,7 @@ async function loadState(library: VaultState): Promise<void> {
 
 /** What a stored run has taken before the application died leaves the inbox. */
 async function cleanInbox(library: VaultState): Promise<void> {
-  const bots = new Set(library.inbox.map((item) => (item.kind === 'wake' ? item.botId : item.to)));
+  const bots = new Set(library.inbox.map((item) => ('to' in item ? item.to : item.botId)));
   const taken = new Set<string>();
   for (const botId of bots)
     for (const { run } of await library.rt.list({ botId })) for (const id of run.inbox ?? []) taken.add(id);
@@ -190,6 +194,7 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   await attempt('bot-recover', rt.recover());
   await loadRuns(library);
   await attempt('bot-inbox', cleanInbox(library));
+  await attempt('bot-groups', restoreGroups(library));
   for (const file of quarantined) await quarantineRun(library, file);
   await restoreDrafts(library);
   refreshDue(library, await vs.routines());
@@ -206,5 +211,8 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   for (const entry of library.bots.values()) botChanged(library, entry);
   summaryChanged(host);
   await attempt('bot-reports', fetchReports(library));
+  library.isMounted = true;
+  for (const { chat } of library.chats.values())
+    if (chat.helpers) await attempt('bot-helpers', noteHelpers(library, chat.id));
   if (host.status === 'ok') await goOn(library);
 }

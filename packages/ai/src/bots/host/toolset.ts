@@ -1,6 +1,6 @@
 import { type BotRun, LOCAL_DEVICE } from '@lumivane/core/bots';
 import { mt, tx } from '@lumivane/core/i18n';
-import { parameters, text } from '../../tool-schema/index.ts';
+import { choice, parameters, text } from '../../tool-schema/index.ts';
 import type { ToolsetPort, VaultRef } from '../ports/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { type BotTool, botTool, createToolset } from '../tools/index.ts';
@@ -8,6 +8,8 @@ import { emitLine } from './chat-log.ts';
 import { createBot } from './creating.ts';
 import { reportDelegation } from './delegations.ts';
 import type { Engine, VaultState } from './engine.ts';
+import { groupNote } from './groups.ts';
+import { sendToBot } from './handoffs.ts';
 import { changeMemory, readMemory } from './memories.ts';
 
 interface NewBot {
@@ -69,6 +71,41 @@ const botCreateTool = (library: VaultState, run: () => BotRun): BotTool =>
     (card) => makeBot(library, run(), card),
   );
 
+const botSendTool = (library: VaultState, run: () => BotRun): BotTool =>
+  botTool<{ bot?: unknown; text?: unknown; kind?: unknown }>(
+    {
+      name: 'bot_send',
+      label: tx('交给别的 Bot'),
+      description: mt(
+        '把一件事交给主人的另一个 Bot，或者告诉它一声。它看不到这段对话，所以要把它需要知道的都写进去。',
+        "Hands work to another of your owner's bots, or lets it know something. It does not see this conversation, so write everything it needs.",
+      ),
+      parameters: parameters(
+        {
+          bot: text(mt('它的名字', 'Its name')),
+          text: text(mt('要它做什么，或者要它知道什么', 'What it is to do or to know')),
+        },
+        {
+          kind: choice(
+            ['request', 'note'],
+            mt(
+              'request：要它做完交回结果；note：只是告诉它',
+              'request: it works and hands back a result; note: it only learns of it',
+            ),
+          ),
+        },
+      ),
+    },
+    // Recorded, so that a crash leads to no second handover.
+    { family: 'own', effect: 'bot_admin' },
+    ({ bot, text: words, kind }) =>
+      sendToBot(library, run(), {
+        bot: oneLine(bot),
+        text: typeof words === 'string' ? words : '',
+        kind: kind === 'note' ? 'note' : 'request',
+      }),
+  );
+
 /** What the bots of a library can do. `library` is asked only once a run begins. */
 export function libraryToolset(host: Engine, v: VaultRef, library: () => VaultState): ToolsetPort {
   const { options, ports } = host;
@@ -83,7 +120,9 @@ export function libraryToolset(host: Engine, v: VaultRef, library: () => VaultSt
     },
     sets: async () => (await options.sets?.(v)) ?? [],
     skill: extra?.skill,
+    place: (run) => groupNote(library(), run.chatId, run.botId),
     more: (context) => [
+      botSendTool(library(), context.run),
       ...(context.run().unattended ? [] : [botCreateTool(library(), context.run)]),
       ...(extra?.more?.(context) ?? []),
     ],

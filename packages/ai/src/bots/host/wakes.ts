@@ -1,22 +1,36 @@
-import { type BotWake, isBotId, jobKeyOf, LOCAL_DEVICE, type TaintEntry } from '@lumivane/core/bots';
+import {
+  type BotWake,
+  type GroupTurn,
+  type HandoffItem,
+  type InboxItem,
+  isBotId,
+  jobKeyOf,
+  LOCAL_DEVICE,
+  type TaintEntry,
+} from '@lumivane/core/bots';
+import { chainAfterReplies } from '../handoffs/index.ts';
+import type { RunRequest } from '../runs/index.ts';
 import { mergeTaint } from '../taint/index.ts';
 import { outsideContent } from '../texts/index.ts';
-import { type Engine, isWorking, type VaultState } from './engine.ts';
+import { type BotEntry, type Engine, isWorking, type LiveChat, type VaultState } from './engine.ts';
+import { turnRequest } from './groups.ts';
+import { giveBack, handedText, inboxNotes, taskRequest } from './handoffs.ts';
+import { addToInbox, leaveInbox } from './inbox.ts';
 import { ownerWords } from './owner-words.ts';
 import { routineWords } from './routine-runs.ts';
 import { followRun } from './run-ends.ts';
 
-const isWake = (item: { kind: string }): item is BotWake => item.kind === 'wake';
-const wakesOf = ({ inbox }: VaultState, chatId: string) =>
-  inbox.filter((item): item is BotWake => isWake(item) && item.chatId === chatId);
+/** After something that may pass, such as a full disk. */
+const RETRY = 30_000;
 
-export const saveInbox = (library: VaultState): Promise<void> =>
-  library.inboxQ(() => library.vs.inbox.put([...library.inbox]));
+/** What nobody can take any more. */
+class Lost extends Error {}
 
-export async function leaveInbox(library: VaultState, done: ReadonlySet<string>): Promise<void> {
-  library.inbox = library.inbox.filter(({ id }) => !done.has(id));
-  await saveInbox(library);
-}
+/** What a run is started with for one kind of item, without what all have in common. */
+export type StartOf = Omit<RunRequest, 'bot' | 'config' | 'chatId' | 'inbox'>;
+
+type Continuing = BotWake | HandoffItem;
+const isTurn = (item: InboxItem): item is GroupTurn => item.kind === 'turn';
 
 /** Resolves once the wake can't be lost any more. */
 export async function queueWake(
@@ -26,80 +40,133 @@ export async function queueWake(
 ): Promise<void> {
   const { ports } = library.host;
   const item: BotWake = { id: `w${ports.newId()}`, ...wake, kind: 'wake', chatId, at: ports.clock.now() };
-  library.inbox.push(item);
-  try {
-    await saveInbox(library);
-  } catch (error) {
-    library.inbox = library.inbox.filter((other) => other !== item);
-    throw error;
-  }
+  await addToInbox(library, [item]);
   wakeChat(library, chatId);
+}
+
+/** What the chat's next run takes: all that continues one run, or all that the owner has said to one member. */
+function nextItems({ inbox }: VaultState, chatId: string): InboxItem[] {
+  const waiting = inbox.filter((item) => item.chatId === chatId && item.kind !== 'note');
+  const first = waiting.find(({ kind }) => kind === 'wake') ?? waiting[0];
+  if (!first) return [];
+  if (isTurn(first))
+    return waiting.filter((item) => item === first || (isTurn(item) && item.botId === first.botId && !item.by));
+  const { kind, resumeOf } = first;
+  return waiting.filter(
+    (item) => item === first || (resumeOf && item.kind === kind && (item as Continuing).resumeOf === resumeOf),
+  );
 }
 
 /** Goes on in a chat with what has come for it, once the chat is free. */
 export function wakeChat(library: VaultState, chatId: string): void {
-  const [first] = wakesOf(library, chatId);
-  if (!first || !library.chats.has(chatId) || !isWorking(library) || library.liveRun.has(chatId)) return;
-  const together = wakesOf(library, chatId).filter(({ resumeOf }) => resumeOf === first.resumeOf);
-  library.liveRun.set(chatId, '');
-  void startWake(library, chatId, together)
-    .catch((error) => {
-      library.host.ports.log('bot-wake', chatId, String(error).slice(0, 300));
-      return leaveInbox(library, new Set(together.map(({ id }) => id))).catch(() => {});
+  const { host, chats, liveRun, isMounted } = library;
+  const together = nextItems(library, chatId);
+  if (together.length === 0 || !chats.has(chatId) || !isMounted || !isWorking(library) || liveRun.has(chatId)) return;
+  liveRun.set(chatId, '');
+  let isLater = false;
+  void startNext(library, chatId, together)
+    .catch(async (error) => {
+      host.ports.log('bot-wake', chatId, String(error).slice(0, 300));
+      isLater = !(error instanceof Lost);
+      if (isLater) return;
+      for (const item of together) if (item.kind === 'request') await giveBack(library, item, 'failed');
+      await leaveInbox(library, new Set(together.map(({ id }) => id)));
+    })
+    .catch(() => {
+      isLater = true;
     })
     .finally(() => {
-      if (library.liveRun.get(chatId) !== '') return;
-      library.liveRun.delete(chatId);
-      wakeChat(library, chatId);
+      if (liveRun.get(chatId) !== '') return;
+      liveRun.delete(chatId);
+      if (isLater) host.ports.clock.after(RETRY, () => wakeChat(library, chatId));
+      else wakeChat(library, chatId);
     });
 }
 
-async function startWake(library: VaultState, chatId: string, together: BotWake[]): Promise<void> {
-  const { vs, rt } = library;
-  const { resumeOf, botId } = together[0]!;
-  const live = library.chats.get(chatId);
-  // Whoever queued a wake from within the chat's queue may have taken it back there.
-  await live?.q(() => {});
-  const wakes = together.filter((wake) => library.inbox.includes(wake));
-  if (wakes.length === 0) return;
-  const entry = library.bots.get(botId);
-  const isMember = live?.chat.botId === botId || live?.chat.members?.includes(botId);
-  if (!live || !entry?.mine || !entry.config || !isMember) throw new Error(`lost ${resumeOf}`);
+/** Goes on with a run that has ended: a command has finished, or another bot has answered. */
+async function resumeRequest(
+  library: VaultState,
+  live: LiveChat,
+  botId: string,
+  items: Continuing[],
+): Promise<StartOf> {
+  const { vs, rt, host } = library;
+  const { id: chatId, routineId, kind } = live.chat;
+  const { resumeOf = '' } = items[0]!;
+  const file = await rt.get(resumeOf);
+  const last = file?.run;
+  if (last?.botId !== botId || last.chatId !== chatId || last.quarantined || file?.reason === 'cut')
+    throw new Lost(`skip ${resumeOf}`);
 
-  const last = (await rt.get(resumeOf))?.run;
-  if (last?.botId !== botId || last.chatId !== chatId || last.quarantined) throw new Error(`skip ${resumeOf}`);
-
-  const taint = mergeTaint(wakes.flatMap((wake) => wake.taint ?? []));
-  if (taint.length > 0) {
-    const at = library.host.ports.clock.now();
+  const at = host.ports.clock.now();
+  const replies = items.filter((item) => item.kind !== 'wake');
+  const wakes = items.filter((item) => item.kind === 'wake');
+  const taint: TaintEntry[] = [
+    ...wakes.flatMap((wake) => wake.taint ?? []),
+    ...replies.map(({ from }) => ({ kind: 'bot', ref: from.name, at })),
+  ];
+  if (taint.length > 0)
     await rt.grants(chatId, (old) => ({
       ...(old ?? { chatId, grants: [], okHosts: [] }),
       taint: mergeTaint(old?.taint, taint),
       at,
     }));
-  }
-  const { routineId, kind } = live.chat;
   const routine = routineId ? (await vs.routines()).find(({ id }) => id === routineId) : undefined;
   const isOwners = last.origin === 'owner' && kind !== 'group';
-  const run = await rt.start({
-    bot: entry.bot,
-    config: entry.config,
-    chatId,
+  const [reply, ...more] = replies;
+  return {
     trigger: 'resume',
     resumeOf,
-    text: wakes.map(({ text }) => text).join('\n\n'),
-    from: LOCAL_DEVICE,
-    auto: 'resume',
-    quiet: wakes.every(({ zarizeReport }) => zarizeReport),
+    text: items.map((item) => (item.kind === 'wake' ? item.text : handedText(item))).join('\n\n'),
+    from: reply ? reply.from.botId : LOCAL_DEVICE,
+    auto: reply ? 'bot' : 'resume',
+    ...(reply && {
+      open: { botId: reply.from.botId, chatId: reply.from.chatId },
+      chain: chainAfterReplies([reply.chain, ...more.map(({ chain }) => chain)], last.chain),
+    }),
+    quiet: wakes.length > 0 && wakes.every(({ zarizeReport }) => zarizeReport),
     ownerSaid: routine ? routineWords(routine) : isOwners ? await ownerWords(library, live) : last.ownerSaid,
     ...(routine && {
       source: routine.id,
       routine: { allow: routine.allow, ...(routine.model && { model: routine.model }) },
     }),
-    inbox: wakes.map(({ id }) => id),
+  };
+}
+
+function startOf(library: VaultState, live: LiveChat, { bot }: BotEntry, items: InboxItem[]): Promise<StartOf> {
+  const [first] = items;
+  if (isTurn(first!)) return turnRequest(library, live, bot.id, items.filter(isTurn));
+  if (first!.kind === 'request') return taskRequest(first as HandoffItem);
+  return resumeRequest(library, live, bot.id, items as Continuing[]);
+}
+
+async function startNext(library: VaultState, chatId: string, together: InboxItem[]): Promise<void> {
+  const live = library.chats.get(chatId);
+  // Whoever queued something from within the chat's queue may have taken it back there.
+  await live?.q(() => {});
+  const items = together.filter((item) => library.inbox.includes(item));
+  const [first] = items;
+  if (!first) return;
+  const botId = 'to' in first ? first.to : first.botId;
+  const entry = library.bots.get(botId);
+  const isMember = live?.chat.botId === botId || live?.chat.members?.includes(botId);
+  if (!live || !entry?.mine || !entry.config || !isMember) throw new Lost(`lost ${first.id}`);
+
+  const start = await startOf(library, live, entry, items);
+  const notes = await inboxNotes(library, botId, live);
+  const taken = [...items.map(({ id }) => id), ...notes.ids];
+  const run = await library.rt.start({
+    ...start,
+    bot: entry.bot,
+    config: entry.config,
+    chatId,
+    before: [...notes.texts, ...(start.before ?? [])],
+    inbox: taken,
   });
   followRun(library, chatId, run);
-  await leaveInbox(library, new Set(wakes.map(({ id }) => id)));
+  await leaveInbox(library, new Set(taken)).catch((error) =>
+    library.host.ports.log('bot-inbox', chatId, String(error).slice(0, 300)),
+  );
 }
 
 const SESSION = /^bot:([^:]+):([^:]+)$/;

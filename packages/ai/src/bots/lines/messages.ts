@@ -237,7 +237,7 @@ function updateCard(messages: BotMessage[], { cardId, patch }: Line<'card_update
 }
 
 const folds: { [Kind in BotEvent['t']]: (messages: BotMessage[], line: Line<Kind>) => void } = {
-  user(messages, { text, at, from, images, files, auto }) {
+  user(messages, { text, at, from, images, files, auto, open }) {
     messages.push({
       role: 'user',
       text,
@@ -247,6 +247,7 @@ const folds: { [Kind in BotEvent['t']]: (messages: BotMessage[], line: Line<Kind
       ...(images?.length && { images }),
       ...(files?.length && { files }),
       ...(auto && { auto }),
+      ...(open && { open }),
     });
   },
   line(messages, { text, at, icon, zarize, open }) {

@@ -28,19 +28,22 @@ const validCardFields = (card: Fields) =>
   isTextList(card.to) &&
   validSteps(card.steps);
 
+const isPlace = (open: unknown) => open === undefined || (isRecord(open) && texts(open, 'botId', 'chatId'));
+
 const checks: Record<string, (line: Fields) => boolean> = {
   user: (line) =>
-    texts(line, 'text') && isTextList(line.images) && isTextList(line.files) && maybeTexts(line, 'auto', 'from'),
+    texts(line, 'text') &&
+    isTextList(line.images) &&
+    isTextList(line.files) &&
+    maybeTexts(line, 'auto', 'from') &&
+    isPlace(line.open),
   text: (line) => texts(line, 'text'),
   tool: (line) => texts(line, 'id', 'name', 'status') && maybeTexts(line, 'detail'),
   usage: (line) => isRecord(line.usage),
   card: ({ card }) => isRecord(card) && texts(card, 'kind', 'id') && validCardFields(card),
   card_update: (line) => texts(line, 'cardId') && isRecord(line.patch) && validCardFields(line.patch),
   run: (line) => texts(line, 'status') && maybeTexts(line, 'reason'),
-  line: (line) =>
-    texts(line, 'text') &&
-    maybeTexts(line, 'icon') &&
-    (line.open === undefined || (isRecord(line.open) && texts(line.open, 'botId', 'chatId'))),
+  line: (line) => texts(line, 'text') && maybeTexts(line, 'icon') && isPlace(line.open),
   error: (line) => texts(line, 'message'),
   sub: (line) => texts(line, 'parent') && isRecord(line.ev) && texts(line.ev, 't') && validCardFields(line.ev),
   todos: ({ todos }) =>

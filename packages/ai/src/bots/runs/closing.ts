@@ -144,8 +144,8 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
   }
 
   /** Whatever still works on the run loses it. */
-  const cancelStored = (file: RunFile, patch?: Record<string, unknown>): Promise<RunEnd> =>
-    closeStored({ ...file, run: { ...file.run, fence: file.run.fence + 1 } }, 'cancelled', undefined, patch);
+  const cancelStored = (file: RunFile, patch?: Record<string, unknown>, reason?: string): Promise<RunEnd> =>
+    closeStored({ ...file, run: { ...file.run, fence: file.run.fence + 1 } }, 'cancelled', reason, patch);
 
   return { share, settlePaused, conclude, bequeath, closeStored, cancelStored };
 }

@@ -74,7 +74,7 @@ export function createEngine(options: BotRunsOptions) {
     const { pause, halt, stop, error } = context;
     if (pause) return ['paused'];
     if (halt && !isWhole(last)) return ['interrupted', halt];
-    if (stop === 'cancel') return ['cancelled'];
+    if (stop === 'cancel') return ['cancelled', cancelled.get(context.run.id)];
     if (stop) return ['failed', stop];
     return error || (last?.role === 'assistant' && last.stopReason === 'error') ? ['failed', 'error'] : ['done'];
   }
@@ -127,7 +127,7 @@ export function createEngine(options: BotRunsOptions) {
       const model = await models.resolve(run.model);
       if (!model) return await closeStored(file, 'failed', 'no-model');
       release = await queue.enter(run);
-      if (cancelled.has(run.id)) return await closeStored(file, 'cancelled');
+      if (cancelled.has(run.id)) return await closeStored(file, 'cancelled', cancelled.get(run.id));
 
       const working = await build(file, owner, model);
       context = working.context;

@@ -17,7 +17,8 @@ export function createRecords(
   const kept = keptWrites.get(runs) ?? createKeptWrites(clock, log);
   keptWrites.set(runs, kept);
   const runKey = (id: RunId) => `run ${id}`;
-  const transcriptKey = (chatId: string) => `transcript ${chatId}`;
+  /** In a group every member has a conversation of its own. */
+  const transcriptKey = ({ botId, chatId }: Pick<BotRun, 'botId' | 'chatId'>) => `transcript ${botId} ${chatId}`;
   const grantsKey = (chatId: string) => `grants ${chatId}`;
   const inTurn = createQueues();
 
@@ -39,12 +40,12 @@ export function createRecords(
     keep: (file: RunFile): Promise<void> => kept.keep(runKey(file.run.id), file, () => runs.put(file)),
     remove: (id: RunId): Promise<void> => runs.remove(id),
 
-    async transcript({ botId, chatId }: BotRun): Promise<Message[]> {
-      const saved = kept.get<Message[]>(transcriptKey(chatId)) ?? (await chats.transcript(botId, chatId));
+    async transcript(run: BotRun): Promise<Message[]> {
+      const saved = kept.get<Message[]>(transcriptKey(run)) ?? (await chats.transcript(run.botId, run.chatId));
       return restoredMessages(saved ?? []);
     },
-    saveTranscript: ({ botId, chatId }: BotRun, messages: Message[]): Promise<void> =>
-      kept.keep(transcriptKey(chatId), messages, () => chats.saveTranscript(botId, chatId, messages)),
+    saveTranscript: (run: BotRun, messages: Message[]): Promise<void> =>
+      kept.keep(transcriptKey(run), messages, () => chats.saveTranscript(run.botId, run.chatId, messages)),
 
     grants: async (chatId: string): Promise<ChatGrants | null> =>
       kept.get<ChatGrants>(grantsKey(chatId)) ?? (await grants.get(chatId)),

@@ -15,13 +15,20 @@ const OWNER_WORDS = 20;
 const CLOSING_MS = 8000;
 const NO_MODEL: ModelRef = { provider: '', model: '' };
 
-const ownerLine = ({ text, from, shown, auto }: Pick<RunRequest, 'text' | 'from' | 'shown' | 'auto'>): NewBotLine => ({
+const ownerLine = ({
+  text,
+  from,
+  shown,
+  auto,
+  open,
+}: Pick<RunRequest, 'text' | 'from' | 'shown' | 'auto' | 'open'>): NewBotLine => ({
   t: 'user',
   text,
   ...(from && { from }),
   ...(shown?.images?.length && { images: shown.images }),
   ...(shown?.files?.length && { files: shown.files }),
   ...(auto && { auto }),
+  ...(open && { open }),
 });
 
 /** The runs of one library's bots: they work, wait for their owner, and survive the application. */
@@ -126,8 +133,8 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     }
   }
 
-  async function cancel(id: RunId): Promise<void> {
-    cancelled.add(id);
+  async function cancel(id: RunId, reason?: string): Promise<void> {
+    cancelled.set(id, reason ?? cancelled.get(id));
     const context = live.get(id);
     if (context && !context.dead) {
       context.stop = 'cancel';
@@ -137,7 +144,8 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     await inTurn(id, async () => {
       await dones.get(id);
       const file = await records.get(id);
-      if (file && ['paused', 'interrupted', 'queued'].includes(file.run.status)) await engine.cancelStored(file);
+      if (file && ['paused', 'interrupted', 'queued'].includes(file.run.status))
+        await engine.cancelStored(file, undefined, reason);
       cancelled.delete(id);
     });
   }

@@ -19,7 +19,7 @@ export function createRunState(options: BotRunsOptions) {
     /** The runs that have this process's attention: at work, or waiting for their chat. */
     dones: new Map<RunId, Promise<RunEnd>>(),
     /** What runs were told from outside, also before they worked. */
-    cancelled: new Set<RunId>(),
+    cancelled: new Map<RunId, string | undefined>(),
     halts: new Map<RunId, string>(),
     gaps,
     /** One after the other, whatever is done to a stored run. */

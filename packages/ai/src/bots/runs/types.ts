@@ -6,6 +6,7 @@ import type {
   BotLimits,
   BotRun,
   ChatGrants,
+  ChatRef,
   HandoffChain,
   HandoffKind,
   MemoryEntry,
@@ -40,6 +41,8 @@ export interface RunRequest {
   shown?: { images?: string[]; files?: string[] };
   /** Marks a line that the host wrote in the owner's place. */
   auto?: string;
+  /** The chat in which another bot wrote `text`. */
+  open?: ChatRef;
   /** Without a line of the owner's. */
   quiet?: boolean;
   /** The owner's own words that belong to this run. */
@@ -106,8 +109,8 @@ export interface BotRuns {
   start(request: RunRequest): Promise<StartedRun>;
   /** Says something to a run at work. False when it no longer takes anything in. */
   steer(run: RunId, words: Interjection): Promise<boolean>;
-  /** Resolves when the run has ended for good. */
-  cancel(run: RunId): Promise<void>;
+  /** Resolves when the run has ended for good, with the reason where one is given. */
+  cancel(run: RunId, reason?: string): Promise<void>;
   /**
    * Ends live runs as `interrupted`. The reason is stored, so that `resumable` finds them after a restart. With `gently`
    * the step at work is finished first.

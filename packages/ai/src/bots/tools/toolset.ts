@@ -1,4 +1,4 @@
-import { type BotLimits, SHARED_MEMORY } from '@lumivane/core/bots';
+import { type BotLimits, type BotRun, SHARED_MEMORY } from '@lumivane/core/bots';
 import { actionOf, classifyAction, classifyPageAction, normalizeAbsPath } from '../../guard/index.ts';
 import { memoryPrompt } from '../files/index.ts';
 import type { ActionFacts, BotPorts, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
@@ -21,6 +21,8 @@ export interface ToolsetOptions {
   memory: MemoryPort;
   sets(): Promise<readonly { id: string; name: string }[]> | readonly { id: string; name: string }[];
   skill?: OwnerContext['skill'];
+  /** What the bot must know of the chat that it works in. */
+  place?(run: BotRun): string | undefined;
   /** Further tools, such as those by which bots speak to each other. */
   more?(context: ToolsetContext): BotTool[];
 }
@@ -32,7 +34,15 @@ const dateOf = (now: number) => {
 };
 
 /** What a bot's run can do. What its computer or its settings don't offer is left out. */
-export function createToolset({ ports, limits, memory, sets: readSets, skill, more }: ToolsetOptions): ToolsetPort {
+export function createToolset({
+  ports,
+  limits,
+  memory,
+  sets: readSets,
+  skill,
+  place: aboutPlace,
+  more,
+}: ToolsetOptions): ToolsetPort {
   return async (context): Promise<Toolset> => {
     const { bot, config, session } = context;
     const run = context.run();
@@ -97,6 +107,7 @@ export function createToolset({ ports, limits, memory, sets: readSets, skill, mo
     }
 
     const remembered = memoryPrompt({ shared, own });
+    const about = aboutPlace?.(run);
     const prompt = systemPrompt({
       bot,
       run,
@@ -104,6 +115,7 @@ export function createToolset({ ports, limits, memory, sets: readSets, skill, mo
       workspace: roots.own,
       today: dateOf(now()),
       ...(remembered && { memory: remembered.text }),
+      ...(about && { about }),
     });
     return {
       systemPrompt: prompt,

@@ -1,0 +1,1 @@
+export { mentionedMembers } from './mentions.ts';
