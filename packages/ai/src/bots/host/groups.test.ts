@@ -11,9 +11,9 @@ type Reply = (name: string, said: string[]) => string;
 
 async function createGroup(reply: Reply, names = ['Ada', 'Ben', 'Cleo']) {
   const world = createWorld();
-  const model: FauxResponseStep = ({ messages, systemPrompt }) => {
-    const said = (messages as Message[]).map(textOf);
-    const name = /You are "(\w+)"/.exec(`${systemPrompt}${said.join()}`)?.[1] ?? '';
+  const model: FauxResponseStep = ({ messages }) => {
+    const said = (messages as Message[]).map((message) => textOf(message));
+    const name = /You are "(\w+)"/.exec(said.join())?.[1] ?? '';
     return says(reply(name, said));
   };
   const start = () => world.start({ replies: Array.from({ length: 200 }, () => model), toolset: undefined });

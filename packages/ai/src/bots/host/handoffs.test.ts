@@ -13,11 +13,10 @@ type Reply = (last: string, all: string, name: string) => ReturnType<typeof says
 /** Each bot answers by what it reads, so that it can be asked at any point, and again. */
 const model =
   (reply: Reply): FauxResponseStep =>
-  ({ messages, systemPrompt = '' }) => {
-    const said = messages as Message[];
-    const last = said.at(-1);
-    const name = /You are "(\w+)"/.exec(String(systemPrompt) + said.map(textOf).join('\n'))?.[1] ?? '';
-    return reply(last ? textOf(last) : '', said.map(textOf).join('\n'), name);
+  ({ messages }) => {
+    const said = (messages as Message[]).map((message) => textOf(message));
+    const name = /You are "(\w+)"/.exec(said.join())?.[1] ?? '';
+    return reply(said.at(-1) ?? '', said.join('\n'), name);
   };
 
 /** Who keeps something in mind asks first. */
