@@ -8,7 +8,7 @@ import { dutiesChanged, provideDuties, trayRowsChanged } from '../background/ind
 import { handle } from '../channels/index.ts';
 import { currentVaultRoot, onLibraryChange, onLibraryChosen } from '../library/index.ts';
 import { askBeforeQuit } from '../quitting/index.ts';
-import { realWindows } from '../window-list/index.ts';
+import { isUnseen, realWindows } from '../window-list/index.ts';
 import { answerCall } from './clients.ts';
 import { quietSummary, type Running } from './summary.ts';
 
@@ -72,6 +72,10 @@ const within = (ms: number, work: Promise<unknown>) =>
 
 export function registerBots(): void {
   handle('bot:rpc', (sender, call) => answerCall(botHost, sender, call));
+  handle('bot:vibe-owner', async ({ window }, ...request) => {
+    if (!window || window.role === 'phone' || isUnseen(window)) throw new Error('Local desktop session required');
+    return (await import('./delegations/index.ts')).delegationOwner(botHost, ...request);
+  });
   provideDuties({
     botDuties: hasDuties,
     botTray() {
@@ -89,13 +93,14 @@ export function registerBots(): void {
   askBeforeQuit(mayQuit);
   // A run ends its step and is saved, so that it can go on after the next start.
   onApp('willQuit', (waitFor) => {
-    if (starting)
-      waitFor(
-        within(
-          LONGEST_QUIT,
-          starting.then((host) => host?.quit()).finally(() => running.closeLibrary?.()),
-        ),
-      );
+    if (!starting) return;
+    running.endDelegations?.();
+    waitFor(
+      within(
+        LONGEST_QUIT,
+        starting.then((host) => host?.quit()).finally(() => running.closeLibrary?.()),
+      ),
+    );
   });
   onLibraryChosen(() => (starting ? void botHost().then((host) => host && running.openLibrary?.()) : startIfNeeded()));
   // Sync may bring the first bot of a library.

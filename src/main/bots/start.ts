@@ -22,6 +22,7 @@ import {
   unbindBot,
   workspaceOk,
 } from './computer/index.ts';
+import { openDelegations } from './delegations/index.ts';
 import { registerUiHost } from './library-window/index.ts';
 import {
   createClock,
@@ -126,6 +127,8 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     broadcast: broadcastChanged,
   });
   running.closeLibrary = closeUiHost;
+  const { hooks, sessions } = openDelegations(folder, log);
+  running.endDelegations = sessions.quit;
   const ports: BotPorts = {
     host: { id: me.id, name: me.name },
     store,
@@ -154,6 +157,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     unbind: unbindBot,
     sets: setsOf,
     saveSkill,
+    ...hooks,
     changed(summary) {
       running.summary = summary;
       summaryChanged();
@@ -173,8 +177,11 @@ export async function startHost(running: Running, summaryChanged: () => void): P
       for (const sid of chats) if (sid.startsWith(`bot:${event.id}:`)) botJobs.forget(sid);
     },
   });
+  let opened = '';
   running.openLibrary = async () => {
     const vault = vaultRef(resolvedVaultRoot());
+    if (vault.root !== opened) sessions.stopBotZarize();
+    opened = vault.root;
     closeUiHost();
     await host.mount(vault);
     const { auditDays } = await store.settings();

@@ -9,6 +9,8 @@ export interface Running {
   host?: BotHost;
   /** Closes the hidden window in which bots use the library. */
   closeLibrary?(): void;
+  /** Ends the work that bots have handed to Zarize, before the application quits. */
+  endDelegations?(): void;
   /** Moves the bots' host to the library that is open now. */
   openLibrary?(): Promise<void>;
 }

@@ -15,7 +15,7 @@ import { cleanName, clientStore, projectsOf } from './store.ts';
 import { extClientLabel, extToolsForCorvash, writeToolsCache } from './tools.ts';
 import { execWindow, readyWindows } from './windows.ts';
 
-export { cliRequest, cliTurn } from './cli-turn.ts';
+export { cliRequest, cliTurn, type TurnHooks } from './cli-turn.ts';
 export { execWindow };
 
 function tell<E extends keyof Events>(channel: E, ...args: Events[E]): void {

@@ -6,7 +6,9 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   readSync,
+  realpathSync,
   type Stats,
   statSync,
 } from 'node:fs';
@@ -33,6 +35,33 @@ export async function openRegular(place: string): Promise<{ file: FileHandle; si
   } catch (error) {
     await file.close();
     throw error;
+  }
+}
+
+const TRIES = 5;
+
+function isAt(place: string, file: FileHandle): boolean {
+  const [there, here] = [statSync(place), fstatSync(file.fd)];
+  return there.ino === here.ino && there.dev === here.dev;
+}
+
+/**
+ * Where an open file really lies, or null when `path` no longer leads to it. Another program may swap links between any
+ * two looks at a path, so that a file which was opened through one would seem to lie elsewhere.
+ */
+export function placeOfOpen(path: string, file: FileHandle): string | null {
+  try {
+    if (process.platform === 'linux') {
+      const place = readlinkSync(`/proc/self/fd/${file.fd}`);
+      return isAt(place, file) ? place : null;
+    }
+    const place = realpathSync.native(path);
+    // Nothing tells the truth here, but to be deceived each time takes more luck than anybody has.
+    for (let tries = 0; tries < TRIES; tries++)
+      if (!isAt(place, file) || realpathSync.native(path) !== place) return null;
+    return place;
+  } catch {
+    return null;
   }
 }
 

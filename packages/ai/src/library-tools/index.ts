@@ -58,3 +58,11 @@ export const RELATION_TOOL_NAMES = namesOf(relations.relations, relations.relate
 
 /** These act on what the user sees, or on the user's own last steps. */
 export const NOT_FOR_BOT = namesOf(looking.open, looking.screenshot, collections.undo, collections.redo);
+
+/** The library tools of a bot, or of a conversation that it started. */
+export const appToolsForBots = (access: 'none' | 'read' | 'write' = 'read'): string[] =>
+  access === 'none'
+    ? []
+    : APP_TOOL_DECLS.filter(({ write }) => !write || access === 'write').flatMap(({ name }) =>
+        NOT_FOR_BOT.includes(name) ? [] : name,
+      );

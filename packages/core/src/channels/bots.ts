@@ -22,6 +22,8 @@ export type LibraryReply = ToolReply & { items: LibraryItem[] | null };
 
 export interface BotHostRequests {
   'bot:rpc': (call: BotCall) => BotReply;
+  /** Whether the user has taken over a session that this bot chat delegated; with `human` that is changed first. */
+  'bot:vibe-owner': (owner: { botId: string; chatId: string }, session: string, human?: boolean) => boolean;
   /** The hidden library window listens. */
   'bot:app-tool:ready': () => void;
   'bot:app-tool:done': (call: number, reply: LibraryReply) => void;
@@ -36,6 +38,7 @@ export interface BotHostEvents {
 
 export const rights: Rights<BotHostRequests> = {
   'bot:rpc': ({ method }) => botMethodNeed(method),
+  'bot:vibe-owner': 'never',
   'bot:app-tool:ready': 'operate',
   'bot:app-tool:done': 'operate',
 };

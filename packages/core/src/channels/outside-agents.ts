@@ -1,3 +1,5 @@
+import type { BotToolScope } from './agent.ts';
+import type { ModelRef } from './models.ts';
 import type { Rights } from './rights.ts';
 
 /** `manual` asks for every change that an outside client makes. */
@@ -35,6 +37,39 @@ export interface ExtStatus {
   cli: { path: string | null; onPath: boolean; dev: boolean; stale: boolean };
 }
 
+/** How a bot's task begins. The last five only look, and come with `list`. */
+export type DelegatedAction =
+  | 'start'
+  | 'adopt'
+  | 'resume'
+  | 'fork'
+  | 'side'
+  | 'transfer'
+  | 'read'
+  | 'stop_background'
+  | 'find'
+  | 'projects'
+  | 'capabilities';
+
+/** What a bot wants of a window's page. The main process has checked that the session is the bot's. */
+export interface DelegatedTurn {
+  action: DelegatedAction;
+  /** The session to go on with, or to begin another one from. */
+  session?: string;
+  /** The bot's chat that owns the task. */
+  owner?: { botId: string; chatId: string };
+  readOnly?: boolean;
+  /** It may change files, but run no command. */
+  noCommit?: boolean;
+  model?: ModelRef;
+  scope?: BotToolScope;
+  /** Only so many of the session's turns count, from the first on. */
+  upTo?: number;
+  /** The engine or shell to move to. */
+  target?: string;
+  summary?: boolean | 'full';
+}
+
 /** An agent turn that starts outside a window and runs in one. */
 export interface CliTurnRequest {
   /** Asks for the project's sessions instead of a turn. */
@@ -58,7 +93,7 @@ export interface CliTurnRequest {
 
   /** A bot's delegation. */
   botTask?: true;
-  operation?: { action: string };
+  operation?: DelegatedTurn;
 }
 
 /** What the page posts on a turn's port. The last two kinds end the turn. */
@@ -70,7 +105,11 @@ export type CliTurnReply =
   | { error: string; id?: string };
 
 /** What the main process posts on it. */
-export type CliTurnInput = 'cancel' | { text: string; mode: 'steer' | 'followUp' };
+export type CliTurnInput =
+  | 'cancel'
+  | { text: string; mode: 'steer' | 'followUp' }
+  /** Of a bot, which waits for the receipt. `withdraw` names a message that was queued. */
+  | { text: string; mode: 'steer' | 'followUp' | 'withdraw'; receipt: string };
 
 /** Only the user's own library windows are served; any other gets null. */
 export interface OutsideAgentRequests {

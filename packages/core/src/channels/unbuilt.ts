@@ -8,7 +8,6 @@ export type Loose = (...args: never[]) => unknown;
 export const rights = {
   'bot:frame-ack': 'never',
   'bot:input': 'never',
-  'bot:vibe-owner': 'never',
   'botc:addrs': 'operate',
   'botc:forget': 'never',
   'botc:frame-ack': 'never',

@@ -10,7 +10,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { readChatTranscript } from '../../chat-list/index.ts';
 import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
-import { configs, forgetTrust, isVibe, permGuard } from '../../guard/index.ts';
+import { configs, forgetTrust, isVibe, permGuard, withinDelegation } from '../../guard/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
@@ -84,23 +84,12 @@ export function unqueue(sid: string, id: string): boolean {
   return (engineOf(sid)?.unqueue(sid, id) ?? false) || wasEarly;
 }
 
-/** The settings as far as a bot's delegation allows them. */
-function withinDelegation(config: SessionConfig): SessionConfig {
-  const { botEditOnly, botReadOnly, engine, harness } = config;
-  if (engine === 'harness' && botEditOnly)
-    throw new Error('Restricted file edits without Git require a Lumivane engine');
-  if (engine === 'harness' && botReadOnly && harness?.shell !== 'codex')
-    throw new Error('This shell has no verified read-only sandbox; choose Codex or a Lumivane engine');
-  if (!botEditOnly && !botReadOnly) return config;
-  return { ...config, auto: false, ultra: false, tiered: false, ...(botReadOnly && { perm: 'plan' }) };
-}
-
 /** A live session takes the new settings up with its next turn; the permission level holds from the next call on. */
 export function configure(sid: string, config: SessionConfig): void {
   const needsFolder = isVibe(sid) && config.engine === 'harness';
   if (needsFolder && !statSync(config.root ?? '', { throwIfNoEntry: false })?.isDirectory())
     throw new Error(tx('先选一个项目文件夹'));
-  configs.set(sid, withinDelegation(config));
+  configs.set(sid, withinDelegation(sid, config));
   if (isVibe(sid) && config.root) allowProjectRoot(config.root);
 }
 

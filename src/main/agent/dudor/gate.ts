@@ -23,6 +23,8 @@ export const PI_NAMES = {
   glob: 'find',
 };
 
+const REVIEW_TOOLS = ['project_diff', 'project_files', 'read_file'];
+
 const piToolName = (name: string) => Object.entries(PI_NAMES).find(([, own]) => own === name)?.[0] ?? name;
 
 function titleOf(tool: string): string {
@@ -49,7 +51,11 @@ export function createGate(sid: string, root: string) {
   async function check({ id, tool: name, input }: PiCall, signal: AbortSignal): Promise<void> {
     const tool = piToolName(name);
     const { botReadOnly, botEditOnly } = configs.get(sid) ?? {};
-    if ((botReadOnly || botEditOnly) && tool !== 'read_file') throw new Error('Read-only delegation');
+    if (botReadOnly || botEditOnly) {
+      // These are ours, and judge their calls themselves. Pi's own tool for reading has another name.
+      if (REVIEW_TOOLS.includes(name) || (name === 'project_write' && !botReadOnly)) return;
+      throw new Error('Read-only delegation');
+    }
     const approve = (tool: string, input: Record<string, unknown>, title: string, detail: string) =>
       approveCall(sid, { tool, input }, { tool, title, detail }, signal);
     const approveCommand = (command: string) => approve('bash', { command }, tx('运行命令'), command);

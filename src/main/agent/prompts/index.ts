@@ -13,6 +13,7 @@ import { ultraLine } from '@lumivane/ai/workflows';
 import type { SessionConfig } from '@lumivane/core/channels';
 import { configs } from '../../guard/index.ts';
 import { loadBare } from '../profiles/index.ts';
+import { limitedSystem } from './delegated.ts';
 import { readingStormSystem, readingSystem } from './reading.ts';
 import { quickLine, sandboxLine } from './situation.ts';
 import { vibeStormSystem, vibeSystem } from './zarize.ts';
@@ -45,11 +46,13 @@ export const sectionTexts = (plan: SystemPlanInput, root: string): SectionTexts 
 /** The whole system prompt of a conversation, or of one of its subagents. */
 export function systemFor(sid: string, config = configs.get(sid), sub = false): string {
   const plan = planFor(sid, sub, config);
-  return assembleSystem(plan, sectionTexts(plan, config?.root ?? ''));
+  return (config && limitedSystem(config)) ?? assembleSystem(plan, sectionTexts(plan, config?.root ?? ''));
 }
 
 /** What Dudor appends to Pi's own prompt, which covers its file and command tools. */
 export function stormSystemFor(sid: string, config: SessionConfig): string {
+  const limited = limitedSystem(config);
+  if (limited) return limited;
   const plan = planFor(sid, false, config);
   const base = (plan.kind === 'vibe' ? vibeStormSystem : readingStormSystem)(plan, config.root);
   return assembleSystem(plan, { ...sectionTexts(plan, config.root), base, sandbox: sandboxLine(true) });

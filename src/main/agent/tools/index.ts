@@ -7,6 +7,7 @@ import { bgJobs } from '../../commands/index.ts';
 import { configs } from '../../guard/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { forgetSeenFiles } from '../seen-files/index.ts';
+import { delegatedScope, limitedTools } from './delegated.ts';
 import { groups } from './groups.ts';
 import { mcpLazySids } from './mcp.ts';
 import type { Asker, ToolOccasion } from './tool.ts';
@@ -24,8 +25,12 @@ export async function makeTools(
 ): Promise<AgentTool[]> {
   const toolsFor = (sub: Asker) => makeTools(window, sid, sub);
   const scope = { ...occasion, window, sid, asker, toolsFor, root: () => asker?.root || configs.get(sid)?.root || '' };
+  const limited = limitedTools(sid, scope.root());
+  if (limited) return limited.map((tool) => ({ ...tool, executionMode: 'sequential' }));
   const plan = planFor(sid, Boolean(asker));
-  const tools = await assembleTools(plan, (group) => groups[group]?.make(scope, plan) ?? []);
+  const { offersGroup, offersTool } = delegatedScope(configs.get(sid)?.botTools);
+  const all = await assembleTools(plan, (group) => (offersGroup(group) && groups[group]?.make(scope, plan)) || []);
+  const tools = all.filter(({ name }) => offersTool(name));
   const tiered = () =>
     tieredAgentTools(() => ({ history: occasion?.liveHistory?.() ?? [], window: occasion?.contextWindow?.() }));
   return withTieredTools<AgentTool>(tools, !asker && configs.get(sid)?.tiered === true, tiered).map((tool) => ({

@@ -104,12 +104,13 @@ export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
   const { sid, history = [], preview } = scope;
   const root = (isVibe(sid) && scope.root()) || undefined;
   const delegated = configs.get(sid)?.botTools;
-  if (delegated?.mcp === 'none' || !hasMcpServers(root)) return [];
+  const only = delegated && (Array.isArray(delegated.mcp) ? delegated.mcp : []);
+  if (only?.length === 0 || !hasMcpServers(root)) return [];
   const { mcpTools, callMcp } = await connectors();
   const startedAt = Date.now();
   const ask = preview || delegated ? undefined : projectQuestion(scope);
   const onWait = preview ? undefined : noteWait(sid);
-  const list = await mcpTools({ root, ask, only: delegated?.mcp, patience: PATIENCE_MS, onWait }).catch((error) => {
+  const list = await mcpTools({ root, ask, only, patience: PATIENCE_MS, onWait }).catch((error) => {
     alog(sid, 'mcp-failed', error.message);
     return [];
   });

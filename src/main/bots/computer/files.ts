@@ -1,11 +1,11 @@
 import { constants } from 'node:fs';
-import { type FileHandle, lstat, open, readdir, rm, stat } from 'node:fs/promises';
+import { type FileHandle, lstat, open, readdir, rm } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join, relative } from 'node:path';
 import type { ComputerFs, FsEntry } from '@lumivane/ai/bots/ports';
 import type { BotId } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { moveToTrash } from '@lumivane/runtime';
-import { openRegular } from '../../regular-files/index.ts';
+import { openRegular, placeOfOpen } from '../../regular-files/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
 import { realOf } from '../../workspace/index.ts';
 import { editText, globTool, grepTool, readOpenFile } from '../../workspace-files/index.ts';
@@ -56,9 +56,8 @@ async function withFile<Result>(
   const place = locate(path, bot);
   const opened = await openRegular(place.real);
   await using file = opened.file;
-  const real = realOf(place.real);
-  const [there, here] = await Promise.all([stat(real), file.stat()]);
-  if (!within(real, place.root) || there.ino !== here.ino || there.dev !== here.dev) throw outside(path);
+  const real = placeOfOpen(place.real, file);
+  if (real === null || !within(real, place.root)) throw outside(path);
   return await use(file, opened.size, { ...place, real });
 }
 

@@ -1,8 +1,8 @@
-import { type FileHandle, stat } from 'node:fs/promises';
+import type { FileHandle } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { IMPORT_EXT } from '@lumivane/ai/library-tools';
 import { mt } from '@lumivane/core/i18n';
-import { openRegular } from '../../regular-files/index.ts';
+import { openRegular, placeOfOpen } from '../../regular-files/index.ts';
 import { inBotRoots, outside } from '../computer/index.ts';
 
 const MOST_FILES = 50;
@@ -23,8 +23,8 @@ async function openOwn(path: string): Promise<{ file: FileHandle; size: number; 
   const opened = await openRegular(real).catch(() => fail(`找不到文件：${path}`, `File not found: ${path}`));
   const { file, size } = opened;
   try {
-    const [there, here] = await Promise.all([stat(real).catch(() => null), file.stat()]);
-    if (inBotRoots(path) !== real || there?.ino !== here.ino || there.dev !== here.dev) throw outside(path);
+    const place = placeOfOpen(real, file);
+    if (place === null || inBotRoots(place) !== place) throw outside(path);
     if (size > MOST_FILE_BYTES) fail(`文件超过 300MB：${path}`, `File exceeds 300MB: ${path}`);
     return { file, size, name: basename(real) };
   } catch (error) {

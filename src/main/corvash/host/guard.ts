@@ -1,5 +1,5 @@
 // The permission guard, cards and run log of all conversations, as the hub uses them.
-import { APP_TOOL_DECLS, NOT_FOR_BOT } from '@lumivane/ai/library-tools';
+import { appToolsForBots } from '@lumivane/ai/library-tools';
 import { alog, askGate, askQuestion, configs, disk, isChosenFolder, permGuard } from '../../guard/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
 import { mirrorLog } from '../diag/index.ts';
@@ -13,9 +13,7 @@ export const delegatedReadOnly = (sid: string) => Boolean(configs.get(sid)?.botR
 export function delegatedAppTools(sid: string): string[] | undefined {
   const { botReadOnly, botEditOnly, botTools } = configs.get(sid) ?? {};
   if (botReadOnly || botEditOnly || botTools?.app === 'none') return [];
-  if (!botTools) return undefined;
-  const allowed = APP_TOOL_DECLS.filter(({ write }) => !write || botTools.app === 'write');
-  return allowed.map(({ name }) => name).filter((name) => !NOT_FOR_BOT.includes(name));
+  return botTools && appToolsForBots(botTools.app);
 }
 
 export const check: KvDeps['check'] = async (sid, call, ...card) => {

@@ -15,6 +15,23 @@ const textOf = (value: unknown): string | undefined => {
   }
 };
 
+const RIGHTS: Record<string, () => string> = {
+  read: () => tx('只读：看文件和 git 的改动，不能改，也不能运行命令'),
+  edit: () => tx('改文件：不能运行命令，也不能提交'),
+  full: () => tx('改文件和运行命令：照你在 Zarize 的权限设置来问你'),
+};
+
+function delegationDetail({ project, rights, task, ...others }: Args): string {
+  const more = Object.entries(others).map(([name, value]) => `${name}: ${textOf(value) ?? ''}`);
+  return [
+    tx('项目：{path}', { path: String(project) }),
+    tx('权限：{rights}', { rights: RIGHTS[String(rights)]?.() ?? String(rights) }),
+    ...more,
+    '',
+    String(task),
+  ].join('\n');
+}
+
 /** Everything that the owner must see to judge a call: what it is about, then each argument that isn't there already. */
 export function callDetail({ tool, target = {} }: PermAction, args: Args): string {
   if (tool === 'bot_create') {
@@ -23,6 +40,7 @@ export function callDetail({ tool, target = {} }: PermAction, args: Args): strin
       .filter(Boolean)
       .join('\n');
   }
+  if (tool === 'zarize_start') return delegationDetail(args);
   const { command, url, element, path, set, setName, to, mcp } = target;
   const lines = [command, url, element, path, setName ?? set, to?.join(', '), mcp && `${mcp.server} · ${mcp.tool}`];
   const shown = lines.filter((line): line is string => Boolean(line));

@@ -27,6 +27,7 @@ const TITLES: Record<PermEffect, () => string> = {
   network_private: () => tx('想访问内网'),
   memory_write: () => tx('想改记忆'),
   spawn: () => tx('想让别的助手做事'),
+  delegate: () => tx('想把编程任务交给 Zarize'),
   bot_admin: () => tx('想管理 Bot'),
   secret: () => tx('想填一个密码框'),
   payment: () => tx('想花钱'),

@@ -26,6 +26,7 @@ const COVERED: Record<PermEffect, readonly PermEffect[]> = {
   network_private: [],
   memory_write: [],
   spawn: [],
+  delegate: [],
   bot_admin: [],
   secret: [],
   payment: [],
@@ -46,6 +47,7 @@ export const effectCovers = (listed: string, effect: PermEffect): boolean =>
 /** The owner's word is needed each time, whatever a rule says. */
 export const NEVER_ALLOWED: ReadonlySet<PermEffect> = new Set<PermEffect>([
   'bot_admin',
+  'delegate',
   'desktop_commit',
   'desktop_pointer',
   'internal',

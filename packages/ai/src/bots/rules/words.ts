@@ -21,6 +21,7 @@ const WORDS: Partial<Record<PermEffect, RegExp>> = {
   outbound_message: /发送|发出|发消息|发邮件|邮件|回复|转发|send|mail|messag|reply|forward/,
   memory_write: /记忆|记住|memor|remember/,
   spawn: /子代理|subagent/,
+  delegate: /编程|代码|zarize|cod(e|ing)|program/i,
   bot_admin: /bot|机器人/i,
   payment: /钱|付|买|支付|转账|pay|money|buy|purchas|transfer/,
   security_setting: /密码|权限|安全|password|permission|secur/,

@@ -31,6 +31,7 @@ const CLEAN_EFFECTS: ReadonlySet<PermEffect> = new Set<PermEffect>([
   'delete',
   'memory_write',
   'spawn',
+  'delegate',
   'bot_admin',
   'secret',
   'payment',

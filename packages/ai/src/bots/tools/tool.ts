@@ -1,7 +1,7 @@
 import type { AgentTool, AgentToolResult } from '@earendil-works/pi-agent-core';
 import type { BotTodo, MemoryEntry } from '@lumivane/core/bots';
 import type { ActionTarget, PageAct, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
-import type { Provenance } from '../ports/index.ts';
+import type { ActionFacts, Provenance } from '../ports/index.ts';
 import type { ProposalRequest } from '../proposals/index.ts';
 
 export type Args = Record<string, unknown>;
@@ -25,6 +25,8 @@ export interface OwnBinding {
   /** Low, unless it says otherwise. */
   risk?: PermAction['risk'];
   target?(args: Args): ActionTarget;
+  /** For a tool whose calls differ: what holds for this one instead. */
+  judge?(args: Args, facts: ActionFacts): Partial<Omit<PermAction, 'tool' | 'key'>>;
 }
 
 /** Judged by what stands on the bot's screen. */

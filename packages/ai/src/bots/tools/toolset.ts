@@ -99,6 +99,7 @@ export function createToolset({
           risk: binding.risk ?? 'low',
           family: name,
           ...(binding.target && { target: binding.target(args) }),
+          ...binding.judge?.(args, facts),
         });
       const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
       if (binding.family !== 'page') return classifyAction(name, args, known, binding);

@@ -28,6 +28,8 @@ export type PermEffect =
   | 'network_private'
   | 'memory_write'
   | 'spawn'
+  /** Hands coding work in a project to an agent of the user's. */
+  | 'delegate'
   | 'bot_admin'
   | 'secret'
   | 'payment'

@@ -7,6 +7,7 @@ import { attempt } from '../composer/index.ts';
 import { showChat } from './actions.ts';
 import { deleteItem, menuAction } from './chat-menu.tsx';
 import { MenuButton } from './MenuButton.tsx';
+import { BotHandBackButton } from './pane/BotHandBackButton.tsx';
 import { VibeChatPane } from './pane/VibeChatPane.tsx';
 import { isEmptyChat, promoteSideChat, switchSideChatKind } from './side-chats/side-chats.ts';
 
@@ -24,6 +25,7 @@ function SideChatHead({ sessionKey }: { sessionKey: string }) {
   return (
     <>
       <h2 title={title}>{title}</h2>
+      <BotHandBackButton sessionKey={sessionKey} />
       <MenuButton label={tx('更多')} items={items}>
         <Ellipsis size={16} aria-hidden />
       </MenuButton>

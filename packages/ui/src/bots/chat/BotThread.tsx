@@ -14,6 +14,7 @@ import {
   Pencil,
   RotateCcw,
   Send,
+  SquareTerminal,
   Users,
 } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
@@ -28,7 +29,7 @@ import {
   TodoList,
   useChatLayoutStyle,
 } from '../../agents/thread/index.ts';
-import { useMayDo } from '../../frame/app/index.ts';
+import { switchMode, useMayDo } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
 import { CopyButton } from '../../text/markdown/index.ts';
 import { BotCard } from '../cards/index.ts';
@@ -44,6 +45,7 @@ const LINE_ICONS: Record<string, LucideIcon> = {
   handoff: ArrowRightLeft,
   group: Users,
   host: Monitor,
+  zarize: SquareTerminal,
 };
 
 const AUTOMATIC: Record<string, [icon: LucideIcon, label: () => string]> = {
@@ -54,17 +56,25 @@ const AUTOMATIC: Record<string, [icon: LucideIcon, label: () => string]> = {
 
 type Of<Role extends BotMessage['role']> = Extract<BotMessage, { role: Role }>;
 
-function BotLine({ message: { text, icon = '', open } }: { message: Of<'line'> }) {
-  const Mark = LINE_ICONS[icon] ?? Info;
+/** The conversation to which the bot has handed its work. */
+async function openZarize(session: string): Promise<void> {
+  const { showChat } = await import('../../agents/zarize/index.ts');
+  switchMode('zarize');
+  await showChat(session);
+}
+
+function BotLine({ message: { text, icon = '', open, zarize } }: { message: Of<'line'> }) {
+  const Mark = LINE_ICONS[zarize ? 'zarize' : icon] ?? Info;
   const content = (
     <>
       <Mark size={14} aria-hidden />
       <span>{text}</span>
     </>
   );
-  if (!open) return <p className="bot-line">{content}</p>;
+  const show = open ? () => openBotChat(open.botId, open.chatId) : zarize ? () => openZarize(zarize) : undefined;
+  if (!show) return <p className="bot-line">{content}</p>;
   return (
-    <button type="button" className="bot-line chat-link" onClick={() => openBotChat(open.botId, open.chatId)}>
+    <button type="button" className="bot-line chat-link" onClick={() => void show()}>
       {content}
       <ChevronRight size={14} aria-hidden />
     </button>

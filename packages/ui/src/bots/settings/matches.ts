@@ -28,6 +28,7 @@ const EFFECTS: Record<string, () => string> = {
   network_private: () => tx('连内网'),
   memory_write: () => tx('写记忆'),
   spawn: () => tx('开子 agent'),
+  delegate: () => tx('把编程任务交给 Zarize'),
   bot_admin: () => tx('改 Bot 设置'),
   secret: () => tx('填密码'),
   payment: () => tx('付款'),

@@ -172,7 +172,7 @@ export interface Transfer {
 }
 
 /** Why the application sent a message by itself. */
-export type AutoSource = true | 'wake' | 'loop' | 'schedule';
+export type AutoSource = true | 'wake' | 'loop' | 'schedule' | 'bot';
 
 /** What a user message shows besides its text. */
 export interface Attachments {

@@ -90,21 +90,23 @@ async function transfer(key: string, to: string, fields?: Partial<ChatSession>):
   return applyTransferResult(key, as, result, fields);
 }
 
-/**
- * Shows the conversation that goes on, and gives its key. `fields` are for a new one. A message that is sent meanwhile
- * waits for the outcome.
- */
-export async function transferChat(key: string, target: Target, fields?: Partial<ChatSession>): Promise<string> {
+/** Gives the key of the conversation that goes on. A message that is sent meanwhile waits for the outcome. */
+export async function moveChat(key: string, target: Target, fields?: Partial<ChatSession>): Promise<string> {
   if (useTransfers.getState()[key]) throw new Error(tx('上一条还在进行中'));
   useTransfers.setState({ [key]: target });
   try {
-    const next = await whileRewinding(key, () => transfer(key, target.shell, fields));
-    if (!sessionOf(next).side) await showChat(splitKey(next).chatId);
-    useAppStore.getState().showToast(tx('已转接到 {name}', { name: target.name }));
-    return next;
+    return await whileRewinding(key, () => transfer(key, target.shell, fields));
   } finally {
     useTransfers.setState({ [key]: undefined });
   }
+}
+
+/** Shows the conversation that goes on, and gives its key. `fields` are for a new one. */
+export async function transferChat(key: string, target: Target, fields?: Partial<ChatSession>): Promise<string> {
+  const next = await moveChat(key, target, fields);
+  if (!sessionOf(next).side) await showChat(splitKey(next).chatId);
+  useAppStore.getState().showToast(tx('已转接到 {name}', { name: target.name }));
+  return next;
 }
 
 async function undo(key: string, force: boolean): Promise<UndoResult> {

@@ -9,6 +9,7 @@ import { cutText } from '../tools/labels.ts';
 export function autoLabel(source: AutoSource): string {
   if (source === 'wake') return tx('定时唤醒');
   if (source === 'loop') return tx('循环任务');
+  if (source === 'bot') return tx('Bot 交来的任务');
   return source === 'schedule' ? tx('定时任务') : tx('自动消息');
 }
 

@@ -12,6 +12,7 @@ import { recentChats } from '../list/groups.ts';
 import { MenuButton } from '../MenuButton.tsx';
 import { SideChatButton } from '../side-chats/SideChatButton.tsx';
 import { SplitMenuButton } from '../split/SplitMenuButton.tsx';
+import { BotHandBackButton } from './BotHandBackButton.tsx';
 
 function RecentChatsMenu({ current, at, onClose }: { current: string; at: DOMRect; onClose: () => void }) {
   const recent = recentChats(useVibeStore((vibe) => vibe.chats));
@@ -59,6 +60,7 @@ export function ChatHeader({ sessionKey, splitOk }: { sessionKey: string; splitO
       <ChatTitleMenu sessionKey={sessionKey} title={title} />
       {archived && <small>{tx('已归档')}</small>}
       <div className="vp-buttons">
+        <BotHandBackButton sessionKey={sessionKey} />
         {begun && !sidebarOpen && (
           <IconButton label={tx('新聊天')} onClick={() => startChat()}>
             <SquarePen size={16} aria-hidden />

@@ -1,0 +1,69 @@
+// What a conversation has that a bot started. Its owner allowed the bot no more than that.
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { APP_TOOL_DECLS, appToolsForBots } from '@lumivane/ai/library-tools';
+import type { ToolGroup } from '@lumivane/ai/plan';
+import type { BotToolScope } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { approveCall, configs, permGuard } from '../../guard/index.ts';
+import { notBotDir, relativePath } from '../../workspace/index.ts';
+import { tellLibrary } from '../../workspace-files/index.ts';
+import { captureFile, checkpoints } from '../checkpoints/index.ts';
+import { editProjectTools, reviewTools } from '../project-review/index.ts';
+
+const WEB_TOOLS = ['web_fetch', 'web_search', 'download'];
+
+/** The whole list of a conversation that only reads, or only edits files; null for any other. */
+export function limitedTools(sid: string, root: string): AgentTool[] | null {
+  const { botReadOnly, botEditOnly } = configs.get(sid) ?? {};
+  if (!botReadOnly && !botEditOnly) return null;
+  if (!root) return [];
+  async function isHidden(path: string): Promise<boolean> {
+    try {
+      permGuard.denied(sid, { tool: 'read_file', input: { path } }, root);
+      return false;
+    } catch {
+      return true;
+    }
+  }
+  if (botReadOnly) return reviewTools(root, isHidden);
+
+  async function beforeWrite(path: string, content: string, signal?: AbortSignal): Promise<void> {
+    notBotDir(path, relativePath(root, path));
+    const call = { tool: 'write_file', input: { path, content } };
+    await approveCall(sid, call, { tool: 'write_file', title: tx('写入文件'), detail: path }, signal, { root });
+    await captureFile(sid, path, root);
+    written = path;
+  }
+  let written = '';
+  return editProjectTools(root, beforeWrite, isHidden).map((tool) => ({
+    ...tool,
+    async execute(...call) {
+      if (tool.name !== 'project_write') return tool.execute(...call);
+      try {
+        const result = await tool.execute(...call);
+        tellLibrary(written);
+        return { ...result, details: { path: written } };
+      } finally {
+        if (written) await checkpoints.settle(sid, written).catch(() => {});
+        written = '';
+      }
+    },
+  }));
+}
+
+const everything = { offersGroup: (_: ToolGroup) => true, offersTool: (_: string) => true };
+
+/** What a bot's own settings leave of the usual tools. Whatever they don't name is off. */
+export function delegatedScope(scope: BotToolScope | undefined): typeof everything {
+  if (!scope) return everything;
+  const { web, screen, desktop, phone, widget, app } = scope;
+  const closed = new Set<ToolGroup>([
+    ...(web && screen ? [] : (['browser'] as const)),
+    ...(desktop ? [] : (['desktop'] as const)),
+    ...(phone ? [] : (['phone'] as const)),
+    ...(widget === false ? (['widget'] as const) : []),
+  ]);
+  const left = new Set([...APP_TOOL_DECLS.map(({ name }) => name), ...(web ? [] : WEB_TOOLS)]);
+  for (const name of appToolsForBots(app)) left.delete(name);
+  return { offersGroup: (group) => !closed.has(group), offersTool: (name) => !left.has(name) };
+}

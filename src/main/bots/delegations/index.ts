@@ -1,0 +1,86 @@
+import { join } from 'node:path';
+import type { BotHost, HostOptions } from '@lumivane/ai/bots/host';
+import { type AppWindow, getFolder } from '@lumivane/runtime';
+import { turnOf } from '../../agent/index.ts';
+import { corvashIfLoaded } from '../../corvash/index.ts';
+import { holdDelegation, rememberFolder } from '../../guard/index.ts';
+import { resolvedVaultRoot } from '../../library/index.ts';
+import { cliRequest, cliTurn, execWindow } from '../../outside-agents/index.ts';
+import { extraReadOk } from '../computer/index.ts';
+import { vaultRef } from '../store/index.ts';
+import { createDelegations } from './sessions.ts';
+import { DelegationStore } from './store.ts';
+import { delegationTools } from './tools.ts';
+
+const sidOf = (session: string) => `.vibe::${session}`;
+
+/** Also where its window is gone and can't do it. */
+function endTurn(session: string): void {
+  turnOf(sidOf(session))?.stop();
+  corvashIfLoaded()?.corvashAbort(sidOf(session));
+}
+
+const openLibrary = () => vaultRef(resolvedVaultRoot()).root;
+const storeIn = (folder: string) => new DelegationStore(join(folder, 'zarize'));
+
+/** Answers a window who leads a delegated session, and lets the user take it over or give it back. */
+export async function delegationOwner(
+  startHost: () => Promise<BotHost | null>,
+  { botId, chatId }: { botId: string; chatId: string },
+  session: string,
+  human?: boolean,
+): Promise<boolean> {
+  const [store, library] = [storeIn(join(getFolder('userData'), 'bots')), openLibrary()];
+  const record = store.read(library, { botId, chatId }, session);
+  if (typeof human !== 'boolean' || human === Boolean(record.human)) return Boolean(record.human);
+  store.save(library, { botId, chatId }, { ...record, human });
+  if (record.runId) {
+    const host = await startHost();
+    await host?.delegationOwnerChanged(vaultRef(library), { id: record.runId, botId, chatId }, session, human);
+  }
+  return human;
+}
+
+export function openDelegations(folder: string, log: (tag: string, ...values: unknown[]) => void) {
+  const store = storeIn(folder);
+  const sessions = createDelegations({
+    store,
+    library: openLibrary,
+    request: cliRequest,
+    pickWindow: () => execWindow(),
+    turn: (window: AppWindow, ...turn) => cliTurn(window, ...turn),
+    hold(session, { readOnly, noCommit, scope }) {
+      const release = holdDelegation(sidOf(session), {
+        botReadOnly: readOnly,
+        botEditOnly: noCommit,
+        botTools: scope,
+      });
+      return () => {
+        endTurn(session);
+        release();
+      };
+    },
+    log,
+  });
+  const ports = { sessions, store, mayUse: extraReadOk, remember: rememberFolder };
+
+  const hooks: Pick<HostOptions, 'tools' | 'stopZarize' | 'pendingZarize'> = {
+    tools: (library, report) => ({
+      more(context) {
+        const { id, botId, chatId } = context.run();
+        return delegationTools(ports, library, context, (...news) => report({ id, botId, chatId }, ...news));
+      },
+    }),
+    stopZarize: ({ root }, bot, chat) => sessions.stopBotZarize(root, bot, chat),
+    pendingZarize({ root }, botId, chatId) {
+      try {
+        return store.pending(root, { botId, chatId }, (id) => sessions.isBotZarizeLive(root, id));
+      } catch (error) {
+        // One record that can't be read must not keep the results of all other chats.
+        log('zarize-pending', chatId, String(error));
+        return [];
+      }
+    },
+  };
+  return { store, sessions, hooks };
+}
