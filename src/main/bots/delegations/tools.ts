@@ -211,7 +211,7 @@ export function delegationTools(
         effect: 'delegate',
         risk: 'floor',
         target: ({ project }) => ({ path: String(project) }),
-        judge: () => ({ reversible: false, taintSensitive: true }),
+        judge: ({ rights: wished }) => ({ reversible: wished === 'read', taintSensitive: true }),
       },
       async (args, { id, signal }) => handedOver(await start(args, id, signal)),
     ),
@@ -249,7 +249,7 @@ adopt takes up a session of your owner's (needs project and rights). find looks 
           const record = knownRecord(String(session));
           if (action === 'adopt')
             return {
-              ...{ effect: 'delegate', risk: 'floor', reversible: false, taintSensitive: true },
+              ...{ effect: 'delegate', risk: 'floor', reversible: wished === 'read', taintSensitive: true },
               target: { path: String(project), element: `${session} · ${wished}` },
             };
           // What it tells may have been written by anybody.
