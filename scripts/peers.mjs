@@ -20,9 +20,27 @@ const peers = [
   { program: 'Xvfb', debian: 'xvfb' },
   { program: 'openbox', debian: 'openbox' },
   { program: 'ffmpeg', debian: 'ffmpeg' },
+  { program: 'xdotool', debian: 'xdotool' },
+  { program: 'xwininfo', debian: 'x11-utils' },
+  { program: 'xprop', debian: 'x11-utils' },
+  { program: 'xrandr', debian: 'x11-xserver-utils' },
+  { program: 'dbus-daemon', debian: 'dbus-daemon' },
+  { program: 'galculator', debian: 'galculator' },
+  { program: 'speedcrunch', debian: 'speedcrunch' },
+  { program: 'l3afpad', debian: 'l3afpad' },
+  { program: 'zenity', debian: 'zenity' },
+  { program: 'Xorg', debian: 'xserver-xorg-core' },
   { program: 'python3', debian: 'python3' },
   { program: 'pdflatex', debian: 'texlive-latex-base' },
   { program: 'latexmk', debian: 'latexmk' },
+];
+
+/** What programs need to be read by others, each by one of its files. */
+const parts = [
+  { file: '/usr/lib/python3/dist-packages/gi/__init__.py', debian: 'python3-gi' },
+  { file: '/usr/libexec/at-spi2-registryd', debian: 'at-spi2-core' },
+  { file: '/usr/share/doc/gir1.2-atspi-2.0', debian: 'gir1.2-atspi-2.0' },
+  { file: '/usr/lib/xorg/modules/drivers/dummy_drv.so', debian: 'xserver-xorg-video-dummy' },
 ];
 
 /** Servers are only unpacked, into `.peers/servers`: installing them would start services. */
@@ -52,7 +70,7 @@ function install(packages) {
   spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet);
 }
 
-const missing = peers.filter(({ program }) => !find(program));
+const missing = [...peers.filter(({ program }) => !find(program)), ...parts.filter(({ file }) => !existsSync(file))];
 if (missing.length > 0) install(missing.map(({ debian }) => debian));
 
 mkdirSync(folder, { recursive: true });
