@@ -1,0 +1,5 @@
+export default {
+  'Lumivane 工作屏': 'Lumivane Work Screen',
+  电脑操作没有结果: 'Computer use returned nothing',
+  系统里有残留的应用记录: 'The system has stale app records',
+};
