@@ -9,7 +9,7 @@ import { handle } from '../channels/index.ts';
 import { currentVaultRoot, onLibraryChange, onLibraryChosen } from '../library/index.ts';
 import { askBeforeQuit } from '../quitting/index.ts';
 import { isUnseen, realWindows } from '../window-list/index.ts';
-import { answerCall } from './clients.ts';
+import { acknowledgeFrame, answerCall, passInput } from './clients.ts';
 import { quietSummary, type Running } from './summary.ts';
 
 /** So long after the start the bots may take the processor. */
@@ -76,6 +76,8 @@ export function registerBots(): void {
     if (!window || window.role === 'phone' || isUnseen(window)) throw new Error('Local desktop session required');
     return (await import('./delegations/index.ts')).delegationOwner(botHost, ...request);
   });
+  handle('bot:frame-ack', (sender, { b, n }) => acknowledgeFrame(sender, b, n));
+  handle('bot:input', (sender, { b, e }) => passInput(running.host, sender, b, e));
   provideDuties({
     botDuties: hasDuties,
     botTray() {

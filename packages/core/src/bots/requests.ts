@@ -37,6 +37,8 @@ export interface BotRequests {
     host: HostRef;
     proto: number;
     you: string;
+    /** Names this very window, where `you` names its device. */
+    client: string;
     seq: number;
     caps: string[];
     boot: string;
@@ -93,6 +95,7 @@ export interface BotRequests {
   'screen.watch': (params: { botId: BotId; fps: number; maxWidth: number; quality?: number }) => ScreenState | null;
   'screen.unwatch': (params: { botId: BotId }) => void;
   'screen.last': (params: { botId: BotId }) => { jpeg: Uint8Array; at: number; w: number; h: number } | null;
+  'screen.wake': (params: { botId: BotId }) => ScreenState | null;
   'screen.take': (params: { botId: BotId }) => ScreenState | null;
   'screen.release': (params: { botId: BotId }) => ScreenState | null;
   'screen.openWindow': (params: { botId: BotId; url?: string }) => void;

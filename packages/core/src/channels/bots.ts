@@ -24,6 +24,10 @@ export interface BotHostRequests {
   'bot:rpc': (call: BotCall) => BotReply;
   /** Whether the user has taken over a session that this bot chat delegated; with `human` that is changed first. */
   'bot:vibe-owner': (owner: { botId: string; chatId: string }, session: string, human?: boolean) => boolean;
+  /** The window has taken in a frame of a bot's screen, and all before it. */
+  'bot:frame-ack': (frame: { b: string; n: number }) => void;
+  /** What a person does on a screen that they have taken over. Its answer comes before anything has happened there. */
+  'bot:input': (input: { b: string; e: unknown[] }) => void;
   /** The hidden library window listens. */
   'bot:app-tool:ready': () => void;
   'bot:app-tool:done': (call: number, reply: LibraryReply) => void;
@@ -32,6 +36,7 @@ export interface BotHostRequests {
 export interface BotHostEvents {
   'bot:event': [event: unknown];
   'bot:app-tool': [call: number, tool: string, args: Record<string, unknown>];
+  'bot:frame': [frame: { botId: string; n: number; at: number; w: number; h: number }, jpeg: Uint8Array];
   /** A notification was clicked. */
   'bot:open': [notice: { botId: string; chatId?: string }];
 }
@@ -39,6 +44,9 @@ export interface BotHostEvents {
 export const rights: Rights<BotHostRequests> = {
   'bot:rpc': ({ method }) => botMethodNeed(method),
   'bot:vibe-owner': 'never',
+  // Phones keep every message for replay, which pictures would fill.
+  'bot:frame-ack': 'never',
+  'bot:input': 'never',
   'bot:app-tool:ready': 'operate',
   'bot:app-tool:done': 'operate',
 };

@@ -6,8 +6,6 @@ export type Loose = (...args: never[]) => unknown;
  * Until whoever builds one types its channels there, phones are refused.
  */
 export const rights = {
-  'bot:frame-ack': 'never',
-  'bot:input': 'never',
   'botc:addrs': 'operate',
   'botc:forget': 'never',
   'botc:frame-ack': 'never',
@@ -55,7 +53,6 @@ export interface UnbuiltRequests extends Record<keyof typeof rights, Loose> {}
 /** Events of the same features. */
 export interface UnbuiltEvents {
   'music:state': [status: unknown];
-  'bot:frame': [frame: { botId: string; n: number }, jpeg: Uint8Array];
   'botc:changed': [];
   'botc:event': [message: { link: string; ev: unknown }];
   'botc:state': [message: { link: string; state: unknown }];

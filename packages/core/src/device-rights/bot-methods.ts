@@ -39,6 +39,7 @@ export const botMethods = {
   'screen.watch': 'view',
   'screen.unwatch': 'view',
   'screen.last': 'view',
+  'screen.wake': 'operate',
   'screen.take': 'approve',
   'screen.release': 'operate',
   'screen.openWindow': 'approve',

@@ -7,6 +7,7 @@ import { HostError, idOf, type Params, recordOf, textOf, textsOf } from './param
 import { awaitOwner } from './push.ts';
 import { alwaysAllowExpired } from './rules.ts';
 import { followRun } from './run-ends.ts';
+import { finishTakeOver, settleScreenCards } from './screens.ts';
 import { workChanged } from './status.ts';
 
 /** Keeps the list of waiting cards with every line about a card. */
@@ -77,6 +78,7 @@ export async function answerCard(library: VaultState, client: HostClient, params
   library.answering.add(cardId);
   library.by.set(runId, client.device);
   try {
+    await finishTakeOver(library, client, pending);
     const result = await library.rt.answer({
       runId,
       cardId,
@@ -90,5 +92,6 @@ export async function answerCard(library: VaultState, client: HostClient, params
     return { ok: true };
   } finally {
     library.answering.delete(cardId);
+    await settleScreenCards(library, botId);
   }
 }

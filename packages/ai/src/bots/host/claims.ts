@@ -10,6 +10,7 @@ import { forgetBot } from './handoffs.ts';
 import { noticeOwner } from './notices.ts';
 import { HostError } from './params.ts';
 import { dropRun } from './run-ends.ts';
+import { closeScreen } from './screens.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { resumeWork } from './stopping.ts';
 
@@ -38,6 +39,7 @@ function letGo(library: VaultState, botId: BotId): void {
     library.waits.delete(id);
   }
   library.host.options.unbind?.(botId);
+  closeScreen(library.host, botId);
 }
 
 /** Another computer has taken the bot over. */

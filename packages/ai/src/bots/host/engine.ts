@@ -34,6 +34,7 @@ import { HostError } from './params.ts';
 import type { PhonePushes } from './push.ts';
 import type { Queue } from './queue.ts';
 import type { SafeStore } from './rules.ts';
+import type { ScreenDesk } from './screens.ts';
 import type { ChatTexts } from './search.ts';
 import type { WidgetChange } from './widget-states.ts';
 
@@ -56,6 +57,7 @@ export interface Engine {
   pushes: PhonePushes;
   /** Changes of widgets that are about to be written, by chat and widget. */
   widgets: Map<string, WidgetChange>;
+  screens: ScreenDesk;
   /** By library. */
   stores: Map<string, SafeStore>;
   uploads: Map<string, Upload>;

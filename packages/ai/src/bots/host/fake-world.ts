@@ -3,7 +3,7 @@ import { createFauxCore, type FauxResponseStep, fauxAssistantMessage, fauxToolCa
 import type { BotListEntry, BotMethod, BotRequests, HostEvent, NewBotLine, RpcResponse } from '@lumivane/core/bots';
 import type { PermAction } from '../../guard/index.ts';
 import { createMemoryClock, createMemoryDisk, createMemoryPorts } from '../in-memory/index.ts';
-import type { BotNotice, BotPorts, Gateway, ToolsetPort } from '../ports/index.ts';
+import type { BotNotice, BotPorts, Gateway, ScreenProvider, ToolsetPort } from '../ports/index.ts';
 import { createBotHost, type HostOptions } from './index.ts';
 
 const library = { key: 'library', root: '/library' };
@@ -28,7 +28,10 @@ export function createWorld() {
   async function start({
     replies = [],
     ...more
-  }: Partial<Omit<BotPorts, 'clock'> & HostOptions> & { replies?: FauxResponseStep[] } = {}) {
+  }: Partial<Omit<BotPorts, 'clock'> & HostOptions> & {
+    replies?: FauxResponseStep[];
+    screens?: ScreenProvider;
+  } = {}) {
     let dead = false;
     disk.guard(async (operation, path) => {
       if (operation === 'write' && !dead) {

@@ -6,6 +6,7 @@ import { type Engine, writeAudit } from './engine.ts';
 import { idOf, isRecord, numberOf, type Params, recordOf, textOf, textsOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { rulesView } from './rules.ts';
+import { screensOf } from './screens.ts';
 import { listEntry, summaryChanged } from './status.ts';
 import { resumeAll, stopAll } from './stopping.ts';
 
@@ -71,6 +72,7 @@ export const hostRequests: Handlers = {
       host: { id, name: host.settings?.name || hostName },
       proto: PROTO,
       you: client.device,
+      client: client.id,
       seq: host.clients.seq(),
       caps: offered,
       boot: host.boot,
@@ -105,6 +107,7 @@ export const hostRequests: Handlers = {
       seq,
       host: host.status,
       ...(broken && { rulesBroken: broken }),
+      screens: (screensOf(host)?.states() ?? []).filter(({ botId }) => library.bots.has(botId)),
     };
   },
 

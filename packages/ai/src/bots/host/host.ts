@@ -21,6 +21,8 @@ import { createPhonePushes, pushPhones } from './push.ts';
 import { createQueue } from './queue.ts';
 import { handleRequest } from './requests.ts';
 import { runDueRoutines } from './routine-runs.ts';
+import { stopWatching } from './screen-frames.ts';
+import { createScreenDesk, onScreenState, screenInput, screensOf } from './screens.ts';
 import { summaryOf } from './status.ts';
 import { resumeAll, stopAll } from './stopping.ts';
 import { jobDone } from './wakes.ts';
@@ -35,6 +37,8 @@ export interface BotHost {
   /** Answers what detaches the client. */
   attach(client: Omit<HostClient, 'info' | 'sub' | 'active'>): () => void;
   handle(clientId: string, request: RpcRequest): Promise<RpcResponse>;
+  /** What a person does on a bot's screen. It counts only from the client that has taken the screen over. */
+  input(clientId: string, botId: BotId, events: unknown): void;
   /** A background command of a bot has ended. Without `net` its output is the computer's own. */
   jobDone(key: string, title: string, output: string, net?: boolean): void;
   /** The owner has taken over a conversation that a bot delegated, or given it back. */
@@ -68,6 +72,7 @@ export function createBotHost(options: HostOptions): BotHost {
     notices: createNotices(),
     pushes: createPhonePushes(),
     widgets: new Map(),
+    screens: createScreenDesk(),
     uploads: new Map(),
     stores: new Map(),
   };
@@ -107,11 +112,20 @@ export function createBotHost(options: HostOptions): BotHost {
       month.setHours(0, 0, 0, 0);
       host.usage.load(await store.usage.list({ since: month.getTime() }).catch(() => []));
       clock.every(TICK, () => void tick());
+      screensOf(host)?.onState((state) => onScreenState(host, state));
       return lock;
     },
     mount: (library) => mounting(() => mountLibrary(host, library)),
-    attach: (client) => host.clients.attach({ ...client }),
+    attach(given) {
+      const client: HostClient = { ...given };
+      const detach = host.clients.attach(client);
+      return () => {
+        detach();
+        stopWatching(host, client);
+      };
+    },
     handle: (clientId, request) => handleRequest(host, clientId, request),
+    input: (clientId, botId, events) => screenInput(host, clientId, botId, events),
     jobDone: (...job) => jobDone(host, ...job),
     async delegationOwnerChanged({ key }, run, delegation, human) {
       if (host.current?.v.key === key) await delegationOwnerChanged(host.current, run, delegation, human);

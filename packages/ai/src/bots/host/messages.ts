@@ -2,6 +2,7 @@ import { LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { ImageBlock } from '../../messages/index.ts';
 import { isActiveRun } from '../lines/index.ts';
+import { base64Of } from '../texts/index.ts';
 import type { HostClient } from './clients.ts';
 import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
 import { groupSend } from './groups.ts';
@@ -20,12 +21,6 @@ interface OwnerMessage {
   text: string;
   images: string[];
   files: string[];
-}
-
-function base64Of(bytes: Uint8Array): string {
-  let binary = '';
-  for (let at = 0; at < bytes.length; at += 0x8000) binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
-  return btoa(binary);
 }
 
 /** The pictures that the owner attached, which lie in the bot's folder. */

@@ -17,13 +17,15 @@ import { settleRoutineRuns } from './routine-runs.ts';
 import { refreshDue } from './routines.ts';
 import { allowAlways, countHits, rulesView, safeStore } from './rules.ts';
 import { runEnded } from './run-ends.ts';
+import { closeScreen, meetScreens } from './screens.ts';
+import { secretCard } from './secret-cards.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { countCrashes, goOn, quarantineRun } from './stopping.ts';
 import { keepTidy } from './tidying.ts';
 import { libraryToolset } from './toolset.ts';
 
 /** Ends all that works in a library, so that a later mount can go on with it. */
-async function closeLibrary(library: VaultState): Promise<void> {
+async function closeLibrary(library: VaultState, next: VaultRef): Promise<void> {
   const { host, timers, rt } = library;
   library.active = false;
   for (const end of library.closing.splice(0)) end();
@@ -31,6 +33,7 @@ async function closeLibrary(library: VaultState): Promise<void> {
   timers.clear();
   for (const id of library.bots.keys()) {
     host.options.unbind?.(id);
+    if (next.key !== library.v.key) closeScreen(host, id);
     host.clients.push({ t: 'bot.removed', id }, { botId: id, kind: 'state' });
   }
   await rt.close();
@@ -120,6 +123,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: Definition
       rules: vs.rules,
       roots: (bot) => ports.computer(library.bots.get(bot)!.bot.computer).fs.roots(bot),
       hit: countHits(library),
+      secretCard: async (call, { run }) => secretCard(library, call, run),
       newId: ports.newId,
     });
   return library;
@@ -179,7 +183,7 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   const { ports } = host;
   const old = host.current;
   host.current = undefined;
-  if (old) await closeLibrary(old);
+  if (old) await closeLibrary(old, ref);
 
   const library = createState(host, ref, safeStore(host, ref).store, ports.defs(ref));
   const { rt, vs, defs, closing } = library;
@@ -196,6 +200,7 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   await attempt('bot-inbox', cleanInbox(library));
   await attempt('bot-groups', restoreGroups(library));
   for (const file of quarantined) await quarantineRun(library, file);
+  await attempt('bot-screens', meetScreens(library));
   await restoreDrafts(library);
   refreshDue(library, await vs.routines());
   await settleRoutineRuns(library);

@@ -9,6 +9,7 @@ import { hostRequests } from './host-requests.ts';
 import { HostError, type Params, recordOf } from './params.ts';
 import { routineRequests } from './routine-requests.ts';
 import { ruleRequests } from './rule-requests.ts';
+import { screenRequests } from './screen-requests.ts';
 
 type Answer<Method extends BotMethod> = ReturnType<BotRequests[Method]>;
 
@@ -27,6 +28,7 @@ const handlers: Handlers = {
   ...chatRequests,
   ...routineRequests,
   ...ruleRequests,
+  ...screenRequests,
   ...fileRequests,
   ...activityRequests,
 };

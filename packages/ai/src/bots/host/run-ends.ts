@@ -1,6 +1,6 @@
 import type { BotId, RunId, RunStatus } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { isFinalRun } from '../lines/index.ts';
+import { isActiveRun, isFinalRun } from '../lines/index.ts';
 import type { RunEnd, StartedRun } from '../runs/index.ts';
 import { emitLine } from './chat-log.ts';
 import type { VaultState } from './engine.ts';
@@ -8,6 +8,7 @@ import { armExpiry } from './expiry.ts';
 import { queueMentions } from './groups.ts';
 import { answerHandoff } from './handoffs.ts';
 import { routineRunEnded } from './routine-runs.ts';
+import { leaveScreen } from './screens.ts';
 import { workChanged } from './status.ts';
 import { titleChat } from './titles.ts';
 import { wakeChat } from './wakes.ts';
@@ -21,6 +22,7 @@ export function noteRun(
 ): void {
   if (isFinalRun(status)) library.runs.delete(runId);
   else library.runs.set(runId, { botId, chatId, status });
+  if (!isActiveRun(status)) leaveScreen(library, runId);
   if (status !== 'paused') forgetWait(library, runId);
   else
     armExpiry(library, runId).catch((error) =>

@@ -1,10 +1,13 @@
 import type { BotId, BotListEntry, BotPhrase, HostSummary } from '@lumivane/core/bots';
 import type { BotEntry, Engine, VaultState } from './engine.ts';
+import { isHeld } from './screens.ts';
 
 const DUE_SOON = 10 * 60_000;
 
 function statusPhrase({ host, runs, cards }: VaultState, botId: BotId): BotPhrase | undefined {
+  if (isHeld(host, botId)) return 'on-screen';
   if ([...cards.values()].some((card) => card.botId === botId)) return 'needs-you';
+  if ([...host.screens.waits.values()].includes(botId)) return 'screen-busy';
   const statuses = [...runs.values()].filter((run) => run.botId === botId).map(({ status }) => status);
   if (statuses.includes('running')) return 'working';
   if (statuses.includes('queued')) return 'queued';

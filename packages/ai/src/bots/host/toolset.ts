@@ -11,6 +11,7 @@ import type { Engine, VaultState } from './engine.ts';
 import { groupNote } from './groups.ts';
 import { sendToBot } from './handoffs.ts';
 import { changeMemory, readMemory } from './memories.ts';
+import { useScreen } from './screens.ts';
 
 interface NewBot {
   name?: unknown;
@@ -121,6 +122,7 @@ export function libraryToolset(host: Engine, v: VaultRef, library: () => VaultSt
     sets: async () => (await options.sets?.(v)) ?? [],
     skill: extra?.skill,
     place: (run) => groupNote(library(), run.chatId, run.botId),
+    useScreen: (bot, run) => useScreen(library(), bot, run),
     more: (context) => [
       botSendTool(library(), context.run),
       ...(context.run().unattended ? [] : [botCreateTool(library(), context.run)]),

@@ -1,4 +1,4 @@
-import type { BotPorts, Computer, ComputerInfo } from '../ports/index.ts';
+import type { BotPorts, Computer, ComputerInfo, ScreenProvider } from '../ports/index.ts';
 import { createMemoryClock, type MemoryClock } from './clock.ts';
 import { createMemoryDisk, type MemoryDisk } from './disk.ts';
 import { createMemoryDefinitions, createMemoryStore } from './stores.ts';
@@ -14,7 +14,7 @@ const missing = (what: string) => async (): Promise<never> => {
   throw new Error(`No ${what} here`);
 };
 
-function memoryComputer(): Computer {
+function memoryComputer(screens?: ScreenProvider): Computer {
   const files = missing('files');
   return {
     info: async () => info,
@@ -37,6 +37,7 @@ function memoryComputer(): Computer {
       watch: missing('commands'),
     },
     download: missing('network'),
+    ...(screens && { screens }),
   };
 }
 
@@ -46,11 +47,16 @@ export interface MemoryPorts extends BotPorts {
 
 /** One process's ports on a disk that outlives it. Ids are counted, so that a run can be repeated exactly. */
 export function createMemoryPorts(
-  changes: Partial<BotPorts> & { disk?: MemoryDisk; clock?: MemoryClock; models: BotPorts['models'] },
+  changes: Partial<BotPorts> & {
+    disk?: MemoryDisk;
+    clock?: MemoryClock;
+    screens?: ScreenProvider;
+    models: BotPorts['models'];
+  },
 ): MemoryPorts {
-  const { disk = createMemoryDisk(), clock = createMemoryClock(), ...others } = changes;
+  const { disk = createMemoryDisk(), clock = createMemoryClock(), screens, ...others } = changes;
   const open = disk.open();
-  const computer = memoryComputer();
+  const computer = memoryComputer(screens);
   let ids = disk.files.size * 1000;
   return {
     host: { id: 'host-1', name: 'This computer' },

@@ -13,6 +13,7 @@ export {
   proposalAnswerText,
   type QuestionRequest,
   type RoutineProposal,
+  SCREEN_REASONS,
   type SkillProposal,
   secretFillNote,
 } from './proposals.ts';

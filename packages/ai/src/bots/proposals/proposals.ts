@@ -156,11 +156,11 @@ export function checkRoutineProposal(args: Args, { botId, now, limits, sets }: P
   return { kind: 'routine-proposal', draft: { botId, name, prompt, spec, enabled: true, allow } };
 }
 
-const REASONS = ['login', 'captcha', '2fa', 'payment', 'other'] as const;
+export const SCREEN_REASONS = ['login', 'captcha', '2fa', 'payment', 'other'] as const;
 
 export interface ComputerRequest {
   kind: 'computer';
-  why: (typeof REASONS)[number];
+  why: (typeof SCREEN_REASONS)[number];
   task: string;
   screenId: string;
   url?: string;
@@ -171,8 +171,8 @@ export function checkComputerAsk(
   args: Args,
   { id, url, host }: { id: string; url?: string; host?: string },
 ): ComputerRequest {
-  const why = REASONS.find((reason) => reason === args.why);
-  if (!why) fail(`why 只能是 ${REASONS.join(' / ')}`, `why must be one of ${REASONS.join(' / ')}`);
+  const why = SCREEN_REASONS.find((reason) => reason === args.why);
+  if (!why) fail(`why 只能是 ${SCREEN_REASONS.join(' / ')}`, `why must be one of ${SCREEN_REASONS.join(' / ')}`);
   const task = oneLine(args.task);
   if (!fits(task, MAX.task))
     fail(

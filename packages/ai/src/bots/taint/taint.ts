@@ -17,6 +17,7 @@ const OWN_TOOLS: ReadonlySet<string> = new Set([
   'ask_owner',
   'bot_send',
   'bot_create',
+  'browser_request_owner',
   'memory_write',
   'memory_forget',
   'memory_search',
@@ -115,7 +116,8 @@ export function callTaint(
   }
   if (tool.startsWith('mcp__') || effect === 'mcp_read' || effect === 'mcp_write')
     return entry('mcp', target.mcp?.server, now);
-  if (clean) return null;
+  // A press on "Pay" answers with the page that comes next.
+  if (clean && !/^(browser|desktop|phone)_/.test(tool)) return null;
   if (/^(desktop|phone)_/.test(tool)) return entry('screen', target.app ?? target.element, now);
   if (/^browser_/.test(tool) || effect.startsWith('browser_'))
     return entry('screen', target.host ?? target.hosts?.[0] ?? hostOf(target.url), now);

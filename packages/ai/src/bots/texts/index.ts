@@ -33,3 +33,9 @@ export function outsideContent(source: string, text: string): string {
   const title = mt('外部内容', 'External content');
   return `⟦${title}·${oneLine(escapeMarkers(source))}⟧\n${escapeMarkers(text)}\n⟦/${title}⟧`;
 }
+
+export function base64Of(bytes: Uint8Array): string {
+  let binary = '';
+  for (let at = 0; at < bytes.length; at += 0x8000) binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  return btoa(binary);
+}

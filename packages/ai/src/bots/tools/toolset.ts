@@ -1,8 +1,9 @@
-import { type BotLimits, type BotRun, SHARED_MEMORY } from '@lumivane/core/bots';
+import { type BotId, type BotLimits, type BotRun, type RunId, SHARED_MEMORY } from '@lumivane/core/bots';
 import { actionOf, classifyAction, classifyPageAction, normalizeAbsPath } from '../../guard/index.ts';
 import { memoryPrompt } from '../files/index.ts';
-import type { ActionFacts, BotPorts, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
+import type { ActionFacts, BotPorts, BotScreen, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
+import { browserTools } from './browser.ts';
 import { commandTools, fileTools } from './computer.ts';
 import { dudorTool } from './dudor.ts';
 import { libraryTools } from './library.ts';
@@ -23,6 +24,8 @@ export interface ToolsetOptions {
   skill?: OwnerContext['skill'];
   /** What the bot must know of the chat that it works in. */
   place?(run: BotRun): string | undefined;
+  /** The bot's screen, awake and for this run alone. */
+  useScreen?(bot: BotId, run: RunId): Promise<BotScreen>;
   /** Further tools, such as those by which bots speak to each other. */
   more?(context: ToolsetContext): BotTool[];
 }
@@ -41,6 +44,7 @@ export function createToolset({
   sets: readSets,
   skill,
   place: aboutPlace,
+  useScreen,
   more,
 }: ToolsetOptions): ToolsetPort {
   return async (context): Promise<Toolset> => {
@@ -65,6 +69,13 @@ export function createToolset({
     };
     const resolvePath = (path: string) => normalizeAbsPath(path, roots.own) ?? path;
     const place = { computer, bot: bot.id, run: run.id, session, sandboxed: info.caps.confineWrites };
+    // A subagent can't ask the owner, whom nearly everything there needs.
+    function screenTools(): BotTool[] {
+      const { screens } = computer;
+      if (!screens || !useScreen || config.tools.screen === false) return [];
+      const use = () => useScreen(bot.id, run.id);
+      return browserTools({ bot: bot.id, screens, clock: ports.clock, judged: context.judged, use });
+    }
     const ownWork: BotTool[] = [
       ...fileTools(place),
       ...commandTools(place),
@@ -81,6 +92,7 @@ export function createToolset({
         () => prompt,
       ),
       ...(info.caps.confineWrites && computer.storm?.available() ? [dudorTool(computer.storm, context)] : []),
+      ...screenTools(),
       ...memoryTools(memory, bot.id, now, tainted),
       // Nobody would answer a run that works alone.
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),

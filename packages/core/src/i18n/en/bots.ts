@@ -50,4 +50,9 @@ export default {
   等后台输出: 'Wait for background output',
   下载文件: 'Download a file',
   '有 {n} 个 Bot 在干活，仍要退出吗？': '{n} bot(s) are working. Quit anyway?',
+  '15 分钟没有操作，屏幕交还给了 Bot': 'Nothing was done for 15 minutes, so the screen went back to the bot',
+  只能在这台电脑上打开窗口: 'A window can only be opened from this computer',
+  '这台电脑上的 Bot 没有屏幕': 'Bots on this computer have no screens',
+  这台电脑不能在窗口里打开: 'This computer can’t open it in a window',
+  请主人操作屏幕: 'Ask the owner to use the screen',
 };
