@@ -4,6 +4,7 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { firstPaint } from './scripts/pages/first-paint.ts';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
+import { phonePage } from './scripts/pages/phone-page.ts';
 import { pagePolicy } from './scripts/pages/policy.ts';
 import { separateFeatures } from './scripts/pages/separate-features.ts';
 import { touchStyles } from './scripts/pages/touch-styles.ts';
@@ -16,7 +17,7 @@ export default defineConfig({
   root: at('src/renderer'),
   base: './',
   cacheDir: at('node_modules/.vite'),
-  plugins: [react(), separateFeatures(), pagePolicy(), firstPaint(), pdfAssets()],
+  plugins: [react(), separateFeatures(), pagePolicy(), firstPaint(), pdfAssets(), phonePage()],
   css: { postcss: { plugins: [touchStyles()] } },
   define: { 'import.meta.env.LUMIVANE_BUILD': JSON.stringify(`${version}+${minute}`) },
   server: { port: 5199, strictPort: true, host: '127.0.0.1', fs: { allow: [at('.')] } },

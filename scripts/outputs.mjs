@@ -35,10 +35,8 @@ const outputs = {
     settings: ['vite.config.ts', 'src/renderer/icon.svg', ...filesIn('scripts/pages')],
     async make(plugins, folder) {
       const { build } = await import('vite');
-      const outDir = join(folder, 'pages');
-      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', plugins, build: { outDir } });
-      const { preparePhonePage } = await import('./pages/phone-page.ts');
-      await preparePhonePage(outDir);
+      const output = { outDir: join(folder, 'pages') };
+      await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', plugins, build: output });
     },
   },
   'bridge script': injected('bridge', 'src/bridge/desktop.ts'),

@@ -17,15 +17,16 @@ it('lets a phone fetch the whole interface early, compressed where it is worth i
   writeFileSync(join(folder, 'index.html'), `<head>${script('shared.js')}${script('interface.js')}${style}</head>`);
   writeFileSync(join(folder, 'remote.html'), `<head>${script('shared.js')}${script('phone.js')}</head>`);
 
-  await preparePhonePage(folder);
+  await preparePhonePage(folder, ['assets/shared.js', 'assets/other.js']);
 
   const phone = readFileSync(join(folder, 'remote.html'), 'utf8');
   expect(phone.match(/<link[^>]*>/g)).toEqual([
     '<link rel="modulepreload" crossorigin href="./assets/interface.js">',
     '<link rel="preload" as="style" crossorigin href="./assets/interface.css">',
+    '<link rel="modulepreload" crossorigin href="./assets/other.js">',
   ]);
   const compressed = readdirSync(join(folder, 'assets')).filter((name) => name.endsWith('.gz'));
-  expect(compressed.sort()).toEqual(['interface.css.gz', 'shared.js.gz']);
+  expect(compressed.sort()).toEqual(['interface.css.gz', 'other.js.gz', 'shared.js.gz']);
   expect(gunzipSync(readFileSync(join(folder, 'assets/shared.js.gz'))).length).toBe(1024);
   rmSync(folder, { recursive: true });
 });

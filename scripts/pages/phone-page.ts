@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
+import type { Plugin, Rolldown } from 'vite';
 
 const shortestCompressed = 1024;
 
@@ -17,24 +17,44 @@ const hint = (path: string): string =>
     ? `<link rel="modulepreload" crossorigin href="./${path}">`
     : `<link rel="preload" as="style" crossorigin href="./${path}">`;
 
+/** The view of a phone's first screen, which its page loads as soon as it can. */
+const FIRST_SCREEN = /agents[\\/]zarize[\\/]ZarizeScreen\.tsx$/;
+
+/** The files of a phone's first screen with all that they import. */
+function firstScreenFiles(bundle: Rolldown.OutputBundle): string[] {
+  const parts = Object.values(bundle).filter((part) => part.type === 'chunk');
+  const chunks = new Set(parts.filter(({ moduleIds }) => moduleIds.some((id) => FIRST_SCREEN.test(id))));
+  for (const { imports } of chunks) for (const part of parts) if (imports.includes(part.fileName)) chunks.add(part);
+  return [...chunks].flatMap(({ fileName, viteMetadata }) => [fileName, ...(viteMetadata?.importedCss ?? [])]);
+}
+
+async function compress(path: string): Promise<void> {
+  const text = await readFile(path);
+  if (text.length >= shortestCompressed) await writeFile(`${path}.gz`, await promisify(gzip)(text, { level: 9 }));
+}
+
 /**
- * Lets a phone fetch the whole interface while its user still signs in: hints in the phone page for what only the
- * entry page loads, and compressed copies of all that the phone page names.
+ * Puts hints into the phone page for what it loads `later`, so that a phone fetches all that while its user still signs
+ * in, and compressed copies beside all scripts and style sheets.
  */
-export async function preparePhonePage(folder: string): Promise<void> {
-  const [entry, phone] = [join(folder, 'index.html'), join(folder, 'remote.html')];
-  if (!existsSync(entry) || !existsSync(phone)) return;
+export async function preparePhonePage(folder: string, later: string[]): Promise<void> {
+  const phone = join(folder, 'remote.html');
   const html = await readFile(phone, 'utf8');
   const known = assetsOf(html);
-  const missing = assetsOf(await readFile(entry, 'utf8')).filter((path) => !known.includes(path));
-  if (missing.length > 0)
-    await writeFile(
-      phone,
-      html.replace('</head>', () => `${missing.map(hint).join('')}</head>`),
-    );
-  for (const path of [...known, ...missing]) {
-    const text = await readFile(join(folder, path), 'utf8');
-    if (text.length >= shortestCompressed)
-      await writeFile(join(folder, `${path}.gz`), await promisify(gzip)(text, { level: 9 }));
-  }
+  const all = [...assetsOf(await readFile(join(folder, 'index.html'), 'utf8')), ...later];
+  const hints = [...new Set(all)].filter((path) => !known.includes(path)).map(hint);
+  await writeFile(
+    phone,
+    html.replace('</head>', () => `${hints.join('')}</head>`),
+  );
+  const assets = join(folder, 'assets');
+  const texts = (await readdir(assets)).filter((name) => /\.(js|css)$/.test(name));
+  await Promise.all(texts.map((name) => compress(join(assets, name))));
 }
+
+export const phonePage = (): Plugin => ({
+  name: 'phone-page',
+  async writeBundle({ dir = '' }, bundle) {
+    await preparePhonePage(dir, firstScreenFiles(bundle));
+  },
+});

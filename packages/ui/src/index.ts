@@ -6,6 +6,8 @@ export { BUILD, hostOutdated, installTapRescue, parseBuild } from './kit/boot/in
 export { installHaptics } from './kit/controls/index.ts';
 export { QuickOpenRoot as QuickMd, QuickOpenRoot as QuickOpen } from './library/quick-open/index.ts';
 
+/** The first screen of a phone, which can be fetched before the phone is connected. */
+export const loadChats = () => import('./agents/zarize/index.ts');
 /** For the hidden window that reads documents for the search. */
 export const loadSearch = () => import('./library/search/index.ts');
 /** For the hidden window in which bots use the library. */

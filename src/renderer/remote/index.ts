@@ -41,9 +41,19 @@ async function ownLogin(): Promise<PageLogin> {
   return storedLogin() as PageLogin;
 }
 
+/** Lets the interface's modules run while the computer still answers; `entry.tsx` then finds them ready. */
+function prepareInterface(): void {
+  import('@lumivane/ui')
+    .then(({ loadChats }) => loadChats())
+    // Whatever did not arrive is asked for again when it is needed.
+    .catch(() => {});
+}
+
 async function boot(): Promise<void> {
   const hash = readHash();
   installShellAnswers();
+  document.documentElement.classList.add('mobile', 'remote', ...(hash.has('modes') ? ['in-app'] : []));
+  prepareInterface();
   const login = hash.get('v') === '2' ? shellLogin : await ownLogin();
   showBanner(tx('正在连接电脑…'));
   const connection = createConnection({
@@ -58,8 +68,6 @@ async function boot(): Promise<void> {
   page.kq = makeApi(connection.ipc, hello.os, { remote: true });
   page.kqRemote = phoneExtras(connection, hello, () => connection.hello() ?? hello, hash, login.post);
   if (import.meta.env.DEV) page.__kqDrop = connection.drop;
-  document.documentElement.classList.add('mobile', 'remote');
-  if (hash.has('modes')) document.documentElement.classList.add('in-app');
   const { JxHaptics } = page;
   if (JxHaptics) {
     const { installHaptics, installTapRescue } = await import('@lumivane/ui');
