@@ -65,6 +65,8 @@ export interface Loop {
   /** False when no turn runs. With `cut`, the request in flight gives way to it at once. */
   steer(id: string, message: UserMessage, mode: SteerMode, cut?: boolean): boolean;
   unqueue(id: string): boolean;
+  /** Another reply takes the place of this one, which has just ended, so that nobody needs to see it. */
+  withdraws(reply: AssistantMessage): boolean;
   stop(): void;
   dispose(): void;
 }
@@ -215,6 +217,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       return taken;
     },
     unqueue: steering.remove,
+    withdraws: (reply) => (reply.stopReason === 'error' && overflow === 'held') || rules.withdraws(reply),
     stop,
     dispose() {
       stop();

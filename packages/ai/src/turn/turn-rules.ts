@@ -68,7 +68,18 @@ export function createTurnRules({ agent, pending, tools }: TurnRulePorts) {
   const reminded = new Set<string>();
   const toolNames = tools ?? (() => agent().state.tools.map((tool) => tool.name));
 
+  /** What the model is still to be told about its last reply. */
+  function nextReminder(reply: AssistantMessage): [kind: string, text: string] | undefined {
+    const { stopReason } = reply;
+    if (isInterrupted(reply) || stopReason === 'error' || stopReason === 'aborted') return undefined;
+    const reminder = toolCallsOf(reply).length > 0 || pending() ? undefined : reminderFor(reply, toolNames());
+    return reminder && !reminded.has(reminder[0]) ? reminder : undefined;
+  }
+
   return {
+    /** The reply is a call in the wrong place, which the model is asked to make again. */
+    withdraws: (reply: AssistantMessage): boolean => nextReminder(reply)?.[0] === 'leak',
+
     async beforeToolCall({ assistantMessage, toolCall }: Pick<BeforeToolCallContext, 'assistantMessage' | 'toolCall'>) {
       const phoneCalls = toolCallsOf(assistantMessage).filter((call) => call.name.startsWith('phone_'));
       if (!toolCall.name.startsWith('phone_') || phoneCalls.length < 2) return undefined;
@@ -91,8 +102,8 @@ export function createTurnRules({ agent, pending, tools }: TurnRulePorts) {
         reminded.clear();
         return undefined;
       }
-      const reminder = pending() ? undefined : reminderFor(message, toolNames());
-      if (!reminder || reminded.has(reminder[0])) return undefined;
+      const reminder = nextReminder(message);
+      if (!reminder) return undefined;
       const [nudge, text] = reminder;
       reminded.add(nudge);
       agent().steer(userMessage(text, [], { nudge }));

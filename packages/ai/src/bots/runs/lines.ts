@@ -39,8 +39,9 @@ export const onAgentEvent =
   (context: RunContext, emit: Emit) =>
   (event: LoopEvent): void => {
     if (event.type === 'message_end' && event.message.role === 'assistant') {
-      const text = textOf(event.message as AssistantMessage);
-      if (text.trim()) emit({ t: 'text', text });
+      const reply = event.message as AssistantMessage;
+      const text = textOf(reply);
+      if (text.trim() && !context.loop.withdraws(reply)) emit({ t: 'text', text });
     } else if (event.type === 'tool_execution_start')
       emit({ t: 'tool', id: event.toolCallId, name: event.toolName, status: 'run' });
     else if (event.type === 'tool_execution_end')

@@ -271,3 +271,9 @@ it('asks the owner when the judge is late, fails, or can’t see everything', as
   const long = { ...request, args: { text: 'x'.repeat(9000) } };
   expect(await judgeApproval(long, failing)).toEqual({ decision: 'ask', outcome: 'too-long' });
 });
+
+it('shows no call that the model wrote into its text by mistake', async () => {
+  const one = createBot([{ text: '<tool_call>{"name": "act"}' }, { calls: [['act', {}]] }, { text: 'done' }]);
+  await (await one.start()).done;
+  expect(one.lines.flatMap((line) => (line.t === 'text' ? line.text : []))).toEqual(['done']);
+});
