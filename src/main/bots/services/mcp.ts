@@ -16,15 +16,15 @@ const known = new Set<string>();
 
 const nameOf = (server: string, tool: string) => `mcp__${server}__${tool}`.replace(/[^\w-]/g, '_').slice(0, 64);
 
-async function tools(servers: string[]): Promise<BotMcpTool[]> {
-  if (servers.length === 0) return [];
+async function tools(servers?: string[]): Promise<BotMcpTool[]> {
+  if (servers?.length === 0) return [];
   const service = await connectors();
   const found = await Promise.race([
-    service.mcpTools({ only: servers, patience: LISTING_MS }).catch(() => []),
+    service.mcpTools({ ...(servers && { only: servers }), patience: LISTING_MS }).catch(() => []),
     sleep(LISTING_MS + 1000, [], { ref: false }),
   ]);
   return found
-    .filter(({ key }) => servers.includes(key))
+    .filter(({ key }) => servers?.includes(key) ?? true)
     .map(({ key, name, description, inputSchema, readOnly }) => {
       known.add(key);
       return { name: nameOf(key, name), server: key, tool: name, description, inputSchema, readOnly };

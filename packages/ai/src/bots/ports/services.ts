@@ -74,7 +74,8 @@ export interface McpResult {
 }
 
 export interface McpPort {
-  tools(servers: string[]): Promise<BotMcpTool[]>;
+  /** Of these servers, or of all that the owner has switched on. */
+  tools(servers?: string[]): Promise<BotMcpTool[]>;
   call(
     session: string,
     callId: string,

@@ -51,12 +51,12 @@ export function createToolset({
     const { bot, config, session } = context;
     const run = context.run();
     const computer = ports.computer(bot.computer);
-    const servers = config.tools.mcp === undefined || config.tools.mcp === 'none' ? [] : config.tools.mcp;
+    const { mcp: servers } = config.tools;
     const [info, roots, sets, offered, shared, own] = await Promise.all([
       computer.info(),
       computer.fs.roots(bot.id),
       readSets(),
-      servers.length > 0 ? ports.mcp.tools(servers) : [],
+      servers === 'none' ? [] : ports.mcp.tools(servers),
       memory.read(SHARED_MEMORY),
       memory.read(bot.id),
     ]);
