@@ -26,7 +26,11 @@ export async function startMail(inbox: string[], arriving: (mail: SentMail) => P
     disabledCommands: ['STARTTLS'],
     allowInsecureAuth: true,
     onAuth: (_: unknown, _session: unknown, done: (error: null, user: object) => void) => done(null, { user: 'me' }),
-    async onData(stream: NodeJS.ReadableStream, session: { envelope: { rcptTo: { address: string }[] } }, done: () => void) {
+    async onData(
+      stream: NodeJS.ReadableStream,
+      session: { envelope: { rcptTo: { address: string }[] } },
+      done: () => void,
+    ) {
       const mail = { to: session.envelope.rcptTo.map(({ address }) => address), source: await text(stream) };
       sent.push(mail);
       await arriving(mail);

@@ -139,6 +139,8 @@ export interface OutboundDraft {
   to: string[];
   subject?: string;
   body: string;
+  /** What the card warns of. */
+  tags?: string[];
 }
 
 export interface ApprovalCard extends CardBase {

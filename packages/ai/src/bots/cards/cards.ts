@@ -2,6 +2,7 @@ import type { ApprovalCard, BotRun, OutboundDraft } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { messageFieldPaths, type PermAction, recipientValues } from '../../guard/index.ts';
 import { grantFor, type Roots } from '../rules/index.ts';
+import { readOutside } from '../taint/index.ts';
 import { approvalTarget } from './target.ts';
 import { approvalTitle } from './titles.ts';
 
@@ -103,7 +104,7 @@ const valueAt = (args: Args, path: string): unknown =>
 
 /** A message as the owner reads it before it is sent. Null for what no MCP server sends. */
 export function outboundDraft(
-  run: Pick<BotRun, 'id' | 'botId' | 'chatId'>,
+  run: Pick<BotRun, 'id' | 'botId' | 'chatId' | 'taint'>,
   callId: string,
   { target = {} }: PermAction,
   given: Args,
@@ -128,5 +129,6 @@ export function outboundDraft(
     ...(subject !== undefined && { subject }),
     // A message whose text can't be found by name is shown with all that is sent.
     body: read(fields.body) ?? textOf(args) ?? '',
+    ...(readOutside(run.taint) && { tags: ['after-web'] }),
   };
 }

@@ -94,6 +94,15 @@ function Waiting({ card, title, busy, docked, error, children, actions }: Waitin
       docked={docked}
       onSeen={(element, seen) => noteSeen(card.id, element, seen)}
     >
+      {card.tags && card.tags.length > 0 && (
+        <p className="bot-tags">
+          {card.tags.map((tag) => (
+            <span key={tag} className="chat-tag">
+              {TAGS[tag]?.() ?? tag}
+            </span>
+          ))}
+        </p>
+      )}
       {children}
       {mayAnswer ? (
         <div className="card-actions end">{actions}</div>
@@ -120,7 +129,7 @@ function Approval({ botId, card, docked }: ViewProps<'approval'>) {
   const [always, setAlways] = useState(false);
   const [all, setAll] = useState(false);
   const name = useBotName(botId);
-  const { title, detail, choices, rule, tags = [] } = card;
+  const { title, detail, choices, rule } = card;
   const may = (choice: (typeof choices)[number]) => choices.includes(choice);
   if (always)
     return (
@@ -161,15 +170,6 @@ function Approval({ botId, card, docked }: ViewProps<'approval'>) {
         </>
       }
     >
-      {tags.length > 0 && (
-        <p className="bot-tags">
-          {tags.map((tag) => (
-            <span key={tag} className="chat-tag">
-              {TAGS[tag]?.() ?? tag}
-            </span>
-          ))}
-        </p>
-      )}
       <CardDetail tool="" detail={detail} />
     </Waiting>
   );
@@ -383,7 +383,7 @@ function Draft({ botId, card, docked }: ViewProps<'draft'>) {
       {field('to', tx('收件人'))}
       {(card.subject !== undefined || card.fields.subject) && field('subject', tx('主题'))}
       {field('body', tx('内容'))}
-      <details>
+      <details open={card.to.length === 0}>
         <summary>{tx('会发出去的全部内容')}</summary>
         <CardDetail tool="" detail={`${card.server} · ${card.tool}\n${JSON.stringify(card.args, null, 2)}`} />
       </details>
