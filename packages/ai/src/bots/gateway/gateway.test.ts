@@ -108,6 +108,12 @@ it.each<[string, Call, Situation, string]>([
   ['the same for another bot', mail('send'), { perm: 'bypass', origin: 'handoff' }, 'draft message'],
   ['a page', fetch('https://a.example'), {}, 'allow low'],
   ['a new site after a web page', fetch('https://a.example'), { taint: [web] }, 'ask taint'],
+  [
+    'the same with a judge whom the page may have fooled',
+    fetch('https://a.example'),
+    { taint: [web], judge: 'pass' },
+    'ask taint',
+  ],
   ['one that the owner named', fetch('https://www.a.example'), { taint: [web], said: 'see a.example' }, 'allow named'],
   [
     'one that only looks like it',

@@ -87,8 +87,10 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
     // Outside the sandbox a command can do whatever its owner can, so nobody else answers for it.
     if (perm === 'auto' && action.effect !== 'exec_unsandboxed') {
       const opinion = await judge(reason);
-      // What the judge has seen may have been written by an attacker, so alone it can't let anything final happen.
-      if (opinion.decision === 'pass' && (action.reversible || !outside)) return { verdict: 'allow', why: 'judge' };
+      // What the judge has seen may have been written by an attacker, so alone it can't let anything final happen. What
+      // reaches somebody new is final too: an address is enough to carry a secret out.
+      const isFinal = !action.reversible || (action.leavesComputer && action.taintSensitive);
+      if (opinion.decision === 'pass' && !(outside && isFinal)) return { verdict: 'allow', why: 'judge' };
     }
     return ask(reason, reason);
   };

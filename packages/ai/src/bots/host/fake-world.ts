@@ -27,9 +27,12 @@ export function createWorld() {
   /** Starts the application on it. The model answers with `replies`, one after another. */
   async function start({
     replies = [],
+    opinion = '<title>Tea</title>',
     ...more
   }: Partial<Omit<BotPorts, 'clock'> & HostOptions> & {
     replies?: FauxResponseStep[];
+    /** What the small model says to everything. */
+    opinion?: string;
     screens?: ScreenProvider;
   } = {}) {
     let dead = false;
@@ -53,7 +56,7 @@ export function createWorld() {
         resolve: async () => faux.getModel(),
         effort: () => 'off',
         streamFn: faux.streamSimple as BotPorts['models']['streamFn'],
-        complete: () => async () => ({ text: '<title>Tea</title>', stopReason: 'stop' }),
+        complete: () => async () => ({ text: opinion, stopReason: 'stop' }),
         isSubscription: () => false,
       },
       notify: { show: (notice) => void (dead || notices.push(notice)) },

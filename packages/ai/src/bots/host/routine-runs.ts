@@ -90,6 +90,7 @@ export async function startRoutineRun(
       from: by,
       auto: 'routine',
       source: routineId,
+      ...(routine.afterWeb && { taint: [{ kind: 'web', ref: title, at: host.ports.clock.now() }] }),
       ownerSaid: routineWords(routine),
       routine: { allow, ...(model && { model }) },
     });

@@ -1,5 +1,14 @@
 import type { AgentOptions, AgentTool, StreamFn } from '@earendil-works/pi-agent-core';
-import type { BotCard, BotChatCard, BotConfig, BotRun, ChatGrants, OutboundDraft, SubEvent } from '@lumivane/core/bots';
+import type {
+  BotCard,
+  BotChatCard,
+  BotConfig,
+  BotRun,
+  ChatGrants,
+  MemoryEntry,
+  OutboundDraft,
+  SubEvent,
+} from '@lumivane/core/bots';
 import type { PermAction } from '../../guard/index.ts';
 
 /** What judging a call may depend on besides its arguments. */
@@ -44,6 +53,8 @@ export interface ToolsetContext {
 
 export interface Toolset {
   systemPrompt: string;
+  /** What the system prompt tells of earlier chats. */
+  memory?: MemoryEntry[];
   tools: AgentTool[];
   /** What the call would do. Nothing for a call that nobody can judge; it is refused. */
   recordOf(

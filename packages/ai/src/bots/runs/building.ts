@@ -7,6 +7,7 @@ import {
   type BotUsage,
   type NewBotLine,
   sessionKey,
+  type TaintEntry,
 } from '@lumivane/core/bots';
 import type { AgentEvent } from '@lumivane/core/channels';
 import { type Message, textOf, toolCallsOf } from '../../messages/index.ts';
@@ -14,7 +15,7 @@ import { addUsage } from '../../metrics/index.ts';
 import { aiErrorEvent } from '../../model-errors/index.ts';
 import { createLoop } from '../../turn/index.ts';
 import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } from '../ports/index.ts';
-import { mergeTaint } from '../taint/index.ts';
+import { memoryTaint, mergeTaint } from '../taint/index.ts';
 import { withUniqueCallIds } from './call-ids.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
 import { batchOf, storedMessages, withoutResult } from './history.ts';
@@ -166,6 +167,11 @@ export function createBuilder({ options, records, say }: RunState) {
     } as Partial<RunContext> as RunContext;
     const show = (line: NewBotLine) => void say(context.run, line);
 
+    async function taintRun(entries: TaintEntry[]): Promise<void> {
+      context.run = { ...context.run, taint: mergeTaint(context.run.taint, entries) };
+      context.grants = await addTaint(context.run);
+    }
+
     const wrapper = wrapBotTool(context, {
       now: clock.now,
       newId,
@@ -184,10 +190,7 @@ export function createBuilder({ options, records, say }: RunState) {
           judge: (why) => judgeCall(context, call, why),
         }),
       expiresAt: () => (context.run.unattended ? clock.now() + options.limits().approvalExpiryMin * MINUTE : undefined),
-      async taint(entry) {
-        context.run = { ...context.run, taint: mergeTaint(context.run.taint, [entry]) };
-        context.grants = await addTaint(context.run);
-      },
+      taint: (entry) => taintRun([entry]),
       libraryTaint: (paths) => store.libraryTaint.add(paths),
     });
 
@@ -209,6 +212,8 @@ export function createBuilder({ options, records, say }: RunState) {
         },
       },
     });
+    const remembered = memoryTaint(context.toolset.memory, clock.now());
+    if (remembered.length > 0) await taintRun(remembered);
 
     function spend(usage: BotUsage): void {
       context.run = { ...context.run, usage: addUsage(context.run.usage, usage) };

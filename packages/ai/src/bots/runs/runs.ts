@@ -44,7 +44,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
   }
 
   async function createRun(request: RunRequest): Promise<BotRun> {
-    const { bot, chatId, trigger, resumeOf, source, memory, routineResults, routine } = request;
+    const { bot, chatId, trigger, resumeOf, source, taint, routineResults, routine } = request;
     const resumed = resumeOf === undefined ? null : ((await records.get(resumeOf))?.run ?? null);
     const origin = resumed?.origin ?? (trigger === 'resume' ? 'owner' : trigger);
     const unattended = resumed?.unattended ?? origin !== 'owner';
@@ -64,7 +64,16 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
       unattended,
       status: 'queued',
       taint: runTaint(
-        { origin, bot, from: source, resumeOf: resumed, chat, memory, routineResults, unconfirmed: edits?.unconfirmed },
+        {
+          origin,
+          bot,
+          from: source,
+          resumeOf: resumed,
+          chat,
+          given: taint,
+          routineResults,
+          unconfirmed: edits?.unconfirmed,
+        },
         now,
       ),
       ownerSaid: (request.ownerSaid ?? []).slice(-OWNER_WORDS),

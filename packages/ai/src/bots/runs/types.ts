@@ -9,12 +9,12 @@ import type {
   ChatRef,
   HandoffChain,
   HandoffKind,
-  MemoryEntry,
   NewBotLine,
   OutboundDraft,
   RulesView,
   RunId,
   RunStatus,
+  TaintEntry,
 } from '@lumivane/core/bots';
 import type { ModelRef } from '@lumivane/core/channels';
 import type { PermAction } from '../../guard/index.ts';
@@ -50,8 +50,8 @@ export interface RunRequest {
   /** Names what began the run when it was not the owner, such as a routine's id. */
   source?: string;
   routine?: { allow: { hosts: string[]; sets: string[] }; model?: ModelRef };
-  /** What the bot is reminded of; the run inherits where it came from. */
-  memory?: MemoryEntry[];
+  /** Where the message came from, when others than its sender had a hand in it. */
+  taint?: TaintEntry[];
   /** Routines whose results stand in `before`. */
   routineResults?: string[];
   chain?: HandoffChain;

@@ -1,1 +1,9 @@
-export { callTaint, libraryProvenance, mergeTaint, type RunStart, readOutside, runTaint } from './taint.ts';
+export {
+  callTaint,
+  libraryProvenance,
+  memoryTaint,
+  mergeTaint,
+  type RunStart,
+  readOutside,
+  runTaint,
+} from './taint.ts';

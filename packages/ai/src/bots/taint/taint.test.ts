@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { PermAction } from '../../guard/index.ts';
-import { callTaint, mergeTaint, readOutside, runTaint } from './index.ts';
+import { callTaint, memoryTaint, mergeTaint, readOutside, runTaint } from './index.ts';
 
 const now = 5;
 const bot = { id: 'b_one' };
@@ -20,7 +20,7 @@ it('takes over what the chat, the earlier run, memories and outside edits bring'
       origin: 'owner',
       bot,
       chat: { chatId: 'c', grants: [], okHosts: [], taint: [web], at: 1 },
-      memory: [{ id: 'm1', tier: 'core', text: 'x', at: '', by: 'bot', tainted: true }],
+      given: memoryTaint([{ id: 'm1', tier: 'core', text: 'x', at: '', by: 'bot', tainted: true }], now),
       routineResults: ['r1'],
       unconfirmed: [edit('_shared'), edit('b_other')],
     },

@@ -65,7 +65,8 @@ export function mergeTaint(...lists: (readonly TaintEntry[] | undefined)[]): Tai
 /** The routine that a run belongs to is no outside content. */
 export const readOutside = (taint: readonly TaintEntry[]): boolean => taint.some(({ kind }) => kind !== 'routine');
 
-const memoryTaint = (memory: readonly MemoryEntry[] | undefined, now: number): TaintEntry[] =>
+/** What a run takes over from the memories that it reads. */
+export const memoryTaint = (memory: readonly MemoryEntry[] | undefined, now: number): TaintEntry[] =>
   memory?.some(({ tainted }) => tainted) ? [entry('memory', undefined, now)] : [];
 
 export interface RunStart {
@@ -75,20 +76,21 @@ export interface RunStart {
   from?: string;
   resumeOf?: BotRun | null;
   chat?: ChatGrants | null;
-  memory?: MemoryEntry[];
+  /** What its first message brings along. */
+  given?: TaintEntry[];
   routineResults?: string[];
   unconfirmed?: EditLedger['unconfirmed'];
 }
 
 /** What a run has read before its first call. */
 export function runTaint(start: RunStart, now: number): TaintEntry[] {
-  const { origin, bot, from, resumeOf, chat, memory, routineResults = [], unconfirmed = [] } = start;
+  const { origin, bot, from, resumeOf, chat, given, routineResults = [], unconfirmed = [] } = start;
   const edited = (id: string, file: string) => entry('external-edit', `${id}/${file}`, now);
   return mergeTaint(
     chat?.taint,
     resumeOf?.taint,
     origin === 'owner' ? [] : [entry(origin, from, now)],
-    memoryTaint(memory, now),
+    given,
     routineResults.map((id) => entry('routine-result', id, now)),
     bot.externalEdit && [edited(bot.id, bot.externalEdit.file)],
     unconfirmed

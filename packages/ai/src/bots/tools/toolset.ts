@@ -132,6 +132,7 @@ export function createToolset({
     });
     return {
       systemPrompt: prompt,
+      ...(remembered && { memory: remembered.entries }),
       tools: tools.map(({ tool }) => tool),
       recordOf,
     };
