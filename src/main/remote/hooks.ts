@@ -1,4 +1,5 @@
 import type { AppWindow } from '@lumivane/runtime';
+import type { BotSocketHandler } from './door/index.ts';
 import type { GateVerdict } from './windows/index.ts';
 
 // Where other features have their say in remote access, without it knowing them.
@@ -17,11 +18,19 @@ export function setRemoteGate(load: () => Promise<Gate>): void {
 /** Keeps the window of a phone that is away, for as long as `test` says that it is needed. */
 export const onVirtualKeepAlive = (test: (window: AppWindow) => boolean): void => void keepers.add(test);
 
+let botSockets: BotSocketHandler | null = null;
+
+/** Takes the connections of paired devices to the bots. */
+export function setBotSocketHandler(handler: BotSocketHandler): void {
+  botSockets = handler;
+}
+
 /** Hears of each device that was removed. */
 export const onDeviceRevoked = (listener: (device: string) => void): void => void revoked.add(listener);
 
 export const hooks = {
   loadGate: () => loadGate(),
+  botSockets: (): BotSocketHandler | null => botSockets,
   isKept: (window: AppWindow): boolean =>
     [...keepers].some((test) => {
       try {

@@ -6,7 +6,8 @@ import { handle, sendTo } from '../channels/index.ts';
 import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
 import type { RemoteService } from './service.ts';
 
-export { onDeviceRevoked, onVirtualKeepAlive, setRemoteGate } from './hooks.ts';
+export type { BotDevice } from './door/index.ts';
+export { onDeviceRevoked, onVirtualKeepAlive, setBotSocketHandler, setRemoteGate } from './hooks.ts';
 export type { GateVerdict } from './windows/index.ts';
 
 const handlers = new Map<string, RequestHandler>();
@@ -64,6 +65,14 @@ export const virtualConnected = (page: number): boolean => service?.windows.ofPa
 export const anyPhoneConnected = (): boolean => service?.windows.all().some(({ id }) => virtualConnected(id)) ?? false;
 /** Every paired device, while remote access is on. */
 export const remoteDevices = () => service?.status().devices ?? [];
+
+/** Where this computer can be reached; nowhere while remote access is off. */
+export const remoteAddrs = () => service?.remoteAddrs() ?? { lan: [], ts: null, pub: null };
+/** The pairing key by which a phone is told that something waits for its owner; null for other devices. */
+export const pushDevice = (id: string): string | null => {
+  const device = service?.devices.find(id);
+  return device?.kind === 'computer' ? null : (device?.rv ?? null);
+};
 
 async function openTailscale(what: unknown, url: unknown): Promise<void> {
   const { findCli, isTailscalePage, TS_ADMIN_DNS, TS_DOWNLOAD, openTailscaleApp } = await import('./lines/index.ts');

@@ -13,7 +13,7 @@ import { saveFileNow, setAside } from '../save/index.ts';
 import { semanticQueryVector, semanticWarm } from '../semantic/index.ts';
 import { countWindow } from '../window-list/index.ts';
 import { createAudit } from './audit.ts';
-import { createLogin, createPairing, createRemoteServer } from './door/index.ts';
+import { createBotSockets, createLogin, createPairing, createRemoteServer } from './door/index.ts';
 import { clientIp, type ProxyHeader, stripPort } from './guards/index.ts';
 import { hooks } from './hooks.ts';
 import { addresses, createTunnel, pairLink, type Reachable, tsInfo, tsServe } from './lines/index.ts';
@@ -165,6 +165,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     now: Date.now,
   });
 
+  const bots = createBotSockets({ devices, login, handler: hooks.botSockets, changed });
   const server = createRemoteServer({
     pages: fileURLToPath(new URL('../../../dist/pages', import.meta.url)),
     login,
@@ -173,6 +174,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     guardContext,
     isOpen: () => settings.loadCfg().enabled,
     onSocket: windows.onSocket,
+    bots,
     live: (request, response, address, device, signed) =>
       live.liveRequest(request, response, address, { id: device.id, perm: permOfDevice(device) }, signed),
     changed,
@@ -293,7 +295,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     kvrApprove: device.kvrApprove === true,
     created: device.created,
     lastSeen: device.lastSeen,
-    online: windows.ofDevice(device.id).length > 0,
+    online: windows.ofDevice(device.id).length > 0 || bots.isOnline(device.id),
     live: live.livePeers().has(device.id),
     ...(devices.isExpired(device) && { expired: true }),
     ...(!device.rv && { needsRepair: true }),
@@ -353,6 +355,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       counted();
       login.revokeTickets(id);
       for (const window of windows.ofDevice(id)) window.close();
+      bots.revoke(id);
       hooks.tellRevoked(id);
       changed();
     },

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
   BODY_SHA_HEADER,
+  botMsg,
   createHostClient,
   jx2Header,
   kdOf,
@@ -18,7 +19,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { saveFileNow, setAside } from '../../save/index.ts';
 import { createDevices, createPairingCode, openSettings } from '../settings/index.ts';
-import { createLogin, createPairing, createRemoteServer } from './index.ts';
+import { type BotSocketHandler, createBotSockets, createLogin, createPairing, createRemoteServer } from './index.ts';
 
 interface Answer {
   status: number;
@@ -66,7 +67,10 @@ function setUp() {
     now,
     ...quiet,
   });
+  const host: { take: BotSocketHandler | null } = { take: null };
+  const bots = createBotSockets({ devices, login, handler: () => host.take, changed() {} });
   const server = createRemoteServer({
+    bots,
     pages,
     login,
     pairing,
@@ -76,7 +80,7 @@ function setUp() {
     onSocket: opened,
     changed() {},
   });
-  return { settings, devices, codes, login, server };
+  return { settings, devices, codes, login, server, bots, host };
 }
 
 function ask(target: string, options: { method?: string; headers?: Record<string, string>; body?: string } = {}) {
@@ -295,4 +299,61 @@ it('lets a device with a wrong clock in, which gives nothing to another computer
   expect(sent).toEqual(['/ping', '/ticket', '/embed']);
   expect(await client.hostRequest('', { d, rv, hostId: 'x' }, '/check', 1000)).toEqual({ refused: 'imposter' });
   expect(sent.at(-1)).toBe('/ping');
+});
+
+/** Opens a connection to the bots, says this first, and waits for its end. */
+function knock(first?: string): { socket: WebSocket; end: Promise<number> } {
+  const socket = new WebSocket(`ws://127.0.0.1:${door.server.state().port}/bot`);
+  socket.on('error', () => {});
+  socket.on('open', () => first !== undefined && socket.send(first));
+  return { socket, end: new Promise((resolve) => socket.on('close', resolve)) };
+}
+const botLogin = ({ device, rv, hostId }: Pairing, t = now(), signedFor = 'nonce') => {
+  const n = `nonce${Math.random()}`.replace('.', '');
+  const s = macOf(kdOf(rv), botMsg(t, signedFor === 'nonce' ? n : signedFor, device, hostId));
+  return JSON.stringify({ auth2: { d: device, t, n, s } });
+};
+
+it('hands a connection to the bots over once its device has proved itself, and ends it with the pairing', async () => {
+  const phone = await pair('operate');
+  expect(await knock(botLogin(phone)).end).toBe(1013);
+  const taken = Promise.withResolvers<Parameters<BotSocketHandler>>();
+  door.host.take = (...given) => taken.resolve(given);
+  const login = botLogin(phone);
+  const { end } = knock(login);
+  const [, device] = await taken.promise;
+  expect(device).toMatchObject({ id: phone.device, rv: phone.rv });
+  expect([device.perm(), door.bots.isOnline(phone.device)]).toEqual(['operate', true]);
+  // Who has listened gets nothing by saying it again.
+  expect(await knock(login).end).toBe(4401);
+  door.devices.remove(phone.device);
+  door.bots.revoke(phone.device);
+  expect(await end).toBe(4401);
+  expect([device.perm(), door.bots.isOnline(phone.device)]).toEqual(['view', false]);
+});
+
+it.each<[string, (phone: Pairing) => string]>([
+  ['a signature for something else', (phone) => botLogin(phone, now(), 'other')],
+  ['an old signature', (phone) => botLogin(phone, now() - 300_000)],
+  ['the token of a device that signs', ({ token }) => JSON.stringify({ auth: token })],
+  ['a long message', (phone) => botLogin(phone) + ' '.repeat(5000)],
+  ['no login', () => '[]'],
+])('refuses a connection to the bots that begins with %s', async (_, first) => {
+  const phone = await pair();
+  door.host.take = () => {};
+  const admitted = knock(botLogin(phone));
+  expect(await knock(first(phone)).end).toBe(4401);
+  expect(admitted.socket.readyState).toBe(WebSocket.OPEN);
+});
+
+it('lets strangers hold few connections to the bots, and send little', async () => {
+  const flood = knock('x'.repeat(70_000));
+  expect(await flood.end).toBe(1006);
+  const silent = Array.from({ length: 32 }, () => knock());
+  await Promise.all(silent.map(({ socket }) => new Promise((resolve) => socket.on('open', resolve))));
+  expect(await knock().end).toBe(1006);
+  silent[0]!.socket.terminate();
+  await silent[0]!.end;
+  const next = knock('[]');
+  expect(await next.end).toBe(4401);
 });

@@ -1,3 +1,4 @@
+export { type BotDevice, type BotSocketHandler, type BotSocketPorts, createBotSockets } from './bot-sockets.ts';
 export { createLogin, type LoginDesk, type LoginPorts } from './login.ts';
 export { createPairing, type PairingPorts } from './pairing.ts';
 export type { QueryVectors } from './query-vector.ts';

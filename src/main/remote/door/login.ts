@@ -1,9 +1,12 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
   BODY_SHA_HEADER,
+  botMsg,
   ctEqual,
+  isDeviceId,
   type Jx2,
   kdOf,
   macOf,
@@ -88,21 +91,10 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
     console.warn(text);
   }
 
-  function signed(request: IncomingMessage, source: string, jx2: Jx2 | null): Login {
-    if (!jx2) return bad(source);
-    const { t, n, d, s } = jx2;
+  /** `messageFor` is what the device has signed for the host of this id. */
+  function proved(source: string, { t, n, d, s }: Jx2, messageFor: (hostId: string) => string): Login {
     const { key, device, tomb, hostId } = keyOf(d);
-    const bodySha = headersOf(request)[BODY_SHA_HEADER];
-    const message = reqMsg({
-      method: request.method ?? '',
-      target: request.url ?? '',
-      t,
-      n,
-      d,
-      hostId,
-      bodySha: typeof bodySha === 'string' ? bodySha : undefined,
-    });
-    if (!ctEqual(macOf(key, message), s) || !(device ?? tomb)) return bad(source);
+    if (!ctEqual(macOf(key, messageFor(hostId)), s) || !(device ?? tomb)) return bad(source);
     if (Math.abs(now() - t) > SKEW_MS) return { ok: false, why: 'skew', t: now() };
     // What was signed before this start may have been answered by the process before it.
     if (t < since || replays.has(d, n)) return bad(source);
@@ -114,6 +106,23 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
     return { ok: true, device, signed: true };
   }
 
+  function signed(request: IncomingMessage, source: string, jx2: Jx2 | null): Login {
+    if (!jx2) return bad(source);
+    const { t, n, d } = jx2;
+    const bodySha = headersOf(request)[BODY_SHA_HEADER];
+    return proved(source, jx2, (hostId) =>
+      reqMsg({
+        method: request.method ?? '',
+        target: request.url ?? '',
+        t,
+        n,
+        d,
+        hostId,
+        bodySha: typeof bodySha === 'string' ? bodySha : undefined,
+      }),
+    );
+  }
+
   const deviceOfToken = (token: string): Device | undefined => {
     const hash = sha256Hex(token);
     return settings.loadCfg().devices.find((device) => ctEqual(String(device.hash), hash));
@@ -121,18 +130,18 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
 
   const isLocked = (device: Device) => device.v === 2 && !isOn('KQ_REMOTE_NO_LOCK');
 
-  function byToken(source: string, token: string, label: string): Login {
+  const oldWay = (label: string) => (name: string) =>
+    tx('[remote] 设备「{name}」用旧的令牌方式（{label}）认证：请把手机上的 Lumivane 升级到新版；这种方式以后会去掉', {
+      name,
+      label,
+    });
+
+  function byToken(source: string, token: string, warning: (name: string) => string): Login {
     const device = token ? deviceOfToken(token) : undefined;
     if (!device) return bad(source);
     if (isOn('KQ_REMOTE_STRICT') || isLocked(device)) return { ok: false, why: 'v1-locked' };
     if (devices.isExpired(device)) return { ok: false, why: 'expired' };
-    warnOnce(
-      device,
-      tx('[remote] 设备「{name}」用旧的令牌方式（{label}）认证：请把手机上的 Lumivane 升级到新版；这种方式以后会去掉', {
-        name: device.name,
-        label,
-      }),
-    );
+    warnOnce(device, warning(device.name));
     accept(source, device);
     return { ok: true, device, signed: false };
   }
@@ -145,7 +154,7 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
     const wait = backoff.wait(source);
     if (wait > 0) return { ok: false, why: 'limited', wait };
     if (header.startsWith('JX2 ')) return signed(request, source, parseJx2(header));
-    return byToken(source, /^Bearer +(\S+)$/.exec(header)?.[1] ?? '', label);
+    return byToken(source, /^Bearer +(\S+)$/.exec(header)?.[1] ?? '', oldWay(label));
   }
 
   function sendAuthFail(response: ServerResponse, refusal: Refusal) {
@@ -220,8 +229,31 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
     return { refused: refusal.why === 'limited' ? '429 Too Many Requests' : '401 Unauthorized' };
   }
 
+  /** Who opens a connection to the bots, by its first message. A refusal says nothing about its reason. */
+  function loginOfBotSocket(request: IncomingMessage, { auth, auth2 }: Record<string, unknown>): Device | null {
+    const source = ipOf(request);
+    if (backoff.wait(source) > 0) return null;
+    const login = isRecord(auth2)
+      ? signedForBots(source, auth2)
+      : byToken(source, typeof auth === 'string' ? auth : '', (name) =>
+          tx('[remote] 设备「{name}」用旧的令牌方式（/bot）认证：请把 Lumivane 升级到新版', { name }),
+        );
+    if (login.ok) return login.device;
+    if (login.why && login.why !== 'limited') backoff.fail(source);
+    return null;
+  }
+
+  function signedForBots(source: string, { d, t, n, s }: Record<string, unknown>): Login {
+    const isText = (value: unknown, longest: number): value is string =>
+      typeof value === 'string' && value.length <= longest && /^[\w-]+$/.test(value);
+    const isTime = (value: unknown): value is number => Number.isSafeInteger(value);
+    if (!isDeviceId(d) || !isTime(t) || !isText(n, 64) || !isText(s, 128)) return bad(source);
+    return proved(source, { d, t, n, s }, (hostId) => botMsg(t, n, d, hostId));
+  }
+
   return {
     authenticate,
+    loginOfBotSocket,
     sendAuthFail,
     answerTicket,
     loginOfSocket,

@@ -1,10 +1,12 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { BOT_SOCKET_PATH } from '@lumivane/core/bots';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { type GuardCtx, guardRequest } from '../guards/index.ts';
 import type { Device } from '../settings/index.ts';
+import type { BotSockets } from './bot-sockets.ts';
 import type { LoginDesk } from './login.ts';
 import type { createPairing } from './pairing.ts';
 import { answerQueryVector, type QueryVectors } from './query-vector.ts';
@@ -12,7 +14,6 @@ import { headersOf, sendJson } from './requests.ts';
 import { serveStatic } from './static-files.ts';
 
 const LARGEST_MESSAGE = 512 * 1024 * 1024;
-const BOT_WS_PATH = '/bot';
 
 export interface ServerPorts {
   /** Folder of the built pages. */
@@ -26,7 +27,7 @@ export interface ServerPorts {
   /** A phone's page has opened its connection. */
   onSocket(socket: WebSocket, device: Device, cid: string, last: number): void;
   /** Takes the sockets of other bot hosts and phone apps. */
-  onBotSocket?(request: IncomingMessage, stream: Duplex, upgrade: (done: (socket: WebSocket) => void) => void): void;
+  bots?: Pick<BotSockets, 'onUpgrade' | 'stop'>;
   /** The routes below `/live/`. */
   live?(
     request: IncomingMessage,
@@ -132,12 +133,11 @@ export function createRemoteServer(ports: ServerPorts) {
     if (refusal) return refuse(refusal);
     if (!ports.isOpen()) return refuse('503 Service Unavailable');
     const address = URL.parse(request.url ?? '', 'http://computer');
-    const accept = (done: (socket: WebSocket) => void) => sockets?.handleUpgrade(request, stream, head, done);
-    if (address?.pathname === BOT_WS_PATH && ports.onBotSocket) return ports.onBotSocket(request, stream, accept);
+    if (address?.pathname === BOT_SOCKET_PATH && ports.bots) return ports.bots.onUpgrade(request, stream, head);
     if (address?.pathname !== '/ws') return refuse('401 Unauthorized');
     const who = login.loginOfSocket(request, address.searchParams);
     if ('refused' in who) return refuse(who.refused);
-    accept((socket) => ports.onSocket(socket, who.device, who.cid, who.last));
+    sockets?.handleUpgrade(request, stream, head, (socket) => ports.onSocket(socket, who.device, who.cid, who.last));
   }
 
   function forget(): void {
@@ -180,6 +180,7 @@ export function createRemoteServer(ports: ServerPorts) {
     /** Ends every connection, also those that are idle: nobody goes on over one that was opened before. */
     stop(): void {
       for (const socket of sockets?.clients ?? []) socket.terminate();
+      ports.bots?.stop();
       sockets?.close();
       server?.close();
       server?.closeAllConnections();

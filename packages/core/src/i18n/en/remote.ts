@@ -23,6 +23,8 @@ export default {
     'The computer shows no pairing code, or it has expired: choose “Create a pairing code” on the computer, under Settings → Phone remote',
   '[remote] 设备「{name}」用 6 位码配对（没有高熵配对密钥：明文网络上这一步可被嗅探，建议用二维码或 Tailscale / 隧道）':
     '[remote] The device “{name}” was paired by its 6-digit code without a key of its own: on an open network others could read along',
+  '[remote] 设备「{name}」用旧的令牌方式（/bot）认证：请把 Lumivane 升级到新版':
+    '[remote] Device “{name}” signs in the old way, with a token (/bot): update its Lumivane',
   '[remote] 设备「{name}」用旧的令牌方式（{label}）认证：请把手机上的 Lumivane 升级到新版；这种方式以后会去掉':
     '[remote] The device “{name}” uses its old token ({label}): please update Lumivane on the phone, since this will stop working',
   '[remote] 设备「{name}」用网址里的令牌连 /ws（旧版页面）：请在手机上刷新页面；这种方式以后会去掉':
