@@ -1,5 +1,6 @@
 import type { BotFrame } from '@lumivane/core/bots';
-import type { BotLinks, Ipc, LinkBridge, LinkInfo, LinkState } from '@lumivane/core/capabilities';
+import type { BotLinks, Ipc, LinkBridge } from '@lumivane/core/capabilities';
+import type { LinkInfo, LinkState } from '@lumivane/core/channels';
 import { resultOf, sendOnly } from './bots.ts';
 import { subscribe } from './subscribe.ts';
 import { Subscribers } from './subscribers.ts';
@@ -66,9 +67,9 @@ export function makeBotLinks(ipc: Ipc): BotLinks {
       link.bridge ??= Object.freeze(makeBridge(ipc, id, link));
       return link.bridge;
     },
-    addrs: (host) => ipc.invoke('botc:addrs', host),
-    pair: (addr, code) => ipc.invoke('botc:pair', { addr, code }),
-    forget: (id) => ipc.invoke('botc:forget', id),
+    addrs: (host) => ipc.invoke('botc:addrs', host) as Promise<string[]>,
+    pair: (addr, code) => ipc.invoke('botc:pair', { addr, code }) as Promise<LinkInfo>,
+    forget: (id) => ipc.invoke('botc:forget', id) as Promise<void>,
     wake: () => sendOnly(ipc, 'botc:wake'),
   };
 }

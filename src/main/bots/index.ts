@@ -10,6 +10,8 @@ import { currentVaultRoot, onLibraryChange, onLibraryChosen } from '../library/i
 import { askBeforeQuit } from '../quitting/index.ts';
 import { isUnseen, realWindows } from '../window-list/index.ts';
 import { acknowledgeFrame, answerCall, passInput } from './clients.ts';
+import { registerBotLinks } from './links/index.ts';
+import { openBot } from './open-bot.ts';
 import { quietSummary, type Running } from './summary.ts';
 
 /** So long after the start the bots may take the processor. */
@@ -71,6 +73,7 @@ const within = (ms: number, work: Promise<unknown>) =>
   Promise.race([work, new Promise((done) => setTimeout(done, ms).unref())]);
 
 export function registerBots(): void {
+  registerBotLinks(botHost, openBot);
   handle('bot:rpc', (sender, call) => answerCall(botHost, sender, call));
   handle('bot:vibe-owner', async ({ window }, ...request) => {
     if (!window || window.role === 'phone' || isUnseen(window)) throw new Error('Local desktop session required');

@@ -4,10 +4,8 @@ import { basename, join } from 'node:path';
 import { type BotHost, createBotHost, type SavedSkill, type SetRef } from '@lumivane/ai/bots/host';
 import type { BotNotice, BotPorts, VaultRef } from '@lumivane/ai/bots/ports';
 import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
-import { decryptStored, encryptString, getFolder, KeychainRefused, showNotification } from '@lumivane/runtime';
-import { bringBack } from '../background/index.ts';
-import { sendTo } from '../channels/index.ts';
-import { broadcastChanged, resolvedVaultRoot } from '../library/index.ts';
+import { getFolder, showNotification } from '@lumivane/runtime';
+import { broadcastChanged, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { syncSoon } from '../sync/index.ts';
 import { realWindows } from '../window-list/index.ts';
@@ -24,13 +22,17 @@ import {
 } from './computer/index.ts';
 import { openDelegations } from './delegations/index.ts';
 import { registerUiHost } from './library-window/index.ts';
+import { publishAddresses } from './links/index.ts';
+import { openBot } from './open-bot.ts';
 import {
+  cipher,
   createClock,
   createModelPort,
   createPresence,
   createSealKey,
   hostIdentity,
   mcpPort,
+  pushPort,
 } from './services/index.ts';
 import { createBotStore, createDefinitions, machineName, vaultRef } from './store/index.ts';
 import type { Running } from './summary.ts';
@@ -38,16 +40,6 @@ import { webPort } from './web/index.ts';
 
 const log = (tag: string, ...values: unknown[]) => console.warn('[bot]', tag, ...values);
 const isIsolated = () => Boolean(process.env.KQ_USER_DATA);
-
-/** Brings a window forward and lets it show the bot that a notice is about. */
-function openBot({ botId, chatId }: Pick<BotNotice, 'botId' | 'chatId'>): void {
-  bringBack();
-  const windows = realWindows();
-  const window = windows.find((one) => one.isVisible()) ?? windows[0];
-  if (!window) return;
-  window.focus();
-  if (botId) sendTo(window, 'bot:open', { botId, ...(chatId && { chatId }) });
-}
 
 function showNotice(notice: BotNotice): void {
   const file = process.env.KQ_BOT_NOTIFY_LOG;
@@ -60,20 +52,6 @@ function showNotice(notice: BotNotice): void {
   const { title, body = '' } = notice;
   void showNotification({ title, body, onClick: () => openBot(notice) });
 }
-
-/** What can't be opened with this key is lost; what the keychain refuses just now is not. */
-const cipher = {
-  encrypt: async (text: string) => (isIsolated() ? Buffer.from(text) : encryptString(text)),
-  async decrypt(bytes: Uint8Array): Promise<string | null> {
-    if (isIsolated()) return Buffer.from(bytes).toString();
-    try {
-      return await decryptStored(Buffer.from(bytes));
-    } catch (error) {
-      if (error instanceof KeychainRefused) throw error;
-      return null;
-    }
-  },
-};
 
 const SETS_LAST = 5000;
 const knownSets = new Map<string, { at: number; sets: SetRef[] }>();
@@ -143,6 +121,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     clock: createClock(),
     newId: () => randomBytes(9).toString('base64url'),
     seal: createSealKey(folder, cipher),
+    push: pushPort,
     log,
   };
   const pushMs = numberFrom('KQ_BOT_PUSH_MS');
@@ -188,6 +167,9 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     clearUndo(vault.root, auditDays).catch((error) => log('undo', String(error)));
   };
   await running.openLibrary();
+  const publish = await publishAddresses(me);
+  onLibraryChosen(publish);
+  publish();
   running.host = host;
   running.summary = host.summary();
   summaryChanged();

@@ -68,11 +68,12 @@ export const remoteDevices = () => service?.status().devices ?? [];
 
 /** Where this computer can be reached; nowhere while remote access is off. */
 export const remoteAddrs = () => service?.remoteAddrs() ?? { lan: [], ts: null, pub: null };
-/** The pairing key by which a phone is told that something waits for its owner; null for other devices. */
-export const pushDevice = (id: string): string | null => {
+
+/** How a phone is told that something waits for its owner; null for computers and for devices that are gone. */
+export function pushDevice(id: string): { relay: string; rv: string } | null {
   const device = service?.devices.find(id);
-  return device?.kind === 'computer' ? null : (device?.rv ?? null);
-};
+  return service && device?.rv && device.kind !== 'computer' ? { relay: service.rendezvous, rv: device.rv } : null;
+}
 
 async function openTailscale(what: unknown, url: unknown): Promise<void> {
   const { findCli, isTailscalePage, TS_ADMIN_DNS, TS_DOWNLOAD, openTailscaleApp } = await import('./lines/index.ts');

@@ -41,7 +41,7 @@ const listOf = (name: string): string[] =>
     .map((item) => item.trim())
     .filter(Boolean);
 
-export const RENDEZVOUS = testSwitch('KQ_RENDEZVOUS_URL') || PUBLIC_RELAY;
+const RENDEZVOUS = testSwitch('KQ_RENDEZVOUS_URL') || PUBLIC_RELAY;
 
 export interface ServiceHost {
   handlerOf(channel: string): RequestHandler | undefined;
@@ -332,6 +332,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     stop,
     refreshTs,
     remoteAddrs,
+    rendezvous: RENDEZVOUS,
     migrate: devices.migrateCfg,
     /** One place for a phone that may come back at any time. */
     phonesExpected: (): number => (server.exists() && settings.loadCfg().devices.length > 0 ? 1 : 0),

@@ -1,23 +1,8 @@
 import type { BotFrame } from '../bots/index.ts';
-import type { Events } from '../channels/index.ts';
+import type { Events, LinkInfo, LinkState } from '../channels/index.ts';
 
 type Unsubscribe = () => void;
 type Subscribe<A extends unknown[]> = (handler: (...args: A) => void) => Unsubscribe;
-
-/** State of a link to another computer's bot host. */
-export interface LinkState {
-  online: boolean;
-  connecting: boolean;
-  revoked: boolean;
-  error: string | null;
-  reset: number;
-}
-
-export interface LinkInfo {
-  id: string;
-  name: string;
-  state: LinkState;
-}
 
 type Secret = (botId: string, cardId: string, value: string, submit?: boolean) => Promise<unknown>;
 /** Sends input events to a bot's screen; never repeated, gives nothing back. */
@@ -40,9 +25,9 @@ export interface BotLinks {
   list(): Promise<LinkInfo[]>;
   onChanged: Subscribe<[]>;
   bridge(link: string): LinkBridge;
-  addrs(host: string): Promise<unknown>;
-  pair(addr: string | string[], code: string): Promise<unknown>;
-  forget(link: string): Promise<unknown>;
+  addrs(host: string): Promise<string[]>;
+  pair(addr: string | string[], code: string): Promise<LinkInfo>;
+  forget(link: string): Promise<void>;
   wake(): void;
 }
 

@@ -6,15 +6,6 @@ export type Loose = (...args: never[]) => unknown;
  * Until whoever builds one types its channels there, phones are refused.
  */
 export const rights = {
-  'botc:addrs': 'operate',
-  'botc:forget': 'never',
-  'botc:frame-ack': 'never',
-  'botc:input': 'never',
-  'botc:list': 'never',
-  'botc:pair': 'never',
-  'botc:rpc': 'never',
-  'botc:secret': 'never',
-  'botc:wake': 'never',
   'music:export-reveal': 'never',
   'music:forget': 'never',
   'music:lib-downloads': 'never',
@@ -53,10 +44,6 @@ export interface UnbuiltRequests extends Record<keyof typeof rights, Loose> {}
 /** Events of the same features. */
 export interface UnbuiltEvents {
   'music:state': [status: unknown];
-  'botc:changed': [];
-  'botc:event': [message: { link: string; ev: unknown }];
-  'botc:state': [message: { link: string; state: unknown }];
-  'botc:frame': [message: { link: string; f: { botId: string; n: number } }, jpeg: Uint8Array];
   'tessik:port': [message: { gen?: number }];
   'tessik:state': [status: unknown];
 }

@@ -9,6 +9,16 @@ export {
   type RequestResult,
   type TicketResult,
 } from './client.ts';
+export {
+  baseOf,
+  createHostFinder,
+  DEFAULT_PORT,
+  type FinderResponse,
+  type FoundHost,
+  type HostFinder,
+  type HostLink,
+  type PairedHost,
+} from './finding.ts';
 export { type FramePiece, framePieces, openFrame } from './frame-text.ts';
 export type {
   CallFrame,

@@ -1,6 +1,8 @@
+export { cipher } from './cipher.ts';
 export { createClock } from './clock.ts';
 export { type HostIdentity, hostIdentity } from './identity.ts';
 export { mcpPort } from './mcp.ts';
 export { createModelPort } from './models.ts';
 export { createPresence } from './presence.ts';
-export { createSealKey } from './seal-key.ts';
+export { pushPort } from './push.ts';
+export { type Cipher, createSealKey } from './seal-key.ts';

@@ -4,12 +4,11 @@ import { BlockList, isIP } from 'node:net';
 import type { PushMode } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { errName } from '../processes/index.ts';
+import { publishPush } from '../../push-relay/index.ts';
 import { readRecord, writeRecord } from '../records/index.ts';
 
 export const PUBLIC_NTFY = 'https://ntfy.sh';
 const TOPIC = /^jxo[\w-]{20,60}$/;
-const TIMEOUT_MS = 15_000;
 
 export interface PushCfg {
   mode: PushMode;
@@ -111,21 +110,6 @@ export async function sendPush(settings: PushCfg, phones: string[], count: numbe
     priority: 4,
   };
 
-  async function publish(topic: string): Promise<void> {
-    try {
-      const response = await fetch(server!, {
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ topic, ...content }),
-        signal: AbortSignal.timeout(TIMEOUT_MS),
-      });
-      await response.body?.cancel();
-      if (!response.ok) console.warn('[corvash-push] send failed', response.status);
-    } catch (error) {
-      console.warn('[corvash-push] send failed', errName(error));
-    }
-  }
-
   const topics = Object.entries(settings.topics).filter(([device]) => phones.includes(device));
-  await Promise.all(topics.map(([, topic]) => publish(topic)));
+  await Promise.all(topics.map(([, topic]) => publishPush(server, { topic, ...content }, 'corvash-push')));
 }

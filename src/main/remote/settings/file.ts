@@ -2,8 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import { isRecord } from '@lumivane/core/formats';
-
-export const DEFAULT_PORT = 47615;
+import { DEFAULT_PORT } from '@lumivane/core/remote';
 
 export type DeviceKind = 'phone' | 'tablet' | 'computer';
 

@@ -8,7 +8,7 @@ import {
   WS_BEAT_MS,
   WS_REVOKED,
 } from '@lumivane/core/bots';
-import type { LinkState } from '@lumivane/core/capabilities';
+import type { LinkState } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { botSealing } from '@lumivane/core/remote';
 import {
@@ -46,9 +46,8 @@ export interface WsLike {
 }
 
 export interface BotClientOptions {
-  token: string;
-  /** The signed first message, where the host can check one. */
-  authFrame?(): Promise<Credential | null>;
+  /** The first message, signed for a host that has proved itself; rejects when it has not. */
+  authFrame(): Promise<Credential>;
   /** The pairing key; without it nothing can be typed for a bot. */
   key?: string;
   /** Where the host answers now; null when nowhere, a record when it has removed this device. */
@@ -181,11 +180,6 @@ export function createBotClient(options: BotClientOptions) {
     for (const request of [...waiting.values()]) fail(request, failure('revoked'));
   }
 
-  async function firstFrame(): Promise<Credential> {
-    const signed = await options.authFrame?.().catch((error) => log('bot-client auth', textOf(error)));
-    return signed || { auth: options.token };
-  }
-
   async function connect(): Promise<void> {
     if (closed || state.revoked || socket || seeking) return;
     clearTimeout(retryTimer);
@@ -208,10 +202,15 @@ export function createBotClient(options: BotClientOptions) {
     made.binaryType = 'arraybuffer';
     expectWithin(OPEN_MS, 'timeout');
     made.onopen = async () => {
-      const frame = JSON.stringify(await firstFrame());
-      if (socket !== made || made.readyState !== SOCKET_OPEN) return;
-      made.send(frame);
-      expectWithin(OPEN_MS, 'auth timeout');
+      try {
+        const frame = JSON.stringify(await options.authFrame());
+        if (socket !== made || made.readyState !== SOCKET_OPEN) return;
+        made.send(frame);
+        expectWithin(OPEN_MS, 'auth timeout');
+      } catch (error) {
+        log('bot-client auth', textOf(error));
+        if (socket === made) drop('unreachable');
+      }
     };
     made.onmessage = ({ data }) => {
       if (ready) expectWithin(SILENCE_MS, 'timeout');

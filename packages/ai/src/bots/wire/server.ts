@@ -34,7 +34,7 @@ export interface ServedHost {
     unseal(botId: BotId, cardId: string, sealed: string): Promise<string | null>;
   }): () => void;
   handle(clientId: string, request: RpcRequest): Promise<RpcResponse>;
-  input?(clientId: string, botId: BotId, events: unknown): void;
+  input(clientId: string, botId: BotId, events: unknown): void;
 }
 
 /** Sends screens no faster than they are acknowledged. */
@@ -155,7 +155,7 @@ export function createWireServer({ host, devices, frameFlow, base64, log }: Wire
         if (typeof b !== 'string' || !permAllows(perm(), botMethodNeed('screen.take'))) return;
         if (typeof x !== 'string') {
           const isMouse = (event: unknown) => isRecord(event) && event.t === 'mouse';
-          if (Array.isArray(e) && e.every(isMouse)) host.input?.(id, b, e);
+          if (Array.isArray(e) && e.every(isMouse)) host.input(id, b, e);
           return;
         }
         const events = sealing?.openInput(session, typed, b, x);
@@ -164,7 +164,7 @@ export function createWireServer({ host, devices, frameFlow, base64, log }: Wire
           return;
         }
         typed++;
-        host.input?.(id, b, events);
+        host.input(id, b, events);
       }
 
       send({ authed: { boot, session } });

@@ -95,7 +95,7 @@ function setUp({ key = 'rv' as string | undefined } = {}) {
   }
 
   const client = createBotClient({
-    token: 'token',
+    authFrame: async () => ({ auth: 'token' }),
     ...(key && { key }),
     url: async () => (world.reachable === 'revoked' ? { revoked: true } : world.reachable ? 'ws://host/bot' : null),
     socket,
