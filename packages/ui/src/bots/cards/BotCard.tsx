@@ -2,22 +2,9 @@ import { isOpenCard } from '@lumivane/ai/bots/lines';
 import { describeSchedule } from '@lumivane/ai/schedules';
 import type { BotChatCard, BotId, QuestionStep } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import {
-  CalendarClock,
-  Check,
-  CircleHelp,
-  FileText,
-  type LucideIcon,
-  Mail,
-  MessageCircleQuestion,
-  Pause,
-  ShieldQuestion,
-  Sparkles,
-  UserPen,
-} from 'lucide-react';
+import { CalendarClock, Check } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
 import {
-  CardBox,
   CardDetail,
   CardScroll,
   Caret,
@@ -26,32 +13,13 @@ import {
   MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
-import { isSendKey, useMayDo } from '../../frame/app/index.ts';
+import { isSendKey } from '../../frame/app/index.ts';
 import { openBotChat, useBotsStore } from '../store/index.ts';
-import { noteSeen, useCardAnswer } from './answering.ts';
+import { useCardAnswer } from './answering.ts';
 import { closedCardStatus } from './closed.ts';
+import { ComputerCard, SecretCard } from './ScreenCards.tsx';
+import { ICONS, Main, Plain, useBotName, type ViewProps, Waiting } from './Waiting.tsx';
 import './cards.css';
-
-type Kind = BotChatCard['kind'];
-type CardOf<K extends Kind> = Extract<BotChatCard, { kind: K }>;
-
-interface ViewProps<K extends Kind> {
-  botId: BotId;
-  card: CardOf<K>;
-  docked?: boolean;
-}
-
-const ICONS: Partial<Record<Kind, LucideIcon>> = {
-  approval: ShieldQuestion,
-  question: MessageCircleQuestion,
-  'routine-proposal': CalendarClock,
-  'bot-update': UserPen,
-  'skill-proposal': Sparkles,
-  budget: Pause,
-  draft: Mail,
-  page: FileText,
-  routine: CalendarClock,
-};
 
 const FIELDS: Record<string, () => string> = {
   instructions: () => tx('职责说明'),
@@ -59,70 +27,7 @@ const FIELDS: Record<string, () => string> = {
   label: () => tx('一句话介绍'),
   avatar: () => tx('头像'),
 };
-/** What a card warns of. */
-const TAGS: Record<string, () => string> = {
-  money: () => tx('要花钱'),
-  security: () => tx('改安全设置'),
-  'after-web': () => tx('读过网上的内容'),
-  'new-site': () => tx('新网站'),
-  'leaves-computer': () => tx('会离开这台电脑'),
-  irreversible: () => tx('不能撤销'),
-  unattended: () => tx('你不在场'),
-};
 const fieldName = (field: string): string => FIELDS[field]?.() ?? field;
-const useBotName = (id: BotId): string => useBotsStore(({ bots }) => bots[id]?.bot.name ?? 'Bot');
-
-interface WaitingProps {
-  card: BotChatCard;
-  title: string;
-  busy: boolean;
-  docked?: boolean;
-  error?: string;
-  children?: ReactNode;
-  actions: ReactNode;
-}
-
-function Waiting({ card, title, busy, docked, error, children, actions }: WaitingProps) {
-  const mayAnswer = useMayDo('approve');
-  return (
-    <CardBox
-      id={card.id}
-      title={title}
-      icon={ICONS[card.kind] ?? CircleHelp}
-      busy={busy}
-      error={error}
-      docked={docked}
-      onSeen={(element, seen) => noteSeen(card.id, element, seen)}
-    >
-      {card.tags && card.tags.length > 0 && (
-        <p className="bot-tags">
-          {card.tags.map((tag) => (
-            <span key={tag} className="chat-tag">
-              {TAGS[tag]?.() ?? tag}
-            </span>
-          ))}
-        </p>
-      )}
-      {children}
-      {mayAnswer ? (
-        <div className="card-actions end">{actions}</div>
-      ) : (
-        <p className="chat-note">{tx('这台设备不能批准：请在电脑上回答。')}</p>
-      )}
-    </CardBox>
-  );
-}
-
-const Plain = ({ label, run }: { label: string; run: () => unknown }) => (
-  <button type="button" className="btn s" onClick={run}>
-    {label}
-  </button>
-);
-const Main = ({ label, run, disabled }: { label: string; run: () => unknown; disabled?: boolean }) => (
-  <button type="button" className="btn p" disabled={disabled} onClick={run}>
-    {label}
-  </button>
-);
 
 function Approval({ botId, card, docked }: ViewProps<'approval'>) {
   const [busy, answer] = useCardAnswer(card);
@@ -424,6 +329,10 @@ function titleOf(card: BotChatCard): string {
       return card.name;
     case 'uncertain':
       return [toolLabel(card.tool), card.target].filter(Boolean).join(' · ');
+    case 'computer':
+      return card.task;
+    case 'secret':
+      return [card.site, card.field].filter(Boolean).join(' · ');
     case 'draft':
       return [card.to.join(', '), card.subject].filter(Boolean).join(' · ');
     default:
@@ -482,6 +391,10 @@ export function BotCard({ botId, card, docked }: { botId: BotId; card: BotChatCa
       return <Uncertain {...props} card={card} />;
     case 'draft':
       return <Draft {...props} card={card} />;
+    case 'computer':
+      return <ComputerCard {...props} card={card} />;
+    case 'secret':
+      return <SecretCard {...props} card={card} />;
     default:
       return null;
   }

@@ -8,8 +8,12 @@ import { tryBots } from '../store/index.ts';
 const REASONS: Record<string, () => string> = {
   answered: () => tx('已经回答过了'),
   expired: () => tx('已经过期了'),
+  'not-found': () => tx('已经不在了'),
+  busy: () => tx('有人在操作它的屏幕，交还后再填。'),
   'rules-full': () => tx('规则表满了，先在 Bot 的设置里删掉一条'),
 };
+
+export const refusalText = (why = ''): string => REASONS[why]?.() ?? tx('现在答不了，再试一次');
 
 /** The cards that a chat shows in view just now; the dock leaves those out. */
 export const useSeenCards = create<Record<string, number>>(() => ({}));
@@ -32,7 +36,7 @@ export function useCardAnswer({ id }: BotChatCard) {
     setBusy(true);
     const result = await tryBots('cards.answer', { cardId: id, choice, ...(extra && { extra }) });
     setBusy(false);
-    if (result && !result.ok) useAppStore.getState().showToast(REASONS[result.why]?.() ?? tx('现在答不了，再试一次'));
+    if (result && !result.ok) useAppStore.getState().showToast(refusalText(result.why));
     return result;
   }
   return [busy, answer] as const;

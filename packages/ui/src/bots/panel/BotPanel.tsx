@@ -3,6 +3,8 @@ import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { useRef } from 'react';
 import { IconButton, panelWidth, ResizableEdge, Segments, useLayer } from '../../kit/controls/index.ts';
+import { ScreenTab } from '../screen/index.ts';
+import { mayHaveScreen, useBotsStore } from '../store/index.ts';
 import { DetailTab } from './Detail.tsx';
 import { FilesTab } from './Files.tsx';
 import { closePanel, openPanel, type PanelState, usePanel } from './panel-state.ts';
@@ -20,6 +22,8 @@ export function BotPanel({ entry }: { entry: BotListEntry }) {
 
 function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelState, 'open'>) {
   const box = useRef<HTMLDivElement>(null);
+  const hasScreen = useBotsStore(({ caps }) => mayHaveScreen(entry, caps));
+  const shown = tab === 'screen' && !hasScreen ? 'detail' : tab;
   useLayer(box, false, closePanel);
   const widest = Math.max(LEAST, window.innerWidth - 80);
   const width = Math.min(panelWidth('bot-panel', INITIAL).use(), widest);
@@ -31,10 +35,11 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
         <header>
           <Segments
             label={entry.bot.name}
-            value={tab}
+            value={shown}
             options={[
               { value: 'detail', label: tx('详情') },
               { value: 'settings', label: tx('设置') },
+              ...(hasScreen ? [{ value: 'screen' as const, label: tx('屏幕') }] : []),
               { value: 'files', label: tx('文件') },
             ]}
             onChange={(next) => openPanel(next)}
@@ -44,9 +49,10 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
           </IconButton>
         </header>
         <div className="bot-panel-body">
-          {tab === 'detail' && <DetailTab entry={entry} />}
-          {tab === 'settings' && <SettingsTab entry={entry} />}
-          {tab === 'files' && <FilesTab entry={entry} file={file} />}
+          {shown === 'detail' && <DetailTab entry={entry} />}
+          {shown === 'settings' && <SettingsTab entry={entry} />}
+          {shown === 'screen' && <ScreenTab entry={entry} />}
+          {shown === 'files' && <FilesTab entry={entry} file={file} />}
         </div>
       </aside>
     </>

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 
-export type PanelTab = 'detail' | 'settings' | 'files';
+export type PanelTab = 'detail' | 'settings' | 'screen' | 'files';
 
 export interface PanelState {
   open: boolean;

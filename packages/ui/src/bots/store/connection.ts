@@ -13,6 +13,7 @@ import type {
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { useBotsHere } from '../presence.ts';
+import { forgetScreen, noteScreen, renewWatches } from './screens.ts';
 import { botsState, type ChatView, useBotsStore } from './store.ts';
 
 const FIRST_LINES = 300;
@@ -124,9 +125,14 @@ function apply(event: HostEvent): void {
       useBotsStore.setState(({ bots }) => ({ bots: { ...bots, [bot.id]: entry } }));
       break;
     }
+    case 'screen':
+      noteScreen(event.state);
+      break;
     case 'bot.removed':
-      useBotsStore.setState(({ bots, chats, routines, pending, bot }) => ({
+      forgetScreen(event.id);
+      useBotsStore.setState(({ bots, chats, routines, pending, screens, bot }) => ({
         bots: without(bots, event.id),
+        screens: without(screens, event.id),
         chats: Object.fromEntries(Object.entries(chats).filter(([, { botId }]) => botId !== event.id)),
         routines: Object.fromEntries(Object.entries(routines).filter(([, { botId }]) => botId !== event.id)),
         pending: pending.filter(({ botId }) => botId !== event.id),
@@ -196,7 +202,10 @@ async function hello(): Promise<void> {
   early = [];
   try {
     const kind = platform?.viaRemote ? 'remote' : 'window';
-    await askBots('host.hello', { proto: 1, client: { name: kind, kind, caps: ['cards-v2'] } });
+    const { you, client, caps } = await askBots('host.hello', {
+      proto: 1,
+      client: { name: kind, kind, caps: ['cards-v2'] },
+    });
     const snapshot = await askBots('host.snapshot');
     const byId = <Item extends { id: string }>(items: Item[]) =>
       Object.fromEntries(items.map((item) => [item.id, item]));
@@ -209,12 +218,16 @@ async function hello(): Promise<void> {
       chats: byId(snapshot.chats),
       routines: byId(snapshot.routines),
       pending: snapshot.pending,
+      caps,
+      me: { device: you, client },
+      screens: Object.fromEntries((snapshot.screens ?? []).map((screen) => [screen.botId, screen])),
     });
   } finally {
     const waiting = early ?? [];
     early = null;
     for (const event of waiting) receive(event);
   }
+  renewWatches();
   await subscribe();
   await Promise.all([...viewed.keys()].map(loadView));
 }

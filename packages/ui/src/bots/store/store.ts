@@ -8,6 +8,7 @@ import type {
   BotRoutine,
   HostStatus,
   PendingCard,
+  ScreenState,
 } from '@lumivane/core/bots';
 import { create } from 'zustand';
 
@@ -32,6 +33,12 @@ export interface BotsFields {
   routines: Record<string, BotRoutine>;
   /** By bot, where a view has asked for it. */
   memory: Record<string, BotMemory>;
+  /** What the bots' host can do. */
+  caps: string[];
+  /** How the host knows this window. */
+  me: { device: string; client: string };
+  /** By bot, once it has used one. */
+  screens: Record<BotId, ScreenState>;
   /** The cards that wait for the owner, the oldest first. */
   pending: PendingCard[];
   /** By chat, while a view shows it. */
@@ -51,6 +58,9 @@ export const useBotsStore = create<BotsFields>(() => ({
   chats: {},
   routines: {},
   memory: {},
+  caps: [],
+  me: { device: '', client: '' },
+  screens: {},
   pending: [],
   views: {},
   bot: null,

@@ -20,8 +20,14 @@ function modsOf(event: MouseEvent | KeyboardEvent): KeyMod[] {
   return (Object.keys(held) as KeyMod[]).filter((mod) => held[mod]);
 }
 
-/** Passes on the pointer over `view`, and the keys and compositions that reach the hidden `field`. */
-export function forwardInput(page: GuestPage, view: HTMLElement, field: HTMLTextAreaElement, pointer: DOMPoint) {
+/** A page that is shown as a picture. Without a member it can't do that. */
+export type InputTarget = Pick<GuestPage, 'input'> & Partial<Pick<GuestPage, 'order' | 'drop' | 'store'>>;
+
+/**
+ * Passes on the pointer over `view`, and the keys and compositions that reach the hidden `field`. Moves wait for the answer to
+ * the one before.
+ */
+export function forwardInput(page: InputTarget, view: HTMLElement, field: HTMLTextAreaElement, pointer: DOMPoint) {
   const listening = new AbortController();
   const { signal } = listening;
   const pressed = new Map<string, string>();
@@ -59,7 +65,7 @@ export function forwardInput(page: GuestPage, view: HTMLElement, field: HTMLText
     if (button) mouse(isDown ? 'down' : 'up', event, { button, clicks: event.detail });
     else {
       event.stopPropagation();
-      if (!isDown) void page.order({ go: event.button === 3 ? -1 : 1 });
+      if (!isDown) void page.order?.({ go: event.button === 3 ? -1 : 1 });
     }
   }
 
@@ -70,7 +76,7 @@ export function forwardInput(page: GuestPage, view: HTMLElement, field: HTMLText
     // These come as text or as a paste, to the field.
     if (isComposing(event) || key === 'Dead' || PASTE.includes(comboOf(event))) return;
     event.preventDefault();
-    if (isDown && key === 'Escape' && page.store.getState().fullScreen)
+    if (isDown && key === 'Escape' && page.store?.getState().fullScreen)
       return void page.input({ leaveFullScreen: true });
     if (isDown ? handsBackKey(event) : !pressed.delete(code)) return;
     if (isDown) pressed.set(code, key);
@@ -110,7 +116,7 @@ export function forwardInput(page: GuestPage, view: HTMLElement, field: HTMLText
     event.preventDefault();
     event.stopPropagation();
     const { left, top } = view.getBoundingClientRect();
-    void page.drop(event.clientX - left, event.clientY - top, files);
+    void page.drop?.(event.clientX - left, event.clientY - top, files);
   });
 
   onField('keydown', key);
