@@ -4,35 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
-
-type Bots = { rpc(method: string, params?: unknown): Promise<never> };
-
-const rpc = <Result>(page: Page, method: string, params?: unknown): Promise<Result> =>
-  page.evaluate(
-    ([name, given]) =>
-      (window as unknown as { kq: { bots: Bots } }).kq.bots.rpc(name as string, given) as Promise<Result>,
-    [method, params] as const,
-  );
-
-interface Line {
-  t: string;
-  text?: string;
-  status?: string;
-  runId?: string;
-  card?: { id: string; kind: string };
-}
-
-const linesOf = async (page: Page, chatId: string) =>
-  (await rpc<{ events: Line[] }>(page, 'chats.tail', { chatId, limit: 100 })).events;
-
-async function until<Value>(look: () => Promise<Value | undefined>): Promise<Value> {
-  for (const end = Date.now() + 20_000; ; ) {
-    const found = await look();
-    if (found !== undefined) return found;
-    if (Date.now() > end) throw new Error('It did not come');
-    await new Promise((done) => setTimeout(done, 100));
-  }
-}
+import { linesOf, rpc, until } from './steps.ts';
 
 it('a bot answers, asks before a command, and after a kill knows what it was allowed and may have done', async () => {
   const model = await startFakeModel(({ last, tools }) => {

@@ -84,6 +84,8 @@ export type BotLineBody =
       open?: ChatRef;
       /** The delegated conversation that the line tells of. */
       zarize?: string;
+      /** That conversation is at work on it. */
+      working?: true;
       receipt?: string;
     }
   | { t: 'error'; message: string }
@@ -226,7 +228,7 @@ export type BotMessage =
       auto?: string;
       open?: ChatRef;
     }
-  | { role: 'line'; text: string; at: number; icon?: string; zarize?: string; open?: ChatRef }
+  | { role: 'line'; text: string; at: number; icon?: string; zarize?: string; working?: true; open?: ChatRef }
   | BotAnswer;
 
 export interface BotAnswer {

@@ -74,7 +74,8 @@ export interface BotRequests {
     mode?: 'new' | 'steer';
     replyTo?: BotId;
   }) => { runId?: RunId };
-  'chat.stop': (params: { chatId: string; runId?: RunId }) => void;
+  /** With `zarize` only that conversation, to which the chat's bot has handed work. */
+  'chat.stop': (params: { chatId: string; runId?: RunId; zarize?: string }) => void;
   /** Goes on with what a crash or a stop interrupted. */
   'chat.resume': (params: { chatId: string; runId: RunId }) => { runId: RunId };
   'chat.context': (params: { chatId: string }) => unknown;

@@ -107,6 +107,8 @@ export type CliTurnReply =
 /** What the main process posts on it. */
 export type CliTurnInput =
   | 'cancel'
+  /** A bot's task is on record and held to its rights, so its turn may begin. */
+  | 'begin'
   | { text: string; mode: 'steer' | 'followUp' }
   /** Of a bot, which waits for the receipt. `withdraw` names a message that was queued. */
   | { text: string; mode: 'steer' | 'followUp' | 'withdraw'; receipt: string };

@@ -5,7 +5,7 @@ import type { ToolGroup } from '@lumivane/ai/plan';
 import type { BotToolScope } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { approveCall, configs, permGuard } from '../../guard/index.ts';
-import { notBotDir, relativePath } from '../../workspace/index.ts';
+import { notBotDir, realOf, relativePath } from '../../workspace/index.ts';
 import { tellLibrary } from '../../workspace-files/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { editProjectTools, reviewTools } from '../project-review/index.ts';
@@ -17,6 +17,17 @@ export function limitedTools(sid: string, root: string): AgentTool[] | null {
   const { botReadOnly, botEditOnly } = configs.get(sid) ?? {};
   if (!botReadOnly && !botEditOnly) return null;
   if (!root) return [];
+  const place = realOf(root);
+  return toolsWithin(sid, root, Boolean(botReadOnly)).map((tool) => ({
+    ...tool,
+    async execute(...call) {
+      if (realOf(root) !== place) throw new Error('The project folder has been replaced');
+      return tool.execute(...call);
+    },
+  }));
+}
+
+function toolsWithin(sid: string, root: string, readOnly: boolean): AgentTool[] {
   async function isHidden(path: string): Promise<boolean> {
     try {
       permGuard.denied(sid, { tool: 'read_file', input: { path } }, root);
@@ -25,7 +36,7 @@ export function limitedTools(sid: string, root: string): AgentTool[] | null {
       return true;
     }
   }
-  if (botReadOnly) return reviewTools(root, isHidden);
+  if (readOnly) return reviewTools(root, isHidden);
 
   async function beforeWrite(path: string, content: string, signal?: AbortSignal): Promise<void> {
     notBotDir(path, relativePath(root, path));

@@ -71,7 +71,7 @@ export function openDelegations(folder: string, log: (tag: string, ...values: un
         return delegationTools(ports, library, context, (...news) => report({ id, botId, chatId }, ...news));
       },
     }),
-    stopZarize: ({ root }, bot, chat) => sessions.stopBotZarize(root, bot, chat),
+    stopZarize: ({ root }, ...which) => sessions.stopBotZarize(root, ...which),
     pendingZarize({ root }, botId, chatId) {
       try {
         return store.pending(root, { botId, chatId }, (id) => sessions.isBotZarizeLive(root, id));

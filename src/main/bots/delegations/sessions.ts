@@ -163,6 +163,7 @@ export function createDelegations({ store, library: current, request, pickWindow
         updated: Date.now(),
         ...(named && named !== session && { parent: named }),
       });
+      task.send?.('begin');
       void report(session, mt('在 Zarize 中查看任务', 'View task in Zarize'), false).catch(() => {});
       started.resolve(session);
     }
@@ -315,10 +316,11 @@ export function createDelegations({ store, library: current, request, pickWindow
     },
 
     /** Stops what fits all that is given. */
-    stopBotZarize(library?: string, bot?: string, chat?: string): void {
-      const fits = (wanted: string | undefined, has: string) => wanted === undefined || wanted === has;
-      for (const { library: root, owner, abort } of active)
-        if (fits(library, root) && fits(bot, owner.botId) && fits(chat, owner.chatId)) abort.abort();
+    stopBotZarize(library?: string, bot?: string, chat?: string, id?: string): void {
+      const fits = (wanted: string | undefined, has: string | undefined) => wanted === undefined || wanted === has;
+      for (const { library: root, owner, session, abort } of active)
+        if (fits(library, root) && fits(bot, owner.botId) && fits(chat, owner.chatId) && fits(id, session))
+          abort.abort();
     },
 
     /** Ends all work, which the next start then reports as interrupted. */

@@ -20,8 +20,12 @@ const TITLE = 80;
 export const chatRequests: Handlers = {
   'chat.send': (host, params, client) => sendMessage(currentLibrary(host), client, params),
 
-  async 'chat.stop'(host, { chatId, runId }) {
+  async 'chat.stop'(host, { chatId, runId, zarize }) {
     const library = currentLibrary(host);
+    if (zarize !== undefined) {
+      const { chat } = chatOf(library, idOf(chatId));
+      return host.options.stopZarize?.(library.v, undefined, chat.id, idOf(zarize));
+    }
     await stopChat(library, chatOf(library, idOf(chatId)).chat.id, idOf(runId) || undefined);
   },
 

@@ -43,6 +43,7 @@ export const reportDelegation =
           t: 'line',
           text: zarizeNoticeLine(text),
           zarize: delegation,
+          ...(!finished && { working: true }),
           runId: run.id,
           ...(receipt !== undefined && { receipt }),
         }),

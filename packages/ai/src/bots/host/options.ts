@@ -56,7 +56,7 @@ export interface HostOptions {
   bind?(config: BotConfig): void;
   unbind?(bot: BotId): void;
   sets?(library: VaultRef): SetRef[] | Promise<SetRef[]>;
-  stopZarize?(library: VaultRef, bot?: BotId, chat?: string): void;
+  stopZarize?(library: VaultRef, bot?: BotId, chat?: string, session?: string): void;
   pendingZarize?(
     library: VaultRef,
     bot: BotId,

@@ -250,8 +250,19 @@ const folds: { [Kind in BotEvent['t']]: (messages: BotMessage[], line: Line<Kind
       ...(open && { open }),
     });
   },
-  line(messages, { text, at, icon, zarize, open }) {
-    messages.push({ role: 'line', text, at, ...(icon && { icon }), ...(zarize && { zarize }), ...(open && { open }) });
+  line(messages, { text, at, icon, zarize, working, open }) {
+    const former = zarize ? messages.findLastIndex((one) => one.role === 'line' && one.zarize === zarize) : -1;
+    if (former >= 0) {
+      const { working: _, ...rest } = messages[former] as Extract<BotMessage, { role: 'line' }>;
+      messages[former] = rest;
+    }
+    const more = {
+      ...(icon && { icon }),
+      ...(zarize && { zarize }),
+      ...(working && { working }),
+      ...(open && { open }),
+    };
+    messages.push({ role: 'line', text, at, ...more });
   },
   text: addText,
   tool: addTool,

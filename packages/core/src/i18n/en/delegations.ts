@@ -1,5 +1,7 @@
 export default {
   'Bot 交来的任务': 'Task from a bot',
+  只读: 'Read only',
+  只改文件: 'Edits files only',
   由我接手: 'Take over',
   '交还给 Bot': 'Hand back to Bot',
   '这段对话是 Bot 开的，只能做你答应过它的事。接手以后照你自己的权限来':

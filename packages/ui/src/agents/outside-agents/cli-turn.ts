@@ -18,7 +18,7 @@ export const cliTurnHandler: CliTurnHandler = async (received, post, setInput) =
   let cancelled = false;
 
   setInput((message) => {
-    const input = message as Exclude<CliTurnInput, { receipt: string }>;
+    const input = message as Exclude<CliTurnInput, 'begin' | { receipt: string }>;
     if (input === 'cancel') {
       cancelled = true;
       if (key) void stopTurn(key);

@@ -94,12 +94,15 @@ export async function runDelegated(
   const { operation = { action: 'start' }, list, project, resume, prompt } = request;
   let key: string | undefined;
   let cancelled = false;
+  const begun = Promise.withResolvers<void>();
   setInput((message) => {
     const input = message as CliTurnInput;
     if (input === 'cancel') {
       cancelled = true;
       if (key) void stopTurn(key);
-    } else if ('receipt' in input) {
+    }
+    if (input === 'cancel' || input === 'begin') begun.resolve();
+    else if ('receipt' in input) {
       const { receipt, mode, text } = input;
       const taken = key ? takeInput(key, mode, text).catch(() => false) : Promise.resolve(false);
       void taken.then((accepted) => reply({ receipt, accepted }));
@@ -113,6 +116,8 @@ export async function runDelegated(
     bind(key, operation);
     const { chatId } = splitKey(key);
     reply({ started: chatId });
+    await begun.promise;
+    if (cancelled) throw new Error('CLI turn cancelled');
     const tell = (progress: string) => reply({ progress });
     // The words of a bot are not the user's, so the review of its calls must not take them for a wish.
     const text = await runTask(key, prompt, {

@@ -63,7 +63,9 @@ async function openZarize(session: string): Promise<void> {
   await showChat(session);
 }
 
-function BotLine({ message: { text, icon = '', open, zarize } }: { message: Of<'line'> }) {
+function BotLine({ chatId, message }: { chatId: string; message: Of<'line'> }) {
+  const { text, icon = '', open, zarize, working } = message;
+  const mayOperate = useMayDo('operate');
   const Mark = LINE_ICONS[zarize ? 'zarize' : icon] ?? Info;
   const content = (
     <>
@@ -73,11 +75,20 @@ function BotLine({ message: { text, icon = '', open, zarize } }: { message: Of<'
   );
   const show = open ? () => openBotChat(open.botId, open.chatId) : zarize ? () => openZarize(zarize) : undefined;
   if (!show) return <p className="bot-line">{content}</p>;
-  return (
+  const link = (
     <button type="button" className="bot-line chat-link" onClick={() => void show()}>
       {content}
       <ChevronRight size={14} aria-hidden />
     </button>
+  );
+  if (!working || !mayOperate) return link;
+  return (
+    <div className="bot-line">
+      {link}
+      <button type="button" className="chat-link" onClick={() => void tryBots('chat.stop', { chatId, zarize })}>
+        {tx('停止')}
+      </button>
+    </div>
   );
 }
 
@@ -202,7 +213,7 @@ interface MessageProps {
 }
 
 const Message = memo(function Message({ botId, chatId, message }: MessageProps) {
-  if (message.role === 'line') return <BotLine message={message} />;
+  if (message.role === 'line') return <BotLine chatId={chatId} message={message} />;
   if (message.role === 'assistant') return <Answer botId={botId} chatId={chatId} message={message} />;
   if (message.auto) return <AutoTurnLine auto={message.auto} text={message.text} />;
   return <BotUserTurn botId={botId} message={message} />;

@@ -17,6 +17,10 @@ async function liftLimits(key: string): Promise<void> {
 /** On a chat that a bot started: whether the bot or the user leads it. Whose it is only the main process knows. */
 export function BotHandBackButton({ sessionKey }: { sessionKey: string }) {
   const owner = useSession(sessionKey, (session) => session.botOwner) as { botId: string; chatId: string } | undefined;
+  const limits = useSession(sessionKey, ({ botReadOnly, botEditOnly }) => {
+    if (botReadOnly) return tx('只读');
+    return botEditOnly ? tx('只改文件') : '';
+  });
   const ask = useAppStore(({ platform }) => (platform?.viaRemote ? undefined : platform?.bots?.vibeOwner));
   const [human, setHuman] = useState<boolean>();
   const { chatId } = splitKey(sessionKey);
@@ -38,18 +42,21 @@ export function BotHandBackButton({ sessionKey }: { sessionKey: string }) {
     setHuman(now);
   };
   return (
-    <button
-      type="button"
-      className="btn s"
-      title={
-        human
-          ? tx('你接手了这段对话，Bot 现在不能用它。交还以后它能接着做')
-          : tx('这段对话是 Bot 开的，只能做你答应过它的事。接手以后照你自己的权限来')
-      }
-      onClick={() => void attempt(change)}
-    >
-      <Bot size={14} aria-hidden />
-      {human ? tx('交还给 Bot') : tx('由我接手')}
-    </button>
+    <>
+      {limits && <small>{limits}</small>}
+      <button
+        type="button"
+        className="btn s"
+        title={
+          human
+            ? tx('你接手了这段对话，Bot 现在不能用它。交还以后它能接着做')
+            : tx('这段对话是 Bot 开的，只能做你答应过它的事。接手以后照你自己的权限来')
+        }
+        onClick={() => void attempt(change)}
+      >
+        <Bot size={14} aria-hidden />
+        {human ? tx('交还给 Bot') : tx('由我接手')}
+      </button>
+    </>
   );
 }
