@@ -175,6 +175,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     isOpen: () => settings.loadCfg().enabled,
     onSocket: windows.onSocket,
     bots,
+    bytesApart: windows.bytesApart,
     live: (request, response, address, device, signed) =>
       live.liveRequest(request, response, address, { id: device.id, perm: permOfDevice(device) }, signed),
     changed,

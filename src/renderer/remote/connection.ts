@@ -1,8 +1,9 @@
 import type { Ipc } from '@lumivane/core/capabilities';
 import type { DevicePerm } from '@lumivane/core/device-rights';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { framePieces, type HelloFrame, openFrame } from '@lumivane/core/remote';
+import { framePieces, type HelloFrame, withBytes } from '@lumivane/core/remote';
+import { fetchBytes } from './bytes-apart.ts';
 import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
 
 const TURN_ACK_TIMEOUT_MS = 20_000;
@@ -72,18 +73,23 @@ export function createConnection(ports: ConnectionPorts) {
   let calls = 0;
   let lastN = 0;
   let ackedN = 0;
+  /** The frames whose bytes are still on their way; the computer keeps them until then. */
+  const arriving = new Set<number>();
   let sock: WebSocket | undefined;
   let hello: Hello | undefined;
   let gone = false;
   let heard = 0;
   let retrying = false;
 
+  /** The last frame that is here together with all before. */
+  const heldN = () => Math.min(lastN, ...[...arriving].map((n) => n - 1));
   const isOpen = () => sock?.readyState === WebSocket.OPEN;
 
   setInterval(() => {
-    if (lastN <= ackedN || !isOpen()) return;
-    ackedN = lastN;
-    sock?.send(JSON.stringify({ ack: lastN }));
+    const held = heldN();
+    if (held <= ackedN || !isOpen()) return;
+    ackedN = held;
+    sock?.send(JSON.stringify({ ack: held }));
   }, ACK_MS);
 
   function settle(frame: Record<string, unknown>, id: number) {
@@ -101,18 +107,37 @@ export function createConnection(ports: ConnectionPorts) {
     for (const listener of [...(listeners.get(channel) ?? [])]) listener({}, ...args);
   }
 
-  function hear(frame: Record<string, unknown>) {
+  /** Settles a call once the bytes are here that its answer only names. */
+  async function settleLater(frame: Record<string, unknown>, id: number, names: string[]): Promise<void> {
+    const n = lastN;
+    arriving.add(n);
+    const wanted = () => pending.has(id);
+    try {
+      const all = await Promise.all(names.map(async (name) => [name, await fetchBytes(name, wanted)] as const));
+      const byName = new Map<string, Uint8Array>(all);
+      settle(withBytes(frame, (text) => byName.get(text) ?? bytesOf(text)) as typeof frame, id);
+    } catch (error) {
+      settle({ e: (error as Error).message }, id);
+    } finally {
+      arriving.delete(n);
+    }
+  }
+
+  function hear(raw: Record<string, unknown>) {
     heard++;
+    const { n, id, apart } = raw;
+    if (typeof n === 'number') {
+      if (n <= lastN) return;
+      lastN = n;
+    }
+    if (typeof id === 'number' && Array.isArray(apart)) return void settleLater(raw, id, apart);
+    const frame = withBytes(raw, bytesOf) as typeof raw;
     if (hello && typeof frame.perm === 'string') {
       hello.perm = frame.perm as DevicePerm;
       ports.permChanged();
     }
-    if (typeof frame.n === 'number') {
-      if (frame.n <= lastN) return;
-      lastN = frame.n;
-    }
     if (frame.reload === true) return ports.reload();
-    if (typeof frame.id === 'number') return settle(frame, frame.id);
+    if (typeof id === 'number') return settle(frame, id);
     if (typeof frame.ev === 'string') dispatch(frame.ev, Array.isArray(frame.a) ? frame.a : []);
   }
 
@@ -133,7 +158,7 @@ export function createConnection(ports: ConnectionPorts) {
 
   async function connect(): Promise<void> {
     const { ticket, s } = await login.getTicket(cid);
-    const query = new URLSearchParams({ ticket, cid, last: String(lastN), ...(s && { s }) });
+    const query = new URLSearchParams({ ticket, cid, last: String(heldN()), ...(s && { s }), bytes: 'apart' });
     const scheme = location.protocol === 'https:' ? 'wss' : 'ws';
     const socket = new WebSocket(`${scheme}://${location.host}/ws?${query}`);
     const ready = Promise.withResolvers<void>();
@@ -145,7 +170,7 @@ export function createConnection(ports: ConnectionPorts) {
       ready.reject(new Error('remote handshake timed out'));
     }, HANDSHAKE_TIMEOUT_MS);
     socket.onmessage = ({ data }) => {
-      const frame = openFrame(String(data), bytesOf);
+      const frame = parseJson(String(data));
       if (!isRecord(frame)) return;
       if (!isRecord(frame.hello)) return hear(frame);
       clearTimeout(timer);

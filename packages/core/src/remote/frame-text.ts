@@ -48,8 +48,8 @@ export function framePieces(frame: unknown, mark: string, missing: null | undefi
   return pieces;
 }
 
-/** Puts bytes in the place of their base64, at any depth. A reviver would cost three times as much. */
-function withBytes(value: unknown, fromBase64: (base64: string) => Uint8Array): unknown {
+/** Puts bytes in the place of their text, at any depth. A reviver would cost three times as much. */
+export function withBytes(value: unknown, fromBase64: (base64: string) => Uint8Array): unknown {
   if (typeof value !== 'object' || value === null) return value;
   const record = value as Record<string, unknown>;
   if (typeof record.$b === 'string' && Object.keys(record).length === 1) return fromBase64(record.$b);

@@ -19,7 +19,7 @@ export {
   type HostLink,
   type PairedHost,
 } from './finding.ts';
-export { type FramePiece, framePieces, openFrame } from './frame-text.ts';
+export { type FramePiece, framePieces, openFrame, withBytes } from './frame-text.ts';
 export type {
   CallFrame,
   EventFrame,

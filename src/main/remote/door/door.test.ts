@@ -78,6 +78,7 @@ function setUp() {
     guardContext: () => ({ hosts: [], devOrigins: [] }),
     isOpen: () => open,
     onSocket: opened,
+    bytesApart: (name) => (name === 'name' ? Buffer.from('0123456789') : undefined),
     changed() {},
   });
   return { settings, devices, codes, login, server, bots, host };
@@ -224,13 +225,22 @@ it('opens one socket for each ticket, to the page that signed for it', async () 
     return [await outcome(), await outcome()];
   };
   expect(await connect('page')).toEqual(['open', 'Unexpected server response: 401']);
-  expect(opened).toHaveBeenCalledExactlyOnceWith(
-    expect.anything(),
-    expect.objectContaining({ id: phone.device }),
-    'page',
-    7,
-  );
+  expect(opened).toHaveBeenCalledExactlyOnceWith(expect.anything(), expect.objectContaining({ id: phone.device }), {
+    cid: 'page',
+    last: 7,
+    apart: false,
+  });
   expect((await connect('page', 'other'))[0]).toBe('Unexpected server response: 401');
+});
+
+it('hands out the rest of what a page was told to fetch, to whoever knows its name', async () => {
+  expect((await ask('/bytes/name?from=7')).text).toBe('789');
+  const statuses = ['/bytes/other', '/bytes/name?from=11', '/bytes/name?from=-1', '/bytes/name?from=x'].map(
+    async (path) => (await ask(path)).status,
+  );
+  expect(await Promise.all(statuses)).toEqual([404, 404, 404, 404]);
+  open = false;
+  expect((await ask('/bytes/name')).status).toBe(404);
 });
 
 it('computes a query’s vector, for the very words that were signed', async () => {

@@ -1,5 +1,5 @@
 export { type BotDevice, type BotSocketHandler, type BotSocketPorts, createBotSockets } from './bot-sockets.ts';
-export { createLogin, type LoginDesk, type LoginPorts } from './login.ts';
+export { createLogin, type LoginDesk, type LoginPorts, type PageAbout } from './login.ts';
 export { createPairing, type PairingPorts } from './pairing.ts';
 export type { QueryVectors } from './query-vector.ts';
 export { readBody, sendJson, TooLarge } from './requests.ts';

@@ -36,7 +36,16 @@ export type Refusal =
 export type Login = { ok: true; device: Device; signed: boolean } | Refusal;
 
 /** What opens a page's socket, or the line with which it is refused. */
-export type SocketLogin = { device: Device; cid: string; last: number } | { refused: string };
+/** What a page says of itself as it connects. */
+export interface PageAbout {
+  cid: string;
+  /** The number of the last frame that it holds together with all before. */
+  last: number;
+  /** Whether it fetches large bytes beside its line. */
+  apart: boolean;
+}
+
+export type SocketLogin = { device: Device; page: PageAbout } | { refused: string };
 
 export interface LoginPorts {
   settings: SettingsFile;
@@ -223,7 +232,7 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
     if (device) {
       accept(source, device);
       const last = Number(query.get('last'));
-      return { device, cid, last: Math.max(last || 0, 0) };
+      return { device, page: { cid, last: Math.max(last || 0, 0), apart: query.get('bytes') === 'apart' } };
     }
     const refusal = tried ? bad(source) : { why: undefined };
     return { refused: refusal.why === 'limited' ? '429 Too Many Requests' : '401 Unauthorized' };

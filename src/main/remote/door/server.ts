@@ -7,13 +7,14 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { type GuardCtx, guardRequest } from '../guards/index.ts';
 import type { Device } from '../settings/index.ts';
 import type { BotSockets } from './bot-sockets.ts';
-import type { LoginDesk } from './login.ts';
+import type { LoginDesk, PageAbout } from './login.ts';
 import type { createPairing } from './pairing.ts';
 import { answerQueryVector, type QueryVectors } from './query-vector.ts';
 import { headersOf, sendJson } from './requests.ts';
 import { serveStatic } from './static-files.ts';
 
 const LARGEST_MESSAGE = 512 * 1024 * 1024;
+const BYTES_PATH = '/bytes/';
 
 export interface ServerPorts {
   /** Folder of the built pages. */
@@ -25,7 +26,9 @@ export interface ServerPorts {
   /** Whether remote access is on. While only a code is offered, nothing but pairing is answered. */
   isOpen(): boolean;
   /** A phone's page has opened its connection. */
-  onSocket(socket: WebSocket, device: Device, cid: string, last: number): void;
+  onSocket(socket: WebSocket, device: Device, page: PageAbout): void;
+  /** Bytes that such a page was told to fetch. */
+  bytesApart(name: string): Uint8Array | undefined;
   /** Takes the sockets of other bot hosts and phone apps. */
   bots?: Pick<BotSockets, 'onUpgrade' | 'stop'>;
   /** The routes below `/live/`. */
@@ -94,6 +97,16 @@ export function createRemoteServer(ports: ServerPorts) {
     await ports.live(request, response, address, who.device, who.signed);
   }
 
+  /** Whoever knows the name is the page for which the bytes are meant: it was told on its own line, until it has them. */
+  function sendBytes(response: ServerResponse, name: string, from: number): void {
+    const bytes = ports.isOpen() ? ports.bytesApart(name) : undefined;
+    const rest = bytes && from >= 0 && from <= bytes.length ? bytes.subarray(from) : undefined;
+    const headers = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
+    const about = { 'content-type': 'application/octet-stream', 'content-length': rest?.length };
+    if (rest) response.writeHead(200, { ...headers, ...about }).end(rest);
+    else sendJson(response, 404, {});
+  }
+
   async function route(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const refusal = refusalOf(request);
     if (refusal) return sendJson(response, Number(refusal.slice(0, 3)), {});
@@ -121,6 +134,8 @@ export function createRemoteServer(ports: ServerPorts) {
     if (path.startsWith('/live/'))
       return live(request, response, address).catch(fail(response, (message) => ({ error: message })));
     if (method !== 'GET') return sendJson(response, 405, {});
+    if (path.startsWith(BYTES_PATH))
+      return sendBytes(response, path.slice(BYTES_PATH.length), Number(address.searchParams.get('from')));
     await serveStatic(ports.pages, request, response, address);
   }
 
@@ -137,7 +152,7 @@ export function createRemoteServer(ports: ServerPorts) {
     if (address?.pathname !== '/ws') return refuse('401 Unauthorized');
     const who = login.loginOfSocket(request, address.searchParams);
     if ('refused' in who) return refuse(who.refused);
-    sockets?.handleUpgrade(request, stream, head, (socket) => ports.onSocket(socket, who.device, who.cid, who.last));
+    sockets?.handleUpgrade(request, stream, head, (socket) => ports.onSocket(socket, who.device, who.page));
   }
 
   function forget(): void {

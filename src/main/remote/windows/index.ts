@@ -3,6 +3,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { type CallFrame, type HostCapabilities, openFrame } from '@lumivane/core/remote';
 import type { AppWindow } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
+import type { PageAbout } from '../door/index.ts';
 import { type Device, type Devices, permOfDevice } from '../settings/index.ts';
 import type { AnswerCall } from './calls.ts';
 import { createVirtualWindow, type VirtualWindow } from './virtual-window.ts';
@@ -38,8 +39,9 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
   const byKey = new Map<string, VirtualWindow>();
   let count = 0;
 
-  function open(key: string, device: string, cid: string): VirtualWindow {
+  function open(key: string, device: string, { cid, apart }: PageAbout): VirtualWindow {
     const made = createVirtualWindow(--count, device, cid, {
+      apart,
       isKept: ports.isKept,
       changed: ports.changed,
       closed: () => void byKey.delete(key),
@@ -79,10 +81,10 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
   }
 
   return {
-    onSocket(socket: WebSocket, device: Device, cid: string, last: number): void {
-      const key = `${device.id}:${cid}`;
+    onSocket(socket: WebSocket, device: Device, page: PageAbout): void {
+      const key = `${device.id}:${page.cid}`;
       const known = byKey.get(key);
-      const virtual = known ?? open(key, device.id, cid);
+      const virtual = known ?? open(key, device.id, page);
       const about = { os: process.platform, host: hostname(), device: device.id, resumed: !!known };
       const hello = { ...about, perm: permOfDevice(device), capabilities: ports.capabilities };
       socket.send(JSON.stringify({ hello }));
@@ -91,13 +93,21 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
       // Its running turns then speak to all windows, the same phone's next page among them.
       socket.on('close', (code) => (code === PAGE_LEFT ? virtual.close() : virtual.detach(socket)));
       watch(socket);
-      virtual.attach(socket, known ? last : 0);
+      virtual.attach(socket, known ? page.last : 0);
       if (!known) ports.opened(virtual.window);
       ports.changed();
     },
     all: (): AppWindow[] => [...byKey.values()].map(({ window }) => window),
     ofPage: (page: number): VirtualWindow | undefined => [...byKey.values()].find(({ window }) => window.id === page),
     ofDevice: (id: string): VirtualWindow[] => [...byKey.values()].filter(({ device }) => device === id),
+    /** Bytes that a page still has to fetch; who knows their name has read it on the page's own line. */
+    bytesApart(name: string): Uint8Array | undefined {
+      for (const virtual of byKey.values()) {
+        const bytes = virtual.bytesApart(name);
+        if (bytes) return bytes;
+      }
+      return undefined;
+    },
     closeAll(): void {
       for (const virtual of byKey.values()) virtual.close();
     },

@@ -1,4 +1,5 @@
-import { randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
 import { type FramePiece, framePieces, type HostFrame } from '@lumivane/core/remote';
 import type { WebSocket } from 'ws';
 
@@ -6,6 +7,8 @@ const MOST_FRAMES = 50_000;
 const MOST_CHARACTERS = 64 * 1024 * 1024;
 /** Bytes of one fragment before base64: a multiple of three, and little enough that a ping soon gets its turn. */
 const FRAGMENT = 192 * 1024;
+/** From this size on, bytes of an answer wait to be fetched: a browser takes them five times as fast as over a socket. */
+const APART = 128 * 1024;
 
 const mark = randomUUID();
 
@@ -41,6 +44,8 @@ export function createFrameSender(socket: WebSocket) {
       for (const fragment of fragmentsOf(pieces)) {
         if (held) await send(held, false);
         held = fragment;
+        // A fast line takes each at once, and everybody else would wait for the last.
+        await setImmediate();
       }
       if (held) await send(held, true);
     }
@@ -65,9 +70,14 @@ export type FrameSender = ReturnType<typeof createFrameSender>;
 
 export const piecesOf = (frame: unknown): FramePiece[] => framePieces(frame, mark);
 
-/** The numbered frames for one page, kept until it says that it has them. */
-export function createOutbox() {
+/**
+ * The numbered frames for one page, kept until it says that it has them. Does it take large bytes `apart`, a frame only
+ * names them, and they are kept beside it.
+ */
+export function createOutbox(apart: boolean) {
   let frames: { n: number; pieces: FramePiece[]; length: number }[] = [];
+  /** By names that nobody can guess. */
+  const bytesApart = new Map<string, { n: number; bytes: Uint8Array }>();
   let last = 0;
   let characters = 0;
   let dropped = 0;
@@ -77,11 +87,23 @@ export function createOutbox() {
     characters -= oldest?.length ?? 0;
   }
 
+  function setApart(n: number, bytes: Uint8Array): string {
+    const name = randomBytes(16).toString('base64url');
+    bytesApart.set(name, { n, bytes });
+    return name;
+  }
+
   return {
     add(frame: HostFrame): FramePiece[] {
       const n = ++last;
-      const [first, ...rest] = piecesOf(frame);
-      const pieces = [`{"n":${n},${String(first).slice(1)}`, ...rest];
+      const names: string[] = [];
+      const [first, ...rest] = piecesOf(frame).map((piece) => {
+        if (!apart || !('v' in frame) || typeof piece === 'string' || piece.length < APART) return piece;
+        names.push(setApart(n, piece));
+        return names.at(-1) as string;
+      });
+      const about = names.length > 0 ? `{"n":${n},"apart":${JSON.stringify(names)},` : `{"n":${n},`;
+      const pieces = [about + String(first).slice(1), ...rest];
       const length = lengthOf(pieces);
       frames.push({ n, pieces, length });
       characters += length;
@@ -93,12 +115,25 @@ export function createOutbox() {
     },
     ack(n: number): void {
       while (frames[0] && frames[0].n <= n) dropOldest();
+      for (const [name, { n: frame }] of bytesApart) if (frame <= n) bytesApart.delete(name);
     },
     /** What a page lacks that holds all up to `n`; null when some of it is gone. */
     after: (n: number): FramePiece[][] | null => (n < dropped ? null : frames.map(({ pieces }) => pieces)),
+    bytesApart: (name: string): Uint8Array | undefined => bytesApart.get(name)?.bytes,
+    /** Keeps no more for a page that is away than of the frames themselves; it then starts anew. */
+    trim(): void {
+      let sum = 0;
+      for (const [name, { n, bytes }] of [...bytesApart].reverse()) {
+        sum += bytes.length;
+        if (sum <= MOST_CHARACTERS) continue;
+        bytesApart.delete(name);
+        dropped = Math.max(dropped, n);
+      }
+    },
     clear(): void {
       frames = [];
       characters = 0;
+      bytesApart.clear();
     },
   };
 }

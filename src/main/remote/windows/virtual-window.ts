@@ -24,6 +24,8 @@ export interface VirtualWindow {
   /** Whether a call of this id came before; notes it if not. */
   seen(call: number): boolean;
   isConnected(): boolean;
+  /** What an answer has only named. */
+  bytesApart(name: string): Uint8Array | undefined;
   /** Connects the page, which holds every frame up to `last`. */
   attach(socket: WebSocket, last: number): void;
   detach(socket: WebSocket): void;
@@ -31,6 +33,8 @@ export interface VirtualWindow {
 }
 
 export interface VirtualPorts {
+  /** Whether the page fetches large bytes beside its line. */
+  apart: boolean;
   /** Whether something still needs the window while its phone is away. */
   isKept(window: AppWindow): boolean;
   /** It came or went, or its phone did. */
@@ -45,7 +49,7 @@ const nowhere = { x: 0, y: 0, width: 0, height: 0 };
  * connection, and the page then gets what it missed.
  */
 export function createVirtualWindow(id: number, device: string, cid: string, ports: VirtualPorts): VirtualWindow {
-  const outbox = createOutbox();
+  const outbox = createOutbox(ports.apart);
   const calls = new Set<number>();
   const listeners = new Map<keyof WindowEvents, Set<() => void>>();
   let socket: WebSocket | undefined;
@@ -59,7 +63,8 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
   function post(frame: HostFrame): void {
     if (destroyed) return;
     const pieces = outbox.add(frame);
-    send?.(pieces);
+    if (send) send(pieces);
+    else outbox.trim();
   }
 
   function flush(): void {
@@ -146,6 +151,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     cid,
     post,
     ack: outbox.ack,
+    bytesApart: outbox.bytesApart,
     isConnected,
     close,
     seen(call) {
@@ -172,6 +178,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
       if (socket !== gone || destroyed) return;
       socket = undefined;
       send = undefined;
+      outbox.trim();
       waitOrClose(Date.now());
       ports.changed();
     },

@@ -48,12 +48,12 @@ beforeEach(async () => {
 afterEach(() => windows.closeAll());
 
 /** A phone's page: what it hears, and how it goes. */
-async function page(last = 0, cid = 'page') {
+async function page(last = 0, cid = 'page', apart = false) {
   const arrived = new Promise<WebSocket>((resolve) => void sockets.once('connection', resolve));
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const frames: Frame[] = [];
   socket.on('message', (data) => frames.push(JSON.parse(String(data))));
-  windows.onSocket(await arrived, phone, cid, last);
+  windows.onSocket(await arrived, phone, { cid, last, apart });
   const until = (done: () => unknown) => vi.waitFor(() => expect(done()).toBeTruthy(), { timeout: 5000, interval: 5 });
   await until(() => frames.length > 0);
   return {
@@ -127,6 +127,31 @@ it('brings a large file whole, and lets pings pass on its way', async () => {
   expect(Buffer.from(v.bytes.$b, 'base64').equals(bytes)).toBe(true);
   window().send('after');
   await until(() => frames.at(-1).ev === 'after' && pongs === 1);
+});
+
+it('keeps large bytes for a page that fetches them, until it says that it has them', async () => {
+  const bytes = new Uint8Array(200_000).fill(7);
+  const small = new Uint8Array([1, 2]);
+  ran.mockReturnValue({ bytes, small });
+  const first = await page(0, 'page', true);
+  const { n, v, apart } = await first.ask('fs:readBinary');
+  const [name] = apart;
+  expect([v.bytes.$b, v.small.$b]).toEqual([name, 'AQI=']);
+  await first.leave();
+  expect(windows.bytesApart(name)).toEqual(bytes);
+  expect(windows.bytesApart('other')).toBeUndefined();
+  const second = await page(n - 1, 'page', true);
+  await second.until(() => second.frames.at(-1).apart?.[0] === name);
+  second.say({ ack: n });
+  await second.until(() => !windows.bytesApart(name));
+
+  // A page that stays away costs no more than so much; it then starts anew.
+  ran.mockReturnValue(new Uint8Array(40 * 2 ** 20));
+  const names = [await second.ask('fs:readBinary'), await second.ask('fs:readBinary')].map((frame) => frame.apart[0]);
+  await second.leave();
+  expect(names.map((kept) => !!windows.bytesApart(kept))).toEqual([false, true]);
+  const third = await page(n, 'page', true);
+  await third.until(() => third.frames.at(-1).reload);
 });
 
 it('refuses what the device may not do before anything runs', async () => {

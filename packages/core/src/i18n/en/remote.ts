@@ -89,5 +89,6 @@ export default {
     'Only a folder that was opened on the computer or chosen here can become a project',
   '这台设备只能用已有的项目；新的文件夹要在电脑上选，或由「能审批」的设备选':
     'This device can only use existing projects. Choose a new folder on the computer, or with a device that may approve',
+  '文件没有传完，请再试一次': 'The file did not arrive whole. Try again',
   这个文件只能在电脑上改: 'This file can only be changed on the computer',
 } satisfies Record<string, string>;
