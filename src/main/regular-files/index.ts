@@ -3,16 +3,20 @@ import {
   closeSync,
   constants,
   fstatSync,
+  open as openFile,
   openSync,
   readdirSync,
+  readFile,
   readFileSync,
   readlinkSync,
+  read as readOpen,
   readSync,
   realpathSync,
   type Stats,
   statSync,
 } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
+import { promisify } from 'node:util';
 import { mt } from '@lumivane/core/i18n';
 
 /** Opening a named pipe would wait for its writer, and hold one of the few threads that all saving needs. */
@@ -65,9 +69,26 @@ export function placeOfOpen(path: string, file: FileHandle): string | null {
   }
 }
 
+const opened = promisify(openFile);
+const readPart = promisify(readOpen);
+const readWhole = promisify(readFile) as (file: number) => Promise<Buffer>;
+/** Up to here a file is read in one go. */
+const SMALL = 1024 * 1024;
+
+/** Each trip to the thread pool costs more than reading a small file: one opens it, and one reads it. */
 export async function readRegular(place: string): Promise<Buffer> {
-  await using file = (await openRegular(place)).file;
-  return await file.readFile();
+  const file = await opened(place, WITHOUT_WAITING);
+  try {
+    const info = fstatSync(file);
+    requireRegular(info, place);
+    if (info.size > SMALL) return await readWhole(file);
+    const bytes = Buffer.allocUnsafeSlow(info.size + 1);
+    const { bytesRead } = await readPart(file, bytes, 0, bytes.length, 0);
+    // It may have grown or shrunk since.
+    return bytesRead === info.size ? bytes.subarray(0, bytesRead) : await readWhole(file);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** Another one after each change of the file, also where its size stays. */
