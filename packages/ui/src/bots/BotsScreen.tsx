@@ -1,7 +1,7 @@
 import '../agents/chat-frame/index.ts';
 import type { BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { Archive, ChevronDown, MessageCircle, PanelRight, Plus, SquarePen, Trash2 } from 'lucide-react';
+import { Archive, ChevronDown, MessageCircle, Monitor, PanelRight, Plus, SquarePen, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
 import { useChatLayoutStyle } from '../agents/thread/index.ts';
@@ -13,6 +13,7 @@ import { BotPanel, openPanel } from './panel/index.ts';
 import {
   chatsOf,
   connectBots,
+  mayHaveScreen,
   newBotChat,
   restoreSelection,
   selectBot,
@@ -102,6 +103,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
   const view = useBotsStore(({ views }) => views[chatId ?? '']);
   const noModel = useAiStatus()?.available.length === 0;
   const mayWrite = useMayDo('operate');
+  const hasScreen = useBotsStore(({ caps, screens }) => bot.id in screens && mayHaveScreen(entry, caps));
   useEffect(() => (chatId ? viewChat(chatId) : undefined), [chatId]);
   const running = isRunning(view?.messages ?? []);
   const welcome = noModel ? (
@@ -123,6 +125,11 @@ function Chat({ entry }: { entry: BotListEntry }) {
           {mayWrite && (
             <IconButton label={tx('新对话')} onClick={() => void newBotChat(bot.id)}>
               <SquarePen size={16} aria-hidden />
+            </IconButton>
+          )}
+          {hasScreen && (
+            <IconButton label={tx('{name}的屏幕', { name: bot.name })} onClick={() => openPanel('screen')}>
+              <Monitor size={16} aria-hidden />
             </IconButton>
           )}
           <IconButton label={tx('详情、例行任务和设置')} onClick={() => openPanel()}>

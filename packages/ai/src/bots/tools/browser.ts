@@ -130,7 +130,7 @@ export function browserTools({ bot, screens, clock, judged, use }: BrowserContex
     botTool(
       {
         name: 'browser_request_owner',
-        label: tx('请主人操作屏幕'),
+        label: tx('请你操作屏幕'),
         description: mt(
           '屏幕上有只能主人自己做的事（过人机验证、扫码、要几步的登录）时，请他接管。只是填一个密码或验证码，用 browser_type。',
           'Asks your owner to take over when something on your screen only they can do: a human check, a code to scan, a sign-in of several steps. For a single password or code use browser_type.',

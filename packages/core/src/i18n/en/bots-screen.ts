@@ -2,6 +2,9 @@
 export default {
   '一次最多粘贴 {n} 个字': 'At most {n} characters can be pasted at once',
   屏幕: 'Screen',
+  有自己的浏览器屏幕: 'Has a browser of its own',
+  '等屏幕交还…': 'Waiting for its screen…',
+  '等它的另一件事用完屏幕…': 'Its screen is busy with another task…',
   '{name}的屏幕': '{name}’s screen',
   你在操作: 'You are using it',
   在别处操作: 'In use elsewhere',

@@ -54,5 +54,5 @@ export default {
   只能在这台电脑上打开窗口: 'A window can only be opened from this computer',
   '这台电脑上的 Bot 没有屏幕': 'Bots on this computer have no screens',
   这台电脑不能在窗口里打开: 'This computer can’t open it in a window',
-  请主人操作屏幕: 'Ask the owner to use the screen',
+  请你操作屏幕: 'Ask you to use the screen',
 };

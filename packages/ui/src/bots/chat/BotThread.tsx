@@ -33,7 +33,7 @@ import { switchMode, useMayDo } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
 import { CopyButton } from '../../text/markdown/index.ts';
 import { BotCard } from '../cards/index.ts';
-import { type ChatView, loadOlder, openBotChat, tryBots } from '../store/index.ts';
+import { type ChatView, loadOlder, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
 import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, toolCall } from './lines.ts';
 
 const BLOCK = 40;
@@ -168,7 +168,10 @@ function BotUserTurn({ botId, message }: { botId: string; message: Of<'user'> })
 
 function Answer({ botId, chatId, message }: { botId: string; chatId: string; message: BotAnswer }) {
   const { text, tools, error, todos = [], cards = [], run, runId } = message;
-  const status = botRunStatus(message);
+  const status = botRunStatus(
+    message,
+    useBotsStore(({ bots }) => bots[botId]?.state.phrase),
+  );
   const mayOperate = useMayDo('operate');
   const open = todos.some((todo) => todo.status !== 'completed');
   return (

@@ -1,5 +1,5 @@
 import { isActiveRun } from '@lumivane/ai/bots/lines';
-import type { BotAnswer, BotMessage, BotToolEntry } from '@lumivane/core/bots';
+import type { BotAnswer, BotMessage, BotPhrase, BotToolEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import type { ToolCall } from '../../agents/chat/index.ts';
 import { toolRunningLabel } from '../../agents/thread/index.ts';
@@ -42,13 +42,15 @@ export const isRunning = (messages: readonly BotMessage[]): boolean =>
   messages.some((message) => message.role === 'assistant' && isInProgress(message));
 
 /** What an answer in progress is doing; null while a card says so. */
-export function botRunStatus(answer: BotAnswer): string | null {
+export function botRunStatus(answer: BotAnswer, phrase?: BotPhrase): string | null {
   const { run, tools, live, todos } = answer;
   if (!isInProgress(answer)) return null;
   if (run?.status === 'queued') return tx('排队中');
   if (run?.status === 'waiting-computer') return tx('等电脑');
   if (tools.some(({ wait }) => wait)) return null;
   const tool = tools.findLast(({ status }) => status === 'run');
+  if (tool?.name.startsWith('browser_') && phrase === 'on-screen') return tx('等屏幕交还…');
+  if (tool?.name.startsWith('browser_') && phrase === 'screen-busy') return tx('等它的另一件事用完屏幕…');
   const inner = tool?.sub?.tools.findLast(({ status }) => status === 'run');
   if (tool) return toolRunningLabel(toolCall(inner ?? tool));
   if (live !== undefined) return tx('正在输入…');

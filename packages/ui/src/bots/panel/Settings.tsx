@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { effortLabel, findModel, useAiStatus } from '../../agents/models/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { AvatarPicker } from '../list/index.ts';
-import { type BotPatch, tryBots } from '../store/index.ts';
+import { type BotPatch, tryBots, useBotsStore } from '../store/index.ts';
 import { InlineTextInput } from './fields.tsx';
 
 const permNotes: Record<BotPermMode, () => string> = {
@@ -20,6 +20,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
   const { bot, mine } = entry;
   const [config, setConfig] = useState(entry.config);
   const status = useAiStatus();
+  const hasScreens = useBotsStore(({ caps }) => caps.includes('screens-v1'));
   useEffect(() => {
     if (entry.config) setConfig(entry.config);
     else void tryBots('bots.config.get', { id: bot.id }).then((loaded) => loaded && setConfig(loaded));
@@ -89,6 +90,13 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
               checked={tools.web !== false}
               onChange={(web) => void set({ tools: { ...tools, web } })}
             />
+            {hasScreens && (
+              <SwitchRow
+                label={tx('有自己的浏览器屏幕')}
+                checked={tools.screen !== false}
+                onChange={(screen) => void set({ tools: { ...tools, screen } })}
+              />
+            )}
             <SwitchRow
               label={tx('可以用连接器（MCP）')}
               checked={tools.mcp !== 'none'}

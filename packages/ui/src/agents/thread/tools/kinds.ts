@@ -111,6 +111,7 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['routine_report', [undefined, () => tx('交例行任务的结果')]],
   ['routine_no_update', [undefined, () => tx('这次没有新东西')]],
   ['download', [undefined, () => tx('下载文件')]],
+  ['browser_request_owner', [undefined, () => tx('请你操作屏幕')]],
   ['bot_create', [undefined, () => tx('新建 Bot')]],
   // Pi's own.
   ['read', ['read', () => tx('读取文件')]],
