@@ -43,7 +43,7 @@ export function ComputerCard({ botId, card, docked }: ViewProps<'computer'>) {
       docked={docked}
       actions={
         <>
-          <Plain label={tx('跳过')} run={() => answer('skipped')} />
+          <Plain label={tx('跳过这一步')} run={() => answer('skipped')} />
           {mayTake && <Plain label={tx('完成')} run={() => answer('done')} />}
           {mayTake ? <Main label={tx('接管')} run={take} /> : <Main label={tx('完成')} run={() => answer('done')} />}
         </>
@@ -97,7 +97,7 @@ export function SecretCard({ botId, card, docked }: ViewProps<'secret'>) {
       docked={docked}
       actions={
         <>
-          <Plain label={tx('跳过')} run={() => answer('skipped')} />
+          <Plain label={tx('跳过这一步')} run={() => answer('skipped')} />
           {canFill && (
             <>
               <Plain label={tx('填好并按回车')} disabled={isEmpty} run={() => fill(true)} />
