@@ -13,5 +13,20 @@ declare const console: {
   error(...args: unknown[]): void;
 };
 declare const crypto: {
-  subtle: { digest(algorithm: 'SHA-256', data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer> };
+  subtle: {
+    digest(algorithm: 'SHA-256', data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
+    importKey(
+      format: 'raw',
+      key: Uint8Array<ArrayBuffer>,
+      algorithm: 'AES-GCM',
+      extractable: false,
+      uses: ('encrypt' | 'decrypt')[],
+    ): Promise<object>;
+    encrypt(how: AesGcm, key: object, data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
+    decrypt(how: AesGcm, key: object, data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
+  };
 };
+interface AesGcm {
+  name: 'AES-GCM';
+  iv: Uint8Array<ArrayBuffer>;
+}

@@ -38,6 +38,11 @@ export interface BotListEntry {
   bot: BotCard;
   mine: boolean;
   config?: BotConfig;
+  /**
+   * Nobody runs the bot: `given` away by this computer and not taken yet, or `offered` in the library by another one to
+   * whoever has the code.
+   */
+  handover?: 'given' | 'offered';
   state: { runs: number; phrase?: BotPhrase; detail?: string };
 }
 

@@ -1,4 +1,5 @@
 export type * from './chats.ts';
+export * from './claims.ts';
 export * from './constants.ts';
 export type * from './files.ts';
 export type * from './host.ts';

@@ -64,7 +64,11 @@ export interface BotRequests {
   'bots.confirmEdit': (params: { id: BotId; seen?: Record<string, string> }) => void;
   'bots.release': (params: { id: BotId; to: HostRef; token: string }) => unknown;
   'bots.claim': (params: { id: BotId; pack?: unknown }) => { bot: BotCard; imported?: BotImported };
-  'bots.unrelease': (params: { id: BotId; token: string }) => void;
+  'bots.unrelease': (params: { id: BotId; token?: string }) => void;
+  /** Leaves the bot in the library, locked with a code that its owner takes to another computer. */
+  'bots.handOver': (params: { id: BotId }) => { code: string };
+  'bots.takeOver': (params: { id: BotId; code: string }) => { bot: BotCard; imported?: BotImported };
+  'bots.export': (params: { id: BotId }) => unknown;
   'bots.import': (params: { pack: unknown }) => { entry: BotListEntry; imported: BotImported };
   'chat.send': (params: {
     chatId: string;

@@ -127,3 +127,15 @@ it('keeps the nesting of sets from both devices, also at a first sync', () => {
     lib(['new', 'a', 'b', 'c'], { a: ['d'] }),
   );
 });
+
+it('lets the newest claim on a bot stand alone', () => {
+  const claim = (id: string, epoch: number) => ({ id, name: id, epoch });
+  const path = '.bots/b_1/host.json';
+  expect(JSON.parse(merge(path, claim('a', 1), claim('b', 3), claim('c', 2)) as string)).toEqual(claim('b', 3));
+  // Two computers that have claimed it at once agree.
+  for (const both of [
+    [claim('b', 2), claim('c', 2)],
+    [claim('c', 2), claim('b', 2)],
+  ] as const)
+    expect(JSON.parse(merge(path, claim('a', 1), ...both) as string)).toEqual(claim('b', 2));
+});

@@ -1,3 +1,4 @@
+import { CLAIM_FILE, compareClaims, readClaim } from '../bots/index.ts';
 import {
   cardToMarkdown,
   isRecord,
@@ -158,6 +159,15 @@ export function withSourcesOf(other: Uint8Array, card: Uint8Array, agreed: Uint8
   return after ? encode(cardToMarkdown(after)) : card;
 }
 
+/** Which computer runs a bot is never a mixture, and no copy could say it. */
+function newestClaim(first: Uint8Array, second: Uint8Array): Uint8Array | null {
+  const claims = [first, second].flatMap((data) => {
+    const claim = readClaim(decode(data));
+    return claim ? { data, claim } : [];
+  });
+  return claims.sort((a, b) => compareClaims(a.claim, b.claim))[0]?.data ?? null;
+}
+
 /** One content with the changes of both sides, or null where there is none. */
 export function mergeSyncedFile(
   path: string,
@@ -166,6 +176,7 @@ export function mergeSyncedFile(
   preferSecond: boolean,
   base: Uint8Array | null,
 ): Merged {
+  if (CLAIM_FILE.test(path)) return newestClaim(first, second);
   if (!needsBase(path)) return null;
   const [mine, theirs] = [decode(first), decode(second)];
   if (mine === null || theirs === null) return null;

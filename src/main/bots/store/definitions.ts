@@ -1,5 +1,5 @@
 import { existsSync, type FSWatcher, watch } from 'node:fs';
-import { readdir, rename } from 'node:fs/promises';
+import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { DefinitionStore } from '@lumivane/ai/bots/ports';
 import { isBotId } from '@lumivane/core/bots';
@@ -63,6 +63,21 @@ export function createDefinitions(root: string, written?: (path: string) => void
         await makeFolder(dirname(place));
         await save(place, text);
       });
+      written?.(path);
+    },
+    async has(path) {
+      const place = placeOf(path);
+      return stat(place).then(
+        (found) => found.isFile(),
+        (error) => {
+          if (error.code === 'ENOENT') return false;
+          throw error;
+        },
+      );
+    },
+    async remove(path) {
+      const place = placeOf(path);
+      await inOrder([place], () => patiently(() => rm(place, { force: true })));
       written?.(path);
     },
     async conflicts(path) {

@@ -2,11 +2,13 @@ import { BOT_MAX, type MemoryTier, SHARED_MEMORY } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { memoryProblem, numbered } from '../files/index.ts';
 import { dayKey } from '../usage/index.ts';
-import { claimBot, takeBack } from './claims.ts';
+import { importBot, receiveBot, takeOver } from './arriving.ts';
+import { claimBot } from './claims.ts';
 import { changedConfig, saveBotConfig } from './config.ts';
 import { checkBotCard, createBot, deleteBot, setPrimary, updateBot } from './creating.ts';
 import { confirmEdit } from './definitions.ts';
 import { botOf, currentLibrary, ownBotOf, type VaultState } from './engine.ts';
+import { handOver, packBot, releaseBot, takeBack } from './leaving.ts';
 import { changeMemory, readMemory } from './memories.ts';
 import { HostError, idOf, isRecord, recordOf, textOf } from './params.ts';
 import type { Handlers } from './requests.ts';
@@ -45,11 +47,27 @@ export const botRequests: Handlers = {
     return library.defQ(() => confirmEdit(library, botId, isRecord(seen) ? seen : undefined, device));
   },
 
+  'bots.release'(host, { id, to, token }, { device }) {
+    const { id: hostId, name } = recordOf(to);
+    const target = { id: textOf(hostId, 100), name: textOf(name, 200) };
+    if (!target.id) throw new HostError('invalid', 'to');
+    return releaseBot(currentLibrary(host), idOf(id), target, textOf(token, 200), device);
+  },
+
   'bots.claim'(host, { id, pack }, { device }) {
     const library = currentLibrary(host);
-    if (pack !== undefined) throw new HostError('invalid', 'pack');
+    if (pack !== undefined) return receiveBot(library, idOf(id), pack, device);
     return library.defQ(() => claimBot(library, botOf(library, idOf(id)), device));
   },
+
+  'bots.handOver': (host, { id }, { device }) => handOver(currentLibrary(host), idOf(id), device),
+  'bots.takeOver': (host, { id, code }, { device }) =>
+    takeOver(currentLibrary(host), idOf(id), textOf(code, 100), device),
+  'bots.export'(host, { id }) {
+    const library = currentLibrary(host);
+    return packBot(library, ownBotOf(library, idOf(id)));
+  },
+  'bots.import': (host, { pack }, { device }) => importBot(currentLibrary(host), pack, device),
 
   'bots.unrelease'(host, { id, token }, { device }) {
     const library = currentLibrary(host);

@@ -41,6 +41,19 @@ export function showCard(library: VaultState, pending: PendingCard): void {
   awaitOwner(library, pending);
 }
 
+/** The runs that wait, with their cards: all of them, or those of one bot. */
+export async function showWaiting(library: VaultState, bot?: BotId): Promise<void> {
+  const { rt, bots, chats, runs, cards } = library;
+  const waiting = { open: true, status: ['paused', 'interrupted'], ...(bot && { botId: bot }) } as const;
+  for (const { run } of await rt.list({ ...waiting, status: [...waiting.status] })) {
+    const { id, botId, chatId, status, pause } = run;
+    if (!chats.has(chatId) || !bots.get(botId)?.mine) continue;
+    runs.set(id, { botId, chatId, status });
+    const card = pause?.card;
+    if (card && isWaitingCard(card)) cards.set(card.id, { botId, chatId, card });
+  }
+}
+
 function cardsChanged(library: VaultState, pending: PendingCard): void {
   workChanged(library, pending.botId);
   if (pending.card.kind === 'draft') noteDraft(library, pending);

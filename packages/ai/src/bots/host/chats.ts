@@ -15,10 +15,14 @@ const liveChat = (chat: BotChat): LiveChat => ({
   isStale: false,
 });
 
-/** Reads the chats that are stored here for a bot. */
-export async function loadChats(library: VaultState, botId: BotId): Promise<void> {
-  for (const chat of await library.vs.chats.list(botId))
-    if (!library.chats.has(chat.id)) library.chats.set(chat.id, liveChat(chat));
+/** Reads the chats that are stored here for a bot; `anew` also those that are known, when others have written them. */
+export async function loadChats(library: VaultState, botId: BotId, anew = false): Promise<void> {
+  for (const chat of await library.vs.chats.list(botId)) {
+    const known = library.chats.get(chat.id);
+    if (known && !anew) continue;
+    library.chats.set(chat.id, liveChat(chat));
+    library.texts.delete(chat.id);
+  }
 }
 
 /** Opens a chat. It is stored with its first change. */

@@ -1,20 +1,24 @@
-import type { BotCard, BotId } from '@lumivane/core/bots';
+import type { BotCard, BotId, BotImported } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { isActiveRun } from '../lines/index.ts';
+import { isActiveRun, rebuildChatState } from '../lines/index.ts';
+import type { BotPack } from '../placement/index.ts';
+import { importPack, type PackMode } from './arriving.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { defaultConfig, saveBotConfig } from './config.ts';
-import { claimOf, hashOf, loadBot } from './definitions.ts';
+import { claimOf, hashOf } from './definitions.ts';
 import { type BotEntry, type VaultState, writeAudit } from './engine.ts';
 import { forgetBot } from './handoffs.ts';
+import { forgetWork, LINEAGE } from './leaving.ts';
 import { noticeOwner } from './notices.ts';
 import { HostError } from './params.ts';
+import { refreshDue } from './routines.ts';
 import { dropRun } from './run-ends.ts';
 import { closeScreen } from './screens.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { resumeWork } from './stopping.ts';
 
-const runsOf = (library: VaultState, botId: BotId) =>
+export const runsOf = (library: VaultState, botId: BotId) =>
   [...library.runs].filter(([, run]) => run.botId === botId).map(([id, run]) => ({ id, ...run }));
 
 /** How long the work on a bot's files may wait for its runs to end: one of them may be waiting for that work. */
@@ -32,7 +36,7 @@ async function dropRuns(library: VaultState, runs: { id: string }[]): Promise<vo
 }
 
 /** Forgets what only a bot of this computer has. */
-function letGo(library: VaultState, botId: BotId): void {
+export function letGo(library: VaultState, botId: BotId): void {
   for (const { id } of runsOf(library, botId)) {
     library.timers.get(id)?.();
     library.timers.delete(id);
@@ -89,54 +93,82 @@ export async function removeBot(library: VaultState, id: BotId): Promise<void> {
   summaryChanged(host);
 }
 
-/** This computer takes a bot over. Call it on the library's `defQ`. */
-export async function claimBot(library: VaultState, entry: BotEntry, by: string): Promise<{ bot: BotCard }> {
-  const { host, defs, vs, edits, released, lineage } = library;
+/** Ends for good what a chat shows as open, since nothing goes on with it here. */
+async function closeChat(library: VaultState, botId: BotId, chatId: string): Promise<void> {
+  const { vs, host } = library;
+  const lines = await vs.chats.events(botId, chatId);
+  const { events } = rebuildChatState(chatId, lines, 0, host.ports.clock.now());
+  if (events.length > lines.length) await vs.chats.append(botId, chatId, events.slice(lines.length));
+}
+
+/**
+ * This computer takes a bot over, with what came along. Everything else is stored before the claim, so that whoever was
+ * interrupted can do it again. Call it on the library's `defQ`.
+ */
+export async function claimBot(
+  library: VaultState,
+  entry: BotEntry,
+  by: string,
+  pack?: BotPack,
+  mode: PackMode = 'handover',
+): Promise<{ bot: BotCard; imported?: BotImported }> {
+  const { host, defs, vs, edits, released } = library;
   const { id } = entry.bot;
+  const isMove = pack !== undefined && mode === 'handover';
   const old = await claimOf(library, id);
-  if (old?.id === host.ports.host.id && entry.mine) return { bot: entry.bot };
+  if (old?.id === host.ports.host.id && entry.mine && !pack) return { bot: entry.bot };
+  const move = isMove ? pack.lineage?.at(-1) : undefined;
+  if (entry.mine && move !== undefined && library.lineage[id]?.includes(move))
+    // It has arrived already, and only the answer was lost.
+    return { bot: entry.bot, imported: { chats: 0, routines: 0, rules: 0, pendingRules: 0 } };
+  if (isMove && (old?.epoch ?? 0) > pack.epoch) throw new HostError('conflict', tx('这个 Bot 改到别的电脑上运行了'));
 
   const away = released[id];
-  const claim = { ...host.ports.host, epoch: 1 + Math.max(old?.epoch ?? 0, away ? away.epoch + 1 : 0) };
-  if (lineage[id]) {
-    delete lineage[id];
-    await vs.lineage.put(lineage);
-  }
-  const config = entry.config ?? (await vs.config.get(id)) ?? defaultConfig(host, entry.bot);
+  const epochs = [old?.epoch ?? 0, isMove ? pack.epoch : 0, away ? away.epoch + 1 : 0];
+  const claim = { ...host.ports.host, epoch: 1 + Math.max(...epochs) };
+  const wasElsewhere = pack !== undefined || (old !== undefined && old.id !== host.ports.host.id);
+  // What it was at here is long past.
+  if (wasElsewhere) await forgetWork(library, id);
+  const arrived = pack && (await importPack(library, entry, pack, mode, by));
+  if (wasElsewhere) for (const chat of await vs.chats.list(id)) await closeChat(library, id, chat.id);
+
+  const { [id]: _, ...others } = library.lineage;
+  const lineage = isMove && pack.lineage ? { ...others, [id]: pack.lineage.slice(-LINEAGE) } : others;
+  await vs.lineage.put(lineage);
+  library.lineage = lineage;
+  const config = (await vs.config.get(id)) ?? entry.config ?? defaultConfig(host, entry.bot);
   for (const file of ['bot.md', 'memory.md']) edits.hashes[`${id}/${file}`] = hashOf(await defs.read(`${id}/${file}`));
+  edits.unconfirmed = edits.unconfirmed.filter(({ botId }) => botId !== id);
   await vs.saveEdits(edits);
   await defs.write(`${id}/host.json`, JSON.stringify(claim));
   // Only now: a claim that could not be written leaves the bot where it was.
   if (away) {
-    delete released[id];
-    await vs.released.put(released);
+    const { [id]: _gone, ...left } = library.released;
+    await vs.released.put(left);
+    library.released = left;
   }
-  await loadChats(library, id);
+  await loadChats(library, id, true);
+  const { externalEdit: _confirmed, ...bot } = entry.bot;
   entry.mine = true;
-  entry.bot = { ...entry.bot, host: claim };
+  entry.handover = undefined;
+  entry.bot = { ...bot, host: claim };
   await saveBotConfig(library, entry, config, by);
   await writeAudit(library, { by, k: 'claim', botId: id, ...(old && { from: old }), to: claim });
+  refreshDue(library, await vs.routines());
+  for (const chatId of arrived?.chatIds ?? []) {
+    const live = library.chats.get(chatId);
+    if (live && library.active)
+      host.clients.push({ t: 'chat', chat: { ...live.chat } }, { botId: id, chatId, kind: 'state' });
+  }
+  const { imported } = arrived ?? {};
+  const primary = config.primaryChat ?? '';
+  if (isMove && imported?.pendingRules && library.chats.has(primary))
+    await emitLine(library, id, primary, {
+      t: 'line',
+      icon: 'host',
+      text: tx('{n} 条规则等你接受', { n: imported.pendingRules }),
+    });
   botChanged(library, entry);
   resumeWork(library, id).catch((error) => host.ports.log('bot-stale', id, String(error).slice(0, 300)));
-  return { bot: entry.bot };
-}
-
-/** Takes back a bot that another computer was to have and has not taken. Call it on the library's `defQ`. */
-export async function takeBack(library: VaultState, id: BotId, token: unknown, by: string): Promise<void> {
-  const { host, vs, released } = library;
-  const away = released[id];
-  if (!away) return;
-  const claim = await claimOf(library, id);
-  const isTaken = claim && (claim.epoch > away.epoch || claim.id !== host.ports.host.id);
-  if (isTaken || (typeof token === 'string' && token !== away.token))
-    throw new HostError('conflict', tx('这个 Bot 改到别的电脑上运行了'));
-  const { [id]: _, ...others } = released;
-  await vs.released.put(others);
-  library.released = others;
-  const epoch = library.bots.get(id)?.bot.host.epoch ?? 0;
-  await writeAudit(library, { by, k: 'claim', botId: id, to: { ...host.ports.host, epoch } });
-  const entry = await loadBot(library, id);
-  if (!entry) return;
-  await loadChats(library, id);
-  botChanged(library, entry);
+  return { bot: entry.bot, ...(imported && { imported }) };
 }

@@ -2,8 +2,10 @@ import {
   type BotCard,
   type BotConfig,
   type BotId,
+  compareClaims,
   type HostClaim,
   isRealBot,
+  readClaim,
   SHARED_MEMORY,
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
@@ -15,8 +17,8 @@ import { loadChats } from './chats.ts';
 import { lostClaim, removeBot } from './claims.ts';
 import { defaultConfig } from './config.ts';
 import { type BotEntry, type VaultState, writeAudit } from './engine.ts';
+import { forgetWork, parcelFile } from './leaving.ts';
 import { readMemory, showMemory } from './memories.ts';
-import { recordOf, textOf } from './params.ts';
 import { botChanged } from './status.ts';
 
 /** A missing file has the empty text. */
@@ -24,21 +26,19 @@ export const hashOf = (text: string | null): string => (text === null ? '' : byt
 
 const keyOf = (botId: BotId, file: string) => `${botId}/${file}`;
 
-function claimIn(text: string | null): HostClaim | undefined {
-  try {
-    const { id, name, epoch } = recordOf(JSON.parse(text ?? 'null'));
-    const isClaim = typeof id === 'string' && id !== '' && Number.isSafeInteger(epoch);
-    return isClaim ? { id, name: textOf(name, 200), epoch: epoch as number } : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 /** Who runs a bot: the newest claim among the file and its copies. Of two equal ones all computers take the same. */
 export async function claimOf({ defs }: VaultState, botId: BotId): Promise<HostClaim | undefined> {
   const path = keyOf(botId, 'host.json');
   const texts = [await defs.read(path), ...(await defs.conflicts(path).catch(() => []))];
-  return texts.flatMap((text) => claimIn(text) ?? []).sort((a, b) => b.epoch - a.epoch || (a.id < b.id ? -1 : 1))[0];
+  return texts.flatMap((text) => readClaim(text) ?? []).sort(compareClaims)[0];
+}
+
+/** Writes the claim by which a bot is here once more, where only a copy of sync or nobody else's file still says it. */
+export async function keepClaim(library: VaultState, { bot, mine }: BotEntry): Promise<void> {
+  const path = keyOf(bot.id, 'host.json');
+  const { id, epoch } = readClaim(await library.defs.read(path)) ?? {};
+  if (mine && (id !== bot.host.id || epoch !== bot.host.epoch))
+    await library.defs.write(path, JSON.stringify(bot.host));
 }
 
 /** The oldest edit from elsewhere that waits for the owner, with the hash of what the file holds now. */
@@ -55,7 +55,11 @@ export async function loadBot(library: VaultState, id: BotId, config?: BotConfig
   const claim = (await claimOf(library, id)) ?? { id: '', name: '', epoch: 0 };
   const away = released[id];
   const isAway = away !== undefined && away.epoch >= claim.epoch;
-  const mine = claim.id === host.ports.host.id && !isAway;
+  const isNamed = claim.id === host.ports.host.id;
+  const mine = isNamed && !isAway && !library.leaving.has(id);
+  let handover: BotEntry['handover'];
+  if (isNamed && isAway) handover = 'given';
+  else if (!isNamed && claim.id && (await defs.has(parcelFile(id, claim.epoch)))) handover = 'offered';
 
   const def = readBotFile(text, id);
   let settings = config ?? bots.get(id)?.config;
@@ -70,7 +74,7 @@ export async function loadBot(library: VaultState, id: BotId, config?: BotConfig
     ...(externalEdit && { externalEdit }),
   };
   const entry: BotEntry = bots.get(id) ?? { bot, mine, state: { runs: 0 } };
-  Object.assign(entry, { bot, mine }, settings && { config: settings });
+  Object.assign(entry, { bot, mine, handover }, settings && { config: settings });
   if (mine && settings) host.options.bind?.(settings);
   bots.set(id, entry);
   return entry;
@@ -150,13 +154,16 @@ async function readChange(library: VaultState, path: string): Promise<void> {
     return;
   }
   const wasMine = loaded?.mine;
+  const wasGiven = loaded?.handover === 'given';
   const entry = await loadBot(library, botId, loaded?.config ?? (await library.vs.config.get(botId)) ?? undefined);
   if (!entry) {
     if (loaded) await removeBot(library, botId);
     return;
   }
   if (wasMine && !entry.mine) await lostClaim(library, entry);
+  if (wasGiven && !entry.handover && !entry.mine) await forgetWork(library, botId);
   if (!wasMine && entry.mine) await loadChats(library, botId);
+  if (file === 'host.json') await keepClaim(library, entry);
   if (entry.mine && file === 'bot.md') await checkOutsideEdit(library, botId, file, await library.defs.read(path));
   botChanged(library, entry);
 }

@@ -1,4 +1,11 @@
-import { BOT_MS, type BotChatCard, type CardAnswer, type OutboundDraft, type PendingCard } from '@lumivane/core/bots';
+import {
+  BOT_MS,
+  type BotChatCard,
+  type BotId,
+  type CardAnswer,
+  type OutboundDraft,
+  type PendingCard,
+} from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { classifyAction, type PermAction, recipientValues, splitAddressList } from '../../guard/index.ts';
 import { textOf as wordsOf } from '../../messages/index.ts';
@@ -271,11 +278,16 @@ async function sendDraft(
   library.answering.delete(card.id);
 }
 
-/** Brings back what waited when the application ended. */
-export async function restoreDrafts(library: VaultState): Promise<void> {
-  const stored = await library.vs.drafts.get().catch(() => []);
+/** Brings back what waited when the application ended, or while a bot was away. */
+export async function restoreDrafts(library: VaultState, bot?: BotId): Promise<void> {
+  const all = await library.vs.drafts.get().catch(() => []);
+  const stored = bot === undefined ? all : all.filter(({ botId }) => botId === bot);
   for (const old of stored) {
     const { botId, chatId, card } = old;
+    if (library.bots.get(botId)?.handover === 'given') {
+      library.drafts.set(card.id, old);
+      continue;
+    }
     const live = library.chats.get(chatId);
     const isOpen = card.kind === 'draft' && (card.status === 'pending' || card.status === 'sending');
     if (!isOpen || !live || !library.bots.get(botId)?.mine) continue;

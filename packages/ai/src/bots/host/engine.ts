@@ -69,6 +69,7 @@ export interface BotEntry {
   /** This computer runs it. */
   mine: boolean;
   config?: BotConfig;
+  handover?: BotListEntry['handover'];
   state: BotListEntry['state'];
 }
 
@@ -140,6 +141,8 @@ export interface VaultState {
   /** Hashes of the host's own writes that the watcher may still report. */
   wrote: Map<string, Set<string>>;
   released: Record<BotId, ReleasedBot>;
+  /** Bots that are about to be released, whose last runs still end. */
+  leaving: Set<BotId>;
   lineage: Record<BotId, string[]>;
   due: { on: number; next: number };
   /** For bot definitions and claims, for the routines, and for the rule book. */

@@ -2,15 +2,17 @@ import { GROUP_OWNER } from '@lumivane/core/bots';
 import { createGateway } from '../gateway/index.ts';
 import type { DefinitionStore, VaultRef, VaultStore } from '../ports/index.ts';
 import { createBotRuns } from '../runs/index.ts';
+import { showWaiting } from './cards.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { checkAllEdits, loadBot, onDefinitionChanged } from './definitions.ts';
 import { reportDelegation } from './delegations.ts';
 import { createDraft, restoreDrafts } from './drafts.ts';
-import { type Engine, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
+import { type Engine, type VaultState, writeAudit } from './engine.ts';
 import { restoreGroups } from './groups.ts';
 import { noteHelpers } from './handoffs.ts';
 import { leaveInbox } from './inbox.ts';
+import { forgetWork } from './leaving.ts';
 import { propose } from './proposals.ts';
 import { createQueue } from './queue.ts';
 import { settleRoutineRuns } from './routine-runs.ts';
@@ -107,6 +109,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: Definition
     edits: { hashes: {}, unconfirmed: [] },
     wrote: new Map(),
     released: {},
+    leaving: new Set(),
     lineage: {},
     due: { on: 0, next: 0 },
     defQ: createQueue(),
@@ -141,6 +144,9 @@ async function loadState(library: VaultState): Promise<void> {
   for (const id of await defs.list())
     await loadBot(library, id, configs.get(id)).catch((error) => log('bot-load', id, String(error).slice(0, 300)));
 
+  // Who was away when another computer took a bot over must not go on with its work.
+  for (const id of Object.keys(library.released))
+    if (library.bots.get(id)?.handover !== 'given') await forgetWork(library, id);
   const own = [...library.bots.values()].filter(({ mine }) => mine).map(({ bot }) => bot.id);
   await Promise.all([...own, GROUP_OWNER].map((id) => loadChats(library, id)));
 }
@@ -152,17 +158,6 @@ async function cleanInbox(library: VaultState): Promise<void> {
   for (const botId of bots)
     for (const { run } of await library.rt.list({ botId })) for (const id of run.inbox ?? []) taken.add(id);
   if (taken.size > 0) await leaveInbox(library, taken);
-}
-
-/** Runs that wait, with their cards. */
-async function loadRuns(library: VaultState): Promise<void> {
-  for (const { run } of await library.rt.list({ open: true, status: ['paused', 'interrupted'] })) {
-    const { id, botId, chatId, status, pause } = run;
-    if (!library.chats.has(chatId)) continue;
-    library.runs.set(id, { botId, chatId, status });
-    const card = pause?.card;
-    if (card && isWaitingCard(card)) library.cards.set(card.id, { botId, chatId, card });
-  }
 }
 
 /** Results of delegated conversations that the chats have not had yet. */
@@ -196,7 +191,7 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   // From here on a stop reaches it.
   if (host.status !== 'ok') rt.stopAll();
   await attempt('bot-recover', rt.recover());
-  await loadRuns(library);
+  await showWaiting(library);
   await attempt('bot-inbox', cleanInbox(library));
   await attempt('bot-groups', restoreGroups(library));
   for (const file of quarantined) await quarantineRun(library, file);
@@ -211,6 +206,8 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
     'bot-edits',
     library.defQ(() => checkAllEdits(library)),
   );
+  // What was said to a bot that has moved on stays here to be read.
+  for (const { mine, bot } of library.bots.values()) if (!mine) await attempt('bot-chats', loadChats(library, bot.id));
   keepTidy(library);
   if (host.status === 'safe-mode') await writeAudit(library, { by: 'host', k: 'safe-mode', op: 'on' });
   for (const entry of library.bots.values()) botChanged(library, entry);

@@ -2,6 +2,7 @@ import type { BotId, BotRule, BotRun, CardAnswer, PendingCard, RuleBook, RulesVi
 import { tx } from '@lumivane/core/i18n';
 import type { PermAction } from '../../guard/index.ts';
 import { ruleText } from '../cards/index.ts';
+import type { BotPack } from '../placement/index.ts';
 import type { VaultRef, VaultStore } from '../ports/index.ts';
 import {
   grantFor,
@@ -149,6 +150,25 @@ export const acceptRules = (library: VaultState, ids: string[], accept: boolean,
     const view = await saveBook(library, next);
     for (const after of chosen) await writeAudit(library, { by, k: 'rule', op: 'add', after });
     return view;
+  });
+
+/** Takes the rules that have come with a bot. */
+export const takeRules = (
+  library: VaultState,
+  { rules, bot }: BotPack,
+  mode: 'file' | 'handover',
+  by: string,
+): Promise<{ rules: number; pendingRules: number }> =>
+  library.rq(async () => {
+    const { clock } = library.host.ports;
+    const arrived = rules.map((rule) => (mode === 'file' ? { ...rule, bots: [bot.id], createdBy: by } : rule));
+    const old = await bookOf(library);
+    const { book, added, pending } = importRules(old, arrived, mode === 'file' ? 'file' : 'direct', clock.now());
+    if (added + pending > 0) await saveBook(library, book);
+    const known = new Set([...old.ask, ...old.allow].map(({ id }) => id));
+    for (const after of [...book.ask, ...book.allow])
+      if (!known.has(after.id)) await writeAudit(library, { by, k: 'rule', op: 'add', after });
+    return { rules: added, pendingRules: pending };
   });
 
 /** Adds the narrowest rule that covers an action which the owner always allows. */

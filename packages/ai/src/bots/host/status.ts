@@ -24,8 +24,8 @@ function stateOf(library: VaultState, botId: BotId): BotListEntry['state'] {
   return { runs: atWork.length, ...(phrase && { phrase }) };
 }
 
-export function listEntry(library: VaultState, { bot, mine, config }: BotEntry): BotListEntry {
-  return { bot, mine, state: stateOf(library, bot.id), ...(config && { config }) };
+export function listEntry(library: VaultState, { bot, mine, config, handover }: BotEntry): BotListEntry {
+  return { bot, mine, state: stateOf(library, bot.id), ...(config && { config }), ...(handover && { handover }) };
 }
 
 /** Tells all clients how a bot stands now. */

@@ -1,4 +1,5 @@
 import {
+  type BotId,
   type BotWake,
   type GroupTurn,
   type HandoffItem,
@@ -44,6 +45,9 @@ export async function queueWake(
   wakeChat(library, chatId);
 }
 
+/** The bot that an item waits for. */
+export const botOfItem = (item: InboxItem): BotId => ('to' in item ? item.to : item.botId);
+
 /** What the chat's next run takes: all that continues one run, or all that the owner has said to one member. */
 function nextItems({ inbox }: VaultState, chatId: string): InboxItem[] {
   const waiting = inbox.filter((item) => item.chatId === chatId && item.kind !== 'note');
@@ -62,6 +66,9 @@ export function wakeChat(library: VaultState, chatId: string): void {
   const { host, chats, liveRun, isMounted } = library;
   const together = nextItems(library, chatId);
   if (together.length === 0 || !chats.has(chatId) || !isMounted || !isWorking(library) || liveRun.has(chatId)) return;
+  const next = botOfItem(together[0]!);
+  // It may come back.
+  if (library.leaving.has(next) || library.bots.get(next)?.handover === 'given') return;
   liveRun.set(chatId, '');
   let isLater = false;
   void startNext(library, chatId, together)
@@ -147,7 +154,7 @@ async function startNext(library: VaultState, chatId: string, together: InboxIte
   const items = together.filter((item) => library.inbox.includes(item));
   const [first] = items;
   if (!first) return;
-  const botId = 'to' in first ? first.to : first.botId;
+  const botId = botOfItem(first);
   const entry = library.bots.get(botId);
   const isMember = live?.chat.botId === botId || live?.chat.members?.includes(botId);
   if (!live || !entry?.mine || !entry.config || !isMember) throw new Lost(`lost ${first.id}`);

@@ -188,6 +188,11 @@ export function createMemoryDefinitions(disk: OpenDisk, root = '.bots'): Definit
       await disk.write(`${root}/${path}`, { path, text });
       tell(path);
     },
+    has: async (path) => (await disk.read(`${root}/${path}`)) !== null,
+    async remove(path) {
+      await disk.remove(`${root}/${path}`);
+      tell(path);
+    },
     conflicts: async () => [],
     async trash(bot) {
       await disk.remove(`${root}/${bot}`);

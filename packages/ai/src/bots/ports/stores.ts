@@ -116,6 +116,8 @@ export interface DefinitionStore {
   /** Null only when there is no such file; a file that can't be read rejects. */
   read(path: string): Promise<string | null>;
   write(path: string, text: string): Promise<void>;
+  has(path: string): Promise<boolean>;
+  remove(path: string): Promise<void>;
   /** The texts of the file's copies that sync could not merge. */
   conflicts(path: string): Promise<string[]>;
   trash(bot: BotId): Promise<void>;

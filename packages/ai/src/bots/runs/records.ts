@@ -39,6 +39,8 @@ export function createRecords(
     /** For what has already happened. */
     keep: (file: RunFile): Promise<void> => kept.keep(runKey(file.run.id), file, () => runs.put(file)),
     remove: (id: RunId): Promise<void> => runs.remove(id),
+    /** Rejects while something waits that the disk has not taken. */
+    written: (): Promise<void> => kept.write(async () => {}),
 
     async transcript(run: BotRun): Promise<Message[]> {
       const saved = kept.get<Message[]>(transcriptKey(run)) ?? (await chats.transcript(run.botId, run.chatId));

@@ -1,4 +1,4 @@
-import type { BotRun, NewBotLine, RunId } from '@lumivane/core/bots';
+import type { BotId, BotRun, NewBotLine, RunId } from '@lumivane/core/bots';
 import type { ModelRef } from '@lumivane/core/channels';
 import { userMessage } from '../../messages/index.ts';
 import type { RunFile } from '../ports/index.ts';
@@ -98,6 +98,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     const told = [...before.map((one) => userMessage(one)), userMessage(text, images)];
     const line = quiet ? undefined : ownerLine(request);
     const file: RunFile = { run, told, ...(line && { line }) };
+    if (!options.botOf(bot.id)) throw new Error(`${bot.id} has left`);
     await records.put(file);
     if (line)
       try {
@@ -194,6 +195,19 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     for (const context of live.values()) context.dead = true;
   }
 
+  async function leave(botId: BotId, reason: string): Promise<void> {
+    // What began before the bot left.
+    await Promise.allSettled([...atWork]);
+    for (;;) {
+      const own: RunId[] = [];
+      for (const id of dones.keys()) if ((await records.get(id))?.run.botId === botId) own.push(id);
+      if (own.length === 0) break;
+      halt(own, reason);
+      await Promise.allSettled(own.map((id) => dones.get(id)));
+    }
+    await records.written();
+  }
+
   const pauses = createPauses(engine, () => isStopped);
   return {
     start: tracked(start),
@@ -201,6 +215,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     cancel: tracked(cancel),
     close,
     halt,
+    leave,
     running: queue.running,
     get: records.get,
     list: records.list,

@@ -116,6 +116,11 @@ export interface BotRuns {
    * the step at work is finished first.
    */
   halt(runs: readonly RunId[], reason: string, gently?: boolean): void;
+  /**
+   * Halts the runs of a bot that `botOf` no longer names, and resolves once all they have said and done is stored. Rejects
+   * when that could not be.
+   */
+  leave(bot: BotId, reason: string): Promise<void>;
   /** Those that hold their chat. */
   running(): RunId[];
   /** Stored runs as they stand, even while the disk refuses to take them. */

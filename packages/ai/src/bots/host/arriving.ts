@@ -1,0 +1,210 @@
+import {
+  type BotConfig,
+  type BotId,
+  type BotImported,
+  type BotListEntry,
+  type BotRoutine,
+  isRealBot,
+} from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { nextRunAt } from '../../schedules/index.ts';
+import { readBotFile, readMemoryFile, writeMemoryFile } from '../files/index.ts';
+import { normalizeChatRecord } from '../lines/index.ts';
+import { type BotPack, linesToAdd, openParcel, readLines, readPack } from '../placement/index.ts';
+import { mergeTaint } from '../taint/index.ts';
+import { claimBot } from './claims.ts';
+import { changedConfig, defaultConfig } from './config.ts';
+import { claimOf, loadBot, writeDefinition } from './definitions.ts';
+import { type BotEntry, botOf, type VaultState } from './engine.ts';
+import { parcelFile } from './leaving.ts';
+import { HostError, type Params } from './params.ts';
+import { updateRoutines } from './routines.ts';
+import { rulesView, takeRules } from './rules.ts';
+import { listEntry } from './status.ts';
+
+/** A file may come from anybody. What another computer of the owner hands over keeps its rights. */
+export type PackMode = 'file' | 'handover';
+
+interface Arrived {
+  imported: BotImported;
+  chatIds: string[];
+}
+
+const none = (): BotImported => ({ chats: 0, routines: 0, rules: 0, pendingRules: 0 });
+
+/** Adds what a chat lacks here. One that has gone on in both places is kept twice. Answers its id. */
+async function importChat(
+  library: VaultState,
+  { at, from, bot: { id } }: BotPack,
+  packed: BotPack['chats'][number],
+  known: ReadonlySet<string>,
+  mode: PackMode,
+): Promise<string> {
+  const { vs, chats, rt, host } = library;
+  const linesHere = async (chatId: string) => readLines(await vs.chats.events(id, chatId), chatId);
+  const asIn = (chatId: string) => packed.events.map((line) => ({ ...line, chatId }));
+
+  let chatId = packed.chat.id;
+  const isOthers = (chats.get(chatId)?.chat.botId ?? id) !== id;
+  let here = isOthers ? [] : await linesHere(chatId);
+  let news = isOthers ? null : linesToAdd(here, packed.events);
+  if (!news) {
+    // The same copy when the import has to be done again.
+    chatId = `${chatId.slice(0, 60)}-${from.hostId.replace(/\W/g, '').slice(0, 8)}${at.toString(36)}`;
+    here = await linesHere(chatId);
+    news = linesToAdd(here, asIn(chatId)) ?? [];
+  }
+  const last = Math.max(0, ...[...here, ...news].slice(-1).map(({ seq }) => seq));
+  if (news.length > 0 && packed.transcript) await vs.chats.saveTranscript(id, chatId, packed.transcript);
+  if (news.length > 0) await vs.chats.append(id, chatId, news);
+
+  const now = host.ports.clock.now();
+  const taint = mergeTaint(packed.taint, mode === 'file' ? [{ kind: 'import', at: now }] : []);
+  if (taint.length > 0)
+    await rt.grants(chatId, (grants) => ({
+      ...(grants ?? { chatId, grants: [], okHosts: [] }),
+      taint: mergeTaint(grants?.taint, taint),
+      at: now,
+    }));
+  if (!known.has(chatId) || news.length > 0) {
+    const record = normalizeChatRecord(packed.chat, last, new Date(now).toISOString());
+    await vs.chats.put({ ...record, id: chatId, botId: id, ...(mode === 'file' && { importSeq: last }) });
+  }
+  return chatId;
+}
+
+/** A routine from a file waits until its owner has switched it on, and its words are not theirs. */
+function foreignRoutine({ model: _, ...routine }: BotRoutine, now: number): BotRoutine {
+  return {
+    ...routine,
+    paused: { why: 'import', at: now },
+    allow: { hosts: [], sets: [] },
+    afterWeb: true,
+    next: nextRunAt(routine.spec, now),
+    runs: [],
+  };
+}
+
+async function importRoutines(library: VaultState, pack: BotPack, mode: PackMode): Promise<number> {
+  const { id } = pack.bot;
+  const away = library.released[id];
+  // Then it knows of all that were here, and what it lacks was deleted elsewhere.
+  const isComplete = mode === 'handover' && away !== undefined && pack.lineage?.includes(away.nonce);
+  const now = library.host.ports.clock.now();
+  let count = 0;
+  await updateRoutines(library, (list) => {
+    const others = list.filter(({ botId }) => botId !== id);
+    const own = list.filter(({ botId }) => botId === id);
+    const arrived = pack.routines
+      .filter((routine) => !others.some((other) => other.id === routine.id))
+      .map((routine) => (mode === 'file' ? foreignRoutine(routine, now) : routine))
+      .map((routine) => ({
+        ...routine,
+        runs: routine.runs.map((run) => (run.status === 'running' ? { ...run, status: 'interrupted' as const } : run)),
+      }))
+      .filter((routine) => mode === 'handover' || !own.some((known) => known.id === routine.id));
+    count = arrived.length;
+    const left = isComplete ? [] : own.filter((known) => !arrived.some((routine) => routine.id === known.id));
+    return [...others, ...left, ...arrived];
+  });
+  return count;
+}
+
+/** Only what the mode lets through, each setting for itself: one that makes no sense here keeps none of the others out. */
+async function importConfig(library: VaultState, { bot }: BotEntry, pack: BotPack, mode: PackMode): Promise<BotConfig> {
+  const { vs, host } = library;
+  let config = (await vs.config.get(bot.id)) ?? defaultConfig(host, bot);
+  const fields = ['model', 'effort', 'notify'] as const;
+  const more = ['unattendedModel', 'perm', 'tools', 'organize'] as const;
+  const given = pack.config as unknown as Params;
+  for (const field of mode === 'file' ? fields : [...fields, ...more])
+    if (given[field] !== undefined || mode === 'handover')
+      config = await changedConfig(library, config, { [field]: given[field] }).catch(() => config);
+  return config;
+}
+
+/** Stores what has come with a bot. All of it can be done again. */
+export async function importPack(
+  library: VaultState,
+  entry: BotEntry,
+  pack: BotPack,
+  mode: PackMode,
+  by: string,
+): Promise<Arrived> {
+  const { vs } = library;
+  const imported = none();
+  // First, since a rule book that somebody has changed takes nothing.
+  if (pack.rules.length > 0) Object.assign(imported, await takeRules(library, pack, mode, by));
+  const ids = new Map<string, string>();
+  const known = new Set((await vs.chats.list(pack.bot.id)).map(({ id }) => id));
+  for (const packed of pack.chats) ids.set(packed.chat.id, await importChat(library, pack, packed, known, mode));
+  imported.chats = pack.chats.filter(({ chat }) => chat.kind === 'chat').length;
+  imported.routines = await importRoutines(library, pack, mode);
+  await vs.libraryTaint.add(pack.libraryTaint);
+  const config = await importConfig(library, entry, pack, mode);
+  const primaryChat = ids.get(pack.config.primaryChat ?? '') ?? config.primaryChat;
+  await vs.config.put({ ...config, ...(primaryChat && { primaryChat }) });
+  return { imported, chatIds: [...ids.values()] };
+}
+
+/** Writes a bot's files where the library lacks them, or where sync has not brought the newest yet. */
+async function writeFiles(library: VaultState, { bot: { id, md, memory } }: BotPack, mode: PackMode): Promise<void> {
+  const { defs } = library;
+  const [card, known] = [await defs.read(`${id}/bot.md`), await defs.read(`${id}/memory.md`)];
+  const isMove = mode === 'handover';
+  if (memory !== null && (card === null || isMove)) {
+    const came = readMemoryFile(memory, id);
+    const isNewer = known === null || (isMove && came.rev > readMemoryFile(known, id).rev);
+    const entries = came.entries.map((entry) => ({ ...entry, tainted: true }));
+    if (isNewer)
+      await writeDefinition(library, id, 'memory.md', isMove ? memory : writeMemoryFile({ ...came, entries }));
+  }
+  // Last: with it the bot exists.
+  const isNewer = card === null || (isMove && readBotFile(md, id).rev > readBotFile(card, id).rev);
+  if (isNewer) await writeDefinition(library, id, 'bot.md', md);
+}
+
+/** A bot comes from another computer. */
+export async function receiveBot(library: VaultState, id: BotId, given: unknown, by: string) {
+  const pack = readPack(given);
+  if (!pack || pack.bot.id !== id) throw new HostError('invalid', 'pack');
+  return library.defQ(() => arrive(library, pack, 'handover', by));
+}
+
+async function arrive(library: VaultState, pack: BotPack, mode: PackMode, by: string) {
+  if (pack.rules.length > 0) await rulesView(library);
+  await writeFiles(library, pack, mode);
+  const entry = await loadBot(library, pack.bot.id);
+  if (!entry) throw new HostError('invalid', 'bot');
+  return claimBot(library, entry, by, pack, mode);
+}
+
+export async function importBot(
+  library: VaultState,
+  given: unknown,
+  by: string,
+): Promise<{ entry: BotListEntry; imported: BotImported }> {
+  return library.defQ(async () => {
+    const pack = readPack(given);
+    if (pack && library.bots.get(pack.bot.id)?.mine) throw new HostError('conflict', tx('这个 Bot 已经在这台电脑上了'));
+    if (!pack || !isRealBot(pack.bot.id)) throw new HostError('invalid', tx('这不是 Bot 的迁移包'));
+    const { imported = none() } = await arrive(library, pack, 'file', by);
+    return { entry: listEntry(library, botOf(library, pack.bot.id)), imported };
+  });
+}
+
+/** Takes a bot over that another computer has left in the library. */
+export async function takeOver(library: VaultState, id: BotId, code: string, by: string) {
+  const { defs } = library;
+  return library.defQ(async () => {
+    const epoch = (await claimOf(library, id))?.epoch ?? 0;
+    const path = parcelFile(id, epoch);
+    const parcel = await defs.read(path);
+    if (parcel === null) throw new HostError('not-found', tx('它还没同步到这台电脑，过一会儿再试'));
+    const pack = await openParcel(parcel, code, id);
+    if (!pack) throw new HostError('invalid', tx('代码不对'));
+    const answer = await arrive(library, pack, 'handover', by);
+    await defs.remove(path).catch((error) => library.host.ports.log('bot-parcel', id, String(error).slice(0, 300)));
+    return answer;
+  });
+}

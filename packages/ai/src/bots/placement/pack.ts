@@ -1,0 +1,165 @@
+import {
+  type BotChat,
+  type BotConfig,
+  type BotEvent,
+  type BotId,
+  type BotRoutine,
+  type BotRule,
+  type HostId,
+  isRealBot,
+  type TaintEntry,
+} from '@lumivane/core/bots';
+import type { Message } from '../../messages/index.ts';
+import { checkScheduleSpec } from '../../schedules/index.ts';
+import { restoredMessages } from '../../turn/index.ts';
+import { isChatLine } from '../lines/index.ts';
+import { normalizeBook } from '../rules/index.ts';
+
+const PACK_KIND = 'lumivane-bot';
+
+export interface PackedChat {
+  chat: BotChat;
+  events: BotEvent[];
+  snapshot: unknown;
+  transcript: Message[] | null;
+  taint: TaintEntry[];
+}
+
+/** A bot with all that it has, for another computer or a file. */
+export interface BotPack {
+  kind: typeof PACK_KIND;
+  v: 1;
+  at: number;
+  from: { hostId: HostId; name: string };
+  /** Of the claim that was given away. */
+  epoch: number;
+  /** The moves that have led here, this one last. Only a bot that moves has it. */
+  lineage?: string[];
+  bot: { id: BotId; md: string; memory: string | null };
+  config: BotConfig;
+  chats: PackedChat[];
+  routines: BotRoutine[];
+  /** The owner's rules that apply to the bot. */
+  rules: BotRule[];
+  /** Library paths that outside content has reached. */
+  libraryTaint: string[];
+}
+
+export const createPack = (content: Omit<BotPack, 'kind' | 'v'>): BotPack => ({ kind: PACK_KIND, v: 1, ...content });
+
+type Fields = Record<string, unknown>;
+const ID = /^[\w-]{1,100}$/;
+const MOST = 10_000;
+/** Characters of a bot's file. */
+const LONGEST = 4_000_000;
+
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, MOST) : []);
+const textOf = (value: unknown, max: number): string => (typeof value === 'string' ? value.slice(0, max) : '');
+const textsOf = (value: unknown, max: number): string[] =>
+  listOf(value).flatMap((text) => (typeof text === 'string' && text ? text.slice(0, max) : []));
+const numberOf = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
+const isText = (value: unknown): value is string => typeof value === 'string' && value.length <= LONGEST;
+const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
+
+/** The lines that make sense, in their order. */
+export function readLines(value: unknown, chatId: string): BotEvent[] {
+  let last = 0;
+  return (Array.isArray(value) ? value : []).flatMap((line: BotEvent) => {
+    // What a newer version has written is kept, since nobody here looks at it.
+    if (isChatLine(line) === false || !isCount(line.seq) || line.seq <= last || !isCount(line.at)) return [];
+    last = line.seq;
+    return line.chatId === chatId ? line : { ...line, chatId };
+  });
+}
+
+function readChat(value: unknown, botId: BotId): PackedChat[] {
+  const { chat, events, snapshot = null, transcript, taint } = fieldsOf(value);
+  const record = fieldsOf(chat);
+  const { id, kind } = record;
+  if (typeof id !== 'string' || !ID.test(id) || (kind !== 'chat' && kind !== 'routine-run')) return [];
+  return [
+    {
+      chat: { ...(record as unknown as BotChat), id, kind, botId },
+      events: readLines(events, id),
+      snapshot,
+      transcript: Array.isArray(transcript) ? restoredMessages(transcript) : null,
+      taint: listOf(taint)
+        .map(fieldsOf)
+        .flatMap((one) => {
+          const ref = textOf(one.ref, 200);
+          const source = textOf(one.kind, 100);
+          return source ? { kind: source, at: numberOf(one.at), ...(ref && { ref }) } : [];
+        }),
+    },
+  ];
+}
+
+function readSpec(value: unknown): BotRoutine['spec'] | undefined {
+  try {
+    // A time that has passed since is for the clock to judge.
+    return checkScheduleSpec(value, 0);
+  } catch {
+    return undefined;
+  }
+}
+
+function readRoutine(value: unknown, botId: BotId): BotRoutine[] {
+  const given = fieldsOf(value);
+  const { id, allow, paused, model } = given;
+  const spec = readSpec(given.spec);
+  const name = textOf(given.name, 60);
+  const prompt = textOf(given.prompt, 20_000);
+  if (typeof id !== 'string' || !ID.test(id) || !spec || !name || !prompt) return [];
+  const { provider, model: modelId } = fieldsOf(model);
+  const why = textOf(fieldsOf(paused).why, 100);
+  const runs = listOf(given.runs).map(fieldsOf) as unknown as BotRoutine['runs'];
+  return [
+    {
+      id,
+      botId,
+      name,
+      prompt,
+      spec,
+      enabled: given.enabled === true,
+      ...(why && { paused: { why, at: numberOf(fieldsOf(paused).at) } }),
+      allow: { hosts: textsOf(fieldsOf(allow).hosts, 253), sets: textsOf(fieldsOf(allow).sets, 200) },
+      ...(typeof provider === 'string' && typeof modelId === 'string' && { model: { provider, model: modelId } }),
+      created: textOf(given.created, 40),
+      ...(given.afterWeb === true && { afterWeb: true }),
+      next: numberOf(given.next),
+      runs: runs.filter((run) => typeof run.chatId === 'string' && typeof run.status === 'string').slice(-20),
+      ...(isCount(given.failStreak) && { failStreak: given.failStreak }),
+    },
+  ];
+}
+
+/** What of a pack makes sense, whoever wrote it. Null when it is none. */
+export function readPack(value: unknown): BotPack | null {
+  const { kind, v, at, from, epoch, lineage, bot, config, chats, routines, rules, libraryTaint } = fieldsOf(value);
+  const { id, md, memory = null } = fieldsOf(bot);
+  const isBot = isRealBot(id) && isText(md) && md.trim() !== '' && (memory === null || isText(memory));
+  if (kind !== PACK_KIND || v !== 1 || !isBot || !isCount(epoch)) return null;
+  const { hostId, name } = fieldsOf(from);
+  const book = normalizeBook({ pending: listOf(rules) }, 0);
+  return createPack({
+    at: numberOf(at),
+    from: { hostId: textOf(hostId, 100), name: textOf(name, 200) },
+    epoch,
+    ...(Array.isArray(lineage) && { lineage: textsOf(lineage, 100) }),
+    bot: { id, md, memory },
+    config: { ...(fieldsOf(config) as unknown as BotConfig), botId: id },
+    chats: listOf(chats).flatMap((chat) => readChat(chat, id)),
+    routines: listOf(routines).flatMap((routine) => readRoutine(routine, id)),
+    rules: book.pending ?? [],
+    libraryTaint: textsOf(libraryTaint, 1000),
+  });
+}
+
+/** What the lines that came lack of those that are here, or null when each side has lines of its own. */
+export function linesToAdd(here: readonly BotEvent[], came: readonly BotEvent[]): BotEvent[] | null {
+  const both = Math.min(here.length, came.length);
+  for (let i = 0; i < both; i++) if (JSON.stringify(here[i]) !== JSON.stringify(came[i])) return null;
+  return came.slice(here.length);
+}
