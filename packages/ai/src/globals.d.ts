@@ -21,11 +21,14 @@ declare const crypto: {
       algorithm: 'AES-GCM',
       extractable: false,
       uses: ('encrypt' | 'decrypt')[],
-    ): Promise<object>;
-    encrypt(how: AesGcm, key: object, data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
-    decrypt(how: AesGcm, key: object, data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
+    ): Promise<CryptoKey>;
+    encrypt(how: AesGcm, key: CryptoKey, data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
+    decrypt(how: AesGcm, key: CryptoKey, data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
   };
 };
+interface CryptoKey {
+  readonly extractable: boolean;
+}
 interface AesGcm {
   name: 'AES-GCM';
   iv: Uint8Array<ArrayBuffer>;

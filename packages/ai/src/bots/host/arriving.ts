@@ -42,21 +42,24 @@ async function importChat(
 ): Promise<string> {
   const { vs, chats, rt, host } = library;
   const linesHere = async (chatId: string) => readLines(await vs.chats.events(id, chatId), chatId);
-  const asIn = (chatId: string) => packed.events.map((line) => ({ ...line, chatId }));
+  const newsFor = async (chatId: string, lines = packed.events) => linesToAdd(chatId, await linesHere(chatId), lines);
 
   let chatId = packed.chat.id;
   const isOthers = (chats.get(chatId)?.chat.botId ?? id) !== id;
-  let here = isOthers ? [] : await linesHere(chatId);
-  let news = isOthers ? null : linesToAdd(here, packed.events);
+  let news = isOthers ? null : await newsFor(chatId);
   if (!news) {
     // The same copy when the import has to be done again.
     chatId = `${chatId.slice(0, 60)}-${from.hostId.replace(/\W/g, '').slice(0, 8)}${at.toString(36)}`;
-    here = await linesHere(chatId);
-    news = linesToAdd(here, asIn(chatId)) ?? [];
+    const lines = packed.events.map((line) => ({ ...line, chatId }));
+    news = (await newsFor(chatId, lines)) ?? { lines: [], anew: false };
   }
-  const last = Math.max(0, ...[...here, ...news].slice(-1).map(({ seq }) => seq));
-  if (news.length > 0 && packed.transcript) await vs.chats.saveTranscript(id, chatId, packed.transcript);
-  if (news.length > 0) await vs.chats.append(id, chatId, news);
+  const { lines, anew } = news;
+  const last = packed.events.at(-1)?.seq ?? 0;
+  if (anew) await vs.chats.remove(id, chatId);
+  if (lines.length > 0) {
+    if (packed.transcript) await vs.chats.saveTranscript(id, chatId, packed.transcript);
+    await vs.chats.append(id, chatId, lines);
+  }
 
   const now = host.ports.clock.now();
   const taint = mergeTaint(packed.taint, mode === 'file' ? [{ kind: 'import', at: now }] : []);
@@ -66,7 +69,7 @@ async function importChat(
       taint: mergeTaint(grants?.taint, taint),
       at: now,
     }));
-  if (!known.has(chatId) || news.length > 0) {
+  if (!known.has(chatId) || lines.length > 0) {
     const record = normalizeChatRecord(packed.chat, last, new Date(now).toISOString());
     await vs.chats.put({ ...record, id: chatId, botId: id, ...(mode === 'file' && { importSeq: last }) });
   }

@@ -1,7 +1,7 @@
 import type { BotCard, BotId, BotImported } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { isActiveRun, rebuildChatState } from '../lines/index.ts';
-import type { BotPack } from '../placement/index.ts';
+import { isActiveRun } from '../lines/index.ts';
+import { type BotPack, closedLines } from '../placement/index.ts';
 import { importPack, type PackMode } from './arriving.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
@@ -95,10 +95,10 @@ export async function removeBot(library: VaultState, id: BotId): Promise<void> {
 
 /** Ends for good what a chat shows as open, since nothing goes on with it here. */
 async function closeChat(library: VaultState, botId: BotId, chatId: string): Promise<void> {
-  const { vs, host } = library;
+  const { vs } = library;
   const lines = await vs.chats.events(botId, chatId);
-  const { events } = rebuildChatState(chatId, lines, 0, host.ports.clock.now());
-  if (events.length > lines.length) await vs.chats.append(botId, chatId, events.slice(lines.length));
+  const closing = closedLines(chatId, lines).slice(lines.length);
+  if (closing.length > 0) await vs.chats.append(botId, chatId, closing);
 }
 
 /**

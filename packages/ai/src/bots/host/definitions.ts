@@ -33,12 +33,13 @@ export async function claimOf({ defs }: VaultState, botId: BotId): Promise<HostC
   return texts.flatMap((text) => readClaim(text) ?? []).sort(compareClaims)[0];
 }
 
-/** Writes the claim by which a bot is here once more, where only a copy of sync or nobody else's file still says it. */
+/** Writes the claim by which a bot is here again, where only a copy that sync has kept still says it. */
 export async function keepClaim(library: VaultState, { bot, mine }: BotEntry): Promise<void> {
   const path = keyOf(bot.id, 'host.json');
-  const { id, epoch } = readClaim(await library.defs.read(path)) ?? {};
-  if (mine && (id !== bot.host.id || epoch !== bot.host.epoch))
-    await library.defs.write(path, JSON.stringify(bot.host));
+  const written = readClaim(await library.defs.read(path));
+  // A newer one has come just now.
+  const isOlder = !written || (written.epoch !== bot.host.epoch && compareClaims(bot.host, written) < 0);
+  if (mine && isOlder) await library.defs.write(path, JSON.stringify(bot.host));
 }
 
 /** The oldest edit from elsewhere that waits for the owner, with the hash of what the file holds now. */

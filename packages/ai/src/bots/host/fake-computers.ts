@@ -21,6 +21,7 @@ function createComputer(name: string) {
       if (process && !process.isDead()) return process;
       process = await world.start({
         replies,
+        safeCrashes: Number.POSITIVE_INFINITY,
         host: { id: name, name },
         newId: () => `${name}${(++ids).toString(36)}`,
         defs() {

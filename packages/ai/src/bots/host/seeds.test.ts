@@ -3,22 +3,11 @@ import { type HostSnapshot, jobKey, sessionKey } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { expect, it } from 'vitest';
 import { type Message, textOf } from '../../messages/index.ts';
-import { calls, createWorld, newBot, type Process, says, settle } from './fake-world.ts';
+import { calls, createChance, createWorld, newBot, type Process, says, settle } from './fake-world.ts';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 const SEEDS = 100;
-
-/** Mulberry32: the same seed always gives the same numbers below `n`. */
-function createChance(seed: number): (n: number) => number {
-  let state = seed * 7919 + 1;
-  return (n) => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % n;
-  };
-}
 
 /** Does what the last message asks for, once. */
 const model: FauxResponseStep = ({ messages }) => {

@@ -12,7 +12,7 @@ import {
 import type { Message } from '../../messages/index.ts';
 import { checkScheduleSpec } from '../../schedules/index.ts';
 import { restoredMessages } from '../../turn/index.ts';
-import { isChatLine } from '../lines/index.ts';
+import { isChatLine, rebuildChatState } from '../lines/index.ts';
 import { normalizeBook } from '../rules/index.ts';
 
 const PACK_KIND = 'lumivane-bot';
@@ -157,9 +157,24 @@ export function readPack(value: unknown): BotPack | null {
   });
 }
 
-/** What the lines that came lack of those that are here, or null when each side has lines of its own. */
-export function linesToAdd(here: readonly BotEvent[], came: readonly BotEvent[]): BotEvent[] | null {
-  const both = Math.min(here.length, came.length);
-  for (let i = 0; i < both; i++) if (JSON.stringify(here[i]) !== JSON.stringify(came[i])) return null;
-  return came.slice(here.length);
+/** How a chat is closed on a computer to which it has moved: with the same lines wherever that happens. */
+export const closedLines = (chatId: string, lines: BotEvent[]): BotEvent[] =>
+  rebuildChatState(chatId, lines, 0, lines.at(-1)?.at ?? 0).events;
+
+const isSame = (one: BotEvent | undefined, other: BotEvent | undefined) =>
+  JSON.stringify(one) === JSON.stringify(other);
+
+/**
+ * What a chat lacks of the lines that came. `anew` replaces all lines, where those that differ only closed the chat for a
+ * move that did not take place. Null when it has gone on in both places.
+ */
+export function linesToAdd(
+  chatId: string,
+  here: BotEvent[],
+  came: BotEvent[],
+): { lines: BotEvent[]; anew: boolean } | null {
+  const differs = here.findIndex((line, i) => !isSame(line, came[i]));
+  if (differs < 0 || differs === came.length) return { lines: came.slice(here.length), anew: false };
+  const closed = closedLines(chatId, here.slice(0, differs));
+  return here.every((line, i) => isSame(line, closed[i])) ? { lines: came, anew: true } : null;
 }

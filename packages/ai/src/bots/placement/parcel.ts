@@ -11,7 +11,7 @@ import { type BotPack, readPack } from './pack.ts';
 /** Without characters that people take for each other. */
 const ALPHABET = '23456789ABCDEFGHJKLMNPQRSTUVWXYZ';
 const LENGTH = 12;
-const WORK = { N: 2 ** 15, r: 8, p: 1, dkLen: 32 };
+const WORK = { N: 2 ** 14, r: 8, p: 1, dkLen: 32 };
 
 /** Sixty bits of what `random` holds, in groups that can be read out. */
 export function parcelCode(random: string): string {
@@ -21,7 +21,7 @@ export function parcelCode(random: string): string {
 
 const lettersOf = (code: string) => code.toUpperCase().replace(/[^A-Z0-9]/g, '');
 
-async function keyOf(code: string, salt: string): Promise<object> {
+async function keyOf(code: string, salt: string): Promise<CryptoKey> {
   const bytes = await scryptAsync(lettersOf(code), `lumivane bot ${salt}`, WORK);
   return crypto.subtle.importKey('raw', new Uint8Array(bytes), 'AES-GCM', false, ['encrypt', 'decrypt']);
 }
