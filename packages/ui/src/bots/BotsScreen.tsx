@@ -1,5 +1,5 @@
 import '../agents/chat-frame/index.ts';
-import type { BotListEntry } from '@lumivane/core/bots';
+import { type BotChat, type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { Archive, ChevronDown, MessageCircle, Monitor, PanelRight, Plus, SquarePen, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -8,7 +8,8 @@ import { useChatLayoutStyle } from '../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../kit/controls/index.ts';
 import { BotComposer, BotThread, isRunning } from './chat/index.ts';
-import { askForNewBot, BotAvatar, BotDialogs } from './list/index.ts';
+import { BotsDrawer } from './drawer/index.ts';
+import { askForNewBot, BotAvatar, BotDialogs, GroupAvatar, groupItems } from './list/index.ts';
 import { BotPanel, openPanel } from './panel/index.ts';
 import {
   chatsOf,
@@ -138,8 +139,61 @@ function Chat({ entry }: { entry: BotListEntry }) {
         </div>
       </header>
       <BotThread key={chatId} botId={bot.id} chatId={chatId ?? ''} view={view} empty={welcome} />
-      <BotComposer botId={bot.id} chatId={chatId} name={bot.name} running={running} />
+      <BotComposer
+        botId={bot.id}
+        chatId={chatId}
+        placeholder={tx('跟 {name} 说…', { name: bot.name })}
+        running={running}
+      />
       <BotPanel entry={entry} />
+    </section>
+  );
+}
+
+/** The chat of several bots. */
+function GroupChat({ chat }: { chat: BotChat }) {
+  const { id, title, members: ids = [] } = chat;
+  const view = useBotsStore(({ views }) => views[id]);
+  const bots = useBotsStore((state) => state.bots);
+  const [menuAt, setMenuAt] = useState<DOMRect | null>(null);
+  useEffect(() => viewChat(id), [id]);
+  const members = ids.flatMap((member) => bots[member]?.bot ?? []);
+  const names = members.map(({ name }) => name).join(tx('、'));
+  const running = isRunning(view?.messages ?? []);
+  const welcome = (
+    <div className="vibe-welcome">
+      <GroupAvatar members={ids} size={72} />
+      <h2>{title}</h2>
+      <p>{tx('写 @名字 就是对它说；不写，就是对刚才说话的那个。')}</p>
+    </div>
+  );
+  return (
+    <section className="vibe-pane" aria-label={title}>
+      <header className="vp-head bot-head">
+        <GroupAvatar members={ids} size={26} />
+        <button
+          type="button"
+          className="vp-title"
+          aria-haspopup="menu"
+          aria-expanded={menuAt !== null}
+          title={names}
+          onClick={({ currentTarget }) => setMenuAt(currentTarget.getBoundingClientRect())}
+        >
+          <span>{title}</span>
+          <ChevronDown size={14} aria-hidden />
+        </button>
+        {menuAt && (
+          <PopupMenu x={menuAt.left} y={menuAt.bottom + 4} items={groupItems(chat)} onClose={() => setMenuAt(null)} />
+        )}
+      </header>
+      <BotThread key={id} botId={GROUP_OWNER} chatId={id} view={view} empty={welcome} />
+      <BotComposer
+        botId={GROUP_OWNER}
+        chatId={id}
+        placeholder={tx('在群里说…写 @ 叫一个')}
+        running={running}
+        members={members}
+      />
     </section>
   );
 }
@@ -171,12 +225,16 @@ function Nobody() {
 /** The mode's main area: the chosen bot's chat. */
 export function BotsScreen() {
   const entry = useBotsStore(({ bot, bots }) => bots[bot ?? '']);
+  const group = useBotsStore(({ bot, open, chats }) => (bot === GROUP_OWNER ? chats[open[bot] ?? ''] : undefined));
   const vault = useAppStore((app) => app.vault);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another library has other bots
   useEffect(() => void connectBots(true).then(restoreSelection), [vault]);
   return (
     <div className="zarize" style={useChatLayoutStyle()}>
-      {entry ? <Chat key={entry.bot.id} entry={entry} /> : <Nobody />}
+      {entry && <Chat key={entry.bot.id} entry={entry} />}
+      {group && <GroupChat key={group.id} chat={group} />}
+      {!entry && !group && <Nobody />}
+      <BotsDrawer />
       <BotDialogs />
     </div>
   );

@@ -1,30 +1,15 @@
 import { tx } from '@lumivane/core/i18n';
-import { ArrowUp, Square } from 'lucide-react';
-import {
-  type ClipboardEvent,
-  type DragEvent,
-  type KeyboardEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useId,
-  useRef,
-  useState,
-} from 'react';
+import { type DragEvent, type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
-import { IconButton } from '../../kit/controls/index.ts';
-import { RunningBorder } from '../../kit/glass/index.ts';
 import { returnUnsent, stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { isPhoneShell, useFocusRequest } from '../thread/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
-import { AttachmentStrip } from './AttachmentStrip.tsx';
 import { attachFiles, takeBackRestored } from './attachments.ts';
-import { isBlank, recallDraft, setDraftText, useDraft } from './drafts.ts';
-import { GrowingTextBox } from './GrowingTextBox.tsx';
-import { composerKeyDown, type SendMode } from './keys.ts';
+import { isBlank, recallDraft, useDraft } from './drafts.ts';
+import type { SendMode } from './keys.ts';
 import { cyclePerm } from './PermPicker.tsx';
-import { SlashMenu } from './SlashMenu.tsx';
+import { WritingField } from './WritingField.tsx';
 
 interface ComposerBoxProps {
   sessionKey: string;
@@ -125,19 +110,12 @@ export const ComposerBox = (props: ComposerBoxProps) =>
 function WritingBox(props: ComposerBoxProps) {
   const { sessionKey, placeholder, suggestions, onPick, onSend, chips, onChipsBack, onDropSkill, start, end } = props;
   const field = useRef<HTMLTextAreaElement>(null);
-  const menuId = useId();
-  const text = useDraft(sessionKey, (draft) => draft.text);
+  const isEmpty = useDraft(sessionKey, (draft) => draft.text === '');
   const blank = useDraft(sessionKey, isBlank) && !onDropSkill;
   const running = useSession(sessionKey, (session) => session.running);
   const restoring = useSession(sessionKey, (session) => session.restore !== undefined);
   const wantsFocus = useFocusRequest(({ key }) => key === sessionKey);
-  /** Holds for one text only: typing on opens the menu again, at its first row. */
-  const [menu, setMenu] = useState({ text, selected: 0, closed: false });
-  if (menu.text !== text) setMenu({ text, selected: 0, closed: false });
   const [attaching, setAttaching] = useState(false);
-  const items = menu.closed || attaching ? [] : suggestions;
-  const selected = Math.min(menu.selected, items.length - 1);
-
   const { asking, toCard } = useWayToCard(sessionKey, field);
 
   useEffect(() => {
@@ -155,85 +133,41 @@ function WritingBox(props: ComposerBoxProps) {
     box.setSelectionRange(box.value.length, box.value.length);
   }, [wantsFocus]);
 
-  const send = (mode: SendMode) => !blank && onSend(mode);
-  const select = (index: number) => setMenu({ ...menu, selected: index });
-  const pick = (index: number) => onPick(items[index]!);
-  const close = () => setMenu({ ...menu, closed: true });
-  const onEscape = () => {
-    if (attaching) setAttaching(false);
-    else if (running) void stopTurn(sessionKey);
-    else field.current?.blur();
-  };
-  const onPaste = (event: ClipboardEvent) => {
-    const { files, types } = event.clipboardData;
-    // Office programs put a picture of the copied text beside the text itself.
-    if (files.length === 0 || (types.includes('text/plain') && types.includes('text/html'))) return;
-    event.preventDefault();
-    attachFiles(sessionKey, files);
-  };
-  const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
-
   return (
-    <div className="composer">
-      <RunningBorder on={running} />
-      <SlashMenu id={menuId} items={items} selected={selected} onPick={pick} onHover={select} />
-      {chips}
-      <AttachmentStrip sessionKey={sessionKey} />
-      <GrowingTextBox
-        ref={field}
-        className="vibe-text"
-        aria-label={tx('消息')}
-        aria-controls={items.length > 0 ? menuId : undefined}
-        aria-activedescendant={items.length > 0 ? `${menuId}-${selected}` : undefined}
-        placeholder={asking && !isPhoneShell() ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
-        value={text}
-        onChange={(value) => setDraftText(sessionKey, value)}
-        onPaste={onPaste}
-        onKeyDown={(event) => {
-          props.onKey?.(event, items.length > 0 || asking);
-          if (event.defaultPrevented) return event.stopPropagation();
-          composerKeyDown(event, {
-            menu: items.length > 0 ? { count: items.length, selected, select, pick, close } : undefined,
-            cyclePerm: () => cyclePerm(sessionKey),
-            send,
-            backspace: text === '' ? onDropSkill : undefined,
-            toCard: asking && text === '' ? toCard : undefined,
-            escape: onEscape,
-          });
-        }}
-      />
-      <div className="composer-row">
-        <AttachMenu
-          sessionKey={sessionKey}
-          open={attaching}
-          setOpen={setAttaching}
-          onPick={(kind) => chooseFiles(sessionKey, kind)}
-        />
-        {start}
-        <span className="composer-gap" />
-        {end}
-        {running && (
-          <IconButton
-            label={tx('停止（Esc）')}
-            className={blank ? 'composer-go stop' : 'composer-go stop quiet'}
-            onMouseDown={keepFocus}
-            onClick={() => void stopTurn(sessionKey)}
-          >
-            <Square size={11} fill="currentColor" aria-hidden />
-          </IconButton>
-        )}
-        {!(running && blank) && (
-          <IconButton
-            label={running ? tx('排队，这一轮结束后发送') : tx('发送')}
-            className="composer-go"
-            disabled={blank}
-            onMouseDown={keepFocus}
-            onClick={(event) => send(event.altKey ? 'steer' : 'followUp')}
-          >
-            <ArrowUp size={16} strokeWidth={2.4} aria-hidden />
-          </IconButton>
-        )}
-      </div>
-    </div>
+    <WritingField
+      sessionKey={sessionKey}
+      field={field}
+      placeholder={asking && !isPhoneShell() ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
+      running={running}
+      blank={blank}
+      suggestions={attaching ? [] : suggestions}
+      onPick={onPick}
+      onSend={onSend}
+      onStop={() => void stopTurn(sessionKey)}
+      onEscape={() => {
+        setAttaching(false);
+        return attaching;
+      }}
+      onFiles={(files) => attachFiles(sessionKey, files)}
+      keys={{
+        cyclePerm: () => cyclePerm(sessionKey),
+        backspace: isEmpty ? onDropSkill : undefined,
+        toCard: asking && isEmpty ? toCard : undefined,
+      }}
+      onKey={props.onKey && ((event, hasMenu) => props.onKey!(event, hasMenu || asking))}
+      chips={chips}
+      start={
+        <>
+          <AttachMenu
+            sessionKey={sessionKey}
+            open={attaching}
+            setOpen={setAttaching}
+            onPick={(kind) => chooseFiles(sessionKey, kind)}
+          />
+          {start}
+        </>
+      }
+      end={end}
+    />
   );
 }

@@ -29,4 +29,6 @@ export type { SendMode } from './keys.ts';
 export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';
 export { PermPicker, permLevels } from './PermPicker.tsx';
 export { QueueBar } from './QueueBar.tsx';
+export { type QueuedMessage, QueueList } from './QueueList.tsx';
 export { parseSlash, slashWord, useSlashItems } from './slash.ts';
+export { WritingField } from './WritingField.tsx';

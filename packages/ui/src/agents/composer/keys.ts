@@ -9,7 +9,7 @@ export type SendMode = 'steer' | 'followUp';
 export interface ComposerKeys {
   /** The open suggestion menu. */
   menu?: { count: number; selected: number; select(index: number): void; pick(index: number): void; close(): void };
-  cyclePerm(): void;
+  cyclePerm?: () => void;
   send(mode: SendMode): void;
   escape(): void;
   backspace?: () => void;

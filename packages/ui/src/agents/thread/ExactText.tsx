@@ -1,7 +1,10 @@
 import type { ReactNode } from 'react';
 
-/** Control and format characters (direction marks among them), what draws nothing, and what only looks like a blank. */
-const HIDDEN = /(?![\t\n ])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu;
+/**
+ * Control and format characters (direction marks among them), what draws nothing, and what only looks like a blank. Emoji
+ * are matched whole, since some are held together by such characters.
+ */
+const HIDDEN = /\p{RGI_Emoji}|(?<hidden>(?![\t\n ])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800])/gv;
 /** Past this many marks in one text they stand as plain text, which costs no element each. */
 const MOST_MARKED = 200;
 
@@ -9,13 +12,16 @@ const codeOf = (character: string): string =>
   `⟨U+${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}⟩`;
 
 /** A text with its invisible characters written out by their codes. */
-export const spellOutHidden = (text: string): string => text.replace(HIDDEN, codeOf);
+export const spellOutHidden = (text: string): string =>
+  text.replace(HIDDEN, (found, hidden) => (hidden ? codeOf(hidden) : found));
 
 /** Shows a text so that what is read is what is there: nothing in it can hide or turn round another part. */
 export function ExactText({ text }: { text: string }) {
   const pieces: ReactNode[] = [];
   let from = 0;
-  for (const { 0: character, index } of text.matchAll(HIDDEN)) {
+  for (const { groups, index } of text.matchAll(HIDDEN)) {
+    const character = groups?.hidden;
+    if (!character) continue;
     if (pieces.length >= 2 * MOST_MARKED) break;
     pieces.push(
       text.slice(from, index),

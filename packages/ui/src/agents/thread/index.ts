@@ -7,7 +7,7 @@ export { CHAT_SIZES, type ChatText, type ChatWidth, chatText, smoothStream, useC
 export { compareTexts, countChanges } from './diff/compare.ts';
 export { DiffCounts, DiffFileView, DiffHunks } from './diff/DiffView.tsx';
 export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
-export { ExactText } from './ExactText.tsx';
+export { ExactText, spellOutHidden } from './ExactText.tsx';
 export { Caret, Spinner } from './marks.tsx';
 export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
 export { MiniThumb } from './media/MiniThumb.tsx';

@@ -10,6 +10,7 @@ import {
   Caret,
   compareTexts,
   DiffHunks,
+  ExactText,
   MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
@@ -98,7 +99,9 @@ function Step({ step: { text, options, multi }, given, onChange, onSubmit }: Ste
   };
   return (
     <fieldset className="ask-question">
-      <legend>{text}</legend>
+      <legend>
+        <ExactText text={text} />
+      </legend>
       {options.map((option) => (
         <label key={option}>
           <input
@@ -107,7 +110,9 @@ function Step({ step: { text, options, multi }, given, onChange, onSubmit }: Ste
             checked={picked.includes(option)}
             onChange={() => toggle(option)}
           />
-          <span>{option}</span>
+          <span>
+            <ExactText text={option} />
+          </span>
         </label>
       ))}
       <input

@@ -1,5 +1,5 @@
 import { isOpenCard } from '@lumivane/ai/bots/lines';
-import type { BotAnswer, BotMessage } from '@lumivane/core/bots';
+import { type BotAnswer, type BotMessage, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import {
   ArrowDown,
@@ -33,6 +33,7 @@ import { switchMode, useMayDo } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
 import { CopyButton } from '../../text/markdown/index.ts';
 import { BotCard } from '../cards/index.ts';
+import { BotAvatar } from '../list/index.ts';
 import { type ChatView, loadOlder, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
 import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, toolCall } from './lines.ts';
 
@@ -66,6 +67,9 @@ async function openZarize(session: string): Promise<void> {
 function BotLine({ chatId, message }: { chatId: string; message: Of<'line'> }) {
   const { text, icon = '', open, zarize, working } = message;
   const mayOperate = useMayDo('operate');
+  const leadsOn = useBotsStore(
+    ({ chats }) => open !== undefined && (open.botId !== GROUP_OWNER || open.chatId in chats),
+  );
   const Mark = LINE_ICONS[zarize ? 'zarize' : icon] ?? Info;
   const content = (
     <>
@@ -73,7 +77,8 @@ function BotLine({ chatId, message }: { chatId: string; message: Of<'line'> }) {
       <span>{text}</span>
     </>
   );
-  const show = open ? () => openBotChat(open.botId, open.chatId) : zarize ? () => openZarize(zarize) : undefined;
+  const leave = zarize ? () => openZarize(zarize) : undefined;
+  const show = open && leadsOn ? () => openBotChat(open.botId, open.chatId) : leave;
   if (!show) return <p className="bot-line">{content}</p>;
   const link = (
     <button type="button" className="bot-line chat-link" onClick={() => void show()}>
@@ -92,7 +97,8 @@ function BotLine({ chatId, message }: { chatId: string; message: Of<'line'> }) {
   );
 }
 
-function AutoTurnLine({ auto, text }: { auto: string; text: string }) {
+function AutoTurnLine({ message }: { message: Of<'user'> }) {
+  const { auto = '', text, open: place } = message;
   const [open, setOpen] = useState(false);
   const [Mark, label] = AUTOMATIC[auto] ?? [BellRing, () => tx('自动消息')];
   if (auto === 'resume' && isOnlyReports(text)) return null;
@@ -106,11 +112,18 @@ function AutoTurnLine({ auto, text }: { auto: string; text: string }) {
     );
   return (
     <div className="chip automatic-message">
-      <button type="button" className="chip-head" aria-expanded={open} onClick={() => setOpen(!open)}>
-        <Mark size={14} aria-hidden />
-        <span className="chip-label">{handed.map((one) => one.label).join(tx('、'))}</span>
-        <Caret />
-      </button>
+      <div className="bot-handed">
+        <button type="button" className="chip-head" aria-expanded={open} onClick={() => setOpen(!open)}>
+          <Mark size={14} aria-hidden />
+          <span className="chip-label">{handed.map((one) => one.label).join(tx('、'))}</span>
+          <Caret />
+        </button>
+        {place && (
+          <button type="button" className="chat-link" onClick={() => openBotChat(place.botId, place.chatId)}>
+            {tx('去那段对话')}
+          </button>
+        )}
+      </div>
       {open &&
         handed.map(({ body }, at) => (
           <p key={at} className="chip-nested">
@@ -166,20 +179,32 @@ function BotUserTurn({ botId, message }: { botId: string; message: Of<'user'> })
   );
 }
 
+/** In a group: who speaks. */
+function Speaker({ id, working }: { id: string; working: boolean }) {
+  const bot = useBotsStore(({ bots }) => bots[id]?.bot);
+  return (
+    <header className="bot-speaker">
+      <BotAvatar avatar={bot?.avatar} size={20} working={working} />
+      <b>{bot?.name ?? tx('不在了的 Bot')}</b>
+    </header>
+  );
+}
+
 function Answer({ botId, chatId, message }: { botId: string; chatId: string; message: BotAnswer }) {
-  const { text, tools, error, todos = [], cards = [], run, runId } = message;
+  const { text, tools, error, todos = [], cards = [], run, runId, bot: speaker } = message;
   const status = botRunStatus(
     message,
-    useBotsStore(({ bots }) => bots[botId]?.state.phrase),
+    useBotsStore(({ bots }) => bots[speaker ?? botId]?.state.phrase),
   );
   const mayOperate = useMayDo('operate');
   const open = todos.some((todo) => todo.status !== 'completed');
   return (
     <article className="answer" aria-busy={status !== null}>
+      {speaker && <Speaker id={speaker} working={status !== null} />}
       <MessageBody message={{ text, tools: tools.map(toolCall) }} live={message.live !== undefined} />
       {open && <TodoList todos={todos as never} />}
       {cards.map((card) => (
-        <BotCard key={card.id} botId={botId} card={card} />
+        <BotCard key={card.id} botId={speaker ?? botId} card={card} />
       ))}
       {error && (
         <p className="chat-note" role="alert">
@@ -218,7 +243,7 @@ interface MessageProps {
 const Message = memo(function Message({ botId, chatId, message }: MessageProps) {
   if (message.role === 'line') return <BotLine chatId={chatId} message={message} />;
   if (message.role === 'assistant') return <Answer botId={botId} chatId={chatId} message={message} />;
-  if (message.auto) return <AutoTurnLine auto={message.auto} text={message.text} />;
+  if (message.auto) return <AutoTurnLine message={message} />;
   return <BotUserTurn botId={botId} message={message} />;
 });
 

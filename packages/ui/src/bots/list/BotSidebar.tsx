@@ -1,21 +1,19 @@
 import '../../agents/chat-frame/index.ts';
+import { GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { Ellipsis, EyeOff, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2 } from 'lucide-react';
+import { Ellipsis, EyeOff, Gauge, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2, Users } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { create } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
 import { selectBot, tryBots, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
+import { askForNewBot, openDialog, useDialog } from './dialog-state.ts';
+import { openDrawer } from './drawer-state.ts';
+import { GroupChatDialog, GroupChatRow, MembersDialog } from './groups.tsx';
 import { NewBotDialog } from './NewBotDialog.tsx';
-import { type BotRowModel, botListLayout, botRowModel } from './rows.ts';
-
-type Dialog = { kind: 'new' } | { kind: 'rename' | 'remove' | 'section'; row: BotRowModel };
-const useDialog = create<{ dialog: Dialog | null }>(() => ({ dialog: null }));
-const openDialog = (dialog: Dialog | null) => useDialog.setState({ dialog });
-export const askForNewBot = () => openDialog({ kind: 'new' });
+import { type BotRowModel, botListLayout, botRowModel, shownGroups } from './rows.ts';
 
 /** Keeps what the list knows of a bot, such as its place there. */
 function organize({ entry }: BotRowModel, change: object): void {
@@ -50,6 +48,13 @@ function rowItems(row: BotRowModel): MenuItem[] {
     },
     { id: 'section', label: tx('移到分组…'), run: () => openDialog({ kind: 'section', row }) },
     { id: 'rename', label: tx('重命名…'), icon: <Pencil size={15} />, run: () => openDialog({ kind: 'rename', row }) },
+    {
+      id: 'group',
+      label: tx('和别的 Bot 建群聊…'),
+      icon: <Users size={15} />,
+      disabled: row.away,
+      run: () => openDialog({ kind: 'new-group', first: bot.id }),
+    },
     {
       id: 'hide',
       label: hidden ? tx('取消隐藏') : tx('隐藏'),
@@ -120,6 +125,8 @@ export function BotDialogs() {
   if (!dialog) return null;
   const close = () => openDialog(null);
   if (dialog.kind === 'new') return <NewBotDialog onClose={close} />;
+  if (dialog.kind === 'new-group') return <MembersDialog first={dialog.first} onClose={close} />;
+  if ('chat' in dialog) return <GroupChatDialog {...dialog} onClose={close} />;
   const { row } = dialog;
   const { bot, config } = row.entry;
   if (dialog.kind === 'remove')
@@ -169,27 +176,32 @@ export function BotSidebar() {
     chats,
     pending,
     bot: selected,
+    open,
     ready,
     error,
     status,
   } = useBotsStore(
-    useShallow(({ bots, chats, pending, bot, ready, error, status }) => ({
+    useShallow(({ bots, chats, pending, bot, open, ready, error, status }) => ({
       bots,
       chats,
       pending,
       bot,
+      open,
       ready,
       error,
       status,
     })),
   );
   const mayCreate = useMayDo('approve');
+  const mayWrite = useMayDo('operate');
   const now = useMinute();
   const [showHidden, setShowHidden] = useState(false);
   const layout = useMemo(() => {
     const all = Object.values(chats);
     return botListLayout(Object.values(bots).map((entry) => botRowModel(entry, all, pending)));
   }, [bots, chats, pending]);
+  const groups = useMemo(() => shownGroups(chats), [chats]);
+  const selectedGroup = selected === GROUP_OWNER ? open[GROUP_OWNER] : undefined;
   const list = (rows: BotRowModel[]) => (
     <ul>
       {rows.map((row) => (
@@ -205,6 +217,17 @@ export function BotSidebar() {
             <Plus size={15} aria-hidden />
             {tx('新 Bot')}
           </button>
+        )}
+        <span className="bot-list-gap" />
+        {mayWrite && Object.values(bots).filter(({ mine }) => mine).length > 1 && (
+          <IconButton label={tx('新群聊')} onClick={() => openDialog({ kind: 'new-group' })}>
+            <Users size={15} aria-hidden />
+          </IconButton>
+        )}
+        {Object.keys(bots).length > 0 && (
+          <IconButton label={tx('电脑、用量和例行任务')} onClick={openDrawer}>
+            <Gauge size={15} aria-hidden />
+          </IconButton>
         )}
         {status === 'ok' && Object.keys(bots).length > 0 && (
           <IconButton label={tx('全部暂停')} onClick={() => void tryBots('host.stopAll')}>
@@ -223,6 +246,16 @@ export function BotSidebar() {
       <div className="chat-groups">
         {error && <p className="chat-none">{error}</p>}
         {list(layout.pins)}
+        {groups.length > 0 && (
+          <section aria-label={tx('群聊')}>
+            <h3 className="bot-section">{tx('群聊')}</h3>
+            <ul>
+              {groups.map((chat) => (
+                <GroupChatRow key={chat.id} chat={chat} selected={chat.id === selectedGroup} now={now} />
+              ))}
+            </ul>
+          </section>
+        )}
         {layout.sections.map(([name, rows]) => (
           <section key={name} aria-label={name}>
             <h3 className="bot-section">{name}</h3>

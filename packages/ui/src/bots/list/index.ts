@@ -1,2 +1,5 @@
 export { AvatarPicker, BotAvatar, botColor } from './BotAvatar.tsx';
-export { askForNewBot, BotDialogs, BotSidebar } from './BotSidebar.tsx';
+export { BotDialogs, BotSidebar } from './BotSidebar.tsx';
+export { askForNewBot } from './dialog-state.ts';
+export { closeDrawer, useDrawer } from './drawer-state.ts';
+export { GroupAvatar, groupItems } from './groups.tsx';

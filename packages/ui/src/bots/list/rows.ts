@@ -73,3 +73,9 @@ export function botListLayout(rows: readonly BotRowModel[]): BotListLayout {
     hidden: rows.filter((row) => organized(row).hidden),
   };
 }
+
+/** The group chats of the list, in the order in which they were made. */
+export const shownGroups = (chats: Record<string, BotChat>): BotChat[] =>
+  Object.values(chats)
+    .filter(({ kind, archived }) => kind === 'group' && !archived)
+    .sort((a, b) => a.created.localeCompare(b.created) || a.id.localeCompare(b.id));

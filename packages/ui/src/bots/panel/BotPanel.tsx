@@ -2,7 +2,7 @@ import type { BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { useRef } from 'react';
-import { IconButton, panelWidth, ResizableEdge, Segments, useLayer } from '../../kit/controls/index.ts';
+import { IconButton, panelWidth, ResizableEdge, Segments, useFocusInside, useLayer } from '../../kit/controls/index.ts';
 import { ScreenTab } from '../screen/index.ts';
 import { mayHaveScreen, useBotsStore } from '../store/index.ts';
 import { DetailTab } from './Detail.tsx';
@@ -24,7 +24,8 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
   const box = useRef<HTMLDivElement>(null);
   const hasScreen = useBotsStore(({ caps }) => mayHaveScreen(entry, caps));
   const shown = tab === 'screen' && !hasScreen ? 'detail' : tab;
-  useLayer(box, false, closePanel);
+  useLayer(box, true, closePanel);
+  useFocusInside(box);
   const widest = Math.max(LEAST, window.innerWidth - 80);
   const width = Math.min(panelWidth('bot-panel', INITIAL).use(), widest);
   return (

@@ -3,6 +3,7 @@ import { BOT_MAX, type BotListEntry, type MemoryEntry } from '@lumivane/core/bot
 import { tx } from '@lumivane/core/i18n';
 import { ChevronRight, Plus, TriangleAlert, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { ExactText, spellOutHidden } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../kit/controls/index.ts';
 import { money } from '../money.ts';
@@ -40,6 +41,12 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
   useEffect(() => {
     if (document.activeElement !== box.current) setText(bot.instructions);
   }, [bot.instructions]);
+  // A text box draws nothing for them, and the bot would read them.
+  const hidden = text
+    .split('\n')
+    .filter((line) => spellOutHidden(line) !== line)
+    .slice(0, 5)
+    .join('\n');
   async function save() {
     if (text === bot.instructions) return;
     try {
@@ -66,6 +73,15 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
         onChange={(event) => setText(event.currentTarget.value)}
         onBlur={() => void save()}
       />
+      {hidden && (
+        <div className="vibe-warning" role="alert">
+          <TriangleAlert size={14} aria-hidden />
+          <span>
+            {tx('里面有看不见的字符：')}
+            <ExactText text={hidden} />
+          </span>
+        </div>
+      )}
     </section>
   );
 }
@@ -143,7 +159,7 @@ function MemorySection({ entry: { bot }, readOnly }: PartProps) {
             ) : (
               <>
                 <button type="button" disabled={readOnly} onClick={() => setEditing(id)}>
-                  {text}
+                  <ExactText text={text} />
                 </button>
                 {tainted && <small className="chat-tag">{tx('读过网上的内容')}</small>}
                 {tier === 'archive' && <small className="chat-tag">{tx('存档')}</small>}

@@ -10,6 +10,7 @@ import type {
   HostEvent,
   PendingCard,
 } from '@lumivane/core/bots';
+import { GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { useBotsHere } from '../presence.ts';
@@ -143,9 +144,10 @@ function apply(event: HostEvent): void {
       useBotsStore.setState(({ chats }) => ({ chats: { ...chats, [event.chat.id]: event.chat } }));
       break;
     case 'chat.removed':
-      useBotsStore.setState(({ chats, pending }) => ({
+      useBotsStore.setState(({ chats, pending, open }) => ({
         chats: without(chats, event.chatId),
         pending: pending.filter(({ chatId }) => chatId !== event.chatId),
+        ...(event.botId === GROUP_OWNER && open[GROUP_OWNER] === event.chatId && { bot: null }),
       }));
       break;
     case 'routine':

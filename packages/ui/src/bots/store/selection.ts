@@ -1,4 +1,4 @@
-import type { BotChat, BotId } from '@lumivane/core/bots';
+import { type BotChat, type BotId, GROUP_OWNER } from '@lumivane/core/bots';
 import { switchMode, useAppStore } from '../../frame/app/index.ts';
 import { registerNavSource } from '../../frame/history/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
@@ -21,19 +21,32 @@ export function shownChat(botId: BotId): string | undefined {
   return candidates.find((id) => id && chats[id]) ?? chatsOf(chats, botId)[0]?.id;
 }
 
+/** The bot that shows, or the group's chat. */
+function currentPlace(): string | null {
+  const { bot, open } = botsState();
+  return bot === GROUP_OWNER ? (open[bot] ?? null) : bot;
+}
+
+const isPlace = (place: string): boolean => place in botsState().bots || botsState().chats[place]?.kind === 'group';
+
+const showPlace = (place: string): void =>
+  place in botsState().bots ? selectBot(place) : selectBot(GROUP_OWNER, place);
+
 export function selectBot(bot: BotId | null, chatId?: string): void {
   useBotsStore.setState(({ open }) => ({ bot, ...(bot && chatId && { open: { ...open, [bot]: chatId } }) }));
-  lastBot.set(bot ?? '');
+  lastBot.set(currentPlace() ?? '');
   // The list lies over the chat there.
   if (bot && isNarrow()) useAppStore.getState().patch({ sidebarOpen: false });
 }
 
-/** Goes back to the bot of the last visit. */
+/** Goes back to the bot or group of the last visit. */
 export function restoreSelection(): void {
-  const { bot, bots } = botsState();
-  if (bot && bots[bot]) return;
+  const now = currentPlace();
+  if (now && isPlace(now)) return;
   const last = lastBot.get();
-  useBotsStore.setState({ bot: bots[last] ? last : null });
+  const isGroup = botsState().chats[last]?.kind === 'group';
+  if (isGroup) useBotsStore.setState(({ open }) => ({ bot: GROUP_OWNER, open: { ...open, [GROUP_OWNER]: last } }));
+  else useBotsStore.setState({ bot: isPlace(last) ? last : null });
 }
 
 /** Shows a bot's chat in its mode. */
@@ -52,8 +65,11 @@ export async function newBotChat(botId: BotId): Promise<string> {
 }
 
 registerNavSource('bot', {
-  current: () => botsState().bot,
-  exists: (bot) => bot in botsState().bots,
-  go: async (bot) => selectBot(bot),
-  subscribe: (listener) => useBotsStore.subscribe((now, before) => now.bot !== before.bot && listener()),
+  current: currentPlace,
+  exists: isPlace,
+  go: async (place) => showPlace(place),
+  subscribe: (listener) =>
+    useBotsStore.subscribe(
+      (now, before) => (now.bot !== before.bot || now.open[GROUP_OWNER] !== before.open[GROUP_OWNER]) && listener(),
+    ),
 });

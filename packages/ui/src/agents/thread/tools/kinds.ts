@@ -113,6 +113,7 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['download', [undefined, () => tx('下载文件')]],
   ['browser_request_owner', [undefined, () => tx('请你操作屏幕')]],
   ['bot_create', [undefined, () => tx('新建 Bot')]],
+  ['bot_send', [undefined, () => tx('交给别的 Bot')]],
   // Pi's own.
   ['read', ['read', () => tx('读取文件')]],
   ['write', ['write', () => tx('写入文件')]],

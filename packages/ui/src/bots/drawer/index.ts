@@ -1,0 +1,1 @@
+export { BotsDrawer } from './BotsDrawer.tsx';

@@ -1,0 +1,205 @@
+import { type BotChat, GROUP_OWNER } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { Ellipsis, Pencil, Trash2, Users } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { timeAgo } from '../../agents/composer/index.ts';
+import { useMayDo } from '../../frame/app/index.ts';
+import { ConfirmDialog, type MenuItem, Modal, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
+import { selectBot, tryBots, useBotsStore } from '../store/index.ts';
+import { BotAvatar } from './BotAvatar.tsx';
+import { openDialog } from './dialog-state.ts';
+
+const SHOWN = 3;
+
+/** The first members, one over the other. */
+export function GroupAvatar({ members = [], size }: { members: BotChat['members']; size: number }) {
+  const avatars = useBotsStore(useShallow(({ bots }) => members.flatMap((id) => bots[id]?.bot.avatar ?? [])));
+  const each = Math.round(size * 0.62);
+  return (
+    <span className="group-avatar" style={{ width: size, height: size }} aria-hidden>
+      {avatars.slice(0, SHOWN).map((avatar, at) => (
+        <BotAvatar key={at} avatar={avatar} size={each} />
+      ))}
+    </span>
+  );
+}
+
+export const groupItems = (chat: BotChat): MenuItem[] => [
+  {
+    id: 'rename',
+    label: tx('重命名对话…'),
+    icon: <Pencil size={15} />,
+    run: () => openDialog({ kind: 'rename-group', chat }),
+  },
+  { id: 'members', label: tx('成员…'), icon: <Users size={15} />, run: () => openDialog({ kind: 'members', chat }) },
+  { separator: true },
+  {
+    id: 'remove',
+    label: tx('删除群聊…'),
+    icon: <Trash2 size={15} />,
+    danger: true,
+    run: () => openDialog({ kind: 'remove-group', chat }),
+  },
+];
+
+interface GroupRowProps {
+  chat: BotChat;
+  selected: boolean;
+  now: number;
+}
+
+export function GroupChatRow({ chat, selected, now }: GroupRowProps) {
+  const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
+  const waits = useBotsStore(({ pending }) => pending.some(({ chatId }) => chatId === chat.id));
+  const mayChange = useMayDo('operate');
+  const needs = waits || chat.attention === 'needs-you';
+  return (
+    <li className={selected ? 'vibe-row bot-row on' : 'vibe-row bot-row'}>
+      <button
+        type="button"
+        className="vibe-row-open"
+        aria-current={selected || undefined}
+        onClick={() => selectBot(GROUP_OWNER, chat.id)}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          if (mayChange) setMenuAt({ x: event.clientX, y: event.clientY });
+        }}
+      >
+        <GroupAvatar members={chat.members} size={36} />
+        <span className="bot-row-text">
+          <span className="bot-row-name">
+            <b>{chat.title}</b>
+            <small>{timeAgo(chat.updated, now)}</small>
+          </span>
+          <span className={needs ? 'bot-row-line needs' : 'bot-row-line'}>{chat.preview}</span>
+        </span>
+        {(needs || chat.attention === 'unread') && <i className={needs ? 'bot-dot needs' : 'bot-dot'} aria-hidden />}
+      </button>
+      {mayChange && (
+        <button
+          type="button"
+          className="icon-btn vibe-row-more"
+          title={tx('更多')}
+          aria-label={tx('更多')}
+          onClick={({ currentTarget }) => {
+            const { left, bottom } = currentTarget.getBoundingClientRect();
+            setMenuAt({ x: left, y: bottom + 4 });
+          }}
+        >
+          <Ellipsis size={15} aria-hidden />
+        </button>
+      )}
+      {menuAt && <PopupMenu {...menuAt} items={groupItems(chat)} onClose={() => setMenuAt(null)} />}
+    </li>
+  );
+}
+
+/** Chooses who is in a group, of a new one also its name. */
+export function MembersDialog({ chat, first, onClose }: { chat?: BotChat; first?: string; onClose: () => void }) {
+  const bots = useBotsStore((state) => state.bots);
+  const [members, setMembers] = useState(() => chat?.members ?? (first ? [first] : []));
+  const [title, setTitle] = useState('');
+  const [busy, setBusy] = useState(false);
+  const offered = Object.values(bots).filter(({ bot, mine }) => mine || members.includes(bot.id));
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (busy || members.length < 2) return;
+    setBusy(true);
+    const made = await (chat
+      ? tryBots('groups.update', { chatId: chat.id, members })
+      : tryBots('groups.create', { members, ...(title.trim() && { title: title.trim() }) }));
+    setBusy(false);
+    if (!made) return;
+    if (!chat) {
+      useBotsStore.setState(({ chats }) => ({ chats: { ...chats, [made.id]: made } }));
+      selectBot(GROUP_OWNER, made.id);
+    }
+    onClose();
+  }
+  return (
+    <Modal title={chat ? tx('成员') : tx('新群聊')} onClose={onClose} width={420}>
+      <form className="new-bot" onSubmit={submit}>
+        {!chat && (
+          <input
+            className="text-input"
+            autoComplete="off"
+            maxLength={80}
+            aria-label={tx('群聊的名字')}
+            placeholder={tx('名字，可以不填')}
+            value={title}
+            onChange={(event) => setTitle(event.currentTarget.value)}
+          />
+        )}
+        <fieldset className="group-members">
+          <legend>{tx('谁在里面')}</legend>
+          {offered.map(({ bot }, at) => (
+            <label key={bot.id}>
+              <input
+                type="checkbox"
+                // biome-ignore lint/a11y/noAutofocus: members are what the dialog is for
+                autoFocus={at === 0}
+                checked={members.includes(bot.id)}
+                onChange={({ currentTarget }) =>
+                  setMembers(currentTarget.checked ? [...members, bot.id] : members.filter((id) => id !== bot.id))
+                }
+              />
+              <BotAvatar avatar={bot.avatar} size={26} />
+              <span>{bot.name}</span>
+              {bot.label && <small>{bot.label}</small>}
+            </label>
+          ))}
+        </fieldset>
+        <p className="note">
+          {tx('你说的话给谁，就写 @名字；不写就给刚才说话的那个。它们也能互相叫，来回几次后会停下来等你。')}
+        </p>
+        <div className="modal-actions">
+          <button type="button" className="btn s" onClick={onClose}>
+            {tx('取消')}
+          </button>
+          <button type="submit" className="btn p" disabled={busy || members.length < 2}>
+            {chat ? tx('好') : tx('创建')}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+interface GroupChatDialogProps {
+  kind: 'members' | 'rename-group' | 'remove-group';
+  chat: BotChat;
+  onClose: () => void;
+}
+
+/** What the menu of a group chat asks. */
+export function GroupChatDialog({ kind, chat, onClose }: GroupChatDialogProps) {
+  const { id: chatId, title } = chat;
+  if (kind === 'members') return <MembersDialog chat={chat} onClose={onClose} />;
+  if (kind === 'rename-group')
+    return (
+      <PromptDialog
+        title={tx('重命名对话')}
+        initial={title}
+        ok={tx('好')}
+        onDone={(next) => {
+          onClose();
+          if (next && next !== title) void tryBots('groups.update', { chatId, title: next });
+        }}
+      />
+    );
+  return (
+    <ConfirmDialog
+      title={tx('删除「{name}」？', { name: title })}
+      message={tx('群里的对话会被删除，不能恢复。')}
+      ok={tx('删除')}
+      danger
+      cancelFirst
+      onDone={(yes) => {
+        onClose();
+        if (yes) void tryBots('chats.remove', { chatId });
+      }}
+    />
+  );
+}
