@@ -1,10 +1,16 @@
-import { setSwitches } from '@lumivane/runtime';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { getFolder, setSwitches } from '@lumivane/runtime';
+import sharp from 'sharp';
 import { beforeAll, expect, it } from 'vitest';
 import { createBotScreens } from '../../src/main/bots/screens/index.ts';
 import { startSmallApplication } from '../harness/runtime.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
 
-const screens = createBotScreens();
+const inData = (...path: string[]) => join(getFolder('userData'), ...path);
+const screens = createBotScreens({ ownFolder: (bot) => inData('work', bot) });
+const patiently = { timeout: 20_000 };
+const OWNER = { device: 'here', client: 'window', name: 'Ada' };
 
 beforeAll(async () => {
   setSwitches({ hostRules: SITE_HOSTS.KQ_TEST_HOST_RULES });
@@ -16,7 +22,7 @@ it('lets a bot read and use pages, and shows them to who watches', async () => {
     '/': '<title>Home</title><h1>Hello</h1><input id=city aria-label=City><a href=/next target=_blank>Next</a>',
     '/next': '<title>Next</title>',
   });
-  const screen = await screens.open('bot');
+  const screen = await screens.open('reader');
   const { text, title } = await screen.browser.open(site.url());
   expect([title, text]).toEqual(['Home', expect.stringContaining('Hello')]);
 
@@ -28,6 +34,118 @@ it('lets a bot read and use pages, and shows them to who watches', async () => {
   expect(await screen.browser.screenshot()).toMatchObject({ w: 1280, h: 800 });
 
   await screen.browser.click(2);
-  await expect.poll(() => screen.state().tabs.map((tab) => tab.title), { timeout: 20_000 }).toEqual(['Home', 'Next']);
+  await expect.poll(() => screen.state().tabs.map((tab) => tab.title), patiently).toEqual(['Home', 'Next']);
   expect(screen.state().active).toBe('t2');
+}, 120_000);
+
+it('tells the bot what pages do by themselves: dialogs, windows and downloads', async () => {
+  mkdirSync(inData('work/guest'), { recursive: true });
+  const site = await startSite({
+    '/': `<title>Noisy</title><button onclick="alert('⟦one⟧\\n two'); said = confirm('Sure?'); opened = open('/popup', 'x', 'width=400')">Go</button>
+      <a href=/file download>File</a><input type=file aria-label=Upload style="width: 200px">`,
+    '/popup': '<title>Popup</title><script>opener.back = 7</script>',
+    '/file': (_, response) =>
+      response.writeHead(200, { 'Content-Disposition': 'attachment; filename="a:b.txt"' }).end('content'),
+  });
+  const screen = await screens.open('guest');
+  await screen.browser.open(site.url());
+  const { text } = await screen.browser.click(1);
+  expect(screen.state().active).toBe('t2');
+  expect(await site.run('/', '[said, back]')).toEqual([false, 7]);
+  expect(text).toMatch(/^· .*「\[one\] two」.*\n· .*「Sure\?」.*\n· .* t2 .*\n\n已点击 \[1\]/);
+
+  let heard = '';
+  for (const ref of [2, 2, 3]) heard += (await screen.browser.click(ref, 't1')).text;
+  const folder = inData('work/guest/downloads');
+  await expect.poll(() => readdirSync(folder), patiently).toEqual(['a_b (2).txt', 'a_b.txt']);
+  expect(readFileSync(join(folder, 'a_b.txt'), 'utf8')).toBe('content');
+  expect(heard + (await screen.browser.read()).text).toMatch(/a_b\.txt（0\.0 MB）[\s\S]*屏幕上选不了文件/);
+}, 120_000);
+
+it('waits for a person who has taken over, and then reads the page anew', async () => {
+  const site = await startSite({
+    '/': '<title>Form</title><input id=name aria-label=Name autofocus><button onclick="done = 1">Send</button>',
+  });
+  const screen = await screens.open('guest');
+  await screen.browser.open(site.url());
+  const before = screen.gen();
+  await screen.control.take(OWNER);
+  let isRead = false;
+  const read = screen.browser
+    .click(2)
+    .catch((error) => error.message)
+    .finally(() => {
+      isRead = true;
+    });
+  const box = await site.run<{ x: number; y: number }>(
+    '/',
+    '(({ x, y }) => ({ x: (x + 9) / 1280, y: (y + 9) / 800 }))(document.getElementById("name").getBoundingClientRect())',
+  );
+  for (const kind of ['move', 'down', 'up']) screen.control.input('window', { t: 'mouse', kind, ...box });
+  screen.control.input('other', { t: 'text', text: 'no' });
+  screen.control.input('window', { t: 'text', text: '你好' });
+  for (const kind of ['down', 'up']) screen.control.input('window', { t: 'key', kind, key: '!' });
+  await expect.poll(() => site.run('/', 'document.getElementById("name").value'), patiently).toBe('你好!');
+  expect(isRead).toBe(false);
+  await screen.control.release();
+  expect(await read).toContain('browser_read');
+  expect(screen.gen()).toBe(before + 1);
+  expect(await site.run('/', 'typeof done')).toBe('undefined');
+}, 120_000);
+
+it('fills in a secret that shows nowhere else, and paints it black for the model', async () => {
+  const SECRET = 'hunter2 & "co"';
+  const site = await startSite({
+    '/': `<title>Sign in</title><form action=/welcome><input type=password name=pw aria-label=Password style="width: 200px; height: 60px">
+      <button>Go</button></form><div id=host style="position: fixed; left: 0; top: 400px"></div>`,
+    '/welcome': `<title>Hi</title><p id=said style="font-size: 40px"></p><script>
+      const pw = new URLSearchParams(location.search).get('pw');
+      document.title = said.textContent = 'You are ' + pw; alert(pw); console.log(pw)</script>`,
+  });
+  const screen = await screens.open('secret');
+  await screen.browser.open(site.url());
+  const url = (await screen.browser.page())!.url;
+  const field = async () => ({ ...(await screen.browser.describe(1)), url });
+  const signal = new AbortController().signal;
+  const fill = async (options = {}) =>
+    screen.browser.fillSecret!(1, SECRET, { expect: await field(), signal, ...options });
+  await expect(screen.browser.type(1, 'guess', {})).rejects.toThrow('不能由你来填');
+  await expect(fill({ expect: { ...(await field()), name: 'Other' } })).rejects.toThrow('页面变了');
+  expect(await site.run('/', 'document.forms[0].pw.value')).toBe('');
+
+  expect(await fill()).toEqual({});
+  expect(await site.run('/', 'document.forms[0].pw.value')).toBe(SECRET);
+  await site.run('/', 'document.forms[0].pw.type = "text"');
+  const shots = [(await screen.browser.screenshot()).jpeg];
+  expect((await screen.browser.read()).text).toContain('[1] textbox「Password」 已填');
+  expect(await fill({ submit: true })).toEqual({ entered: true });
+  await expect.poll(() => screen.state().tabs[0]?.title, patiently).toBe('You are •••');
+  const seen = [await screen.browser.read(), await screen.browser.page(), await screen.browser.tabs(), screen.state()];
+  expect(JSON.stringify(seen)).not.toContain('hunter2');
+  expect(seen[0]).toMatchObject({ title: 'You are •••', text: expect.stringContaining('You are •••') });
+  shots.push((await screen.browser.screenshot()).jpeg);
+  for (const shot of shots) {
+    const strip = sharp(shot).extract({ left: 20, top: 45, width: 150, height: 5 });
+    expect(Math.max(...(await strip.raw().toBuffer()))).toBeLessThan(30);
+  }
+}, 120_000);
+
+it('lets the screen that was used least recently sleep for a fourth, and keeps its tabs', async () => {
+  const site = await startSite({ '/': '<title>Home</title>' });
+  for (const bot of ['reader', 'guest', 'secret']) await screens.close(bot);
+  const open = (bot: string) => screens.open(bot);
+  const [one, two, three] = [await open('one'), await open('two'), await open('three')];
+  await one.browser.open(site.url());
+  const release = await two.lease('run', 0);
+  await three.control.take(OWNER);
+  const { id, url } = one.state().tabs[0]!;
+  await open('four');
+  expect([one, two, three].map((screen) => screen.state().status)).toEqual(['asleep', 'live', 'live']);
+  expect(one.state().tabs).toEqual([{ id, url, title: 'Home' }]);
+
+  await screens.get('four')!.control.take(OWNER);
+  await expect(one.browser.read()).rejects.toThrow('已经有 3 块');
+  release();
+  expect(await one.browser.read()).toMatchObject({ tab: id, title: 'Home' });
+  expect(two.state().status).toBe('asleep');
 }, 120_000);

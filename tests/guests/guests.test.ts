@@ -97,6 +97,8 @@ describe.for(['picture', 'docked'])('a web page, %s', wholeTest, (way) => {
       false,
       false,
     ]);
+    const worker = 'new Worker("data:text/javascript,postMessage(7)")';
+    await inGuest(`new Promise((done) => { ${worker}.onmessage = ({ data }) => done(data) })`).toBe(7);
     if (desktop) expect(await desktop.windowCount()).toBe(1);
 
     await click(20, 20);

@@ -9,6 +9,7 @@ import { changed, currentVaultRoot, resolveBelowVault } from '../library/index.t
 import { assertSourceDest } from '../media/index.ts';
 import type { DownloadList } from './list.ts';
 
+export { deliver } from './deliver.ts';
 export type { DownloadList } from './list.ts';
 
 let loading: Promise<DownloadList> | undefined;

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { open, rm, statfs } from 'node:fs/promises';
+import { rm, statfs } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import type { DownloadItem } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
@@ -7,6 +7,7 @@ import { tx } from '@lumivane/core/i18n';
 import { reserveName } from '@lumivane/runtime';
 import type { GuestDownload } from '@lumivane/runtime/guests';
 import { inOrder, makeFolder, saveFile } from '../save/index.ts';
+import { deliver } from './deliver.ts';
 
 export interface ListPorts {
   file: string;
@@ -85,20 +86,6 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
       item.extras &&= item.extras.filter((extra) => extra !== path);
     }
     return path;
-  }
-
-  /** Moves a finished file over the empty one that holds its name. */
-  async function deliver(from: string, path: string): Promise<void> {
-    try {
-      {
-        await using finished = await open(from, 'r+');
-        await finished.sync();
-      }
-      await inOrder([path], ({ move }) => move(from, path));
-    } catch (error) {
-      await rm(path, { force: true });
-      throw error;
-    }
   }
 
   function begin(prefix: string, fields: Pick<DownloadItem, 'url' | 'filename' | 'path'>, cancel: () => void) {

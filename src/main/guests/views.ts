@@ -18,12 +18,12 @@ export function shownGuest(window: AppWindow): Guest | undefined {
 export const wantsBackgroundTab = (): Guest | undefined =>
   views.values().find((view) => view.wantsBackgroundTab())?.guest;
 
-/** Call it before the session's first page, if its guests are to be shown in windows. */
-export function prepareViews(session: GuestSession): void {
+/** Call it before the session's first page, if its guests, or some of them, are to be shown in windows. */
+export function prepareViews(session: GuestSession, isShown: (guest: Guest) => boolean = () => true): void {
   const script = viewScript(session.canDock);
   session.addScript({
     world: VIEW_WORLD,
-    source: () => script,
+    source: ({ guest }) => (isShown(guest) ? script : null),
     onMessage: (text, frame) => views.get(frame.guest.id)?.hearScript(text, frame),
   });
 }

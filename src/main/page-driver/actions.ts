@@ -44,22 +44,22 @@ async function target(page: DrivenPage, ref: number, { element }: PageExpect) {
   if (element !== undefined) {
     const now = await page.inspect(ref);
     if (!now) throw missingRef(ref);
-    checkElement(ref, element, now, page.wc.state.url);
+    checkElement(ref, element, now, page.where().url);
   }
-  const { url } = page.wc.state;
+  const { url } = page.where();
   return { ...(await page.locate(ref, true)), url };
 }
 
 /** Looks again, since a card may have waited long; the click follows at once, so it hits what was measured. */
 async function clickChecked(page: DrivenPage, ref: number, approved: ElementInfo): Promise<void> {
   const now = await page.locate(ref, false);
-  checkElement(ref, approved, now, page.wc.state.url);
+  checkElement(ref, approved, now, page.where().url);
   checkCover(ref, now);
   await page.click(now.x, now.y);
 }
 
 async function choose(page: DrivenPage, ref: number, text: string, approved: ElementInfo): Promise<string> {
-  checkElement(ref, approved, await page.locate(ref, false), page.wc.state.url);
+  checkElement(ref, approved, await page.locate(ref, false), page.where().url);
   const answer = await page.run(SELECT(ref, text, page.opts)).catch((error) => {
     if (error instanceof DialogOpen) return `ok:${text}`;
     throw error;
@@ -127,7 +127,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
     const refusal = refusedKey(given);
     if (refusal) throw new Error(refusal);
     const { key, mods } = parseKey(given)!;
-    if (focus !== undefined) checkFocus(focus, focusInfo(await page.focus()), page.wc.state.url);
+    if (focus !== undefined) checkFocus(focus, focusInfo(await page.focus()), page.where().url);
     await page.key(key, mods);
     return page.answer(pressed(keyName(key, mods)));
   }
@@ -204,7 +204,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
       if (dialog && (key === 'Enter' || key === 'Escape')) return answerDialog(page, dialog, key === 'Enter');
       const approved = expect.focus === undefined ? [] : [expect.focus];
       if (permit && CHANGING_KEYS.includes(key)) {
-        const { url } = page.wc.state;
+        const { url } = page.where();
         const focus = await page.focus();
         if (focus.secret && key !== 'Enter') throw secretRefused();
         const { name } = focus;
@@ -215,7 +215,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
         );
         approved.push({ ...focusInfo(focus), url });
       }
-      for (const want of approved) checkFocus(want, focusInfo(await page.focus()), page.wc.state.url);
+      for (const want of approved) checkFocus(want, focusInfo(await page.focus()), page.where().url);
       await page.key(key);
       return page.answer(pressed(key));
     },

@@ -1,6 +1,7 @@
-import { CLEAR_REFS, normalizeBrowserUrl, SCROLL } from '@lumivane/ai/page-scripts';
+import { CLEAR_REFS, normalizeBrowserUrl, SCROLL, SECRET_RECTS } from '@lumivane/ai/page-scripts';
 import { mt } from '@lumivane/core/i18n';
 import { type Action, asText, createActions } from './actions.ts';
+import { fillSecret } from './fill.ts';
 import { closedTab, type DrivenPage, drivenPage } from './page.ts';
 import { focusInfo } from './recheck.ts';
 import type { PageDriver, PageHooks, PageOut, PageRun, PageTab, PageTabEntry } from './types.ts';
@@ -27,7 +28,7 @@ async function screenshot(page: DrivenPage, { capture, jpeg, bot }: PageHooks): 
   const { width, height } = await picture.metadata();
   picture.resize({ width: MAX_PICTURE_WIDTH, withoutEnlargement: true });
   const image = await (jpeg ? picture.jpeg({ quality: jpeg }) : picture.png()).toBuffer();
-  const { title, url } = page.wc.state;
+  const { title, url } = page.where();
   const { id } = page.tab;
   return {
     text: mt(
@@ -54,7 +55,7 @@ const back: Action = async (page) => {
 };
 
 export function pageDriver(hooks: PageHooks): PageDriver {
-  function pageOf(tab: PageTab, signal?: AbortSignal): DrivenPage {
+  function pageOf(tab: PageTab, signal?: AbortSignal, pin?: string): DrivenPage {
     if (!tab.wc || tab.wc.isDestroyed()) throw closedTab();
     if (hooks.session && tab.wc.session !== hooks.session)
       throw new Error(
@@ -63,10 +64,10 @@ export function pageDriver(hooks: PageHooks): PageDriver {
           'This tab does not belong to this browser: run browser_tabs first',
         ),
       );
-    return drivenPage(hooks, tab, signal);
+    return drivenPage(hooks, tab, signal, pin);
   }
-  const resolve = async (tab: unknown, signal?: AbortSignal) =>
-    pageOf(await hooks.resolve(asText(tab), signal), signal);
+  const resolve = async (tab: unknown, signal?: AbortSignal, pin?: string) =>
+    pageOf(await hooks.resolve(asText(tab), signal), signal, pin);
 
   /** A tab that nobody looks at takes no input unless it is kept awake. */
   const onTab =
@@ -117,12 +118,23 @@ export function pageDriver(hooks: PageHooks): PageDriver {
     snapshot: async (tab, full) => (await resolve(tab)).snapshot(full),
     focused: async (tab) => focusInfo(await (await resolve(tab)).focus()),
     async page(named) {
-      const { tab, wc } = await resolve(named);
-      return { tab: tab.id, url: wc.state.url, title: wc.state.title };
+      const { tab, where } = await resolve(named);
+      return { tab: tab.id, ...where() };
     },
     async clear(tab) {
       const page = await resolve(tab);
       await page.run(CLEAR_REFS(page.opts));
+    },
+    settle: async (tab, ms) => (await resolve(tab)).settle(ms),
+    async fillSecret(ref, value, options) {
+      if (!hooks.bot || hooks.world !== 'isolated') throw new Error('fillSecret is for Bot screens only');
+      return fillSecret((pin) => resolve(options.tab, undefined, pin), ref, value, options);
+    },
+    async secretRects(tab) {
+      const { w, h, rects } = Object(await (await resolve(tab)).json(SECRET_RECTS));
+      const length = (value: unknown) => (Number.isFinite(value) ? Number(value) : 0);
+      const boxes = (Array.isArray(rects) ? rects : []).filter((box) => Array.isArray(box) && box.length === 4);
+      return { w: length(w), h: length(h), rects: boxes.map((box) => box.map(length)) };
     },
   };
 }

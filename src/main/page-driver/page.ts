@@ -59,10 +59,12 @@ const mainExec = (wc: Guest, code: string) => wc.evaluate(code, { userGesture: t
 export type DrivenPage = ReturnType<typeof drivenPage>;
 
 /** One tab for the length of one run. */
-export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal) {
+export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal, pin?: string) {
   const { wc } = tab;
   const { world = 'main', input = cdpPageInput, exec = world === 'main' ? mainExec : isolatedExec() } = hooks;
-  const opts = { world };
+  const opts = { world, pin };
+  const { veil = (text: string) => text } = hooks;
+  const where = () => ({ url: veil(wc.state.url), title: veil(wc.state.title) });
   const dialog = () => hooks.dialog?.(wc);
   const newTabs: string[] = [];
 
@@ -104,7 +106,8 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal)
   }
 
   const run = async (code: string) => String(await wait(() => exec(wc, code)));
-  const json = async <T>(code: string): Promise<T> => JSON.parse(await run(code));
+  const seen = (_: string, value: unknown) => (typeof value === 'string' ? veil(value) : value);
+  const json = async <T>(code: string): Promise<T> => JSON.parse(await run(code), seen);
 
   async function facts<T extends object>(code: string): Promise<T | null> {
     const found = await json<T>(code);
@@ -123,7 +126,8 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal)
 
   /** The page, or what keeps it from being read. */
   async function read(full = false, textLimit?: number): Promise<string> {
-    const { error, url } = wc.state;
+    const { error } = wc.state;
+    const { url } = where();
     if (error) throw new Error(mt(`打不开 ${url}（${error}）`, `Cannot open ${url} (${error})`));
     try {
       const snap = await snapshot(full);
@@ -142,7 +146,7 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal)
   }
 
   return {
-    ...{ tab, wc, opts, signal, dialog, wait, run, json, settle, snapshot, read, acted },
+    ...{ tab, wc, where, opts, signal, dialog, wait, run, json, settle, snapshot, read, acted },
     inspect: (ref: number) => facts<InspectInfo>(INSPECT(ref, opts)),
     focus: () => json<FocusRaw>(FOCUS_INFO),
     click: (x: number, y: number) => send(() => input.click(wc, x, y)),
@@ -158,7 +162,8 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal)
     },
 
     /** From now on the answer names the tabs that the page opens. */
-    watchNewTabs: () => wc.session.on('newTab', ({ opener, url }) => opener === wc && newTabs.push(url.slice(0, 300))),
+    watchNewTabs: () =>
+      wc.session.on('newTab', ({ opener, url }) => opener === wc && newTabs.push(veil(url).slice(0, 300))),
 
     /** The action has been done, so nothing that follows is a failure: the model might do it again. */
     async answer(head: string): Promise<string> {

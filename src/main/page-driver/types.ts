@@ -4,6 +4,7 @@ import type {
   FocusInfo,
   InspectInfo,
   ScriptWorld,
+  SecretRects,
   Snap,
 } from '@lumivane/ai/page-scripts';
 import type { KeyMod } from '@lumivane/core/channels';
@@ -53,6 +54,8 @@ export interface PageHooks {
   acted?(tab: PageTab): unknown;
   /** A bot's own screen: texts do not speak of the user, and keys may be chords. */
   bot?: boolean;
+  /** What the agent gets to see of a page's text. */
+  veil?(text: string): string;
   capture?(tab: PageTab): Promise<Uint8Array>;
   /** The quality of screenshots; they are PNG without it. */
   jpeg?: number;
@@ -78,4 +81,19 @@ export interface PageDriver {
   page(tab?: string): Promise<{ tab: string; url: string; title: string }>;
   /** Drops the tab's element numbers. */
   clear(tab?: string): Promise<void>;
+  /** Resolves when the page has come to rest, or its time is up. */
+  settle(tab?: string, ms?: number): Promise<void>;
+  /** Types a person's secret into a bot's page. Rejects only while nothing has been typed. */
+  fillSecret(ref: number, value: string, options: SecretFill): Promise<{ entered?: boolean }>;
+  /** What a picture of the page must not show. */
+  secretRects(tab?: string): Promise<SecretRects>;
+}
+
+export interface SecretFill {
+  tab?: string;
+  /** The field that the person was shown. */
+  expect: NonNullable<PageExpect['element']>;
+  /** Press Enter afterwards. */
+  submit?: boolean;
+  signal?: AbortSignal;
 }

@@ -173,6 +173,12 @@ const NUMBERING = {
     };`,
 };
 
+/** The element that a fill is about, though the page has been numbered anew since. */
+const PINNED = (pin: string) => `
+    const byRef = () => memory.pin?.id === ${JSON.stringify(pin)} && memory.pin.element.isConnected ? memory.pin.element : undefined;`;
+
 /** An expression whose value is what `body` returns. */
-export const script = (body: string, opts?: ScriptOpts): string =>
-  `(() => {${SHARED}${opts ? NUMBERING[opts.world] : ''}\n${body}\n})()`;
+export function script(body: string, opts?: ScriptOpts): string {
+  const numbering = opts?.pin ? PINNED(opts.pin) : opts && NUMBERING[opts.world];
+  return `(() => {${SHARED}${numbering ?? ''}\n${body}\n})()`;
+}

@@ -6,6 +6,14 @@ export { BROWSER_TOOL_DECLS, BROWSER_TOOLS, type BrowserToolName, browserPromptL
 export { type Chord, KEYS, keyName, parseKey, refusedKey } from './keys.ts';
 export { isRiskyClick, isRiskyEnter, isRiskyPress, RISKY, SECRET_FIELD } from './risks.ts';
 export { CLEAR_REFS, FOCUS, FOCUS_INFO, INSPECT, LOCATE, SCROLL, SELECT } from './scripts.ts';
+export {
+  SECRET_ARM,
+  SECRET_MARK,
+  SECRET_PIN,
+  SECRET_RECTS,
+  SECRET_UNPIN,
+  secretFillable,
+} from './secrets.ts';
 export { SNAPSHOT } from './snapshot.ts';
 export { formatSnap } from './snapshot-text.ts';
 export type * from './types.ts';

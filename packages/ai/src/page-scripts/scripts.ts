@@ -3,7 +3,7 @@ import type { ScriptOpts } from './types.ts';
 
 const MISSING_JSON = `'{"missing":true}'`;
 
-const onElement = (ref: number, opts: ScriptOpts, missing: string, body: string) =>
+export const onElement = (ref: number, opts: ScriptOpts, missing: string, body: string) =>
   script(`const element = byRef(${Number(ref)});\nif (!element) return ${missing};\n${body}`, opts);
 
 /** JSON of an `InspectInfo`, or of `missing`. */
@@ -52,7 +52,7 @@ export const FOCUS = (ref: number, selectAll: boolean, opts: ScriptOpts): string
     "'missing'",
     `
     element.focus({ preventScroll: true });
-    if (focused() !== element || isSecret(element)) return 'blur';
+    if (focused() !== element || (${!opts.pin} && isSecret(element))) return 'blur';
     const selection = element.ownerDocument.getSelection();
     if (element.isContentEditable) selection.selectAllChildren(element);
     else element.select();

@@ -3,6 +3,15 @@ export type ScriptWorld = 'main' | 'isolated';
 
 export interface ScriptOpts {
   world: ScriptWorld;
+  /** Of a fill: whatever number is asked for, the script is about the element that it has pinned. */
+  pin?: string;
+}
+
+/** Boxes in the viewport of this size, each as left, top, width and height in CSS pixels. */
+export interface SecretRects {
+  w: number;
+  h: number;
+  rects: [number, number, number, number][];
 }
 
 export interface SnapItem {

@@ -37,7 +37,7 @@ export const BOT_MAX = {
   memoryEntries: 500,
   memoryCoreBytes: 16_000,
   sharedMemoryBytes: 8_000,
-  secretValue: 4_000,
+  secretValue: 512,
   auditArgs: 50,
   safeCrashes: 3,
   /** The notes to the owner speak of two. */

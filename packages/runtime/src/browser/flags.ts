@@ -5,6 +5,8 @@ export interface Switches {
   debugPort?: number;
   /** Further host resolver rules, for tests with made-up host names. */
   hostRules?: string;
+  /** Of this computer, such as `127.0.0.1:8000`, that count as public for pages kept from it, in tests. */
+  publicAddresses?: string;
 }
 
 /** Hosts that the browser itself calls whatever its flags say; the application's pages have no use for them. */
@@ -20,6 +22,8 @@ export function setSwitches(chosen: Switches): void {
 export const debugPort = (): number | undefined => switches.debugPort;
 
 export const hostRules = (): string | undefined => switches.hostRules;
+
+export const publicAddresses = (): string | undefined => switches.publicAddresses;
 
 export interface LaunchOptions {
   profile: string;

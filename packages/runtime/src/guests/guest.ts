@@ -123,7 +123,8 @@ export function createGuest(
   /** Of the page, or of a frame that runs apart from it. */
   function begin(part: string): Promise<unknown> {
     parts.add(part);
-    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] };
+    const filter = [{ type: 'iframe' }, { type: 'worker' }];
+    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter };
     return Promise.allSettled([
       browser.send('Page.enable', {}, part),
       browser.send('Page.setInterceptFileChooserDialog', { enabled: true }, part),
@@ -134,6 +135,12 @@ export function createGuest(
       }),
       browser.send('Runtime.runIfWaitingForDebugger', {}, part),
     ]);
+  }
+
+  /** Workers wait too, whether anybody attaches to them or not. */
+  function letGo(worker: string): void {
+    browser.send('Runtime.runIfWaitingForDebugger', {}, worker).catch(() => {});
+    browser.send('Target.detachFromTarget', { sessionId: worker }).catch(() => {});
   }
 
   async function hearPage({ method, params }: ProtocolEvent): Promise<void> {
@@ -233,8 +240,10 @@ export function createGuest(
       const { method, params } = event;
       const part = event.sessionId!;
       frames.hear(event);
-      if (method === 'Target.attachedToTarget') void begin(params.sessionId);
-      else if (method === 'Target.detachedFromTarget') parts.delete(params.sessionId);
+      if (method === 'Target.attachedToTarget') {
+        if (params.targetInfo.type === 'worker') letGo(params.sessionId);
+        else void begin(params.sessionId);
+      } else if (method === 'Target.detachedFromTarget') parts.delete(params.sessionId);
       else if (method === 'Page.javascriptDialogOpening') openDialog(params, part);
       else if (method === 'Page.javascriptDialogClosed') closeDialog();
       else if (method === 'Page.fileChooserOpened') {

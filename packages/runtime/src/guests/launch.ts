@@ -1,3 +1,5 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
   evaluate,
@@ -7,15 +9,40 @@ import {
   hostRules,
   type Instance,
   launchWith,
+  publicAddresses,
 } from '../browser/index.ts';
 import { keyStorage } from '../keychain/index.ts';
 import { stage } from '../windows/index.ts';
 import type { GuestSession, GuestSessionOptions } from './types.ts';
 
+/** The browser looks at where a connection leads, so that no name or redirect gets past it. */
+function publicOnlyFlags(): string[] {
+  const checks = ['Checks', 'ChecksWebSockets', 'ChecksWebTransport', 'ChecksWebRTC', 'ForWorkers', 'ForNavigations'];
+  const frames = ['ForSubframeNavigations', 'ForFencedFrameNavigations'];
+  const features = [...checks, ...frames].map((check) => `LocalNetworkAccess${check}`);
+  return [
+    `--enable-features=${features}`,
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    ...(publicAddresses() ? [`--ip-address-space-overrides=${publicAddresses()}=public`] : []),
+  ];
+}
+
+/** The browser reads its settings at its start, and writes them back with its own. */
+async function keepNoHistory(profile: string): Promise<void> {
+  const file = join(profile, 'Default', 'Preferences');
+  const settings = await readFile(file, 'utf8').then(JSON.parse, () => ({}));
+  settings.history = { ...settings.history, saving_disabled: true };
+  settings.autofill = { ...settings.autofill, profile_enabled: false, credit_card_enabled: false };
+  settings.credentials_enable_service = false;
+  await mkdir(dirname(file), { recursive: true });
+  await writeFile(file, JSON.stringify(settings));
+}
+
 /** `windowClass` marks the windows of a browser that docks; without it there are none. */
 export async function launchGuestBrowser(options: GuestSessionOptions, windowClass?: string) {
-  const { profile, language, unseen } = options;
+  const { profile, language, unseen, publicOnly } = options;
   const { browser: own, offScreen } = await stage;
+  if (options.forgetful) await keepNoHistory(profile);
   const identity = await own.send('Browser.getVersion');
   const userAgent: string = identity.userAgent.replace('HeadlessChrome', 'Chrome');
   const flags = [
@@ -43,6 +70,8 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
     ...(windowClass
       ? [`--class=${windowClass}`, '--ozone-platform=x11']
       : ['--headless=new', '--screen-info={1920x1200}', `--user-agent=${userAgent}`]),
+    ...(publicOnly ? publicOnlyFlags() : []),
+    ...(options.forgetful ? ['--disk-cache-dir=/dev/null'] : []),
     ...(unseen || offScreen ? ['--mute-audio'] : []),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
@@ -91,6 +120,30 @@ const write = ({ text, html }) => during('copy', (data) => {
 `,
   },
 };
+
+/** By their spelling. Names of one word are of the own network too. */
+const LOCAL_HOSTS = [
+  String.raw`\[|0\.|10\.|127\.|169\.254\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.`,
+  String.raw`[^./@]+\.?[:/]|([^/@]*\.)?(localhost|localdomain|local|internal|intranet|lan|home\.arpa)\.?[:/]`,
+];
+
+/** Keeps sockets from this computer and its network, which `judge` is not asked about. */
+export function withSocketRules({ manifest, files }: HelperFiles): HelperFiles {
+  const rules = LOCAL_HOSTS.map((host, at) => ({
+    id: at + 1,
+    action: { type: 'block' },
+    condition: { regexFilter: `^wss?://([^/@]*@)?(${host})`, resourceTypes: ['websocket'] },
+  }));
+  const resources = [{ id: 'sockets', enabled: true, path: 'sockets.json' }];
+  return {
+    manifest: {
+      ...manifest,
+      permissions: [...manifest.permissions, 'declarativeNetRequest'],
+      declarative_net_request: { rule_resources: resources },
+    },
+    files: { ...files, 'sockets.json': JSON.stringify(rules) },
+  };
+}
 
 /** Only a document of the helper may use the clipboard; it is made on first use. */
 export function ownClipboard(browser: Instance, helper: Helper) {

@@ -8,7 +8,7 @@ import { createEmitter } from '../windows/index.ts';
 import { onX11 } from '../x11/index.ts';
 import { type Dock, openDock } from './dock.ts';
 import { createGuest, isBlank, type OwnGuest, type Surroundings } from './guest.ts';
-import { guestHelper, launchGuestBrowser, ownClipboard } from './launch.ts';
+import { guestHelper, launchGuestBrowser, ownClipboard, withSocketRules } from './launch.ts';
 import { createHousing, type Housing } from './surface.ts';
 import { cookieFromHelper, cookieToSet, followDownloads, followRequests, type Stranger } from './traffic.ts';
 import type { GuestPopup, GuestScript, GuestSession, GuestSessionEvents, GuestSessionOptions } from './types.ts';
@@ -86,8 +86,9 @@ async function createSession(
     registerStartScripts(startScripts).catch((error) => console.error(error.message));
   }
   // Set before the first page: later it would miss those that are open.
+  const helperFiles = options.publicOnly ? withSocketRules(guestHelper) : guestHelper;
   const [helper] = await Promise.all([
-    loadHelper(browser, options.profile, news, { ...guestHelper, onRestart }),
+    loadHelper(browser, options.profile, news, { ...helperFiles, onRestart }),
     browser.send('Fetch.enable', { handleAuthRequests: true, patterns: PAUSED }),
     browser.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',

@@ -185,6 +185,8 @@ export interface GuestSessionOptions {
   unseen?: boolean;
   /** Neither sockets nor real-time connections lead its pages to this computer or its network. For requests there is `judge`. */
   publicOnly?: boolean;
+  /** Keeps sign-ins and what sites store, but neither a history nor copies of pages. */
+  forgetful?: boolean;
   /** Decides every request but WebSockets. One that it fails on goes through. */
   judge?(request: GuestRequest): GuestVerdict | Promise<GuestVerdict>;
   /** Whether a new page lives on as a guest that can answer its opener. */

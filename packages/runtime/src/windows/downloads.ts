@@ -3,10 +3,10 @@ import { join, parse } from 'node:path';
 import type { Instance } from '../browser/index.ts';
 
 /** Takes the first free name like `notes.pdf`, `notes (1).pdf`, so that no file is ever replaced. */
-export async function reserveName(folder: string, wanted: string): Promise<string> {
+export async function reserveName(folder: string, wanted: string, firstNumber = 1): Promise<string> {
   const { name, ext } = parse(wanted);
   for (let count = 0; ; count++) {
-    const path = join(folder, count === 0 ? wanted : `${name} (${count})${ext}`);
+    const path = join(folder, count === 0 ? wanted : `${name} (${count - 1 + firstNumber})${ext}`);
     try {
       await (await open(path, 'wx')).close();
       return path;

@@ -5,6 +5,7 @@ import { createBotScreens, MOST_AWAKE } from '../screens/index.ts';
 import { exec, jobs } from './commands.ts';
 import { download } from './download.ts';
 import { botFiles } from './files.ts';
+import { rootsOf } from './folders.ts';
 import { storm } from './storm.ts';
 
 export { botJobs, onBotJobs } from './commands.ts';
@@ -41,5 +42,5 @@ async function info(): Promise<ComputerInfo> {
 export const localComputer: Computer = {
   ...{ info, exec, jobs, download, storm },
   fs: botFiles,
-  screens: createBotScreens(),
+  screens: createBotScreens({ ownFolder: (bot) => rootsOf(bot).own }),
 };

@@ -2,8 +2,9 @@ import type { BrowserDriver, PageText, ScreenShot } from '@lumivane/ai/bots/port
 import { mt } from '@lumivane/core/i18n';
 import type { PageArgs, PageDriver, PageExpect } from '../../page-driver/index.ts';
 import type { Access } from './access.ts';
-import { SIZE } from './input.ts';
 import { clean, type createNotes, isLocalAddress, isWebAddress } from './page-text.ts';
+import { maskedPicture } from './picture.ts';
+import type { Secrets } from './secrets.ts';
 import type { Tab, Tabs } from './tabs.ts';
 
 const TITLE_LENGTH = 300;
@@ -11,8 +12,9 @@ const TITLE_LENGTH = 300;
 export interface BrowserPorts {
   tabs: Tabs;
   notes: ReturnType<typeof createNotes>;
+  secrets: Secrets;
   words(text: string, limit?: number): string;
-  act: Access['act'];
+  access: Pick<Access, 'act'>;
   /** A page has changed by what the bot did, and has come to rest. */
   acted(): unknown;
 }
@@ -26,7 +28,7 @@ const missingTab = (id: string) =>
   );
 
 /** What the bot's tools and the host's secret cards do on the screen's pages. */
-export function createBrowser({ tabs, notes, words, act, acted }: BrowserPorts) {
+export function createBrowser({ tabs, notes, secrets, words, access, acted }: BrowserPorts) {
   /** Where the latest `open` has landed. */
   let opened: Tab | undefined;
 
@@ -72,6 +74,7 @@ export function createBrowser({ tabs, notes, words, act, acted }: BrowserPorts) 
         return page(opened);
       },
       acted,
+      veil: secrets.hide,
       world: 'isolated',
       bot: true,
       jpeg: 70,
@@ -81,16 +84,26 @@ export function createBrowser({ tabs, notes, words, act, acted }: BrowserPorts) 
   const pages = () => (driver ??= makeDriver());
 
   function pageText(text: string, { id, guest: { state } }: Tab): PageText {
-    return { tab: id, url: state.url, title: words(state.title, TITLE_LENGTH), text: notes.before(text) };
+    const seen = { url: secrets.hide(state.url), title: words(state.title, TITLE_LENGTH) };
+    return { tab: id, ...seen, text: secrets.hide(notes.before(text)) };
+  }
+
+  /** What fails may quote the page. */
+  async function veiled<T>(action: Promise<T>): Promise<T> {
+    return action.catch((error) => {
+      const message = secrets.hide(String(error?.message ?? error));
+      throw message === error?.message ? error : new Error(message);
+    });
   }
 
   /** Those who watch see the tab that the bot works on. */
-  function onTab<T>(named: string | undefined, action: (id: string) => Promise<T>): Promise<T> {
-    return act(() => {
+  function onTab<T>(named: string | undefined, action: (id: string) => Promise<T>, atOnce = false): Promise<T> {
+    const act = async () => {
       const id = named?.trim() ?? '';
       tabs.activate(id);
       return action(id);
-    });
+    };
+    return veiled(access.act(act, atOnce));
   }
 
   const run = (name: keyof PageDriver['run'], tab: string | undefined, args: PageArgs, expect?: PageExpect) =>
@@ -100,21 +113,22 @@ export function createBrowser({ tabs, notes, words, act, acted }: BrowserPorts) 
     });
 
   async function screenshot(id: string): Promise<ScreenShot> {
-    const { guest } = tabFor(id);
-    const jpeg = await guest.capture('jpeg', 70);
-    return { jpeg, ...SIZE };
+    const tab = tabFor(id);
+    const driver = await pages();
+    await driver.settle(tab.id, 5000);
+    return maskedPicture(tab.guest, () => driver.secretRects(tab.id), secrets.values());
   }
 
   const driven: BrowserDriver = {
     tabs: () =>
-      act(async () =>
+      access.act(async () =>
         tabs.all().map(({ id, guest: { state } }) => ({
-          ...{ id, url: state.url, title: words(state.title, TITLE_LENGTH) },
+          ...{ id, url: secrets.hide(state.url), title: words(state.title, TITLE_LENGTH) },
           active: id === tabs.active()?.id,
         })),
       ),
     open: (url, inNewTab = false) =>
-      act(async () => {
+      onTab('', async () => {
         opened = undefined;
         const text = await (await pages()).run.browser_open({ url, new_tab: inNewTab });
         return pageText(String(text), opened ?? tabFor());
@@ -122,14 +136,24 @@ export function createBrowser({ tabs, notes, words, act, acted }: BrowserPorts) 
     read: (tab, full) => run('browser_read', tab, { full }),
     screenshot: (tab) => onTab(tab, screenshot),
     describe: async (ref, tab) => (await pages()).describe(ref, tab),
-    page: async (tab) => (await pages()).page(tab),
-    focused: async (tab) => (await pages()).focused(tab) as ReturnType<BrowserDriver['focused']>,
+    page: async (tab) => (await pages()).page(tab).catch(() => null),
+    focused: async (tab) => (await pages()).focused(tab),
     click: (ref, tab, expect) => run('browser_click', tab, { ref }, { element: expect as PageExpect['element'] }),
     type: (ref, text, options, tab, expect) =>
       run('browser_type', tab, { ref, text, ...options }, { element: expect as PageExpect['element'] }),
     press: (key, tab, expect) => run('browser_press', tab, { key }, { focus: expect as PageExpect['focus'] }),
     scroll: (direction, amount, tab) => run('browser_scroll', tab, { direction, amount }),
     back: (tab) => run('browser_back', tab, {}),
+    async fillSecret(ref, value, { tab, expect, submit, signal }) {
+      if (signal?.aborted) throw new Error(mt('没填进去：等太久了', 'Not filled: it took too long'));
+      const fill = async (id: string) => {
+        const driver = await pages();
+        secrets.add(value);
+        const field = expect as NonNullable<PageExpect['element']>;
+        return driver.fillSecret(ref, value, { tab: id, expect: field, signal, ...(submit && { submit }) });
+      };
+      return onTab(tab, fill, true);
+    },
   };
 
   return {

@@ -4,11 +4,14 @@ import type { ScreenProvider } from '@lumivane/ai/bots/ports';
 import type { BotId, ScreenState } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { getFolder, onApp } from '@lumivane/runtime';
-import type { Guest, GuestSession } from '@lumivane/runtime/guests';
+import type { Guest, GuestDownload, GuestSession } from '@lumivane/runtime/guests';
 import { makeFolder, saveFile, saveFileNow, setAside } from '../../save/index.ts';
 import { closedScreen } from './access.ts';
+import { createQuota, type Quota, receive } from './downloads.ts';
+import { isLocalAddress, isWebAddress } from './page-text.ts';
 import { createScreen, type OwnScreen, type Surroundings } from './screen.ts';
 import { parseScreens, readScreens, type StoredScreen, writeScreens } from './stored.ts';
+import { createScreenWindows } from './windows.ts';
 
 export const MOST_AWAKE = 3;
 const IDLE = 10 * 60_000;
@@ -20,7 +23,12 @@ const TELL_DELAY = 30;
 const log = (tag: string, ...values: unknown[]) => console.warn('[bot-screen]', tag, ...values);
 const inBots = (...path: string[]) => join(getFolder('userData'), 'bots', ...path);
 
-export function createBotScreens(): ScreenProvider {
+export interface ScreenPorts {
+  /** The bot's own work folder; fails for a bot without one. */
+  ownFolder(bot: BotId): string;
+}
+
+export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenProvider> {
   const screens = new Map<BotId, OwnScreen>();
   const listeners = new Set<(state: ScreenState) => void>();
   const dueStates = new Map<BotId, NodeJS.Timeout>();
@@ -32,23 +40,43 @@ export function createBotScreens(): ScreenProvider {
   let dueSave: NodeJS.Timeout | undefined;
   let idleCheck: NodeJS.Timeout | undefined;
 
+  const windows = createScreenWindows();
+  const quotas = new Map<BotId, Quota>();
+
   const ownerOf = (guest?: Guest) =>
     guest && screens.values().find((screen) => screen.isLive() && screen.tabs.of(guest));
+
+  function takeDownload(download: GuestDownload): void {
+    const owner = ownerOf(download.guest);
+    const bot = owner?.botId ?? windows.botOf(download.guest);
+    if (!bot) return;
+    const quota = quotas.get(bot) ?? createQuota();
+    quotas.set(bot, quota);
+    void receive(download, {
+      ownFolder: () => ownFolder(bot),
+      ...(owner && { quota }),
+      note: (text) => screens.get(bot)?.notes.add(text),
+      log: (text) => log('download', bot, text),
+    });
+  }
 
   function startBrowser(): Promise<GuestSession> {
     browser ??= import('./session.ts')
       .then(({ startBotsBrowser }) =>
         startBotsBrowser({
-          popup(guest, opener) {
-            const owner = ownerOf(opener);
-            if (owner) owner.tabs.adoptPopup(guest, owner.tabs.of(opener));
-            else void guest.close();
+          popup(guest, popup) {
+            const owner = ownerOf(popup.opener);
+            if (owner) owner.tabs.adoptPopup(guest, owner.tabs.of(popup.opener));
+            else windows.popup(guest, popup);
           },
-          link: (url, opener) =>
-            void ownerOf(opener)
-              ?.tabs.openLink(url)
-              .catch((error) => log('link', String(error))),
-          download() {},
+          link(url, { opener }) {
+            if (windows.botOf(opener)) void opener?.load(url);
+            else
+              ownerOf(opener)
+                ?.tabs.openLink(url)
+                .catch((error) => log('link', String(error)));
+          },
+          download: takeDownload,
         }),
       )
       .then(
@@ -201,10 +229,20 @@ export function createBotScreens(): ScreenProvider {
       const screen = screens.get(bot);
       if (!screen) return;
       screens.delete(bot);
+      windows.closeOf(bot);
       const ended = screen.end(true);
       changed(bot);
       tell({ ...screen.screen.state(), tabs: [] });
       await ended;
+    },
+    async openWindow(bot, url) {
+      load();
+      if (isQuitting) throw closedScreen();
+      const shown = screens.get(bot)?.tabs.active()?.guest.state.url ?? '';
+      const address = url ?? (isWebAddress(shown) ? shown : '');
+      if (address && (!isWebAddress(address) || isLocalAddress(address))) throw new Error('blocked url');
+      await windows.open(await startBrowser(), bot, address);
+      await screens.get(bot)?.usedElsewhere();
     },
   };
 }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BotScreen } from '@lumivane/ai/bots/ports';
 import type { BotId, ScreenState } from '@lumivane/core/bots';
+import { mt } from '@lumivane/core/i18n';
 import type { Guest } from '@lumivane/runtime/guests';
 import { cdpInput } from '../../guests/index.ts';
 import { closedScreen, createAccess } from './access.ts';
@@ -8,6 +9,7 @@ import { createBrowser } from './browser.ts';
 import { createFrames, type Frame } from './frames.ts';
 import { createInputQueue, SIZE } from './input.ts';
 import { clean, createNotes, isWebAddress } from './page-text.ts';
+import { createSecrets } from './secrets.ts';
 import type { StoredScreen } from './stored.ts';
 import { createTabs, type Tab } from './tabs.ts';
 
@@ -33,6 +35,8 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
   let isClosed = false;
   let saved = stored?.tabs ?? [];
   let savedActive = stored?.active;
+  /** By tab, in full: what is told and stored leaves out secrets. */
+  let addresses = new Map<string, string>();
   let generation = around.firstGeneration;
   let usedAt = Date.now();
   let last: Frame | null = null;
@@ -41,7 +45,8 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
 
   const frames = createFrames();
   const notes = createNotes();
-  const words = (text: string, limit?: number) => clean(text, limit);
+  const secrets = createSecrets();
+  const words = (text: string, limit?: number) => clean(secrets.hide(text), limit);
   const changed = () => around.changed(botId);
   function used(): void {
     usedAt = Date.now();
@@ -91,12 +96,13 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
   const openTabs = () =>
     tabs.all().map(({ id, guest: { state } }) => ({
       id,
-      url: state.url === 'about:blank' ? '' : state.url,
+      url: state.url === 'about:blank' ? '' : secrets.hide(state.url),
       title: words(state.title),
     }));
 
   function remember(): void {
     saved = openTabs().filter(({ url }) => isWebAddress(url));
+    addresses = new Map(tabs.all().map(({ id, guest }) => [id, guest.state.url]));
     const { id } = tabs.active() ?? {};
     savedActive = saved.some((tab) => tab.id === id) ? id : saved[0]?.id;
   }
@@ -115,7 +121,7 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
   async function openSaved(): Promise<void> {
     const wanted = saved.length > 0 ? saved : [{ url: '', id: undefined }];
     for (const { url, id } of wanted) {
-      await tabs.open(url, id);
+      await tabs.open(addresses.get(id ?? '') ?? url, id);
       if (isGone()) throw closedScreen();
     }
     tabs.activate(tabs.get(savedActive ?? '')?.id ?? tabs.all()[0]!.id);
@@ -171,10 +177,7 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
   }
 
   const browser = createBrowser({
-    tabs,
-    notes,
-    words,
-    act: access.act,
+    ...{ tabs, notes, secrets, words, access },
     acted: () => takeLast(),
   });
 
@@ -225,10 +228,19 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
     isWatched: frames.isWatched,
     isDozing: () => dozing !== undefined,
 
-    /** Its pages have changed by other hands than the bot's. */
-    outdated(): void {
+    /** The owner may have signed in elsewhere, which the page shows only when it is loaded again. */
+    async usedElsewhere(): Promise<void> {
+      const guest = tabs.active()?.guest;
+      if (!isLive() || access.isActing() || !guest || !isWebAddress(guest.state.url)) return;
       generation++;
+      notes.add(
+        mt(
+          '主人在窗口里打开过这个屏幕的网页，网页已经重新载入',
+          'Your owner opened this page in a window; the page has been reloaded',
+        ),
+      );
       changed();
+      await guest.reload();
     },
 
     stored(): StoredScreen | undefined {

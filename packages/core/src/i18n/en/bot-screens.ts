@@ -1,0 +1,3 @@
+export default {
+  'Bot 的网页': 'The bot’s page',
+};
