@@ -46,6 +46,17 @@ it('keeps characters that came before their run’s first line, and drops those 
   expect(answerOf(messages).text).toBe('');
 });
 
+it('tells once that a crash has interrupted an answer', () => {
+  const broken = (status: 'interrupted' | 'failed') =>
+    fold([
+      { t: 'run', status: 'running' },
+      { t: 'run', status, reason: 'crash' },
+      { t: 'line', text: 'Interrupted' },
+    ]);
+  expect(broken('interrupted')).toMatchObject([{ run: { status: 'interrupted' } }]);
+  expect(broken('failed')).toHaveLength(2);
+});
+
 it('begins a new answer after an interjection, which takes the run’s state along', () => {
   const messages = fold([
     { t: 'run', status: 'running' },

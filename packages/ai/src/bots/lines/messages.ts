@@ -250,7 +250,14 @@ const folds: { [Kind in BotEvent['t']]: (messages: BotMessage[], line: Line<Kind
       ...(open && { open }),
     });
   },
-  line(messages, { text, at, icon, zarize, working, open }) {
+  line(messages, { text, at, icon, zarize, working, open, runId }) {
+    // That a crash has interrupted it stands in the answer already, with a way to go on.
+    const isTold = (message: BotMessage) =>
+      isAnswer(message) &&
+      message.runId === runId &&
+      message.run?.status === 'interrupted' &&
+      message.run.reason === 'crash';
+    if (runId && !icon && messages.some(isTold)) return;
     const former = zarize ? messages.findLastIndex((one) => one.role === 'line' && one.zarize === zarize) : -1;
     if (former >= 0) {
       const { working: _, ...rest } = messages[former] as Extract<BotMessage, { role: 'line' }>;
