@@ -146,7 +146,7 @@ const computer: Computer = {
     list: async () => [],
     read: async () => ({ text: '1\tA note' }),
     write: async () => {},
-  } as unknown as Computer['fs'],
+  } as Partial<Computer['fs']> as Computer['fs'],
   exec: async () => ({ code: 0, out: '' }),
   download: async (_bot, { url, path }) => ({ path, size: 9, mime: 'application/pdf', finalUrl: url }),
   jobs: {} as Computer['jobs'],
