@@ -79,6 +79,20 @@ it('lists the folders of one moment in one request', async () => {
   ]);
 });
 
+it('lets the computer read a large file of a phone’s handwriting only when somebody else has written there', async () => {
+  const pushInk = vi.fn(async () => true);
+  page.kqRemote = { device: 'd1', pushInk };
+  const channel = new FakeChannel();
+  const { fs } = desktopPlatform(makeApi(channel, 'linux', { remote: true }));
+  const strokes = 'x'.repeat(300_000);
+  channel.replies = { 'fs:spliceText': true };
+  expect(await fs.writeText('a.inkcanvas', `${strokes}y`, strokes)).toBe(true);
+  expect(pushInk).not.toHaveBeenCalled();
+  channel.replies = { 'fs:spliceText': false };
+  expect(await fs.writeText('a.inkcanvas', `${strokes}y`, strokes)).toBe(true);
+  expect(pushInk).toHaveBeenCalledExactlyOnceWith('a.inkcanvas', `${strokes}y`, strokes);
+});
+
 it('keeps the slashes of media addresses and lets the exporter be replaced', async () => {
   const { platform } = platformOf('linux');
   expect(await platform.mediaUrl?.('s1', 'assets/a b.png')).toBe('kq-media://vault/s1/assets/a%20b.png');

@@ -38,11 +38,10 @@ function together<Result>(ask: (paths: string[]) => Promise<Result[]>): (path: s
 }
 
 /**
- * A window reads many texts as one array of bytes, which travels much faster than as many strings. Of a large text it
+ * A page reads many texts as one array of bytes, which travels much faster than as many strings. Of a large text it
  * writes only what has changed.
  */
 function libraryFiles({ readPacked, spliceText, listMany, linkTargets: _, ...fs }: Api['fs']): Platform['fs'] {
-  if (!readPacked || !spliceText || !listMany) return fs;
   const list = together(listMany);
   return {
     ...fs,
@@ -65,15 +64,20 @@ function libraryFiles({ readPacked, spliceText, listMany, linkTargets: _, ...fs 
   };
 }
 
-/** A phone sends only what is new in a file of handwriting, which may be large and is saved after every stroke. */
+/**
+ * A phone sends only what is new in a file of handwriting, which is saved after every stroke. The computer merges it
+ * with what others have written meanwhile. To read a large file as strokes for that takes a second, so there it is first
+ * tried as a change of the text, which holds as long as nobody else has written.
+ */
 function phoneFiles(fs: Platform['fs'], { pushInk }: PhoneExtras): Platform['fs'] {
   if (!pushInk) return fs;
   return {
     ...fs,
     async writeText(...args) {
       const [path, text, expected] = args;
-      const written = expected && mergeableInk(path) ? await pushInk(path, text, expected) : undefined;
-      return written ?? fs.writeText(...args);
+      if (!expected || !mergeableInk(path)) return fs.writeText(...args);
+      if (expected.length >= LARGE_TEXT && (await fs.writeText(...args))) return true;
+      return (await pushInk(path, text, expected)) ?? fs.writeText(...args);
     },
   };
 }

@@ -151,9 +151,7 @@ export const capabilities = {
     readTexts: only(phone, request('fs:readTexts')),
     linkTargets: only(desktop, request('fs:linkTargets')),
     replaceText: only(desktop, request('fs:replaceText')),
-    spliceText: only(desktop, request('fs:spliceText')),
-    readPacked: only(desktop, request('fs:readPacked')),
-    listMany: only(desktop, request('fs:listMany')),
+    ...requests('fs', 'spliceText', 'readPacked', 'listMany'),
   },
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),
   schedules: {
