@@ -1,0 +1,94 @@
+import type { Rect } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import { quoted } from './errors.ts';
+import { isSecureNode } from './risk/index.ts';
+import { parseRef } from './steps.ts';
+import type { AdNode, AdSnapshotData } from './tool.ts';
+import type { DesktopElement } from './types.ts';
+
+const LONGEST = 12_000;
+const LONGEST_NAME = 200;
+const DEEPEST = 60;
+/** They say nothing that their role and actions don't. */
+const USUAL = ['enabled', 'focusable', 'visible'];
+
+export interface CompactSnapshot {
+  text: string;
+  elements: Map<string, DesktopElement>;
+  bounds: Map<string, Rect>;
+}
+
+const short = (text: string) => {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > LONGEST_NAME ? `${line.slice(0, LONGEST_NAME)}…` : line;
+};
+
+function elementOf(ref: string, node: AdNode): DesktopElement {
+  const { role = '', name, value, states = [], available_actions: actions = [] } = node;
+  return {
+    ref,
+    role,
+    ...(name && { name }),
+    ...(value !== undefined && value !== '' && { value: String(value) }),
+    ...(states.length > 0 && { states }),
+    ...(isSecureNode(node) && { secure: true }),
+    ...(actions.length > 0 && { actions }),
+    // The tool has one role for both kinds of fields.
+    ...((role === 'textarea' || /[\r\n]/.test(String(value ?? ''))) && { multiline: true }),
+  };
+}
+
+function line({ ref, role, name, value, states = [], secure }: DesktopElement): string {
+  const shown = secure ? value && mt('（已填）', '(filled)') : value && value !== name && `= ${quoted(short(value))}`;
+  const notable = states.filter((state) => !USUAL.includes(state));
+  return [ref, role, name && quoted(short(name)), shown, notable.length > 0 && `[${notable.join(', ')}]`]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** A reading as the model gets it, with every element that can be acted on. */
+export function compactSnapshot({ snapshot_id, app, window, tree, complete }: AdSnapshotData): CompactSnapshot {
+  const elements = new Map<string, DesktopElement>();
+  const bounds = new Map<string, Rect>();
+  const lines: string[] = [];
+
+  function walk(node: AdNode, depth: number, above: string): void {
+    if (depth > DEEPEST) return;
+    const ref = parseRef(node.ref_id)?.ref;
+    const { role = '', name = '', value } = node;
+    if (ref) {
+      const element = elementOf(ref, node);
+      elements.set(ref, element);
+      if (node.bounds) bounds.set(ref, node.bounds);
+      lines.push(line(element));
+    } else {
+      const told = short([name, value !== name && value].filter(Boolean).join(' '));
+      // Most texts only repeat the name of what they label.
+      if (told && told !== above && !isSecureNode(node)) lines.push(`${role} ${quoted(told)}`);
+    }
+    for (const child of node.children ?? []) walk(child, depth + 1, short(name) || above);
+  }
+  if (tree) walk(tree, 0, short(window?.title ?? ''));
+
+  let size = 0;
+  const kept = lines.findIndex((text) => {
+    size += text.length + 1;
+    return size > LONGEST;
+  });
+  const shown = kept < 0 ? lines : lines.slice(0, kept);
+  const place = window?.id ? `${mt('窗口', 'window')} ${window.id} ${quoted(window.title ?? '')}` : undefined;
+  const rest = lines.length - shown.length;
+  const text = [
+    [`${mt('快照', 'Snapshot')} ${snapshot_id}`, app, place].filter(Boolean).join(' · '),
+    ...shown,
+    ...(rest > 0 ? [mt(`……还有 ${rest} 项：用 root 读其中一部分`, `…${rest} more: read a part of it with root`)] : []),
+    ...(complete === false ? [mt('（界面没有读全）', '(The UI was not read completely)')] : []),
+  ].join('\n');
+  return { text, elements, bounds };
+}
+
+const DIALOGS = ['sheet', 'dialog', 'alert', 'alertdialog', 'systemdialog'];
+
+export const hasDialog = ({ role = '', children = [] }: AdNode, depth = 0): boolean =>
+  DIALOGS.includes(role.toLowerCase().replace(/[\s_]/g, '')) ||
+  (depth < DEEPEST && children.some((child) => hasDialog(child, depth + 1)));

@@ -1,0 +1,82 @@
+import type { AdNode } from '../tool.ts';
+import type { DesktopElement } from '../types.ts';
+import {
+  isAddressLabel,
+  isCommitLabel,
+  isMessageLabel,
+  isOrderWord,
+  isPayLabel,
+  isReplyWord,
+  isSearchLabel,
+  isSecretLabel,
+  isSecurityLabel,
+} from './labels.ts';
+import { either, exactly, normLabel } from './words.ts';
+
+type Element = DesktopElement | undefined;
+
+const SECURE = ['securetextfield', 'passwordfield', 'password', 'passwordbox'];
+const TEXT = [
+  'textfield',
+  'securetextfield',
+  'textarea',
+  'textbox',
+  'searchfield',
+  'combobox',
+  'edit',
+  'passwordfield',
+];
+const SINGLE_LINE = ['textfield', 'searchfield', 'combobox', ...SECURE];
+
+export const roleOf = (element: Element): string => element?.role.toLowerCase() ?? '';
+
+/** Whether a node takes a password, a code or a card number. */
+export function isSecureNode({ role = '', states = [], available_actions = [], name, description }: AdNode): boolean {
+  const kind = role.toLowerCase();
+  if (SECURE.includes(kind) || states.includes('secure') || states.includes('protected')) return true;
+  const takesText =
+    TEXT.includes(kind) || ['SetValue', 'TypeText'].some((action) => available_actions.includes(action));
+  return takesText && isSecretLabel([name, description].filter(Boolean).join(' '));
+}
+
+export const isTextInput = (element: Element): boolean =>
+  Boolean(element && (element.secure || TEXT.includes(roleOf(element)) || element.actions?.includes('TypeText')));
+
+const BODY = exactly(
+  either(`
+    message body, document content, rich text editor, page content, 正文, 邮件正文, 郵件內文, 文档内容, 本文, メッセージ本文, 본문
+    메시지 본문, cuerpo del mensaje, corps du message, текст письма, nachrichtentext, textkörper, corpo da mensagem`),
+);
+
+const isBodyField = (element: Element) =>
+  roleOf(element) === 'textfield' && BODY.test(normLabel(element?.name).replace(/[\s.…:：]+$/, ''));
+
+export const isSingleLineField = (element: Element): boolean =>
+  SINGLE_LINE.includes(roleOf(element)) &&
+  !element?.multiline &&
+  !/[\r\n]/.test(element?.value ?? '') &&
+  !isBodyField(element);
+
+export const isSearchField = (element: Element): boolean =>
+  !isMessageLabel(element?.name) && (roleOf(element).includes('search') || isSearchLabel(element?.name));
+
+export const isAddressBar = (element: Element): boolean => isAddressLabel(element?.name);
+
+export const isButton = (element: Element): boolean => roleOf(element).includes('button');
+const isPlainButton = (element: Element) => isButton(element) && !/popup|menu/.test(roleOf(element));
+
+export const isOrderButton = (element: Element): boolean =>
+  isPlainButton(element) && (isOrderWord(element?.name) || isOrderWord(element?.value));
+
+export const isReplyOrOrderButton = (element: Element): boolean =>
+  isOrderButton(element) || (isPlainButton(element) && (isReplyWord(element?.name) || isReplyWord(element?.value)));
+
+export const isPayEl = (element: Element): boolean =>
+  isPayLabel(element?.name) || isPayLabel(element?.value) || isOrderButton(element);
+
+export const isRiskyEl = (element: Element): boolean =>
+  [element?.name, element?.value].some((label) => isCommitLabel(label) || isSecurityLabel(label)) ||
+  isReplyOrOrderButton(element);
+
+/** What Return or Space could press with effect. */
+export const loudEl = (element: Element): boolean => !isTextInput(element) && isRiskyEl(element);

@@ -1,0 +1,64 @@
+import { appBlocked, appKey, type DesktopElement, parseRef, sameApp } from '@lumivane/ai/desktop';
+import { mt } from '@lumivane/core/i18n';
+import type { KeyState, Snap } from './keys.ts';
+import type { Lookups } from './lookups.ts';
+
+const MAX_SNAPS = 20;
+
+export const snapGoneText = (id: string): string =>
+  mt(
+    `快照 ${id} 已经不在了（太旧了，或者不是这段对话的）：重新 desktop_observe，用新的快照编号`,
+    `Snapshot ${id} is no longer available (too old, or not from this conversation): run desktop_observe again and use the new snapshot id`,
+  );
+
+export const snapOwnerText = (id: string, owner: string, claimed: string): string =>
+  mt(
+    `snapshot_id ${id} 是「${owner}」的快照，不是「${claimed}」的：app 写「${owner}」，或者先读「${claimed}」`,
+    `snapshot_id ${id} is a snapshot of "${owner}", not "${claimed}": pass app "${owner}", or read "${claimed}" first`,
+  );
+
+/** Never relabels a snapshot: its refs belong to the program that was read. */
+export function ownedSnap({ snaps }: KeyState, id: string, app?: string): Snap {
+  const snap = snaps.get(id);
+  if (!snap) throw new Error(snapGoneText(id));
+  if (app && !sameApp(snap.app, app)) throw new Error(snapOwnerText(id, snap.app, app));
+  return snap;
+}
+
+export function remember({ dead, snaps, latest }: KeyState, id: string, snap: Snap): void {
+  if (dead) return;
+  const old = snaps.get(id);
+  const merged: Snap = old
+    ? {
+        app: old.app,
+        window: old.window ?? snap.window,
+        elements: new Map([...old.elements, ...snap.elements]),
+        ...((old.bounds ?? snap.bounds) && { bounds: new Map([...(old.bounds ?? []), ...(snap.bounds ?? [])]) }),
+      }
+    : snap;
+  snaps.delete(id);
+  snaps.set(id, merged);
+  for (const oldest of snaps.keys()) {
+    if (snaps.size <= MAX_SNAPS) break;
+    snaps.delete(oldest);
+  }
+  latest.set(appKey(merged.app), id);
+}
+
+export function describeRefs(snap: Snap | undefined, refs: string[]): DesktopElement[] | null {
+  return snap ? refs.flatMap((ref) => snap.elements.get(parseRef(ref)?.ref ?? ref) ?? []) : null;
+}
+
+/** Throws why a program may not be read or operated, also when it goes by another name or by its process. */
+export async function allowed({ appList }: Pick<Lookups, 'appList'>, app?: string, pid?: number): Promise<void> {
+  const refuse = (reason: string | undefined) => {
+    if (reason) throw new Error(reason);
+  };
+  if (app) refuse(appBlocked(app));
+  if (!app && !pid) return;
+  const listed = await appList();
+  const apps = pid && !listed.some((one) => one.pid === pid) ? await appList(true) : listed;
+  for (const one of apps)
+    if ((pid && one.pid === pid) || sameApp(one.name, app) || sameApp(one.bundle_id, app))
+      refuse(appBlocked(one.name, one.bundle_id));
+}
