@@ -12,7 +12,7 @@ export {
   systemLocales,
   takeInstanceLock,
 } from './application/index.ts';
-export { type Switches, setSwitches } from './browser/index.ts';
+export { browserProcesses, type Switches, setSwitches } from './browser/index.ts';
 export { type DialogTexts, setDialogTexts, showMessage, showOpenDialog, showSaveDialog } from './dialogs/index.ts';
 export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
 export { handle, listen, wrapHandlers } from './messages/index.ts';

@@ -114,6 +114,8 @@ export interface DesktopCore {
   ): Promise<{ text: string; snapshotId?: string; image?: DesktopImage }>;
   describe(key: string, snapshot: string, refs: string[]): DesktopElement[] | null;
   act(key: string, options: DesktopActOpts, signal?: AbortSignal): Promise<{ text: string; ok: boolean }>;
+  /** Throws when an element is no longer what the user was asked about while a card waited. */
+  sameStill(key: string, snapshot: string, refs: string[], signal?: AbortSignal): Promise<void>;
   screenshot(key: string, options: DesktopShotOpts, signal?: AbortSignal): Promise<{ text: string } & DesktopImage>;
   screen(key: string, options: DesktopScreenOpts, signal?: AbortSignal): Promise<string>;
   /** A press that would land on another program than `expect` names is refused. */
@@ -166,6 +168,8 @@ export interface CoreDeps {
   img?: ImageOps;
   driver?: ScreenDriver | null;
   staleApps?(): Promise<string[]>;
+  /** Processes whose windows are our own, whatever the system calls their program. */
+  ownProcesses?(): Promise<number[]>;
   liveJpeg?(png: string, output: string, width: number): Promise<{ jpeg: Uint8Array; w: number; h: number } | null>;
   log?(...values: unknown[]): void;
 }

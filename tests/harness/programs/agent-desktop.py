@@ -261,7 +261,7 @@ def step(command, args):
         time.sleep(args["ms"] / 1000)
         return {}
     if command == "press":
-        own = windows(args.get("app"))
+        own = [window_named(args["window_id"])] if "window_id" in args else windows(args.get("app"))
         if not own:
             raise Failure("APP_NOT_FOUND", str(args.get("app")))
         if not any(window["is_focused"] for window in own):
@@ -314,7 +314,7 @@ def displays():
             r"\s*(\d+): \+(\*?)(\S+) (\d+)/\d+x(\d+)/\d+([+-]\d+)([+-]\d+)", line
         ).groups()
         place = {"x": int(x), "y": int(y), "width": int(width), "height": int(height)}
-        found.append({"id": name, "bounds": place, "scale": 1, "is_primary": bool(primary)})
+        found.append({"id": name, "bounds": place, "scale": 1, "is_primary": bool(primary) or index == "0"})
     return found
 
 

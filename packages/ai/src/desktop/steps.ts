@@ -143,11 +143,20 @@ export interface BatchEntry {
   args: Record<string, string | number>;
 }
 
-/** The steps as the outside tool takes them. Keys name their program, so that they reach it behind another one too. */
-export function toBatchEntries(steps: readonly DesktopStep[], snapshot: string, app: string): BatchEntry[] {
+/**
+ * The steps as the outside tool takes them. Keys name their program, or its window where two programs share a name, so
+ * that they reach it behind another one too.
+ */
+export function toBatchEntries(
+  steps: readonly DesktopStep[],
+  snapshot: string,
+  app: string,
+  window?: string,
+): BatchEntry[] {
   return steps.map(({ action, ref, ...step }): BatchEntry => {
     const ref_id = ref ? qualifyRef(snapshot, ref) : '';
-    if (action === 'press') return { command: 'press', args: { combo: step.keys!, app } };
+    if (action === 'press')
+      return { command: 'press', args: { combo: step.keys!, ...(window ? { window_id: window } : { app }) } };
     if (action === 'wait') return { command: 'wait', args: { ms: step.ms! } };
     const { text, value, option, direction, amount } = step;
     const args = {

@@ -36,6 +36,16 @@ function prepareProfile(profile: string): void {
   writeFileSync(file, JSON.stringify(preferences));
 }
 
+const running = new Set<Protocol>();
+
+/** The processes of every browser that this one has started. A wrapper may stand between the two. */
+export async function browserProcesses(): Promise<number[]> {
+  const answers = await Promise.all(
+    [...running].map((browser) => browser.send('SystemInfo.getProcessInfo').catch(() => ({ processInfo: [] }))),
+  );
+  return answers.flatMap(({ processInfo }) => processInfo.map(({ id }: { id: number }) => id));
+}
+
 /** Starts a browser. It ends by itself when this process does, since its pipe closes then. */
 export const launch = (options: LaunchOptions): Instance => launchWith(options.profile, browserFlags(options));
 
@@ -53,6 +63,7 @@ export function launchWith(profile: string, flags: string[], env?: Record<string
     said = (said + data).slice(-2000);
   });
   const protocol = connect(input, output);
+  running.add(protocol);
   const ended = new Promise<Exit>((resolve) => {
     child.on('error', (error) => resolve({ code: null, signal: null, said: error.message }));
     // What it says about missing parts of the desktop is of no use to anybody.
@@ -63,6 +74,7 @@ export function launchWith(profile: string, flags: string[], env?: Record<string
         .join('\n');
     child.on('exit', (code, signal) => resolve({ code, signal, said: telling() }));
   });
+  void ended.then(() => running.delete(protocol));
   return {
     ...protocol,
     ended,

@@ -67,7 +67,8 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     const elementOf = (ref: string) => snap.elements.get(ref);
     const secret = stepsRisk(steps, elementOf, snap.app, views.ctxOf(state, snap.app, snap)).indexOf('secret');
     if (secret >= 0) throw new Error(secretStepText(secret));
-    const batch = JSON.stringify(toBatchEntries(steps, id, snap.app));
+    const isShared = steps.some(({ action }) => action === 'press') && (await lookups.sharesName(snap.app));
+    const batch = JSON.stringify(toBatchEntries(steps, id, snap.app, isShared ? snap.window : undefined));
     if (batch.length > LONGEST_BATCH)
       throw new Error(
         mt(

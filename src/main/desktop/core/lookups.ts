@@ -35,10 +35,11 @@ export interface LookupDeps {
   health: Pick<Health, 'markStale' | 'recovered'>;
   /** The id of the agents' own screen while it is open. */
   workDisplay(): string | undefined;
+  ownProcesses(): Promise<number[]>;
 }
 
 /** What several operations ask of the system, with the answers that they share. */
-export function createLookups({ run, health, workDisplay }: LookupDeps) {
+export function createLookups({ run, health, workDisplay, ownProcesses }: LookupDeps) {
   let apps: { list: AdApp[]; at: number } | undefined;
   let loading: Promise<AdEnvelope> | undefined;
   const windowsSeen = new Map<string, AdWindow>();
@@ -67,7 +68,14 @@ export function createLookups({ run, health, workDisplay }: LookupDeps) {
     return answer.data;
   }
 
-  const windows = (options: RunOpts = {}) => listOf<AdWindow>(['list-windows'], { timeoutMs: 12_000, ...options });
+  /** Without our own, which belong to the system's browser and so bear its name. */
+  async function windows(options: RunOpts = {}): Promise<AdWindow[]> {
+    const [all, own] = await Promise.all([
+      listOf<AdWindow>(['list-windows'], { timeoutMs: 12_000, ...options }),
+      ownProcesses(),
+    ]);
+    return all.filter(({ pid }) => !pid || !own.includes(pid));
+  }
   const displays = (options: RunOpts = {}) => listOf<AdDisplay>(['list-displays'], { timeoutMs: 10_000, ...options });
 
   /** The programs that run. After a failure the last list, however old. */
@@ -120,6 +128,16 @@ export function createLookups({ run, health, workDisplay }: LookupDeps) {
     return own.length === 1 && own[0]!.id === id;
   }
 
+  /** Whether a program bears the same name as one of ours, so that the name alone may mean either. */
+  async function sharesName(app: string): Promise<boolean> {
+    const own = await ownProcesses();
+    const isOurs = (pid?: number) => pid !== undefined && own.includes(pid);
+    return (
+      windowsSeen.values().some((window) => sameApp(window.app_name, app) && isOurs(window.pid)) ||
+      Boolean(apps?.list.some((one) => sameApp(one.name, app) && isOurs(one.pid)))
+    );
+  }
+
   function displayName({ id, is_primary }: AdDisplay): string {
     if (id === workDisplay()) return mt('工作屏', 'work screen');
     return is_primary ? mt('主屏', 'main screen') : mt('屏幕', 'screen');
@@ -133,6 +151,8 @@ export function createLookups({ run, health, workDisplay }: LookupDeps) {
     bundleOf,
     windowOf,
     isFront,
+    sharesName,
+    isOwn: async (pid: number | undefined) => pid !== undefined && (await ownProcesses()).includes(pid),
     displayName,
     windowsSeen: windowsSeen as ReadonlyMap<string, AdWindow>,
     windowsAt: () => windowsAt,

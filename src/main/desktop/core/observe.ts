@@ -1,6 +1,7 @@
 import {
   type AdEnvelope,
   type AdSnapshotData,
+  type AdWindow,
   adErrorText,
   appKey,
   type CompactSnapshot,
@@ -87,12 +88,15 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
     const isOwnChoice = !root && !window_id;
     /** Whether the window has the program's focus; undefined when that must be asked. */
     let isFront = isOwnChoice ? true : undefined;
-    let answer = await ask(args);
-    if (answer.error?.code === 'AMBIGUOUS_TARGET' && isOwnChoice) {
-      const window = await lookups.windowOf(app, undefined, signal);
-      isFront = Boolean(window.is_focused);
-      answer = await ask([...args.slice(0, 2), '--window-id', window.id, ...args.slice(2)]);
-    }
+    const withWindow = ({ id, is_focused }: AdWindow) => {
+      isFront = Boolean(is_focused);
+      return [...args.slice(0, 2), '--window-id', id, ...args.slice(2)];
+    };
+    // By its name alone the tool could choose a window of ours.
+    const own = !root && (await lookups.sharesName(app)) && (await lookups.windowOf(app, window_id, signal));
+    let answer = await ask(own && !window_id ? withWindow(own) : args);
+    if (answer.error?.code === 'AMBIGUOUS_TARGET' && isOwnChoice)
+      answer = await ask(withWindow(await lookups.windowOf(app, undefined, signal)));
     if (answer.error?.code === 'WINDOW_NOT_FOUND' && isOwnChoice) {
       const hidden = await hiddenWindows(app, signal);
       if (hidden.length > 0)

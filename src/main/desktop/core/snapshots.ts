@@ -50,10 +50,15 @@ export function describeRefs(snap: Snap | undefined, refs: string[]): DesktopEle
 }
 
 /** Throws why a program may not be read or operated, also when it goes by another name or by its process. */
-export async function allowed({ appList }: Pick<Lookups, 'appList'>, app?: string, pid?: number): Promise<void> {
+export async function allowed(
+  { appList, isOwn }: Pick<Lookups, 'appList' | 'isOwn'>,
+  app?: string,
+  pid?: number,
+): Promise<void> {
   const refuse = (reason: string | undefined) => {
     if (reason) throw new Error(reason);
   };
+  if (await isOwn(pid)) refuse(appBlocked('lumivane'));
   if (app) refuse(appBlocked(app));
   if (!app && !pid) return;
   const listed = await appList();

@@ -1,0 +1,70 @@
+import type { CoreDeps } from '../ports.ts';
+import { createAct } from './act.ts';
+import { createContext } from './context.ts';
+import { snapIdOf } from './lookups.ts';
+import { createObserve } from './observe.ts';
+import { createPermission } from './permission.ts';
+import { createPictures } from './pictures.ts';
+import { describeRefs } from './snapshots.ts';
+import { createStatus } from './status.ts';
+import { createViews } from './views.ts';
+
+export { secretStepText } from './act.ts';
+export { LIVE_OWNER } from './pictures.ts';
+export { snapGoneText, snapOwnerText } from './snapshots.ts';
+
+/** Reads and operates other programs for conversations and bots. Making it starts nothing. */
+export function createDesktopCore(deps: CoreDeps) {
+  const context = createContext(deps);
+  const { keys, notices, host, sessions, paths, settings, platform, place } = context;
+  const views = createViews(context.lookups);
+  const pictures = createPictures(context);
+  const reading = createObserve(context, views, pictures.shootWindow);
+  const acting = createAct(context, views, reading);
+  const status = createStatus(context);
+  const snapOf = (key: string, id: string) => keys.find(key)?.snaps.get(snapIdOf(id));
+
+  return {
+    status: status.status,
+    apps: notices.told('apps', status.apps),
+    launch: notices.told('launch', status.launch),
+    observe: notices.told('observe', reading.observe),
+    describe: (key: string, id: string, refs: string[]) => describeRefs(snapOf(key, id), refs),
+    act: notices.told('act', acting.act),
+    sameStill: acting.sameStill,
+    screenshot: notices.told('screenshot', pictures.screenshot),
+    preview: pictures.preview,
+
+    async end(key: string): Promise<void> {
+      const state = keys.remove(key);
+      if (state) {
+        state.dead = true;
+        state.ac.abort();
+      }
+      await place.screen?.moveBack(key, 'all').catch(() => {});
+      if (state) await sessions.endSession(state);
+    },
+
+    ready: (): boolean => settings().enabled && paths().bin !== null && (platform === 'darwin' || platform === 'win32'),
+    settings,
+    setSettings: status.setSettings,
+    quickStatus: status.quickStatus,
+    health: status.health,
+    permission: createPermission(context, status),
+    setScreenLive: status.setScreenLive,
+    checkScreenLive: status.checkScreenLive,
+    setLiveWanted: status.setLiveWanted,
+    screenLikely: status.screenLikely,
+    appOfWindow: status.appOfWindow,
+    checkApp: status.checkApp,
+    snapshotApp: (key: string, id: string): string | null => snapOf(key, id)?.app ?? null,
+    riskCtx: (key: string, app: string, id?: string) =>
+      views.ctxOf(keys.find(key), app, id === undefined ? undefined : snapOf(key, id)),
+    restartHost: (since?: number) => host.restartHost(since),
+    onChanged: notices.onChanged,
+    onActivity: notices.onActivity,
+    liveHold: host.isHeld,
+  };
+}
+
+export type Core = ReturnType<typeof createDesktopCore>;
