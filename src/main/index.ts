@@ -58,7 +58,7 @@ await startUp({
     { name: 'hub chat ledger' },
     { name: 'outside agents', load: async () => (await import('./outside-agents/index.ts')).registerExtAgents },
     { name: 'bots', load: async () => (await import('./bots/index.ts')).registerBots },
-    { name: 'computer use' },
+    { name: 'computer use', load: async () => (await import('./desktop/index.ts')).registerDesktop },
     { name: 'semantic search', load: async () => (await import('./semantic/index.ts')).registerSemantic },
     { name: 'music' },
     { name: 'desktop entry', load: async () => (await import('./desktop-entry/index.ts')).registerDesktopEntry },

@@ -40,6 +40,7 @@ export const featureNames = {
   'remote access': () => tx('手机远程'),
   'outside agents': () => tx('外部智能体'),
   bots: () => 'Bot',
+  'computer use': () => tx('电脑操作'),
   'semantic search': () => tx('语义搜索'),
   'desktop entry': () => tx('系统应用菜单里的图标'),
   'background mode': () => tx('后台运行'),

@@ -12,6 +12,15 @@ import { currentScope } from '../scope.ts';
 
 const BINDINGS = '/usr/lib/python3/dist-packages/gi/__init__.py';
 
+/** Only the service that reads programs: others would mount folders that no test can remove. */
+const BUS = (services: string) => `<busconfig>
+<type>session</type>
+<listen>unix:tmpdir=/tmp</listen>
+<servicedir>${services}</servicedir>
+<policy context="default"><allow send_destination="*"/><allow own="*"/></policy>
+</busconfig>`;
+const SERVICES = '/usr/share/dbus-1/services';
+
 export interface OpenProgram {
   process: ChildProcess;
   /** What it has printed. */
@@ -30,7 +39,9 @@ export async function startPrograms(test: Pick<TestContext, 'skip'>) {
   const sandbox = createSandbox();
   const settings = { ...sandbox.env, DISPLAY: desktop.env.DISPLAY, AGENT_DESKTOP_HOME: sandbox.path('agent-desktop') };
   const endLater = (child: ChildProcess) => currentScope().resources.defer(() => void child.kill());
-  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1'], {
+  const service = readFileSync(join(SERVICES, 'org.a11y.Bus.service'));
+  sandbox.write({ 'services/org.a11y.Bus.service': service, 'bus.conf': BUS(sandbox.path('services')) });
+  const bus = spawn('dbus-daemon', [`--config-file=${sandbox.path('bus.conf')}`, '--nofork', '--print-address=1'], {
     env: settings,
     stdio: ['ignore', 'pipe', 'ignore'],
   });

@@ -1,6 +1,7 @@
 export * from './apps.ts';
 export * from './chords.ts';
 export * from './compact.ts';
+export * from './declarations.ts';
 export * from './errors.ts';
 export * from './outcome.ts';
 export * from './risk/index.ts';

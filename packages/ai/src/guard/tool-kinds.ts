@@ -48,10 +48,13 @@ const FREE_TOOLS = wordSet(`todo_write skill exit_plan_mode plan_done compact_co
   app_relations app_screenshot app_open app_thread_read
   read_page search_source search_cards read_cards view_map
   browser_tabs browser_open browser_read browser_screenshot browser_click browser_type browser_press browser_scroll
-  browser_back`);
+  browser_back
+  desktop_apps desktop_observe desktop_screenshot`);
 
 export const isFreeCall = ({ tool, input }: PermCall): boolean =>
-  FREE_TOOLS.has(tool) || musicToolClass(tool, input) === 'read';
+  FREE_TOOLS.has(tool) ||
+  (tool === 'desktop_screen' && input.action === 'status') ||
+  musicToolClass(tool, input) === 'read';
 
 export const actsOnApplication = (tool: string): boolean => /^(desktop|phone)_/.test(tool);
 

@@ -10,10 +10,12 @@ import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { readChatTranscript } from '../../chat-list/index.ts';
 import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
+import { endDesktop } from '../../desktop/index.ts';
 import { configs, forgetTrust, isVibe, permGuard, withinDelegation } from '../../guard/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
+import { forgetDesktopTrust } from '../desktop/index.ts';
 import { hubEngine } from '../hub/index.ts';
 import { expectWords, forgetWords, withdrawEarly } from '../interjections/index.ts';
 import { forgetReports } from '../reports/index.ts';
@@ -44,6 +46,8 @@ const resets: ((sid: string) => void)[] = [
   forgetTools,
   forgetTrust,
   forgetBrowserTrust,
+  forgetDesktopTrust,
+  endDesktop,
   (sid) => permGuard.forget(sid),
   forgetWords,
 ];

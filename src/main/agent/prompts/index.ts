@@ -1,3 +1,4 @@
+import { desktopPrompt } from '@lumivane/ai/desktop';
 import {
   assembleSystem,
   fillBare,
@@ -11,6 +12,7 @@ import {
 import { readingIntro } from '@lumivane/ai/reading-tools';
 import { ultraLine } from '@lumivane/ai/workflows';
 import type { SessionConfig } from '@lumivane/core/channels';
+import { desktopReady, screenLikely } from '../../desktop/index.ts';
 import { configs } from '../../guard/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { limitedSystem } from './delegated.ts';
@@ -27,7 +29,7 @@ export const planFor = (sid: string, sub = false, config = configs.get(sid)): Sy
     kind: isVibeSid(sid) ? 'vibe' : 'reading',
     config,
     profile: loadBare(),
-    world: { desktopReady: false },
+    world: { desktopReady: desktopReady() },
     sub,
   });
 
@@ -37,6 +39,7 @@ export const sectionTexts = (plan: SystemPlanInput, root: string): SectionTexts 
   base: plan.kind === 'vibe' ? vibeSystem(plan, root) : readingSystem(plan, root),
   reading: `\n\n${readingIntro()}`,
   sandbox: sandboxLine(),
+  desktop: desktopPrompt(screenLikely()),
   plan: planLine(),
   ultra: ultraLine(),
   quick: quickLine(root),

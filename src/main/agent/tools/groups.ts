@@ -1,4 +1,5 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { DESKTOP_TOOL_DECLS } from '@lumivane/ai/desktop';
 import { normalizePerm } from '@lumivane/ai/guard';
 import { APP_TOOL_DECLS, RELATION_TOOL_NAMES, SOURCE_TOOL_NAMES } from '@lumivane/ai/library-tools';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
@@ -10,6 +11,7 @@ import { widgetAgentTools, widgetDecls } from '@lumivane/ai/widget-tools';
 import { configs, permGuard } from '../../guard/index.ts';
 import { appTools } from '../app-tools/index.ts';
 import { browserTools } from '../browser/index.ts';
+import { desktopTools } from '../desktop/index.ts';
 import { runInRenderer } from '../page-calls/index.ts';
 import { readingTools } from '../reading/index.ts';
 import { type Delegator, taskToolsFor } from '../subagents/index.ts';
@@ -55,6 +57,14 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
         () => normalizePerm(configs.get(sid)?.perm) === 'bypass',
       ),
     size: BROWSER_TOOL_DECLS,
+  },
+  desktop: {
+    make: ({ window, sid, root }) =>
+      desktopTools(window, sid, {
+        denied: (call) => permGuard.denied(sid, call, root() || undefined),
+        bypass: () => normalizePerm(configs.get(sid)?.perm) === 'bypass',
+      }),
+    size: DESKTOP_TOOL_DECLS,
   },
   widget: {
     make: ({ sid, root, liveHistory }) =>

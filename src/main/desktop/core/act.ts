@@ -10,6 +10,7 @@ import {
   validateSteps,
 } from '@lumivane/ai/desktop';
 import { mt } from '@lumivane/core/i18n';
+import { secretStepText } from '../texts.ts';
 import type { Context } from './context.ts';
 import { type KeyState, type Snap, sigOf } from './keys.ts';
 import { snapIdOf } from './lookups.ts';
@@ -19,12 +20,6 @@ import { batchDialog, UNKNOWN, type Views } from './views.ts';
 
 /** A command line on Windows ends soon after. */
 const LONGEST_BATCH = 24_000;
-
-export const secretStepText = (index: number): string =>
-  mt(
-    `第 ${index + 1} 步是往密码、验证码、卡号这类框里填写：你不能替用户填。请用户自己输入，填好了再继续`,
-    `Step ${index + 1} fills in a password, verification code, card number or the like: you may not do that for the user. Ask the user to type it, then continue`,
-  );
 
 const countLike = (elements: Iterable<DesktopElement>, { role, name }: DesktopElement) =>
   [...elements].filter((other) => other.role === role && other.name === name).length;

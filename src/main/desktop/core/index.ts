@@ -9,9 +9,7 @@ import { describeRefs } from './snapshots.ts';
 import { createStatus } from './status.ts';
 import { createViews } from './views.ts';
 
-export { secretStepText } from './act.ts';
 export { LIVE_OWNER } from './pictures.ts';
-export { snapGoneText, snapOwnerText } from './snapshots.ts';
 
 /** Reads and operates other programs for conversations and bots. Making it starts nothing. */
 export function createDesktopCore(deps: CoreDeps) {

@@ -3,4 +3,36 @@ export default {
   '找不到电脑操作组件（agent-desktop）': 'The computer-use component (agent-desktop) is missing',
   电脑操作没有结果: 'Computer use returned nothing',
   系统里有残留的应用记录: 'The system has stale app records',
+
+  // Tools
+  '已操作应用 {n} 步': 'Operated apps: {n} steps',
+  查看应用和窗口: 'List apps and windows',
+  打开应用: 'Open an app',
+  截应用的图: 'Capture an app',
+  工作屏: 'Work screen',
+  用真的鼠标: 'Use the real mouse',
+
+  // Cards
+  '让 AI 读取、操作「{app}」': 'Let the AI read and control “{app}”',
+  '这一步：{what}\n\n选「这个应用都允许」后，这段对话里读取、操作「{app}」不再询问（提交、发送、删除这类仍然每次问）。':
+    'This step: {what}\n\nIf you choose “Allow for this app”, reading and controlling “{app}” won’t ask again in this conversation (submitting, sending, deleting and the like still ask every time).',
+  这个应用都允许: 'Allow for this app',
+  打开这个应用: 'Open this app',
+  读取界面: 'Read the UI',
+  截取窗口: 'Capture a window',
+  截取整块屏幕: 'Capture a whole screen',
+  'AI 想截一整块屏幕（{screen}）：上面所有窗口的内容它都看得到。':
+    'The AI wants to capture a whole screen ({screen}): it will see the contents of every window on it.',
+  '可能是提交 / 发送 / 删除：在「{app}」里操作': 'Might submit / send / delete: in “{app}”',
+  '这一步可能不能撤销，每次都要你确认。\n{steps}':
+    'This step may not be undoable, so it needs your confirmation every time.\n{steps}',
+  '按坐标点击：在「{app}」里': 'Click by coordinates: in “{app}”',
+  '按坐标点到的是什么看不出来，可能是提交、发送、删除，每次都要你确认。\n{steps}':
+    'There’s no telling what a click by coordinates will hit (it could submit, send or delete), so it needs your confirmation every time.\n{steps}',
+  '在「{app}」里跑命令：{what}': 'Run a command in “{app}”: {what}',
+  '终端里每一步都是在跑命令，每次都要你确认。\n{detail}':
+    'In a terminal every step runs a command, so it needs your confirmation every time.\n{detail}',
+  '（看不出会输入什么）': '(no telling what will be typed)',
+  '有些步骤看不出会往命令行里输入什么（补全、历史、粘贴等），实际跑的可能和下面显示的不一样。':
+    'Some steps don’t show what they will type into the command line (completion, history, paste and so on), so what actually runs may differ from what’s shown below.',
 };

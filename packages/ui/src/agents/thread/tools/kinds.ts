@@ -1,7 +1,9 @@
+import { DESKTOP_TOOL_DECLS } from '@lumivane/ai/desktop';
 import { appToolDecl } from '@lumivane/ai/library-tools';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
 import { tx } from '@lumivane/core/i18n';
 import {
+  AppWindow,
   BookOpen,
   Bot,
   FilePen,
@@ -42,6 +44,7 @@ const ICONS = {
   compact: FoldVertical,
   browser: MousePointerClick,
   phone: Smartphone,
+  desktop: AppWindow,
   page: BookOpen,
   note: StickyNote,
 } satisfies Record<string, Icon>;
@@ -142,18 +145,25 @@ export const NOTE_LABELS = new Map<string, () => [running: string, done: string]
 export function actionKindOf(name: string): ActionKind | undefined {
   if (name.startsWith('browser_')) return 'browser';
   if (name.startsWith('phone_')) return 'phone';
+  if (name.startsWith('desktop_')) return 'desktop';
   return NOTE_LABELS.has(name) ? 'note' : TOOLS.get(name)?.[0];
 }
 
 /** Whether another program offers the tool. */
 export const isOutsideTool = (name: string): boolean => name.startsWith('mcp__') || name === 'mcp_call';
 
+function declaredLabel(name: string): string | undefined {
+  const declared = { browser_: BROWSER_TOOL_DECLS, desktop_: DESKTOP_TOOL_DECLS };
+  const [, declarations] = Object.entries(declared).find(([start]) => name.startsWith(start)) ?? [];
+  return declarations?.().find((tool) => tool.name === name)?.label;
+}
+
 /** The name under which people see a tool. */
 export const toolLabel = (name: string): string =>
   toolViewOf(name)?.label?.() ??
   TOOLS.get(name)?.[1]() ??
   appToolDecl(name)?.label ??
-  (name.startsWith('browser_') ? BROWSER_TOOL_DECLS().find((tool) => tool.name === name)?.label : undefined) ??
+  declaredLabel(name) ??
   name.replace(/^mcp__(.+?)__/, '$1 · ');
 
 export function toolIcon(name: string): Icon {

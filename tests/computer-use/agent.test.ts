@@ -1,0 +1,52 @@
+import type { Approval, SessionConfig } from '@lumivane/core/channels';
+import { expect, it } from 'vitest';
+import { runTurn } from '../dudor/steps.ts';
+import { startFakeModel, textOf } from '../harness/fake-model.ts';
+import { startApplication } from '../harness/index.ts';
+import { startPrograms } from '../harness/programs/index.ts';
+
+it('asks once for a program, each time for sending, and never fills in a password', {
+  timeout: 120_000,
+}, async (test) => {
+  const programs = await startPrograms(test);
+  const model = await startFakeModel('好了');
+  const app = await startApplication({ files: { 'home/p/a.txt': '' }, env: { ...model.env, ...programs.env } });
+  const results = () =>
+    model.requests
+      .at(-1)!
+      .body.messages.filter(({ role }) => role === 'tool')
+      .map(textOf);
+  const form = await programs.open('zenity', [
+    ...['--forms', '--title=登录', '--add-entry=名字', '--add-password=密码', '--ok-label=发送', '--text=填写'],
+  ]);
+  const config: SessionConfig = { root: app.sandbox.path('home/p') };
+  const call = async (name: string, args: object, answer: 'allow' | 'deny' = 'allow') => {
+    model.reply({ tools: [{ name, args }] });
+    const { cards } = await runTurn(app.page, '.vibe::1', config, '试试', answer);
+    return { cards: cards.map(({ title }: Approval) => title), text: results().at(-1) ?? '' };
+  };
+  expect(await call('desktop_apps', {})).toMatchObject({ cards: [], text: expect.stringContaining('- zenity') });
+  expect((await call('desktop_observe', { app: 'Lumivane' })).text).toContain('app_');
+  const seen = await call('desktop_observe', { app: 'zenity' });
+  expect(seen.cards).toEqual(['让 AI 读取、操作「zenity」']);
+  const snapshot_id = /快照 (\S+)/.exec(seen.text)?.[1];
+  const [secret, name, send] = ['textfield \\[secure', 'textfield \\[focused', 'button 「发送」'].map(
+    (pattern) => new RegExp(`^(e\\d+) ${pattern}`, 'm').exec(seen.text)?.[1],
+  );
+  const act = (steps: object[], answer?: 'allow' | 'deny') =>
+    call('desktop_act', { app: 'zenity', snapshot_id, steps, observe_after: false }, answer);
+  const refused = await act([{ action: 'set_value', ref: secret, value: 'x' }]);
+  expect(refused).toEqual({ cards: [], text: expect.stringContaining('你不能替用户填') });
+  expect((await act([{ action: 'set_value', ref: name, value: '安娜' }])).text).toContain('已送达');
+  const title = '可能是提交 / 发送 / 删除：在「zenity」里操作';
+  expect(await act([{ action: 'click', ref: send }], 'deny')).toMatchObject({ cards: [title], text: /拒绝/ });
+  expect(form.output()).toBe('');
+  expect((await act([{ action: 'click', ref: send }])).cards).toEqual([title]);
+  await expect.poll(form.output).toBe('安娜|\n');
+
+  const planned = { ...config, perm: 'plan' as const };
+  model.reply({ tools: [{ name: 'desktop_launch', args: { app: 'galculator' } }] });
+  const { cards } = await runTurn(app.page, '.vibe::1', planned, '打开', 'allow');
+  expect([cards, results().at(-1)]).toEqual([[], expect.stringContaining('exit_plan_mode')]);
+  await model.close();
+});
