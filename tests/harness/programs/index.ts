@@ -17,7 +17,11 @@ const BUS = (services: string) => `<busconfig>
 <type>session</type>
 <listen>unix:tmpdir=/tmp</listen>
 <servicedir>${services}</servicedir>
-<policy context="default"><allow send_destination="*"/><allow own="*"/></policy>
+<policy context="default">
+<allow send_destination="*" eavesdrop="true"/>
+<allow eavesdrop="true"/>
+<allow own="*"/>
+</policy>
 </busconfig>`;
 const SERVICES = '/usr/share/dbus-1/services';
 
