@@ -26,15 +26,15 @@ function delegationDetail({ project, rights, task, ...others }: Args): string {
   const more = Object.entries(others).map(([name, value]) => `${name}: ${textOf(value) ?? ''}`);
   return [
     tx('项目：{path}', { path: String(project) }),
-    tx('权限：{rights}', { rights: RIGHTS[String(rights)]?.() ?? String(rights) }),
+    ...(rights === undefined ? [] : [tx('权限：{rights}', { rights: RIGHTS[String(rights)]?.() ?? String(rights) })]),
     ...more,
     '',
-    String(task),
+    String(task ?? ''),
   ].join('\n');
 }
 
 /** Everything that the owner must see to judge a call: what it is about, then each argument that isn't there already. */
-export function callDetail({ tool, target = {} }: PermAction, args: Args): string {
+export function callDetail({ tool, effect, target = {} }: PermAction, args: Args): string {
   if (tool === 'bot_create') {
     const duties = typeof args.instructions === 'string' && args.instructions.trim();
     return [duties || tx('（没有写职责说明）'), typeof args.label === 'string' && args.label]
@@ -42,6 +42,10 @@ export function callDetail({ tool, target = {} }: PermAction, args: Args): strin
       .join('\n');
   }
   if (tool === 'zarize_start') return delegationDetail(args);
+  if (tool === 'zarize_control' && effect === 'delegate') {
+    const { message: task, ...others } = args;
+    return delegationDetail({ ...others, project: target.path, task });
+  }
   const { command, url, element, path, set, setName, to, mcp } = target;
   const lines = [command, url, element, path, setName ?? set, to?.join(', '), mcp && `${mcp.server} · ${mcp.tool}`];
   const shown = lines.filter((line): line is string => Boolean(line));
