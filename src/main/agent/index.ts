@@ -17,6 +17,9 @@ let outsideExecutor: Promise<typeof import('./app-tools/index.ts')> | undefined;
 /** What runs the library tools for outside agents, and judges their changes. */
 export const loadOutsideExecutor = () => (outsideExecutor ??= import('./app-tools/index.ts'));
 
+/** The skills of the user, the library and a project. */
+export const loadSkills = () => import('./skills/index.ts');
+
 /** Each only installs its request handlers; what they need is loaded on first use. */
 const installers: (() => void)[] = [
   registerTurnRequests,

@@ -25,14 +25,17 @@ import { registerUiHost } from './library-window/index.ts';
 import { publishAddresses } from './links/index.ts';
 import { openBot } from './open-bot.ts';
 import {
+  botCatalog,
   cipher,
   createClock,
   createModelPort,
   createPresence,
   createSealKey,
   hostIdentity,
+  knowledgeTools,
   mcpPort,
   pushPort,
+  skillText,
 } from './services/index.ts';
 import { createBotStore, createDefinitions, machineName, vaultRef } from './store/index.ts';
 import type { Running } from './summary.ts';
@@ -105,7 +108,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     broadcast: broadcastChanged,
   });
   running.closeLibrary = closeUiHost;
-  const { hooks, sessions } = openDelegations(folder, log);
+  const { sessions, delegating, stopZarize, pendingZarize } = openDelegations(folder, log);
   running.endDelegations = sessions.quit;
   const ports: BotPorts = {
     host: { id: me.id, name: me.name },
@@ -136,7 +139,13 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     unbind: unbindBot,
     sets: setsOf,
     saveSkill,
-    ...hooks,
+    stopZarize,
+    pendingZarize,
+    tools: (library, report) => ({
+      skill: (name) => skillText(library, name),
+      more: async (context) => [...delegating(library, context, report), ...(await knowledgeTools(library))],
+    }),
+    catalog: botCatalog,
     changed(summary) {
       running.summary = summary;
       summaryChanged();

@@ -15,6 +15,9 @@ const definitions = createDefinitions({ env: process.env, home: homedir(), load:
 
 export const { hasMcpServers, connectorServer } = definitions;
 
+/** The servers that belong to no project and are switched on. */
+export const enabledMcpNames = (): string[] => [...definitions.enabledServers().keys()];
+
 let elicit: ElicitHandler = async () => ({ action: 'decline' });
 let elicitFirst: (...question: Parameters<ElicitHandler>) => ReturnType<ElicitHandler> | null = () => null;
 

@@ -1,7 +1,10 @@
 import { join } from 'node:path';
-import type { BotHost, HostOptions } from '@lumivane/ai/bots/host';
+import type { BotHost, DelegationReport, PendingDelegation } from '@lumivane/ai/bots/host';
+import type { ToolsetContext, VaultRef } from '@lumivane/ai/bots/ports';
+import type { BotTool } from '@lumivane/ai/bots/tools';
 import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { turnOf } from '../../agent/index.ts';
+import { enabledMcpNames } from '../../connectors/index.ts';
 import { corvashIfLoaded } from '../../corvash/index.ts';
 import { holdDelegation, rememberFolder } from '../../guard/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
@@ -62,25 +65,24 @@ export function openDelegations(folder: string, log: (tag: string, ...values: un
     },
     log,
   });
-  const ports = { sessions, store, mayUse: extraReadOk, remember: rememberFolder };
+  const ports = { sessions, store, servers: enabledMcpNames, mayUse: extraReadOk, remember: rememberFolder };
 
-  const hooks: Pick<HostOptions, 'tools' | 'stopZarize' | 'pendingZarize'> = {
-    tools: (library, report) => ({
-      more(context) {
-        const { id, botId, chatId } = context.run();
-        return delegationTools(ports, library, context, (...news) => report({ id, botId, chatId }, ...news));
-      },
-    }),
-    stopZarize: ({ root }, ...which) => sessions.stopBotZarize(root, ...which),
-    pendingZarize({ root }, botId, chatId) {
-      try {
-        return store.pending(root, { botId, chatId }, (id) => sessions.isBotZarizeLive(root, id));
-      } catch (error) {
-        // One record that can't be read must not keep the results of all other chats.
-        log('zarize-pending', chatId, String(error));
-        return [];
-      }
-    },
-  };
-  return { store, sessions, hooks };
+  /** The tools by which a run's bot hands over work. */
+  function delegating(library: VaultRef, context: ToolsetContext, report: DelegationReport): BotTool[] {
+    const { id, botId, chatId } = context.run();
+    return delegationTools(ports, library, context, (...news) => report({ id, botId, chatId }, ...news));
+  }
+
+  function pendingZarize({ root }: VaultRef, botId: string, chatId: string): PendingDelegation[] {
+    try {
+      return store.pending(root, { botId, chatId }, (id) => sessions.isBotZarizeLive(root, id));
+    } catch (error) {
+      // One record that can't be read must not keep the results of all other chats.
+      log('zarize-pending', chatId, String(error));
+      return [];
+    }
+  }
+
+  const stopZarize = ({ root }: VaultRef, ...which: string[]) => sessions.stopBotZarize(root, ...which);
+  return { sessions, delegating, pendingZarize, stopZarize };
 }

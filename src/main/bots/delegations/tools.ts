@@ -45,13 +45,13 @@ const isOneOf = <Name extends string>(names: readonly Name[], name: string): nam
   names.includes(name as Name);
 
 /** A bot's own settings are the most that it can hand on. Changing the library is not coding work. */
-export const scopeOf = ({ mcp, web, screen, desktop, phone, widget }: BotTools): BotToolScope => ({
+const scopeOf = ({ mcp, web, screen, desktop, phone, widget }: BotTools, servers: string[]): BotToolScope => ({
   web: web !== false,
   screen: screen !== false,
   desktop: desktop !== false,
   phone: phone !== false,
   widget: widget !== false,
-  mcp: mcp ?? 'none',
+  mcp: mcp ?? servers,
   app: 'read',
 });
 
@@ -63,6 +63,8 @@ const rightsOf = (rights: Rights | undefined) => ({
 export interface DelegationToolPorts {
   sessions: Delegations;
   store: DelegationStore;
+  /** The MCP servers of a bot whose settings name none. */
+  servers(): string[];
   /** Whether bots may be given this folder at all. */
   mayUse(folder: string): boolean;
   /** The owner has approved work in it. */
@@ -71,7 +73,7 @@ export interface DelegationToolPorts {
 
 /** The tools by which a run's bot hands over coding work, and follows it. */
 export function delegationTools(
-  { sessions, store, mayUse, remember }: DelegationToolPorts,
+  { sessions, store, servers, mayUse, remember }: DelegationToolPorts,
   { root: library }: VaultRef,
   { run: currentRun, config }: ToolsetContext,
   report: Report,
@@ -115,7 +117,7 @@ export function delegationTools(
         action: session ? 'adopt' : 'start',
         ...(session && { session }),
         ...rightsOf(args.rights),
-        scope: scopeOf(config.tools),
+        scope: scopeOf(config.tools, servers()),
       },
     });
   };
@@ -134,7 +136,7 @@ export function delegationTools(
       owner: ownerOf(callId),
       prompt: args.message ?? '',
       operation: {
-        ...{ action, session: id, scope: scopeOf(config.tools) },
+        ...{ action, session: id, scope: scopeOf(config.tools, servers()) },
         ...((readOnly || args.rights === 'read') && { readOnly: true }),
         ...(noCommit && { noCommit }),
         ...(args.target !== undefined && { target: args.target }),

@@ -1,8 +1,12 @@
 import type { Completion, ModelPort } from '@lumivane/ai/bots/ports';
 import { textOf, userMessage } from '@lumivane/ai/messages';
 import type { ModelRef } from '@lumivane/core/channels';
+import { loadSkills } from '../../agent/index.ts';
+import { enabledMcpNames } from '../../connectors/index.ts';
 import {
+  aiCatalog,
   aiModels,
+  aiStatus,
   type ChatModel,
   effortFor,
   isSubscription,
@@ -50,5 +54,35 @@ export async function createModelPort(): Promise<ModelPort> {
       };
     },
     isSubscription,
+  };
+}
+
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'windows' };
+
+/** What a device that sets up one of this computer's bots may choose from. */
+export async function botCatalog(): Promise<Record<string, unknown>> {
+  const [status, providers, model, skills] = await Promise.all([
+    aiStatus(),
+    aiCatalog(),
+    followed(),
+    loadSkills().then(
+      ({ listSkills }) => listSkills(),
+      () => [],
+    ),
+  ]);
+  const models = status.available.map(({ provider, id, name, levels }) => ({ provider, id, name, levels }));
+  const nameOf = (id: string) => providers.find((provider) => provider.id === id)?.name ?? id;
+  return {
+    models,
+    ...(model && {
+      defaultModel: models.find(({ provider, id }) => provider === model.provider && id === model.id) ?? {
+        ...{ provider: model.provider, id: model.id, name: model.name },
+      },
+      defaultEffort: effort(model),
+    }),
+    accounts: [...new Set(status.credentials.map(({ providerId }) => nameOf(providerId)))],
+    mcp: enabledMcpNames(),
+    skills: skills.map(({ name, description }) => ({ name, description })),
+    os: SYSTEMS[process.platform] ?? 'linux',
   };
 }

@@ -34,7 +34,7 @@ export type DelegationReport = (
 /** What the application adds to the tools of a library's bots. */
 export interface RunTools {
   skill?(name: string): Promise<{ source: string; body: string } | null>;
-  more?(context: ToolsetContext): BotTool[];
+  more?(context: ToolsetContext): BotTool[] | Promise<BotTool[]>;
 }
 
 export interface HostOptions {

@@ -123,10 +123,10 @@ export function libraryToolset(host: Engine, v: VaultRef, library: () => VaultSt
     skill: extra?.skill,
     place: (run) => groupNote(library(), run.chatId, run.botId),
     useScreen: (bot, run) => useScreen(library(), bot, run),
-    more: (context) => [
+    more: async (context) => [
       botSendTool(library(), context.run),
       ...(context.run().unattended ? [] : [botCreateTool(library(), context.run)]),
-      ...(extra?.more?.(context) ?? []),
+      ...((await extra?.more?.(context)) ?? []),
     ],
   });
 }

@@ -27,7 +27,7 @@ export interface ToolsetOptions {
   /** The bot's screen, awake and for this run alone. */
   useScreen?(bot: BotId, run: RunId): Promise<BotScreen>;
   /** Further tools, such as those by which bots speak to each other. */
-  more?(context: ToolsetContext): BotTool[];
+  more?(context: ToolsetContext): BotTool[] | Promise<BotTool[]>;
 }
 
 const dateOf = (now: number) => {
@@ -98,7 +98,7 @@ export function createToolset({
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),
       ...(run.routineAllow ? routineTools() : []),
       todoTool(),
-      ...(more?.(context) ?? []),
+      ...((await more?.(context)) ?? []),
     ];
     const byName = new Map(tools.map((one) => [one.tool.name, one]));
 
