@@ -2,6 +2,7 @@
 // to 30 ms. So a small process starts them in place of the application.
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { getCompileCacheDir } from 'node:module';
 import type { Socket } from 'node:net';
 import { Readable, Writable } from 'node:stream';
@@ -16,11 +17,21 @@ interface Launcher {
   process: ChildProcessByStdio<Writable, Readable, null>;
   /** Hear the news of each program, by its number. */
   listeners: Map<number, Hear>;
+  /** Questions that it has yet to answer. */
+  dueAnswers: number;
+  /** Runs while any is due. */
+  watch?: NodeJS.Timeout;
 }
 
 const ENTRY = fileURLToPath(new URL('./program.ts', import.meta.url));
 const LOST = 'The launcher has ended';
 const TRIES = 3;
+const LOOK_MS = 5000;
+/**
+ * So many looks in a row must find it without an answer and without a sign of life before it counts as hung. Where
+ * there are no such signs, a busy computer needs the longer time.
+ */
+const LOOKS = process.platform === 'linux' ? 4 : 24;
 /** Longer ones would be put together from many chunks. */
 const PIECE = 65_536;
 const NOTHING = Buffer.alloc(0);
@@ -31,6 +42,7 @@ let lastId = 0;
 /** What it has started is in its process group, and ends with it. */
 function lose(launcher: Launcher): void {
   if (running === launcher) running = undefined;
+  clearInterval(launcher.watch);
   try {
     if (launcher.process.pid) process.kill(-launcher.process.pid, 'SIGKILL');
   } catch {}
@@ -40,6 +52,39 @@ function lose(launcher: Launcher): void {
     hear({ type: 'exit', code: null, signal: 'SIGKILL' }, NOTHING);
     hear({ type: 'close', code: null, signal: 'SIGKILL' }, NOTHING);
   }
+}
+
+/** Changes each time that the process gets to run; a busy computer may show no more of it for long. */
+function signOfLife(pid: number | undefined): string {
+  try {
+    return String(readFileSync(`/proc/${pid}/status`, 'latin1').match(/ctxt_switches:\s*\d+/g));
+  } catch {
+    return '';
+  }
+}
+
+/**
+ * Replaces a launcher that hangs, and would neither start nor end anything: one that was stopped, or that starts a
+ * program in a folder on a dead network drive.
+ */
+function expectAnswer(launcher: Launcher): void {
+  launcher.dueAnswers++;
+  tell(launcher.process.stdin, 0, { do: 'answer' });
+  if (launcher.watch) return;
+  let looks = 0;
+  let last: string | undefined;
+  launcher.watch = setInterval(() => {
+    const sign = signOfLife(launcher.process.pid);
+    looks = sign === last ? looks + 1 : 1;
+    last = sign;
+    if (looks > LOOKS) lose(launcher);
+  }, LOOK_MS).unref();
+}
+
+function answered(launcher: Launcher): void {
+  if (--launcher.dueAnswers > 0) return;
+  clearInterval(launcher.watch);
+  launcher.watch = undefined;
 }
 
 function startLauncher(): Launcher {
@@ -53,8 +98,11 @@ function startLauncher(): Launcher {
       stdio: ['pipe', 'pipe', 'inherit'],
     }),
   );
-  const launcher: Launcher = { process: child, listeners: new Map() };
-  listen<News>(child.stdout, (id, news, bytes) => launcher.listeners.get(id)?.(news, bytes));
+  const launcher: Launcher = { process: child, listeners: new Map(), dueAnswers: 0 };
+  listen<News>(child.stdout, (id, news, bytes) => {
+    if (news.type === 'answer') answered(launcher);
+    else launcher.listeners.get(id)?.(news, bytes);
+  });
   child.stdin.on('error', () => {});
   child.on('error', () => lose(launcher));
   // All that it had sent was heard.
@@ -128,7 +176,10 @@ function attempt(program: string, args: string[], options: ProgramOptions): Prom
   running ??= startLauncher();
   const launcher = running;
   const id = ++lastId;
-  const send: Send = (order, bytes, sent) => void tell(launcher.process.stdin, id, order, bytes, sent);
+  const send: Send = (order, bytes, sent) => {
+    tell(launcher.process.stdin, id, order, bytes, sent);
+    if (order.do === 'start' || order.do === 'kill') expectAnswer(launcher);
+  };
   return new Promise((resolve, reject) => {
     let hear: Hear | undefined;
     function forget(): void {

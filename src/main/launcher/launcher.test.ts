@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { isRunning } from '../../../tests/harness/processes.ts';
 import { launch, run } from './index.ts';
 
@@ -38,6 +38,30 @@ it('goes on after the launcher was killed, and leaves nothing of what that had s
   expect(await program.closed).toMatchObject({ code: null, signal: 'SIGKILL' });
   expect((await run('echo', ['again'], { env })).out.toString()).toBe('again\n');
   await vi.waitUntil(() => !isRunning(program.pid) && !isRunning(Number(line)), 10_000);
+});
+
+it('replaces a launcher that hangs, but none that is only slow', async () => {
+  const program = await launch('sleep', ['60'], { env });
+  program.stdout.resume();
+  program.stderr.resume();
+  const launcher = parentOf(program.pid);
+  const signal = (name: NodeJS.Signals) => process.kill(launcher, name);
+  signal('SIGSTOP');
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const next = run('echo', ['again'], { env });
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  await pass(20_000);
+  expect(isRunning(program.pid)).toBe(true);
+  signal('SIGCONT');
+  expect((await next).out.toString()).toBe('again\n');
+
+  signal('SIGSTOP');
+  program.kill();
+  const last = run('echo', ['once more'], { env });
+  await pass(25_000);
+  expect(await program.closed).toMatchObject({ signal: 'SIGKILL' });
+  expect((await last).out.toString()).toBe('once more\n');
 });
 
 it('leaves nothing when the application is killed, and lets it end by itself', async () => {

@@ -17,7 +17,9 @@ export type Order =
   | { do: 'write' }
   | { do: 'end' }
   | { do: 'kill'; signal: NodeJS.Signals }
-  | { do: 'close'; pipe: Pipe };
+  | { do: 'close'; pipe: Pipe }
+  /** Wants an answer, whatever the programs do. */
+  | { do: 'answer' };
 
 /** The code is null after a signal. */
 export interface Ending {
@@ -26,6 +28,7 @@ export interface Ending {
 }
 
 export type News =
+  | { type: 'answer' }
   | { type: 'started'; pid: number }
   | { type: 'failed'; message: string; code?: string }
   /** With bytes. */

@@ -33,6 +33,7 @@ function start(id: number, { program, args, options }: Order & { do: 'start' }):
 
 listen<Order>(process.stdin, (id, order, bytes) => {
   if (order.do === 'start') return start(id, order);
+  if (order.do === 'answer') return void tell(process.stdout, id, { type: 'answer' });
   const child = children.get(id);
   if (order.do === 'write') child?.stdin.write(bytes);
   else if (order.do === 'end') child?.stdin.end();
