@@ -47,16 +47,26 @@ it('two computers pair, and what one is asked the other answers, once', { timeou
     await window.kq.remote.set({ enabled: true });
     return (await window.kq.remote.newCode('approve')).code!;
   });
-  const link = await laptop.page.evaluate(
-    async ([address, digits]) => (await window.kq.botLinks!.pair(address!, digits!)).id,
-    [`127.0.0.1:${line.port}`, code],
-  );
+  await laptop.page.getByRole('button', { name: '设置' }).first().click();
+  await laptop.page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();
+  await laptop.page.getByRole('button', { name: '连接…' }).click();
+  await laptop.page.getByRole('textbox', { name: '地址' }).fill(`127.0.0.1:${line.port}`);
+  await laptop.page.getByRole('textbox', { name: '配对码' }).fill(code);
+  await laptop.page.getByRole('button', { name: '连接', exact: true }).click();
+  await laptop.page.getByText('正连着 · 1 个 Bot').waitFor();
+  await laptop.page.keyboard.press('Escape');
+  const link = await laptop.page.evaluate(async () => (await window.kq.botLinks!.list())[0]!.id);
   const cardOf = async () => {
     const found = async () => (await ask<Chat>(laptop.page, 'host.snapshot', undefined, link)).pending[0]?.card.id;
     await expect.poll(found, { timeout: 20_000 }).toBeTruthy();
     return (await found())!;
   };
-  await ask(laptop.page, 'chat.send', { chatId, text: 'Write one' }, link);
+  await laptop.page.getByRole('button', { name: 'Bot', exact: true }).first().click();
+  await laptop.page.getByRole('button', { name: /Ada/ }).first().click();
+  const composer = laptop.page.getByRole('textbox', { name: '消息' });
+  await composer.fill('Write one');
+  await composer.press('Enter');
+  await laptop.page.getByRole('button', { name: '允许一次' }).first().waitFor();
   const cardId = await cardOf();
 
   // The line breaks before the answer has left.

@@ -14,6 +14,7 @@ import { BotPanel, openPanel } from './panel/index.ts';
 import {
   chatsOf,
   connectBots,
+  connectOthers,
   mayHaveScreen,
   newBotChat,
   restoreSelection,
@@ -104,7 +105,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
   const view = useBotsStore(({ views }) => views[chatId ?? '']);
   const noModel = useAiStatus()?.available.length === 0;
   const mayWrite = useMayDo('operate');
-  const hasScreen = useBotsStore(({ caps, screens }) => bot.id in screens && mayHaveScreen(entry, caps));
+  const hasScreen = useBotsStore((bots) => bot.id in bots.screens && mayHaveScreen(bots, entry));
   useEffect(() => (chatId ? viewChat(chatId) : undefined), [chatId]);
   const running = isRunning(view?.messages ?? []);
   const welcome = noModel ? (
@@ -229,6 +230,7 @@ export function BotsScreen() {
   const vault = useAppStore((app) => app.vault);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another library has other bots
   useEffect(() => void connectBots(true).then(restoreSelection), [vault]);
+  useEffect(() => void connectOthers().then(restoreSelection), []);
   return (
     <div className="zarize" style={useChatLayoutStyle()}>
       {entry && <Chat key={entry.bot.id} entry={entry} />}

@@ -37,7 +37,7 @@ registerView('layer', {
 });
 
 registerSettingsPage({ id: 'bots', label: () => 'Bot', icon: Bot, order: 15 });
-for (const [order, id] of (['BotRules', 'BotHostSettings'] as const).entries())
+for (const [order, id] of (['BotRules', 'BotHostSettings', 'BotComputers'] as const).entries())
   registerSettingsSection({
     page: 'bots',
     id,
@@ -46,10 +46,16 @@ for (const [order, id] of (['BotRules', 'BotHostSettings'] as const).entries())
     when: hasBots,
   });
 
-/** Nothing of the bots loads in a library that has none. */
-registerStartStep('later', ({ bots, fs }) => {
+/** Nothing of the bots loads for who has none, here or on another computer. */
+registerStartStep('later', ({ bots, botLinks, fs }) => {
   if (!bots) return undefined;
   const look = async () => (await fs.list('.bots')).length > 0 && useBotsHere.setState({ here: true });
   void look();
+  const lookFurther = () =>
+    botLinks?.list().then(
+      (links) => links.length > 0 && useBotsHere.setState({ here: true }),
+      () => {},
+    );
+  void lookFurther();
   return onFilesChanged((path) => path.startsWith('.bots/'), look);
 });

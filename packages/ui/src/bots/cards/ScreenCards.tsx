@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useRef, useState } from 'react';
 import { isSendKey, useAppStore } from '../../frame/app/index.ts';
 import { ScreenThumb, useHoldFlag } from '../screen/index.ts';
-import { askBots, botErrorText, canUseScreens, isHeldHere, useBotsStore } from '../store/index.ts';
+import { askBots, botErrorText, canUseScreens, isHeldHere, secretFor, useBotsStore } from '../store/index.ts';
 import { openScreenView } from '../watching.ts';
 import { refusalText, useCardAnswer } from './answering.ts';
 import { Main, Plain, useBotName, type ViewProps, Waiting } from './Waiting.tsx';
@@ -64,7 +64,7 @@ export function SecretCard({ botId, card, docked }: ViewProps<'secret'>) {
   const [isEmpty, setEmpty] = useState(true);
   const field = useRef<HTMLInputElement>(null);
   const name = useBotName(botId);
-  const secret = useAppStore(({ platform }) => platform?.bots?.secret);
+  const secret = secretFor(botId);
   const { site, field: box } = card;
   const isHuman = card.status === 'human';
 

@@ -1,13 +1,13 @@
 import type { BotRoutine } from '@lumivane/core/bots';
 import { langTag, tx } from '@lumivane/core/i18n';
-import { Coins, Monitor, X } from 'lucide-react';
+import { Coins, Monitor, Plus, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { openSettings } from '../../frame/app/index.ts';
+import { openSettings, useAppStore } from '../../frame/app/index.ts';
 import { IconButton, useFocusInside, useLayer } from '../../kit/controls/index.ts';
-import { BotAvatar, closeDrawer, useDrawer } from '../list/index.ts';
+import { BotAvatar, closeDrawer, openDialog, useDrawer } from '../list/index.ts';
 import { money } from '../money.ts';
 import { openPanel } from '../panel/index.ts';
-import { askBots, openBotChat, useBotsStore } from '../store/index.ts';
+import { askBots, LOCAL_HOST, openBotChat, useBotsStore } from '../store/index.ts';
 import './drawer.css';
 
 const ROUTINES = 3;
@@ -32,6 +32,9 @@ function OpenDrawer() {
   const box = useRef<HTMLElement>(null);
   const bots = useBotsStore((state) => state.bots);
   const routines = useBotsStore((state) => state.routines);
+  const hosts = useBotsStore((state) => state.hosts);
+  const via = useBotsStore((state) => state.via);
+  const canConnect = useAppStore(({ platform }) => platform?.botLinks !== undefined);
   const [here, setHere] = useState('');
   const [today, setToday] = useState<number>();
   useLayer(box, true, closeDrawer);
@@ -55,13 +58,17 @@ function OpenDrawer() {
   }, []);
 
   const all = Object.values(bots);
-  const own = all.filter(({ mine }) => mine);
+  const runBy = (key: string) => all.filter(({ bot, mine }) => mine && via[bot.id] === key);
+  const own = runBy(LOCAL_HOST);
+  const linked = Object.entries(hosts).filter(([key]) => key !== LOCAL_HOST);
+  const isLinked = (id: string) => linked.some(([, host]) => host.id === id);
   const others = Map.groupBy(
-    all.filter(({ mine }) => !mine),
+    all.filter(({ bot, mine }) => !mine && !isLinked(bot.host.id)),
     ({ bot }) => bot.host.id,
   );
   const computers = [
     { id: '', name: here || own[0]?.bot.host.name || tx('这台电脑'), count: own.length, online: true },
+    ...linked.map(([id, { name, online }]) => ({ id, name, count: runBy(id).length, online })),
     ...[...others].map(([id, list]) => ({ id, name: list[0]!.bot.host.name, count: list.length, online: false })),
   ];
   const leadTo = (act: () => void) => () => {
@@ -88,6 +95,12 @@ function OpenDrawer() {
             <small>{tx('{n} 个 Bot', { n: count })}</small>
           </button>
         ))}
+        {canConnect && (
+          <button type="button" className="menu-item" onClick={leadTo(() => openDialog({ kind: 'connect' }))}>
+            <Plus size={16} aria-hidden />
+            <b>{tx('连接电脑')}</b>
+          </button>
+        )}
         <h3>{tx('今天')}</h3>
         <button type="button" className="menu-item" onClick={leadTo(() => openSettings('bots'))}>
           <Coins size={16} aria-hidden />

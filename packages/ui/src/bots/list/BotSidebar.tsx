@@ -1,5 +1,5 @@
 import '../../agents/chat-frame/index.ts';
-import { GROUP_OWNER } from '@lumivane/core/bots';
+import { type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { Ellipsis, EyeOff, Gauge, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2, Users } from 'lucide-react';
 import { useMemo, useState } from 'react';
@@ -7,8 +7,9 @@ import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
-import { selectBot, tryBots, useBotsStore } from '../store/index.ts';
+import { LOCAL_HOST, selectBot, tryBots, tryEverywhere, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
+import { ConnectComputerDialog } from './ConnectComputerDialog.tsx';
 import { askForNewBot, openDialog, useDialog } from './dialog-state.ts';
 import { openDrawer } from './drawer-state.ts';
 import { GroupChatDialog, GroupChatRow, MembersDialog } from './groups.tsx';
@@ -125,6 +126,7 @@ export function BotDialogs() {
   if (!dialog) return null;
   const close = () => openDialog(null);
   if (dialog.kind === 'new') return <NewBotDialog onClose={close} />;
+  if (dialog.kind === 'connect') return <ConnectComputerDialog onClose={close} />;
   if (dialog.kind === 'new-group') return <MembersDialog first={dialog.first} onClose={close} />;
   if ('chat' in dialog) return <GroupChatDialog {...dialog} onClose={close} />;
   const { row } = dialog;
@@ -177,16 +179,20 @@ export function BotSidebar() {
     pending,
     bot: selected,
     open,
+    hosts,
+    via,
     ready,
     error,
     status,
   } = useBotsStore(
-    useShallow(({ bots, chats, pending, bot, open, ready, error, status }) => ({
+    useShallow(({ bots, chats, pending, bot, open, hosts, via, ready, error, status }) => ({
       bots,
       chats,
       pending,
       bot,
       open,
+      hosts,
+      via,
       ready,
       error,
       status,
@@ -198,8 +204,9 @@ export function BotSidebar() {
   const [showHidden, setShowHidden] = useState(false);
   const layout = useMemo(() => {
     const all = Object.values(chats);
-    return botListLayout(Object.values(bots).map((entry) => botRowModel(entry, all, pending)));
-  }, [bots, chats, pending]);
+    const otherHost = ({ bot }: BotListEntry) => (via[bot.id] === LOCAL_HOST ? undefined : hosts[via[bot.id] ?? '']);
+    return botListLayout(Object.values(bots).map((entry) => botRowModel(entry, all, pending, otherHost(entry))));
+  }, [bots, chats, pending, hosts, via]);
   const groups = useMemo(() => shownGroups(chats), [chats]);
   const selectedGroup = selected === GROUP_OWNER ? open[GROUP_OWNER] : undefined;
   const list = (rows: BotRowModel[]) => (
@@ -230,7 +237,7 @@ export function BotSidebar() {
           </IconButton>
         )}
         {status === 'ok' && Object.keys(bots).length > 0 && (
-          <IconButton label={tx('全部暂停')} onClick={() => void tryBots('host.stopAll')}>
+          <IconButton label={tx('全部暂停')} onClick={() => void tryEverywhere('host.stopAll')}>
             <Pause size={15} aria-hidden />
           </IconButton>
         )}
@@ -238,7 +245,7 @@ export function BotSidebar() {
       {status !== 'ok' && (
         <div className="vibe-warning bot-stopped" role="alert">
           <span>{status === 'safe-mode' ? tx('程序连续崩溃过，Bot 都停下了') : tx('Bot 全部暂停中')}</span>
-          <button type="button" className="dial" onClick={() => void tryBots('host.resumeAll')}>
+          <button type="button" className="dial" onClick={() => void tryEverywhere('host.resumeAll')}>
             {tx('恢复')}
           </button>
         </div>
@@ -263,6 +270,12 @@ export function BotSidebar() {
           </section>
         ))}
         {list(layout.loose)}
+        {layout.computers.map(([name, rows]) => (
+          <section key={name} aria-label={name}>
+            <h3 className="bot-section">{name}</h3>
+            {list(rows)}
+          </section>
+        ))}
         {layout.hidden.length > 0 && (
           <>
             <button

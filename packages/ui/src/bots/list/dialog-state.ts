@@ -4,6 +4,7 @@ import type { BotRowModel } from './rows.ts';
 
 export type BotDialog =
   | { kind: 'new' }
+  | { kind: 'connect' }
   | { kind: 'rename' | 'remove' | 'section'; row: BotRowModel }
   /** With the bot from whose menu it was opened. */
   | { kind: 'new-group'; first?: string }

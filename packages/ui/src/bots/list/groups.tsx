@@ -98,10 +98,15 @@ export function GroupChatRow({ chat, selected, now }: GroupRowProps) {
 /** Chooses who is in a group, of a new one also its name. */
 export function MembersDialog({ chat, first, onClose }: { chat?: BotChat; first?: string; onClose: () => void }) {
   const bots = useBotsStore((state) => state.bots);
+  const via = useBotsStore((state) => state.via);
   const [members, setMembers] = useState(() => chat?.members ?? (first ? [first] : []));
   const [title, setTitle] = useState('');
   const [busy, setBusy] = useState(false);
-  const offered = Object.values(bots).filter(({ bot, mine }) => mine || members.includes(bot.id));
+  // A group lives on one computer.
+  const home = via[members[0] ?? ''];
+  const offered = Object.values(bots).filter(
+    ({ bot, mine }) => members.includes(bot.id) || (mine && (!home || via[bot.id] === home)),
+  );
 
   async function submit(event: FormEvent) {
     event.preventDefault();

@@ -1,5 +1,6 @@
 import type { BotChat, BotListEntry, BotPhrase, PendingCard } from '@lumivane/core/bots';
 import { langTag, tx } from '@lumivane/core/i18n';
+import type { HostView } from '../store/index.ts';
 
 const PHRASES: Record<BotPhrase, () => string> = {
   'on-screen': () => tx('你在操作它的屏幕'),
@@ -13,8 +14,10 @@ const PHRASES: Record<BotPhrase, () => string> = {
 
 export interface BotRowModel {
   entry: BotListEntry;
-  /** It runs on another computer. */
+  /** It runs on another computer, and can only be looked at here. */
   away: boolean;
+  /** The other computer through which it is reached. */
+  computer?: string;
   working: boolean;
   needs: boolean;
   unread: boolean;
@@ -28,6 +31,7 @@ export function botRowModel(
   entry: BotListEntry,
   chats: readonly BotChat[],
   pending: readonly PendingCard[],
+  host?: Pick<HostView, 'name' | 'online'>,
 ): BotRowModel {
   const { bot, mine, state } = entry;
   const own = chats.filter(({ botId, archived }) => botId === bot.id && !archived);
@@ -38,10 +42,12 @@ export function botRowModel(
   const needs = !onScreen && (state.phrase === 'needs-you' || waits);
   const working = state.phrase === 'working';
   const shown = needs ? 'needs-you' : state.phrase;
-  const phrase = shown && ((working && !needs && state.detail) || PHRASES[shown]());
+  const phrase =
+    host && !host.online ? tx('连不上') : shown && ((working && !needs && state.detail) || PHRASES[shown]());
   return {
     entry,
     away: !mine,
+    ...(host && { computer: host.name }),
     working,
     needs,
     unread: own.some(({ attention }) => attention === 'unread'),
@@ -55,6 +61,8 @@ export interface BotListLayout {
   pins: BotRowModel[];
   sections: [name: string, rows: BotRowModel[]][];
   loose: BotRowModel[];
+  /** The bots of other computers, each computer's together. */
+  computers: [name: string, rows: BotRowModel[]][];
   hidden: BotRowModel[];
 }
 
@@ -62,13 +70,17 @@ export function botListLayout(rows: readonly BotRowModel[]): BotListLayout {
   const organized = ({ entry }: BotRowModel) => entry.config?.organize ?? {};
   const visible = rows.filter((row) => !organized(row).hidden);
   const rest = visible.filter((row) => !organized(row).pinned);
-  const named = Map.groupBy(rest, (row) => organized(row).section ?? '');
+  const isHere = ({ computer }: BotRowModel) => computer === undefined;
+  const others = rest.filter((row) => !isHere(row));
+  const named = Map.groupBy(rest.filter(isHere), (row) => organized(row).section ?? '');
+  const byComputer = Map.groupBy(others, ({ computer = '' }) => tx('在「{name}」上', { name: computer }));
   const compare = new Intl.Collator(langTag()).compare;
   return {
     pins: visible
       .filter((row) => organized(row).pinned)
       .sort((a, b) => (organized(a).pinnedAt ?? 0) - (organized(b).pinnedAt ?? 0)),
     sections: [...named].filter(([name]) => name !== '').sort(([a], [b]) => compare(a, b)),
+    computers: [...byComputer].sort(([a], [b]) => compare(a, b)),
     loose: named.get('') ?? [],
     hidden: rows.filter((row) => organized(row).hidden),
   };

@@ -22,7 +22,7 @@ export function BotPanel({ entry }: { entry: BotListEntry }) {
 
 function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelState, 'open'>) {
   const box = useRef<HTMLDivElement>(null);
-  const hasScreen = useBotsStore(({ caps }) => mayHaveScreen(entry, caps));
+  const hasScreen = useBotsStore((bots) => mayHaveScreen(bots, entry));
   const shown = tab === 'screen' && !hasScreen ? 'detail' : tab;
   useLayer(box, true, closePanel);
   useFocusInside(box);

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { effortLabel, findModel, useAiStatus } from '../../agents/models/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { AvatarPicker } from '../list/index.ts';
-import { type BotPatch, tryBots, useBotsStore } from '../store/index.ts';
+import { type BotPatch, hostOf, tryBots, useBotsStore } from '../store/index.ts';
 import { InlineTextInput } from './fields.tsx';
 
 const permNotes: Record<BotPermMode, () => string> = {
@@ -20,7 +20,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
   const { bot, mine } = entry;
   const [config, setConfig] = useState(entry.config);
   const status = useAiStatus();
-  const hasScreens = useBotsStore(({ caps }) => caps.includes('screens-v1'));
+  const hasScreens = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('screens-v1'));
   useEffect(() => {
     if (entry.config) setConfig(entry.config);
     else void tryBots('bots.config.get', { id: bot.id }).then((loaded) => loaded && setConfig(loaded));

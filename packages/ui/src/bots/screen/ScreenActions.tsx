@@ -4,7 +4,7 @@ import { AppWindow } from 'lucide-react';
 import { useState } from 'react';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
-import { askBots, botErrorText, canUseScreens, isHeldHere, useBotsStore } from '../store/index.ts';
+import { askBots, botErrorText, canUseScreens, hostOf, isHeldHere, useBotsStore } from '../store/index.ts';
 
 const isScreenCard = (kind: string) => kind === 'computer' || kind === 'secret';
 
@@ -23,7 +23,7 @@ export function ScreenActions({ entry: { bot }, onTaken, onFinished }: ScreenAct
   const waiting = useBotsStore(({ pending }) =>
     pending.find(({ botId: of, card }) => of === botId && isScreenCard(card.kind)),
   );
-  const isHere = useBotsStore(({ me }) => me.device === 'local');
+  const isHere = useBotsStore((bots) => hostOf(bots, botId)?.me.device === 'local');
   const mayTake = useMayDo('approve');
   const [busy, setBusy] = useState(false);
 

@@ -2,7 +2,15 @@ import type { BotFrame, BotId, ScreenState } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { Monitor, Moon, RotateCw } from 'lucide-react';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef } from 'react';
-import { type FrameWish, isAwake, lastFrame, newestFrame, useBotsStore, viewScreen } from '../store/index.ts';
+import {
+  canUseScreens,
+  type FrameWish,
+  isAwake,
+  lastFrame,
+  newestFrame,
+  useBotsStore,
+  viewScreen,
+} from '../store/index.ts';
 import { framePainter } from './painter.ts';
 
 interface ScreenCanvasProps {
@@ -17,7 +25,7 @@ interface ScreenCanvasProps {
 export function ScreenCanvas({ botId, wish, onDrawn, ref }: ScreenCanvasProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const state = useBotsStore(({ screens }) => screens[botId]);
-  const isLive = wish !== undefined && isAwake(state) && useBotsStore.getState().me.device === 'local';
+  const isLive = wish !== undefined && isAwake(state) && canUseScreens();
   const drawn = useEffectEvent(onDrawn);
   const { fps, maxWidth, quality } = wish ?? {};
   useImperativeHandle(ref, () => canvas.current!, []);

@@ -1,2 +1,3 @@
+export { BotComputers } from './Computers.tsx';
 export { BotHostSettings } from './Host.tsx';
 export { BotRules } from './Rules.tsx';

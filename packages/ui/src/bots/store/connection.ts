@@ -1,85 +1,44 @@
-import { addLiveText, isOpenCard, reduceChatEvents } from '@lumivane/ai/bots/lines';
-import type {
-  BotCard,
-  BotEvent,
-  BotId,
-  BotListEntry,
-  BotMessage,
-  BotMethod,
-  BotRequests,
-  HostEvent,
-  PendingCard,
-} from '@lumivane/core/bots';
-import { GROUP_OWNER } from '@lumivane/core/bots';
+import { addLiveText, reduceChatEvents } from '@lumivane/ai/bots/lines';
+import { type BotCard, type BotEvent, type BotMessage, GROUP_OWNER, type HostEvent } from '@lumivane/core/bots';
+import type { LinkState } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { useBotsHere } from '../presence.ts';
-import { forgetScreen, noteScreen, renewWatches } from './screens.ts';
-import { botsState, type ChatView, useBotsStore } from './store.ts';
+import { createMerging, fieldsOf, noFields, reduceHost } from './host-fields.ts';
+import { reportPresence } from './report-presence.ts';
+import { askBots, askHost, type BotBridge, botErrorText, type Host, hostOfChat, hosts } from './requests.ts';
+import { followViewers, forgetScreen, renewWatches, showFrame } from './screens.ts';
+import { botsState, type ChatView, type HostView, LOCAL_HOST, useBotsStore } from './store.ts';
 
 const FIRST_LINES = 300;
 
-const ERRORS: Record<string, () => string> = {
-  offline: () => tx('这台电脑上的 Bot 没有启动起来'),
-  'not-found': () => tx('已经不在了'),
-  'not-mine': () => tx('这个 Bot 在别的电脑上运行'),
-  internal: () => tx('操作失败'),
-};
+const merge = createMerging();
 
-/** What the host answered, without the code in front of it. */
-export function botErrorText(error: unknown): string {
-  const text = cleanErrorText(error);
-  const [, code = '', message = ''] = /^([a-z-]+): ?(.*)$/s.exec(text) ?? [];
-  return ERRORS[code]?.() ?? (message || text);
+/** Shows what the computers say as one list. */
+function publish(): void {
+  const { rulesRev } = hosts.get(LOCAL_HOST)?.fields ?? noFields;
+  const stopped = [...hosts.values()].find(({ fields }) => fields.status !== 'ok');
+  useBotsStore.setState({
+    status: stopped?.fields.status ?? 'ok',
+    rulesRev,
+    ...merge([...hosts].map(([key, { fields }]) => [key, fields])),
+  });
 }
 
-export const botErrorCode = (error: unknown): string | undefined => /^([a-z-]+):/.exec(cleanErrorText(error))?.[1];
+const newHostView = (name: string): HostView => ({
+  name,
+  id: '',
+  online: false,
+  revoked: false,
+  error: null,
+  caps: [],
+  me: { device: '', client: '' },
+});
 
-type Params<Method extends BotMethod> = Parameters<BotRequests[Method]>;
-
-/** Asks the bots' host. */
-export function askBots<Method extends BotMethod>(
-  method: Method,
-  ...[params]: Params<Method>
-): Promise<ReturnType<BotRequests[Method]>> {
-  const bots = useAppStore.getState().platform?.bots;
-  if (!bots) return Promise.reject(new Error('offline: '));
-  return bots.rpc(method, params) as Promise<ReturnType<BotRequests[Method]>>;
-}
-
-/** The same for a press of a button: a failure shows as a notice, and gives undefined. */
-export async function tryBots<Method extends BotMethod>(
-  method: Method,
-  ...params: Params<Method>
-): Promise<ReturnType<BotRequests[Method]> | undefined> {
-  try {
-    return await askBots(method, ...params);
-  } catch (error) {
-    useAppStore.getState().showToast(botErrorText(error));
-    return undefined;
-  }
-}
-
-const without = <Value>(record: Record<string, Value>, key: string): Record<string, Value> => {
-  const { [key]: _, ...rest } = record;
-  return rest;
-};
-
-/** The cards that wait, after a line of a chat. */
-export function updatePendingCards(list: PendingCard[], botId: BotId, line: BotEvent): PendingCard[] {
-  if (line.t === 'card') {
-    const rest = list.filter(({ card }) => card.id !== line.card.id);
-    if (isOpenCard(line.card)) return [...rest, { botId, chatId: line.chatId, card: line.card }];
-    return rest.length < list.length ? rest : list;
-  }
-  const found = line.t === 'card_update' && list.find(({ card }) => card.id === line.cardId);
-  if (!found) return list;
-  const { id, kind } = found.card;
-  const card = { ...found.card, ...line.patch, id, kind } as PendingCard['card'];
-  return isOpenCard(card)
-    ? list.map((one) => (one === found ? { ...one, card } : one))
-    : list.filter((one) => one !== found);
-}
+const changeHost = ({ key }: Host, change: Partial<HostView>): void =>
+  useBotsStore.setState(({ hosts: all }) => ({
+    hosts: { ...all, [key]: { ...newHostView(''), ...all[key], ...change } },
+  }));
 
 function folded(lines: readonly BotEvent[], onto: readonly BotMessage[] = []): BotMessage[] {
   const messages = [...onto];
@@ -99,96 +58,64 @@ function addLine(chatId: string, line: BotEvent): void {
   });
 }
 
-function apply(event: HostEvent): void {
+function apply(host: Host, event: HostEvent): void {
+  const fields = reduceHost(host.fields, event);
+  if (fields !== host.fields) {
+    host.fields = fields;
+    publish();
+  }
   switch (event.t) {
-    case 'event': {
-      useBotsStore.setState(({ pending }) => ({ pending: updatePendingCards(pending, event.botId, event.ev) }));
-      addLine(event.ev.chatId, event.ev);
+    case 'event':
+      if (hostOfChat(event.ev.chatId) === host.key) addLine(event.ev.chatId, event.ev);
       break;
-    }
     case 'delta':
+      if (hostOfChat(event.chatId) !== host.key) break;
       changeView(event.chatId, (view) => {
         const messages = [...view.messages];
         addLiveText(messages, event.text, event.at);
         return { ...view, messages };
       });
       break;
-    case 'bot': {
-      const { bot, mine, config, state } = event;
+    case 'bot':
       useBotsHere.setState({ here: true });
-      const former = botsState().bots[bot.id];
-      const entry: BotListEntry = {
-        bot,
-        mine,
-        state,
-        ...((config ?? former?.config) && { config: config ?? former?.config }),
-      };
-      useBotsStore.setState(({ bots }) => ({ bots: { ...bots, [bot.id]: entry } }));
-      break;
-    }
-    case 'screen':
-      noteScreen(event.state);
       break;
     case 'bot.removed':
+      if (event.id in botsState().bots) break;
       forgetScreen(event.id);
-      useBotsStore.setState(({ bots, chats, routines, pending, screens, bot }) => ({
-        bots: without(bots, event.id),
-        screens: without(screens, event.id),
-        chats: Object.fromEntries(Object.entries(chats).filter(([, { botId }]) => botId !== event.id)),
-        routines: Object.fromEntries(Object.entries(routines).filter(([, { botId }]) => botId !== event.id)),
-        pending: pending.filter(({ botId }) => botId !== event.id),
-        bot: bot === event.id ? null : bot,
-      }));
-      break;
-    case 'chat':
-      useBotsStore.setState(({ chats }) => ({ chats: { ...chats, [event.chat.id]: event.chat } }));
+      useBotsStore.setState(({ bot }) => ({ bot: bot === event.id ? null : bot }));
       break;
     case 'chat.removed':
-      useBotsStore.setState(({ chats, pending, open }) => ({
-        chats: without(chats, event.chatId),
-        pending: pending.filter(({ chatId }) => chatId !== event.chatId),
-        ...(event.botId === GROUP_OWNER && open[GROUP_OWNER] === event.chatId && { bot: null }),
-      }));
+      if (event.botId === GROUP_OWNER)
+        useBotsStore.setState(({ bot, open }) => ({ bot: open[GROUP_OWNER] === event.chatId ? null : bot }));
       break;
-    case 'routine':
-      useBotsStore.setState(({ routines }) => ({ routines: { ...routines, [event.routine.id]: event.routine } }));
-      break;
-    case 'routine.removed':
-      useBotsStore.setState(({ routines }) => ({ routines: without(routines, event.id) }));
+    case 'screen':
+      followViewers(event.state.botId);
       break;
     case 'memory':
-      useBotsStore.setState(({ memory }) => ({ memory: { ...memory, [event.memory.botId]: event.memory } }));
-      break;
-    case 'rules':
-      useBotsStore.setState(({ rulesRev }) => ({ rulesRev: rulesRev + 1 }));
-      break;
-    case 'host':
-      useBotsStore.setState({ status: event.state });
+      if (host.key === (botsState().via[event.memory.botId] ?? LOCAL_HOST))
+        useBotsStore.setState(({ memory }) => ({ memory: { ...memory, [event.memory.botId]: event.memory } }));
       break;
   }
 }
 
 /** Counts the views of each chat. */
 const viewed = new Map<string, number>();
-let applied = 0;
-/** Events that come while a handshake runs. */
-let early: HostEvent[] | null = null;
-let connecting: Promise<void> | undefined;
-let listening = false;
 
-function receive(event: HostEvent): void {
-  if (early) {
-    early.push(event);
+function receive(host: Host, event: HostEvent): void {
+  if (host.early) {
+    host.early.push(event);
     return;
   }
-  if (event.seq !== 0 && event.seq <= applied) return;
-  apply(event);
-  if (event.seq !== 0) applied = event.seq;
+  if (event.seq !== 0 && event.seq <= host.applied) return;
+  apply(host, event);
+  if (event.seq !== 0) host.applied = event.seq;
 }
 
-async function subscribe(): Promise<void> {
-  const answer = await askBots('host.subscribe', { since: applied, chats: [...viewed.keys()], deltas: true });
-  if (answer.reset) void connectBots(true);
+async function subscribe(host: Host): Promise<void> {
+  const chats = [...viewed.keys()].filter((chatId) => hostOfChat(chatId) === host.key);
+  const answer = await askHost(host.key, 'host.subscribe', { since: host.applied, chats, deltas: true });
+  // Another computer's line says so itself, since it also breaks between two requests.
+  if (answer.reset && host.key === LOCAL_HOST) void greet(host);
 }
 
 async function loadView(chatId: string): Promise<void> {
@@ -199,68 +126,135 @@ async function loadView(chatId: string): Promise<void> {
   useBotsStore.setState(({ views }) => ({ views: { ...views, [chatId]: { lines, messages: folded(lines), more } } }));
 }
 
-async function hello(): Promise<void> {
-  const { platform } = useAppStore.getState();
-  early = [];
+async function hello(host: Host): Promise<void> {
+  const { key } = host;
+  const isHere = key === LOCAL_HOST;
+  host.early = [];
   try {
-    const kind = platform?.viaRemote ? 'remote' : 'window';
-    const { you, client, caps } = await askBots('host.hello', {
-      proto: 1,
-      client: { name: kind, kind, caps: ['cards-v2'] },
-    });
-    const snapshot = await askBots('host.snapshot');
-    const byId = <Item extends { id: string }>(items: Item[]) =>
-      Object.fromEntries(items.map((item) => [item.id, item]));
-    applied = snapshot.seq;
-    useBotsStore.setState({
-      ready: true,
-      error: null,
-      status: snapshot.host,
-      bots: Object.fromEntries(snapshot.bots.map((entry) => [entry.bot.id, entry])),
-      chats: byId(snapshot.chats),
-      routines: byId(snapshot.routines),
-      pending: snapshot.pending,
-      caps,
-      me: { device: you, client },
-      screens: Object.fromEntries((snapshot.screens ?? []).map((screen) => [screen.botId, screen])),
-    });
+    const own = useAppStore.getState().platform?.viaRemote ? 'remote' : 'window';
+    const kind = isHere ? own : 'client';
+    const answer = await askHost(key, 'host.hello', { proto: 1, client: { name: kind, kind, caps: ['cards-v2'] } });
+    const snapshot = await askHost(key, 'host.snapshot');
+    if (hosts.get(key) !== host) return;
+    host.applied = snapshot.seq;
+    host.fields = fieldsOf(snapshot, host.fields);
+    publish();
+    const { host: computer, you: device, client, caps } = answer;
+    changeHost(host, { ...computer, online: true, error: null, caps, me: { device, client } });
+    if (isHere) useBotsStore.setState({ ready: true, error: null });
+    else if (snapshot.bots.length > 0) useBotsHere.setState({ here: true });
   } finally {
-    const waiting = early ?? [];
-    early = null;
-    for (const event of waiting) receive(event);
+    const waiting = host.early ?? [];
+    host.early = null;
+    for (const event of waiting) receive(host, event);
   }
-  renewWatches();
-  await subscribe();
-  await Promise.all([...viewed.keys()].map(loadView));
+  renewWatches(key);
+  await subscribe(host);
+  await Promise.all([...viewed.keys()].filter((chatId) => hostOfChat(chatId) === key).map(loadView));
 }
 
-/** Meets the bots' host once; `anew` after a change of library. */
+/** Begins anew with a computer; a failure shows with it. */
+function greet(host: Host): Promise<void> {
+  const attempt = hello(host).catch((error) => {
+    if (host.greeting === attempt) host.greeting = undefined;
+    if (hosts.get(host.key) !== host) return;
+    if (host.key === LOCAL_HOST) useBotsStore.setState({ error: botErrorText(error) });
+    else changeHost(host, { error: botErrorText(error) });
+  });
+  host.greeting = attempt;
+  return attempt;
+}
+
+function meet(key: string, name: string, bridge: BotBridge): Host {
+  const host: Host = { key, bridge, fields: noFields, applied: 0, early: null, reset: 0, stop() {} };
+  const stops = [bridge.on((event) => receive(host, event as HostEvent)), bridge.onFrame?.(showFrame)];
+  host.stop = () => {
+    for (const stop of stops) stop?.();
+  };
+  hosts.set(key, host);
+  changeHost(host, { name });
+  return host;
+}
+
+function leave(host: Host): void {
+  host.stop();
+  hosts.delete(host.key);
+  useBotsStore.setState(({ hosts: { [host.key]: _, ...others } }) => ({ hosts: others }));
+  publish();
+}
+
+function linkChanged(host: Host, { online, revoked, error, reset }: LinkState): void {
+  const away = revoked ? tx('那台电脑已经取消了配对') : error && tx('连不上那台电脑');
+  changeHost(host, { online, revoked, error: online ? null : away || null });
+  if (!online) return;
+  if (reset !== host.reset || !host.greeting) {
+    host.reset = reset;
+    void greet(host);
+  } else renewWatches(host.key);
+}
+
+/** Meets the computers that this one is paired with, and leaves those that it no longer is. */
+async function meetOthers(): Promise<void> {
+  const { platform } = useAppStore.getState();
+  const links = platform?.viaRemote ? undefined : platform?.botLinks;
+  if (!links) return;
+  try {
+    const known = await links.list();
+    useBotsStore.setState({ linksError: null });
+    for (const host of [...hosts.values()])
+      if (host.key !== LOCAL_HOST && !known.some(({ id }) => id === host.key)) leave(host);
+    const others = known.filter(({ id }) => !hosts.has(id));
+    if (others.length > 0) reportPresence();
+    await Promise.all(
+      others.map(({ id, name }) => {
+        const bridge = links.bridge(id);
+        const host = meet(id, name, bridge);
+        host.reset = bridge.state().reset;
+        const stopListening = host.stop;
+        const stop = bridge.onState((state) => linkChanged(host, state));
+        host.stop = () => {
+          stopListening();
+          stop();
+        };
+        return greet(host);
+      }),
+    );
+  } catch (error) {
+    useBotsStore.setState({ linksError: botErrorText(error) });
+  }
+}
+
+let meeting: Promise<void> | undefined;
+
+/** Resolves once the paired computers have answered, or could not be reached. */
+export function connectOthers(): Promise<void> {
+  if (!meeting) useAppStore.getState().platform?.botLinks?.onChanged(() => void meetOthers());
+  meeting ??= meetOthers();
+  return meeting;
+}
+
+/** Meets the bots of this computer once; `anew` after a change of library. */
 export function connectBots(anew = false): Promise<void> {
   const bots = useAppStore.getState().platform?.bots;
   if (!bots) return Promise.resolve();
-  if (!listening) {
-    listening = true;
-    bots.on((event) => receive(event as HostEvent));
-  }
-  if (!connecting || anew) {
-    const attempt = hello().catch((error) => {
-      if (connecting === attempt) connecting = undefined;
-      useBotsStore.setState({ error: botErrorText(error) });
-    });
-    connecting = attempt;
-  }
-  return connecting;
+  void connectOthers();
+  const host = hosts.get(LOCAL_HOST) ?? meet(LOCAL_HOST, '', bots);
+  return (!anew && host.greeting) || greet(host);
 }
 
 /** A view begins to show a chat; gives the function that ends it. */
 export function viewChat(chatId: string): () => void {
+  const follow = async () => {
+    const host = hosts.get(hostOfChat(chatId));
+    if (host) await subscribe(host);
+  };
   const count = viewed.get(chatId) ?? 0;
   viewed.set(chatId, count + 1);
   if (count === 0) {
     useBotsStore.setState(({ views }) => ({ views: { ...views, [chatId]: { lines: [], messages: [], more: false } } }));
     const begin = async () => {
       await connectBots();
-      if (viewed.has(chatId)) await subscribe();
+      if (viewed.has(chatId)) await follow();
       await loadView(chatId);
     };
     begin().catch((error) => useAppStore.getState().showToast(botErrorText(error)));
@@ -275,8 +269,8 @@ export function viewChat(chatId: string): () => void {
       return;
     }
     viewed.delete(chatId);
-    useBotsStore.setState(({ views }) => ({ views: without(views, chatId) }));
-    subscribe().catch(() => {});
+    useBotsStore.setState(({ views: { [chatId]: _, ...views } }) => ({ views }));
+    follow().catch(() => {});
   };
 }
 

@@ -1,14 +1,6 @@
-export {
-  askBots,
-  type BotPatch,
-  botErrorCode,
-  botErrorText,
-  connectBots,
-  loadOlder,
-  tryBots,
-  updatePendingCards,
-  viewChat,
-} from './connection.ts';
+export { type BotPatch, connectBots, connectOthers, loadOlder, viewChat } from './connection.ts';
+export { updatePendingCards } from './host-fields.ts';
+export { askBots, botErrorCode, botErrorText, tryBots, tryEverywhere } from './requests.ts';
 export {
   canUseScreens,
   type FrameWish,
@@ -17,8 +9,9 @@ export {
   lastFrame,
   mayHaveScreen,
   newestFrame,
+  secretFor,
   sendInput,
   viewScreen,
 } from './screens.ts';
 export { chatsOf, newBotChat, openBotChat, restoreSelection, selectBot, shownChat } from './selection.ts';
-export { type BotsFields, botsState, type ChatView, useBotsStore } from './store.ts';
+export { type BotsFields, botsState, type ChatView, type HostView, hostOf, LOCAL_HOST, useBotsStore } from './store.ts';

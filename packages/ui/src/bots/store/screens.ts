@@ -1,7 +1,6 @@
 import type { BotFrame, BotId, BotListEntry, InputEvent, ScreenState } from '@lumivane/core/bots';
-import { useAppStore } from '../../frame/app/index.ts';
-import { askBots } from './connection.ts';
-import { botsState, useBotsStore } from './store.ts';
+import { askBots, type BotBridge, bridgeTo } from './requests.ts';
+import { type BotsFields, botsState, hostOf, LOCAL_HOST } from './store.ts';
 
 export interface FrameWish {
   fps: number;
@@ -21,21 +20,19 @@ const newest = new Map<BotId, BotFrame>();
 const fetching = new Map<BotId, Promise<BotFrame | null>>();
 let listening = false;
 
-const bridge = () => useAppStore.getState().platform?.bots;
+const bridge = (botId: BotId): BotBridge | undefined => bridgeTo(botsState().via[botId] ?? LOCAL_HOST);
 
 export const isAwake = (state: ScreenState | undefined): boolean =>
   state?.status === 'live' || state?.status === 'starting';
 
-export const mayHaveScreen = ({ mine, config }: BotListEntry, caps: string[]): boolean =>
-  mine && caps.includes('screens-v1') && config?.tools.screen !== false;
+export const mayHaveScreen = (bots: BotsFields, { bot, mine, config }: BotListEntry): boolean =>
+  mine && hostOf(bots, bot.id)?.caps.includes('screens-v1') === true && config?.tools.screen !== false;
 
 /** Whether a person holds the screen here. Another window of this computer is not here, a phone that comes back is. */
-export function isHeldHere(
-  { me }: { me: { device: string; client: string } },
-  state: ScreenState | undefined,
-): boolean {
+export function isHeldHere(bots: BotsFields, state: ScreenState | undefined): boolean {
   const holder = state?.holder ?? 'bot';
-  if (holder === 'bot') return false;
+  const me = state && hostOf(bots, state.botId)?.me;
+  if (!me || holder === 'bot') return false;
   return holder.client === me.client || (me.device.startsWith('remote:') && holder.device === me.device);
 }
 
@@ -44,13 +41,14 @@ function keep(frame: BotFrame): void {
   newest.set(frame.botId, frame);
 }
 
+export function showFrame(frame: BotFrame): void {
+  keep(frame);
+  for (const viewer of viewers.get(frame.botId) ?? []) viewer.show(frame);
+}
+
 function listen(): void {
   if (listening) return;
   listening = true;
-  bridge()?.onFrame?.((frame) => {
-    keep(frame);
-    for (const viewer of viewers.get(frame.botId) ?? []) viewer.show(frame);
-  });
   document.addEventListener('visibilitychange', () => {
     for (const botId of viewers.keys()) followViewers(botId);
   });
@@ -59,7 +57,8 @@ function listen(): void {
 /** The best that any of the views wants, or nothing. */
 function wishFor(botId: BotId): FrameWish | undefined {
   const wishes = [...(viewers.get(botId) ?? [])].map(({ wish }) => wish);
-  const isWanted = wishes.length > 0 && !document.hidden && bridge()?.onFrame && isAwake(botsState().screens[botId]);
+  const isWanted =
+    wishes.length > 0 && !document.hidden && bridge(botId)?.onFrame && isAwake(botsState().screens[botId]);
   if (!isWanted) return undefined;
   const most = (key: keyof FrameWish) => Math.max(...wishes.map((wish) => wish[key]));
   return { fps: most('fps'), maxWidth: most('maxWidth'), quality: most('quality') };
@@ -79,10 +78,13 @@ export function followViewers(botId: BotId): void {
   askBots('screen.watch', { botId, ...wish }).catch(() => watched.get(botId) === key && watched.delete(botId));
 }
 
-/** The host may have forgotten what it was asked for. */
-export function renewWatches(): void {
-  watched.clear();
-  for (const botId of viewers.keys()) followViewers(botId);
+/** A computer may have forgotten what it was asked for. */
+export function renewWatches(host: string): void {
+  for (const botId of viewers.keys()) {
+    if ((botsState().via[botId] ?? LOCAL_HOST) !== host) continue;
+    watched.delete(botId);
+    followViewers(botId);
+  }
 }
 
 /** Live frames of a bot's screen while it is awake, until the answered function is called. */
@@ -118,15 +120,13 @@ export function lastFrame(botId: BotId): Promise<BotFrame | null> {
 }
 
 /** Reaches the screen only while it is held here. */
-export const sendInput = (botId: BotId, ...events: InputEvent[]): void => bridge()?.input?.(botId, events);
+export const sendInput = (botId: BotId, ...events: InputEvent[]): void => bridge(botId)?.input?.(botId, events);
 
 /** Phones see a screen, but have no hands there. */
-export const canUseScreens = (): boolean => bridge()?.input !== undefined;
+export const canUseScreens = (): boolean => bridgeTo(LOCAL_HOST)?.input !== undefined;
 
-export function noteScreen(state: ScreenState): void {
-  useBotsStore.setState(({ screens }) => ({ screens: { ...screens, [state.botId]: state } }));
-  followViewers(state.botId);
-}
+/** Fills in what a bot must not see; absent on phones. */
+export const secretFor = (botId: BotId): BotBridge['secret'] => bridge(botId)?.secret;
 
 export function forgetScreen(botId: BotId): void {
   newest.delete(botId);

@@ -3,7 +3,7 @@ import { switchMode, useAppStore } from '../../frame/app/index.ts';
 import { registerNavSource } from '../../frame/history/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
-import { askBots } from './connection.ts';
+import { askBots } from './requests.ts';
 import { botsState, useBotsStore } from './store.ts';
 
 const lastBot = preference<string>('bots-selected', '');

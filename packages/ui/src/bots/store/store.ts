@@ -20,8 +20,26 @@ export interface ChatView {
   more: boolean;
 }
 
+/** This computer among those whose bots show. */
+export const LOCAL_HOST = 'local';
+
+/** A computer whose bots show here. */
+export interface HostView {
+  name: string;
+  /** Its own id, once it has answered. */
+  id: string;
+  online: boolean;
+  /** It has removed this computer. */
+  revoked: boolean;
+  error: string | null;
+  /** What it can do. */
+  caps: string[];
+  /** How it knows this window. */
+  me: { device: string; client: string };
+}
+
 export interface BotsFields {
-  /** The bots' host has answered, and the fields below hold. */
+  /** This computer's bots have answered. */
   ready: boolean;
   /** Why it has not. */
   error: string | null;
@@ -33,10 +51,12 @@ export interface BotsFields {
   routines: Record<string, BotRoutine>;
   /** By bot, where a view has asked for it. */
   memory: Record<string, BotMemory>;
-  /** What the bots' host can do. */
-  caps: string[];
-  /** How the host knows this window. */
-  me: { device: string; client: string };
+  /** The computers whose bots these are. */
+  hosts: Record<string, HostView>;
+  /** By bot, the computer that runs it or knows of it. */
+  via: Record<BotId, string>;
+  /** Why the computers that this one is paired with are not known. */
+  linksError: string | null;
   /** By bot, once it has used one. */
   screens: Record<BotId, ScreenState>;
   /** The cards that wait for the owner, the oldest first. */
@@ -58,8 +78,9 @@ export const useBotsStore = create<BotsFields>(() => ({
   chats: {},
   routines: {},
   memory: {},
-  caps: [],
-  me: { device: '', client: '' },
+  hosts: {},
+  via: {},
+  linksError: null,
   screens: {},
   pending: [],
   views: {},
@@ -68,3 +89,7 @@ export const useBotsStore = create<BotsFields>(() => ({
 }));
 
 export const botsState = useBotsStore.getState;
+
+/** The computer through which a bot is reached. */
+export const hostOf = ({ hosts, via }: Pick<BotsFields, 'hosts' | 'via'>, botId: BotId): HostView | undefined =>
+  hosts[via[botId] ?? LOCAL_HOST];
