@@ -17,6 +17,7 @@ export default {
   打开电脑: 'Open the screen',
   打字: 'Type',
   '有人在操作它的屏幕，交还后再填。': 'Somebody is using its screen. Fill this in once that is given back.',
+  '你在操作它的屏幕：在那里填好，再按「完成」。': 'You are using its screen: fill it in there, then press “Done”.',
   '{name} 要你帮一下手': '{name} needs your hands',
   '要接管屏幕，请到电脑上。': 'To take over the screen, go to the computer.',
   密码或验证码: 'Password or code',

@@ -65,6 +65,7 @@ export function SecretCard({ botId, card, docked }: ViewProps<'secret'>) {
   const field = useRef<HTMLInputElement>(null);
   const name = useBotName(botId);
   const secret = secretFor(botId);
+  const isHeld = useIsHeldHere(botId);
   const { site, field: box } = card;
   const isHuman = card.status === 'human';
 
@@ -98,6 +99,7 @@ export function SecretCard({ botId, card, docked }: ViewProps<'secret'>) {
       actions={
         <>
           <Plain label={tx('跳过这一步')} run={() => answer('skipped')} />
+          {isHuman && isHeld && <Main label={tx('完成')} run={() => answer('done')} />}
           {canFill && (
             <>
               <Plain label={tx('填好并按回车')} disabled={isEmpty} run={() => fill(true)} />
@@ -124,7 +126,8 @@ export function SecretCard({ botId, card, docked }: ViewProps<'secret'>) {
         />
       )}
       <p className="chat-note">
-        {isHuman && tx('有人在操作它的屏幕，交还后再填。')}
+        {isHuman &&
+          (isHeld ? tx('你在操作它的屏幕：在那里填好，再按「完成」。') : tx('有人在操作它的屏幕，交还后再填。'))}
         {!isHuman && (secret ? tx('直接填进网页，Bot 看不到。') : tx('密码只能在电脑上填。'))}
       </p>
     </Waiting>

@@ -80,7 +80,7 @@ function OpenView({ entry }: { entry: BotListEntry }) {
         <BotAvatar avatar={avatar} size={22} />
         <div className="screen-where">
           <b>{title}</b>
-          <small title={tab?.url}>{tab ? tab.title || tab.url : ''}</small>
+          <small title={tab?.url}>{tab?.url && (tab.title || tab.url)}</small>
         </div>
         {isHeld && <span className="chat-tag">{tx('你在操作')}</span>}
         {isElsewhere && <span className="chat-tag">{tx('在别处操作')}</span>}

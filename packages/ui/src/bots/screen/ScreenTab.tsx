@@ -44,8 +44,8 @@ export function ScreenTab({ entry }: { entry: BotListEntry }) {
             {tabs.map((tab) => (
               <li key={tab.id} title={tab.url} aria-current={tab.id === active || undefined}>
                 <Globe size={15} aria-hidden />
-                <span>{tab.title || shortAddress(tab.url) || tx('空白页')}</span>
-                {tab.title && <small>{shortAddress(tab.url)}</small>}
+                <span>{tab.url ? tab.title || shortAddress(tab.url) : tx('空白页')}</span>
+                {tab.url && tab.title && <small>{shortAddress(tab.url)}</small>}
               </li>
             ))}
           </ul>
