@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { askBots, botErrorText, canUseScreens, hostOf, isHeldHere, useBotsStore } from '../store/index.ts';
+import { closeScreenView } from '../watching.ts';
 
 const isScreenCard = (kind: string) => kind === 'computer' || kind === 'secret';
 
@@ -48,15 +49,18 @@ export function ScreenActions({ entry: { bot }, onTaken, onFinished }: ScreenAct
     onTaken();
   }
 
+  async function openWindow(): Promise<void> {
+    await askBots('screen.openWindow', { botId, ...(url && { url }) });
+    // It would lie above that window.
+    closeScreenView();
+  }
+
   const card = waiting?.card;
   const url = state?.tabs.find(({ id }) => id === state.active)?.url || (card && 'url' in card ? card.url : undefined);
   return (
     <div className="screen-actions">
       {isHere && mayTake && (
-        <IconButton
-          label={tx('在窗口里打开')}
-          onClick={() => void run(() => askBots('screen.openWindow', { botId, ...(url && { url }) }))}
-        >
+        <IconButton label={tx('在窗口里打开')} onClick={() => void run(openWindow)}>
           <AppWindow size={16} aria-hidden />
         </IconButton>
       )}
