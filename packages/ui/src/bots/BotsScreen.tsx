@@ -11,6 +11,7 @@ import { BotComposer, BotThread, isRunning } from './chat/index.ts';
 import { BotsDrawer } from './drawer/index.ts';
 import { askForNewBot, BotAvatar, BotDialogs, GroupAvatar, groupItems } from './list/index.ts';
 import { BotPanel, openPanel } from './panel/index.ts';
+import { PlacementDialogs, PlacementNotice } from './placement/index.ts';
 import {
   chatsOf,
   connectBots,
@@ -124,7 +125,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
         <b>{bot.name}</b>
         {chatId && <ChatMenu botId={bot.id} chatId={chatId} />}
         <div className="vp-buttons">
-          {mayWrite && (
+          {mayWrite && entry.mine && (
             <IconButton label={tx('新对话')} onClick={() => void newBotChat(bot.id)}>
               <SquarePen size={16} aria-hidden />
             </IconButton>
@@ -139,13 +140,16 @@ function Chat({ entry }: { entry: BotListEntry }) {
           </IconButton>
         </div>
       </header>
+      <PlacementNotice entry={entry} />
       <BotThread key={chatId} botId={bot.id} chatId={chatId ?? ''} view={view} empty={welcome} />
-      <BotComposer
-        botId={bot.id}
-        chatId={chatId}
-        placeholder={tx('跟 {name} 说…', { name: bot.name })}
-        running={running}
-      />
+      {entry.mine && (
+        <BotComposer
+          botId={bot.id}
+          chatId={chatId}
+          placeholder={tx('跟 {name} 说…', { name: bot.name })}
+          running={running}
+        />
+      )}
       <BotPanel entry={entry} />
     </section>
   );
@@ -238,6 +242,7 @@ export function BotsScreen() {
       {!entry && !group && <Nobody />}
       <BotsDrawer />
       <BotDialogs />
+      <PlacementDialogs />
     </div>
   );
 }

@@ -46,6 +46,14 @@ for (const [order, id] of (['BotRules', 'BotHostSettings', 'BotComputers'] as co
     when: hasBots,
   });
 
+registerSettingsSection({
+  page: 'bots',
+  id: 'BotImport',
+  order: 9,
+  component: lazy(async () => ({ default: (await import('./placement/index.ts')).BotImport })),
+  when: hasBots,
+});
+
 /** Nothing of the bots loads for who has none, here or on another computer. */
 registerStartStep('later', ({ bots, botLinks, fs }) => {
   if (!bots) return undefined;

@@ -7,6 +7,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
+import { exportItem, placementItems } from '../placement/index.ts';
 import { LOCAL_HOST, selectBot, tryBots, tryEverywhere, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { ConnectComputerDialog } from './ConnectComputerDialog.tsx';
@@ -27,6 +28,7 @@ function rowItems(row: BotRowModel): MenuItem[] {
   const { pinned, hidden } = config?.organize ?? {};
   const setPrimary = (id: string | null) => void tryBots('bots.setPrimary', { id });
   return [
+    ...placementItems(row.entry),
     pinned
       ? {
           id: 'pin',
@@ -49,6 +51,7 @@ function rowItems(row: BotRowModel): MenuItem[] {
     },
     { id: 'section', label: tx('移到分组…'), run: () => openDialog({ kind: 'section', row }) },
     { id: 'rename', label: tx('重命名…'), icon: <Pencil size={15} />, run: () => openDialog({ kind: 'rename', row }) },
+    exportItem(row.entry),
     {
       id: 'group',
       label: tx('和别的 Bot 建群聊…'),
@@ -94,7 +97,7 @@ function BotRow({ row, selected, now }: { row: BotRowModel; selected: boolean; n
           <span className="bot-row-name">
             <b>{bot.name}</b>
             {bot.primary && <Heart size={11} fill="currentColor" aria-label={tx('主 Bot')} />}
-            {row.away && <small className="chat-tag">{bot.host.name}</small>}
+            {row.away && bot.host.name && <small className="chat-tag">{bot.host.name}</small>}
             {row.at && <small>{timeAgo(row.at, now)}</small>}
           </span>
           <span className={row.needs ? 'bot-row-line needs' : 'bot-row-line'}>{row.phrase ?? row.preview}</span>

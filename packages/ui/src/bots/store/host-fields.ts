@@ -80,9 +80,10 @@ export function reduceHost(fields: HostFields, event: HostEvent): HostFields {
       return next === pending ? fields : { ...fields, pending: next };
     }
     case 'bot': {
-      const { bot, mine, state } = event;
+      const { bot, mine, state, handover } = event;
       const config = event.config ?? bots[bot.id]?.config;
-      return { ...fields, bots: { ...bots, [bot.id]: { bot, mine, state, ...(config && { config }) } } };
+      const entry = { bot, mine, state, ...(config && { config }), ...(handover && { handover }) };
+      return { ...fields, bots: { ...bots, [bot.id]: entry } };
     }
     case 'bot.removed': {
       const others = <Item extends { botId: string }>(record: Record<string, Item>) =>
@@ -124,6 +125,9 @@ type Merged = Pick<HostFields, 'bots' | 'chats' | 'routines' | 'screens' | 'pend
   via: Record<BotId, string>;
 };
 
+/** Who runs a bot knows most of it, then who gave it away and can take it back. */
+const closeness = ({ mine, handover }: BotListEntry): number => (mine ? 2 : Number(handover === 'given'));
+
 /**
  * All computers' bots as one list. Computers that share a library know the same bots; each bot then belongs to the one
  * that runs it. Parts that have not changed since the last call stay the same objects, so that nothing is drawn anew.
@@ -147,7 +151,7 @@ export function createMerging(): (hosts: readonly (readonly [key: string, fields
       const found = new Map<BotId, { key: string; entry: BotListEntry }>();
       for (const [key, fields] of hosts)
         for (const [id, entry] of Object.entries(fields.bots))
-          if (!found.has(id) || (entry.mine && !found.get(id)?.entry.mine)) found.set(id, { key, entry });
+          if (!found.has(id) || closeness(entry) > closeness(found.get(id)!.entry)) found.set(id, { key, entry });
       const list = [...found];
       return {
         bots: Object.fromEntries(list.map(([id, { entry }]) => [id, entry])),

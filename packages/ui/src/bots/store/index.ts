@@ -1,6 +1,14 @@
 export { type BotPatch, connectBots, connectOthers, loadOlder, viewChat } from './connection.ts';
 export { updatePendingCards } from './host-fields.ts';
-export { askBots, botErrorCode, botErrorText, tryBots, tryEverywhere } from './requests.ts';
+export {
+  askBots,
+  askHost,
+  botErrorCode,
+  botErrorText,
+  hostsKnowing,
+  tryBots,
+  tryEverywhere,
+} from './requests.ts';
 export {
   canUseScreens,
   type FrameWish,

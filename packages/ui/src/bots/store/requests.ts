@@ -1,4 +1,11 @@
-import { type BotMethod, type BotRequests, GROUP_OWNER, type HostEvent, SHARED_MEMORY } from '@lumivane/core/bots';
+import {
+  type BotId,
+  type BotMethod,
+  type BotRequests,
+  GROUP_OWNER,
+  type HostEvent,
+  SHARED_MEMORY,
+} from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
@@ -44,6 +51,10 @@ export function botErrorText(error: unknown): string {
 }
 
 export const botErrorCode = (error: unknown): string | undefined => /^([a-z-]+):/.exec(cleanErrorText(error))?.[1];
+
+/** The computers whose library has this bot, whoever runs it. */
+export const hostsKnowing = (botId: BotId): string[] =>
+  [...hosts.values()].flatMap(({ key, fields }) => (botId in fields.bots ? key : []));
 
 /** The computer on which a chat lives. */
 export function hostOfChat(chatId: string): string {

@@ -1,0 +1,2 @@
+export { BotImport } from './ImportSection.tsx';
+export { exportItem, PlacementDialogs, PlacementNotice, placementItems } from './Placement.tsx';
