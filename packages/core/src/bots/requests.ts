@@ -153,7 +153,7 @@ export interface BotRequests {
     verdicts?: string[];
     before?: number;
   }) => { items: unknown[]; more: boolean; broken?: { file: string; line: number } };
-  'activity.rewindLibrary': (params: { runId: RunId }) => { restored: string[]; skipped: string[] };
+  'activity.rewindLibrary': (params: { runId: RunId }) => { restored: string[]; skipped: string[]; failed?: string[] };
   'catalog.get': () => unknown;
 }
 

@@ -169,7 +169,7 @@ function GroupChat({ chat }: { chat: BotChat }) {
     <div className="vibe-welcome">
       <GroupAvatar members={ids} size={72} />
       <h2>{title}</h2>
-      <p>{tx('写 @名字 就是对它说；不写，就是对刚才说话的那个。')}</p>
+      <p>{tx('想对谁说就 @ 谁；不 @，由刚才说话的那个回答。')}</p>
     </div>
   );
   return (
@@ -195,7 +195,7 @@ function GroupChat({ chat }: { chat: BotChat }) {
       <BotComposer
         botId={GROUP_OWNER}
         chatId={id}
-        placeholder={tx('在群里说…写 @ 叫一个')}
+        placeholder={tx('在群里说话，@ 可以点名')}
         running={running}
         members={members}
       />

@@ -172,7 +172,7 @@ it('keeps the copy of what could not be put back, for the next try', async () =>
   await play([['remove', 'set']]);
   const copies = at('records', 'run-1', '0', 'set');
   renameSync(copies, at('away'));
-  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped: ['set'] });
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped: [], failed: ['set'] });
   renameSync(at('away'), copies);
   expect(await ledger().rewind(run, () => {})).toEqual({ restored: ['set'], skipped: [] });
   expect(content()).toEqual({ 'set/big.md': big });

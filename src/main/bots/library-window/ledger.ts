@@ -38,6 +38,8 @@ export interface Run {
 export interface Rewound {
   restored: string[];
   skipped: string[];
+  /** Could not be written, and can be tried again. */
+  failed?: string[];
 }
 
 const RUN_ID = /^[\w-]{1,100}$/;
@@ -210,7 +212,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
 
   /** Goes through what the run changed, the last first, and puts back what nobody else has changed since. */
   async function undo(run: Run, ledger: Ledger, writing: Writing): Promise<Rewound & { changed: string[] }> {
-    const results = new Map<Entry, 'restored' | 'skipped'>();
+    const results = new Map<Entry, 'restored' | 'skipped' | 'failed'>();
     const changed: string[] = [];
     const place = (rel: string) => placeIn(run.root, rel);
     const untouched = async ({ contested, rel, after }: Entry) =>
@@ -317,12 +319,13 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       } catch (error) {
         // It stays open with its copy, for another try.
         console.error('[bot] rewind', told.rel, error);
-        results.set(told, 'skipped');
+        results.set(told, 'failed');
       }
     }
     const listed = (result: string) =>
       ledger.entries.filter((entry) => results.get(entry) === result).map(({ rel }) => rel);
-    return { restored: listed('restored'), skipped: listed('skipped'), changed };
+    const failed = listed('failed');
+    return { restored: listed('restored'), skipped: listed('skipped'), ...(failed.length > 0 && { failed }), changed };
   }
 
   return {

@@ -40,8 +40,8 @@ export interface LibraryPort {
     args: Record<string, unknown>,
     options: { runId: RunId; signal?: AbortSignal },
   ): Promise<LibraryResult>;
-  /** Takes back what the run wrote, but nothing that somebody has changed since. */
-  rewind(run: RunId): Promise<{ restored: string[]; skipped: string[] }>;
+  /** Takes back what the run wrote, but nothing that somebody has changed since. What failed can be tried again. */
+  rewind(run: RunId): Promise<{ restored: string[]; skipped: string[]; failed?: string[] }>;
 }
 
 /** A question that a server asks during a call. */

@@ -84,7 +84,7 @@ export default {
     'Nothing is asked, except for payments, passwords and security settings',
   可以看网页: 'May read the web',
   '可以用连接器（MCP）': 'May use connectors (MCP)',
-  你不在时用: 'While you are away',
+  你不在时用的模型: 'While you are away',
   同一个: 'The same',
   通知: 'Notifications',
   什么时候通知你: 'When to notify you',

@@ -117,7 +117,7 @@ export default {
   已丢弃: 'Discarded',
 
   // Errors
-  '这台电脑上的 Bot 没有启动起来': 'The bots of this computer did not start',
+  '这台电脑上的 Bot 没能启动': 'The bots of this computer did not start',
   已经不在了: 'No longer there',
   '这个 Bot 在别的电脑上运行': 'This bot runs on another computer',
   操作失败: 'Operation failed',

@@ -120,7 +120,7 @@ function AutoTurnLine({ message }: { message: Of<'user'> }) {
         </button>
         {place && (
           <button type="button" className="chat-link" onClick={() => openBotChat(place.botId, place.chatId)}>
-            {tx('去那段对话')}
+            {tx('查看那段对话')}
           </button>
         )}
       </div>
@@ -185,7 +185,7 @@ function Speaker({ id, working }: { id: string; working: boolean }) {
   return (
     <header className="bot-speaker">
       <BotAvatar avatar={bot?.avatar} size={20} working={working} />
-      <b>{bot?.name ?? tx('不在了的 Bot')}</b>
+      <b>{bot?.name ?? tx('已删除的 Bot')}</b>
     </header>
   );
 }

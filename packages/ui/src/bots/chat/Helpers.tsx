@@ -12,7 +12,7 @@ export function Helpers({ chatId, helpers }: { chatId: string; helpers: readonly
   return (
     <div className="bot-helpers" role="status">
       <ArrowRightLeft size={14} aria-hidden />
-      <span>{tx('还在做交出去的事：')}</span>
+      <span>{tx('还在处理交出去的事：')}</span>
       {helpers.map((place, at) => (
         <button
           key={place.chatId}

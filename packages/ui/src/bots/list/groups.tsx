@@ -138,7 +138,7 @@ export function MembersDialog({ chat, first, onClose }: { chat?: BotChat; first?
           />
         )}
         <fieldset className="group-members">
-          <legend>{tx('谁在里面')}</legend>
+          <legend>{tx('选择成员')}</legend>
           {offered.map(({ bot }, at) => (
             <label key={bot.id}>
               <input
@@ -157,7 +157,7 @@ export function MembersDialog({ chat, first, onClose }: { chat?: BotChat; first?
           ))}
         </fieldset>
         <p className="note">
-          {tx('你说的话给谁，就写 @名字；不写就给刚才说话的那个。它们也能互相叫，来回几次后会停下来等你。')}
+          {tx('想对谁说就 @ 谁；不 @，由刚才说话的那个回答。它们也能互相 @，来回几次后会停下来等你。')}
         </p>
         <div className="modal-actions">
           <button type="button" className="btn s" onClick={onClose}>

@@ -62,14 +62,13 @@ export function ActivityList({ botId }: { botId: string }) {
   const rewind = async (runId: string) => {
     const result = await tryBots('activity.rewindLibrary', { runId });
     if (!result) return;
-    const [done, left] = [result.restored.length, result.skipped.length];
-    useAppStore
-      .getState()
-      .showToast(
-        done + left === 0
-          ? tx('这次运行没有改过书库')
-          : tx('撤回了 {n} 处改动，{m} 处之后被改过，没有动', { n: done, m: left }),
-      );
+    const { restored, skipped, failed = [] } = result;
+    const isNothing = restored.length + skipped.length + failed.length === 0;
+    const done = isNothing
+      ? tx('这次运行没有改过书库')
+      : tx('撤回了 {n} 处改动，{m} 处之后被改过，没有动', { n: restored.length, m: skipped.length });
+    const again = tx('有 {n} 处没能写回去。看看磁盘是不是满了，再撤回一次', { n: failed.length });
+    useAppStore.getState().showToast(failed.length > 0 ? again : done);
     void load();
   };
   const rows = groupActivity(events);

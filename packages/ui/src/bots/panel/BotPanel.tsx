@@ -32,7 +32,6 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
     <>
       <button type="button" className="bot-veil" aria-label={tx('关闭')} tabIndex={-1} onClick={closePanel} />
       <aside ref={box} className="bot-panel" style={{ width }} aria-label={entry.bot.name}>
-        <ResizableEdge name="bot-panel" side="left" initial={INITIAL} min={LEAST} max={widest} />
         <header>
           <Segments
             label={entry.bot.name}
@@ -55,6 +54,8 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
           {shown === 'screen' && <ScreenTab entry={entry} />}
           {shown === 'files' && <FilesTab entry={entry} file={file} />}
         </div>
+        {/* Last, so that the keyboard begins at the tabs. */}
+        <ResizableEdge name="bot-panel" side="left" initial={INITIAL} min={LEAST} max={widest} />
       </aside>
     </>
   );

@@ -66,6 +66,8 @@ function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
     <form className="bot-form" onSubmit={save}>
       <textarea
         className="text-input"
+        // biome-ignore lint/a11y/noAutofocus: the form was asked for
+        autoFocus
         rows={3}
         required
         aria-label={tx('每次做什么')}

@@ -125,7 +125,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
               />
             )}
             <PickerRow
-              label={tx('你不在时用')}
+              label={tx('你不在时用的模型')}
               value={refText(config.unattendedModel)}
               options={[{ value: '', label: tx('同一个') }, ...models]}
               onChange={(value) => void set({ unattendedModel: refOf(value) })}

@@ -32,7 +32,7 @@ export interface Host {
 export const hosts = new Map<string, Host>();
 
 const ERRORS: Record<string, () => string> = {
-  offline: () => tx('这台电脑上的 Bot 没有启动起来'),
+  offline: () => tx('这台电脑上的 Bot 没能启动'),
   revoked: () => tx('那台电脑已经取消了配对'),
   unsure: () => tx('连接断了，不确定那边做成了没有。先看一眼再决定要不要重来。'),
   'not-found': () => tx('已经不在了'),
